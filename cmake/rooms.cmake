@@ -1,0 +1,69 @@
+# A room is a folder of sources that compiles to one object library. New files and new rooms are found by
+# themselves; what a room may include follows from the floor it stands on.
+
+find_package(Threads REQUIRED)
+find_package(ZLIB REQUIRED)
+find_package(JPEG REQUIRED)
+find_package(Eigen3 REQUIRED)
+find_package(OpenCASCADE REQUIRED COMPONENTS FoundationClasses ModelingData ModelingAlgorithms)
+find_package(fmt REQUIRED)
+
+# Open CASCADE's package defines macros for every file of the project; none of its headers needs them here.
+set_directory_properties(PROPERTIES COMPILE_DEFINITIONS "")
+
+# Open CASCADE's headers are for the one conversion file of the geometry kernel and for the benchmarks.
+set(VOREL_OCCT_LIBRARIES TKernel TKMath TKG2d TKG3d TKGeomBase TKGeomAlgo TKBRep TKTopAlgo TKPrim TKBO TKOffset
+                         TKShHealing TKMesh TKFillet TKBool)
+set(VOREL_THIRD_PARTY Threads::Threads ZLIB::ZLIB JPEG::JPEG ${VOREL_OCCT_LIBRARIES} fmt::fmt ${CMAKE_DL_LIBS})
+
+set(VOREL_ROOMS "" CACHE INTERNAL "")
+
+function(add_room floor name)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${floor}/${name}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  set(target ${floor}_${name})
+  add_library(${target} OBJECT ${sources})
+  target_include_directories(${target} PRIVATE ${ARGN})
+  target_include_directories(${target} SYSTEM PRIVATE ${OpenCASCADE_INCLUDE_DIR} ${EIGEN3_INCLUDE_DIR})
+  set(VOREL_ROOMS ${VOREL_ROOMS} ${target} CACHE INTERNAL "")
+endfunction()
+
+function(add_rooms floor)
+  file(GLOB rooms CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}/${floor} ${CMAKE_CURRENT_SOURCE_DIR}/${floor}/*)
+  foreach(room ${rooms})
+    if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/${floor}/${room})
+      add_room(${floor} ${room} ${ARGN})
+    endif()
+  endforeach()
+endfunction()
+
+# The platform layers see each other and nothing above them.
+function(add_platform_rooms)
+  add_rooms(platform ${CMAKE_CURRENT_SOURCE_DIR}/platform)
+endfunction()
+
+function(add_library_rooms)
+  add_rooms(src ${CMAKE_CURRENT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR}/platform ${CMAKE_CURRENT_SOURCE_DIR}/include)
+endfunction()
+
+# `vorel_api` is what programs link. `vorel_inside` gives the tests and benchmarks every room, hidden names too.
+function(add_vorel_library)
+  set(objects "")
+  foreach(room ${VOREL_ROOMS})
+    list(APPEND objects $<TARGET_OBJECTS:${room}>)
+  endforeach()
+
+  add_library(vorel_api SHARED ${objects})
+  set_target_properties(vorel_api PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} LINKER_LANGUAGE CXX)
+  target_link_libraries(vorel_api PRIVATE ${VOREL_THIRD_PARTY})
+  target_include_directories(vorel_api INTERFACE $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/include>
+                                                 $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+
+  add_library(vorel_inside INTERFACE)
+  target_sources(vorel_inside INTERFACE ${objects})
+  target_link_libraries(vorel_inside INTERFACE ${VOREL_THIRD_PARTY})
+  target_include_directories(vorel_inside INTERFACE ${CMAKE_CURRENT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR}/platform
+                                                    ${CMAKE_CURRENT_SOURCE_DIR}/include)
+endfunction()

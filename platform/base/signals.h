@@ -1,0 +1,178 @@
+// Signals: one sender, any number of handlers, called on the sender's thread in the order they connected.
+// A handler may connect, disconnect or delete itself, its neighbours or the signal while it runs.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace qxRTB {
+
+class SignalBase;
+class SignalClient;
+
+/// What a connection calls. The arguments are known to the typed signal that made it.
+class FunctionBase {
+ public:
+    virtual ~FunctionBase() = default;
+    /// Plain functions answer their address, so that a signal finds them again.
+    virtual void (*globalFunction() const)() { return nullptr; }
+    /// Member functions answer the object they are called on.
+    virtual const void* instance() const { return nullptr; }
+};
+
+template <class... Args>
+class Function : public FunctionBase {
+ public:
+    virtual void call(Args... args) = 0;
+};
+
+/// One handler on one signal. It belongs to the signal, and stays alive while its handler runs.
+class Connection {
+ public:
+    void disconnect();
+    void block() { ++m_blocks; }
+    void unblock() { --m_blocks; }
+
+ private:
+    friend class SignalBase;
+    friend class SignalClient;
+
+    std::unique_ptr<FunctionBase> m_function;
+    SignalBase* m_signal = nullptr;
+    Connection* m_next = nullptr;
+    Connection* m_previous = nullptr;
+    SignalClient* m_client = nullptr;
+    Connection* m_nextOfClient = nullptr;
+    Connection* m_previousOfClient = nullptr;
+    uint64_t m_number = 0;
+    uint16_t m_blocks = 0;
+    uint16_t m_running = 0;
+    bool m_removed = false;
+};
+
+/// Owns the connections made in its name: they end with it. Copies start without any.
+class SignalClient {
+ public:
+    SignalClient() = default;
+    SignalClient(const SignalClient&) {}
+    SignalClient& operator=(const SignalClient&) { return *this; }
+    ~SignalClient() { disconnectAll(); }
+
+    void disconnectAll();
+
+ private:
+    friend class SignalBase;
+    Connection* m_first = nullptr;
+};
+
+class SignalBase {
+ public:
+    SignalBase() = default;
+    SignalBase(const SignalBase&) = delete;
+    SignalBase& operator=(const SignalBase&) = delete;
+    ~SignalBase();
+
+    /// While blocked, a signal sends nothing; a send that is under way stops before its next handler.
+    void block() { ++m_blocks; }
+    void unblock() { --m_blocks; }
+    bool isBlocked() const { return m_blocks != 0; }
+    bool hasConnections() const { return m_first != nullptr; }
+
+    Connection* addCallback(std::unique_ptr<FunctionBase> function, SignalClient* client = nullptr);
+    Connection* findGlobalCallback(void (*function)()) const;
+    void disconnectInstance(const void* object);
+    void disconnectAll();
+
+ protected:
+    /// Calls `invoke` with the function of every connection that was there when the send began.
+    template <class Invoke>
+    void sendToAll(Invoke&& invoke) {
+        const uint64_t newest = m_lastNumber;
+        for (Connection* connection = m_first; connection && connection->m_number <= newest;) {
+            if (m_blocks) return;
+            Running running(connection);
+            if (!connection->m_removed && !connection->m_blocks) invoke(connection->m_function.get());
+            if (!connection->m_signal) return;  // the handler deleted the signal
+            connection = connection->m_next;
+        }
+    }
+
+ private:
+    friend class Connection;
+
+    /// Keeps a connection, and its place in the list, while its handler runs.
+    class Running {
+     public:
+        explicit Running(Connection* connection) : m_connection(connection) { ++connection->m_running; }
+        ~Running() {
+            if (--m_connection->m_running == 0 && m_connection->m_removed) release(m_connection);
+        }
+        Running(const Running&) = delete;
+        Running& operator=(const Running&) = delete;
+
+     private:
+        Connection* m_connection;
+    };
+
+    static void remove(Connection* connection);
+    static void release(Connection* connection);
+
+    Connection* m_first = nullptr;
+    Connection* m_last = nullptr;
+    uint64_t m_lastNumber = 0;
+    uint16_t m_blocks = 0;
+};
+
+template <class... Args>
+class Signal : public SignalBase {
+ public:
+    void send(Args... args) {
+        sendToAll([&](FunctionBase* function) { static_cast<Function<Args...>*>(function)->call(args...); });
+    }
+
+    /// Connects a plain function. Connecting it again answers the connection that stands.
+    Connection* connect(void (*function)(Args...)) {
+        const auto address = reinterpret_cast<void (*)()>(function);
+        if (Connection* standing = findGlobalCallback(address)) return standing;
+        return addCallback(std::make_unique<Global>(function));
+    }
+    void disconnect(void (*function)(Args...)) {
+        if (Connection* standing = findGlobalCallback(reinterpret_cast<void (*)()>(function))) standing->disconnect();
+    }
+
+    /// Connects a member function; the connection ends with the client.
+    template <class Object, class Owner>
+    Connection* connect(SignalClient* client, Object* object, void (Owner::*method)(Args...)) {
+        return addCallback(std::make_unique<Member<Object, void (Owner::*)(Args...)>>(object, method), client);
+    }
+
+    /// Connects anything callable; the connection ends with the client.
+    Connection* connect(SignalClient* client, std::function<void(Args...)> callable) {
+        return addCallback(std::make_unique<Callable>(std::move(callable)), client);
+    }
+
+ private:
+    struct Global final : Function<Args...> {
+        explicit Global(void (*f)(Args...)) : function(f) {}
+        void call(Args... args) override { function(args...); }
+        void (*globalFunction() const)() override { return reinterpret_cast<void (*)()>(function); }
+        void (*function)(Args...);
+    };
+    template <class Object, class Method>
+    struct Member final : Function<Args...> {
+        Member(Object* o, Method m) : object(o), method(m) {}
+        void call(Args... args) override { (object->*method)(args...); }
+        const void* instance() const override { return object; }
+        Object* object;
+        Method method;
+    };
+    struct Callable final : Function<Args...> {
+        explicit Callable(std::function<void(Args...)> f) : function(std::move(f)) {}
+        void call(Args... args) override { function(args...); }
+        std::function<void(Args...)> function;
+    };
+};
+
+using SignalVoid = Signal<>;
+
+}  // namespace qxRTB

@@ -1,0 +1,130 @@
+// Undo: commands that can be applied and taken back, groups of them, and the manager that walks the groups.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/signals.h"
+
+namespace qxUndo {
+
+class Group;
+
+/// What has happened to a command so far. Destructors ask it who owns the record the command moved.
+class State {
+ public:
+    bool hasBeenDone() const { return m_done; }
+    bool hasBeenUndone() const { return m_undone; }
+    bool lastWasDoIt() const { return m_last == Last::DoIt; }
+    bool lastWasUndoIt() const { return m_last == Last::UndoIt; }
+
+ protected:
+    void noteDone() { m_done = true, m_last = Last::DoIt; }
+    void noteUndone() { m_undone = true, m_last = Last::UndoIt; }
+
+ private:
+    enum class Last : uint8_t { Nothing, DoIt, UndoIt };
+    bool m_done = false;
+    bool m_undone = false;
+    Last m_last = Last::Nothing;
+};
+
+/// One change of the model. The label names the operation and must outlive the command (a literal).
+class Command : public State {
+ public:
+    explicit Command(Group* group = nullptr, const char* label = "") : m_group(group), m_label(label) {}
+    virtual ~Command() = default;
+    Command(const Command&) = delete;
+    Command& operator=(const Command&) = delete;
+
+    virtual bool apply() = 0;  ///< makes the change: the first time and on every redo
+    virtual bool undo() = 0;
+    virtual size_t getNumBytesUsed() const { return sizeof(*this); }
+
+    /// Applies the command. With a group, the group owns it from then on, whatever the answer.
+    bool doIt();
+
+    /// Redo and undo with the state kept up to date; the manager and the groups walk with these.
+    bool redoIt();
+    bool undoIt();
+
+    const char* label() const { return m_label; }
+    Group* group() const { return m_group; }
+
+ private:
+    Group* m_group;
+    const char* m_label;
+};
+
+/// Commands that are undone and redone as one, in reverse and in filing order. Groups nest.
+class Group : public Command {
+ public:
+    explicit Group(std::string name, Group* parent = nullptr);
+    ~Group() override;
+
+    /// Files a command that has already run.
+    void add(std::unique_ptr<Command> command);
+
+    bool isEmpty() const { return m_commands.empty(); }
+    size_t count() const { return m_commands.size(); }
+    const std::string& name() const { return m_name; }
+
+    bool apply() override;
+    bool undo() override;
+    size_t getNumBytesUsed() const override;
+
+ private:
+    std::string m_name;
+    std::vector<std::unique_ptr<Command>> m_commands;
+};
+
+/// The history: closed groups that can be undone, undone groups that can be redone, and the open group.
+class Manager {
+ public:
+    Manager() = default;
+    ~Manager();
+
+    /// Opens a group; inside an open one, a group nested in it.
+    Group* openGroup(const char* name);
+    /// Closes the innermost open group. An empty one leaves no trace, another one ends what could be redone.
+    void closeGroup();
+    /// The group that commands are filed in: null when none is open, and while undo or redo is running.
+    Group* current() const { return m_running ? nullptr : m_open; }
+
+    bool undo();
+    bool redo();
+    bool canUndo() const { return !m_done.empty() && !m_open && !m_running; }
+    bool canRedo() const { return !m_undone.empty() && !m_open && !m_running; }
+    bool isRunning() const { return m_running; }
+
+    /// The model was changed past the history: nothing recorded so far can be replayed safely.
+    void noteUnrecordedChange();
+    void clear();
+
+    size_t bytesUsed() const { return m_bytes; }
+    /// Oldest groups go when the history holds more than this (0: no limit).
+    void setByteLimit(size_t bytes);
+
+    qxRTB::Signal<bool> undoCalled;  ///< false when an undo begins, true when it has ended
+    qxRTB::Signal<bool> redoCalled;
+
+ private:
+    void trim();
+
+    std::vector<std::unique_ptr<Group>> m_done;
+    std::vector<std::unique_ptr<Group>> m_undone;
+    std::unique_ptr<Group> m_outermost;
+    Group* m_open = nullptr;
+    std::vector<Group*> m_openParents;
+    size_t m_bytes = 0;
+    size_t m_byteLimit = 0;
+    bool m_running = false;
+    bool m_unrecorded = false;
+};
+
+/// The manager of this process.
+Manager* getInstalledManager();
+
+}  // namespace qxUndo
