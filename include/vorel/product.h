@@ -1,4 +1,5 @@
-// The product and its version, as stored files and reports name them. Readable as soon as the library is loaded.
+// The product and its version, as stored files and reports name them. Readable as soon as the library is
+// loaded.
 #pragma once
 #include "vorel/export.h"
 
