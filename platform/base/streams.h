@@ -39,7 +39,7 @@ class IOStream {
 /// A file behind one buffer; large blocks go past it. After a write has failed, every later call says so too.
 class FileIOStream final : public IOStream {
  public:
-    FileIOStream() : m_file("") {}
+    FileIOStream();
     explicit FileIOStream(File opened);  ///< `FileIOStream(File::standardInput())`
     ~FileIOStream() override;
     FileIOStream(const FileIOStream&) = delete;
@@ -64,9 +64,10 @@ class FileIOStream final : public IOStream {
 
     File m_file;
     std::unique_ptr<char[]> m_buffer;
-    size_t m_filled = 0;   // bytes read ahead of the caller ...
-    size_t m_taken = 0;    // ... and how many of them the caller has
-    size_t m_pending = 0;  // bytes waiting to be written
+    size_t m_filled = 0;      // bytes read ahead of the caller ...
+    size_t m_taken = 0;       // ... and how many of them the caller has
+    size_t m_pending = 0;     // bytes waiting to be written
+    int64_t m_position = -1;  // of the system in the file: behind what was read ahead, before what is pending
     qxUtil::Error m_writeError;
 };
 
@@ -102,6 +103,7 @@ class MemoryIOStream final : public IOStream {
 
  private:
     std::span<char> ahead(size_t most);
+    void grow(size_t wanted);
 
     size_t m_blockSize;
     Blocks m_blocks;
