@@ -262,7 +262,12 @@ constexpr BasicVector<T, 3> project(const BasicVector<T, 3>& v, const BasicNorma
     return direction * dot(v, direction);
 }
 /// Turned about the axis, right-handed, by an angle in radians.
-Vector rotate(const Vector& v, const Normal& axis, double angle);
+template <class T>
+BasicVector<T, 3> rotate(const BasicVector<T, 3>& v, const BasicNormal<T>& axis,
+                         std::type_identity_t<T> angle) {
+    const BasicVector<T, 3> along = project(v, axis);
+    return along + (v - along) * std::cos(angle) + cross(axis, v) * std::sin(angle);
+}
 
 // Definitions
 
