@@ -58,8 +58,12 @@ function(add_vorel_library)
   add_library(vorel_api SHARED ${objects})
   set_target_properties(vorel_api PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} LINKER_LANGUAGE CXX)
   target_link_libraries(vorel_api PRIVATE ${VOREL_THIRD_PARTY})
+  set(exports ${CMAKE_CURRENT_SOURCE_DIR}/cmake/exports.map)
+  target_link_options(vorel_api PRIVATE -Wl,--version-script=${exports})
+  set_target_properties(vorel_api PROPERTIES LINK_DEPENDS ${exports})
   target_include_directories(vorel_api INTERFACE $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/include>
                                                  $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>)
+  target_compile_features(vorel_api INTERFACE cxx_std_20)
 
   add_library(vorel_inside INTERFACE)
   target_sources(vorel_inside INTERFACE ${objects})

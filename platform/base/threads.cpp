@@ -1,0 +1,65 @@
+#include "base/threads.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace qxThread::Std {
+
+struct Pool::Impl {
+    void serve(int worker) {
+        std::unique_lock lock(mutex);
+        while (true) {
+            arrived.wait(lock, [this] { return closing || !queue.empty(); });
+            if (queue.empty()) return;
+            Work work = std::move(queue.front());
+            queue.pop_front();
+            lock.unlock();
+            work(worker);
+            work = nullptr;  // what it holds is freed before the lock is taken again
+            lock.lock();
+        }
+    }
+
+    std::mutex mutex;
+    std::condition_variable arrived;
+    std::deque<Work> queue;
+    bool closing = false;
+    std::vector<std::thread> threads;
+};
+
+Pool::Pool(int workers) : m_impl(std::make_unique<Impl>()) {
+    for (int worker = 1; worker <= std::max(workers, 1); ++worker)
+        m_impl->threads.emplace_back([impl = m_impl.get(), worker] { impl->serve(worker); });
+}
+
+Pool::~Pool() {
+    {
+        std::lock_guard lock(m_impl->mutex);
+        m_impl->closing = true;
+    }
+    m_impl->arrived.notify_all();
+    for (std::thread& thread : m_impl->threads) thread.join();
+}
+
+Pool& Pool::shared() {
+    static Pool pool(static_cast<int>(std::thread::hardware_concurrency()) - 1);
+    return pool;
+}
+
+int Pool::workers() const {
+    return static_cast<int>(m_impl->threads.size());
+}
+
+void Pool::add(const Work& work, int times) {
+    {
+        std::lock_guard lock(m_impl->mutex);
+        m_impl->queue.insert(m_impl->queue.end(), times, work);
+    }
+    for (int i = 0; i < times; ++i) m_impl->arrived.notify_one();
+}
+
+}  // namespace qxThread::Std

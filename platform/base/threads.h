@@ -1,0 +1,46 @@
+// The pool of worker threads that tasks and parallel loops share.
+#pragma once
+#include <functional>
+#include <future>
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+namespace qxThread::Std {
+
+/// Runs what it is given on its worker threads, oldest first. Work may hand in more work, but must not wait
+/// for it: `qxUtil::ThreadedTaskQueue` and `qxUtil::parallelFor` are for that.
+class Pool {
+ public:
+    /// What a worker calls, with its own number: 1 to `workers()`.
+    using Work = std::function<void(int worker)>;
+
+    explicit Pool(int workers);
+    /// Finishes everything it was given.
+    ~Pool();
+    Pool(const Pool&) = delete;
+    Pool& operator=(const Pool&) = delete;
+
+    /// The pool of the process, made on first use: with the thread that waits for it, it fills the machine.
+    static Pool& shared();
+
+    int workers() const;
+
+    /// Queues the work for up to `times` workers at once.
+    void add(const Work& work, int times = 1);
+
+    /// The future holds what the function returned or threw.
+    template <class Function>
+    std::future<std::invoke_result_t<Function&>> submit(Function function) {
+        using Result = std::invoke_result_t<Function&>;
+        auto task = std::make_shared<std::packaged_task<Result()>>(std::move(function));
+        add([task](int) { (*task)(); });
+        return task->get_future();
+    }
+
+ private:
+    struct Impl;
+    std::unique_ptr<Impl> m_impl;
+};
+
+}  // namespace qxThread::Std

@@ -1,0 +1,161 @@
+// Keeps the floors of the tree apart, and its headers free of circles.
+#include <gmock/gmock.h>
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <string>
+#include <vector>
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+struct Floor {
+    std::string name;
+    std::vector<std::string> sees;
+};
+const std::vector<Floor> kFloors = {
+    {"include", {"include"}},
+    {"platform", {"platform"}},
+    {"src", {"src", "platform", "include"}},
+};
+
+struct Include {
+    int line;
+    std::string target;  // both from the root of the tree
+};
+using Files = std::map<std::string, std::vector<Include>>;
+
+std::string floorOf(const std::string& file) {
+    return file.substr(0, file.find('/'));
+}
+
+/// Where an include leads: beside its file, or from any of the floors. Empty for headers from outside the
+/// tree.
+std::string resolve(const fs::path& root, const std::string& file, const std::string& written) {
+    std::vector<fs::path> places = {fs::path(file).parent_path()};
+    for (const std::string& floor :
+         {floorOf(file), std::string("platform"), std::string("src"), std::string("include")})
+        places.push_back(floor);
+    for (const fs::path& place : places) {
+        const fs::path target = (place / written).lexically_normal();
+        if (fs::is_regular_file(root / target)) return target.generic_string();
+    }
+    return {};
+}
+
+Files readTree(const fs::path& root) {
+    static const std::regex kInclude(R"(\s*#\s*include\s*["<]([^">]+)[">].*)");
+    Files files;
+    for (const Floor& floor : kFloors) {
+        if (!fs::exists(root / floor.name)) continue;
+        for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root / floor.name)) {
+            if (!entry.is_regular_file()) continue;
+            const std::string file = fs::relative(entry.path(), root).generic_string();
+            std::vector<Include>& includes = files[file];
+            std::ifstream stream(entry.path());
+            std::string text;
+            for (int line = 1; std::getline(stream, text); ++line) {
+                std::smatch match;
+                if (text.find("include") == std::string::npos || !std::regex_match(text, match, kInclude))
+                    continue;
+                const std::string target = resolve(root, file, match[1]);
+                if (!target.empty()) includes.push_back({line, target});
+            }
+        }
+    }
+    return files;
+}
+
+std::vector<std::string> wrongWays(const Files& files) {
+    std::vector<std::string> found;
+    for (const Floor& floor : kFloors) {
+        for (const auto& [file, includes] : files) {
+            if (floorOf(file) != floor.name) continue;
+            for (const Include& include : includes) {
+                if (std::ranges::count(floor.sees, floorOf(include.target))) continue;
+                found.push_back(file + ":" + std::to_string(include.line) + " includes " + include.target +
+                                ", but " + floor.name + "/ must not know " + floorOf(include.target) + "/");
+            }
+        }
+    }
+    return found;
+}
+
+/// A header of the same name on two floors hides one of them from src/, which sees both.
+std::vector<std::string> hiddenHeaders(const Files& files) {
+    std::vector<std::string> found;
+    for (const auto& [file, includes] : files) {
+        if (floorOf(file) != "platform" || !file.ends_with(".h")) continue;
+        const std::string twin = "src" + file.substr(file.find('/'));
+        if (files.contains(twin)) found.push_back(twin + " hides " + file + ": rename one of them");
+    }
+    return found;
+}
+
+class CircleSearch {
+ public:
+    explicit CircleSearch(const Files& files) : m_files(files) {
+        for (const auto& [file, includes] : files) visit(file);
+    }
+    std::vector<std::string> found;
+
+ private:
+    void visit(const std::string& file) {
+        if (const auto first = std::ranges::find(m_way, file); first != m_way.end()) {
+            std::string circle;
+            for (auto step = first; step != m_way.end(); ++step) circle += *step + " -> ";
+            found.push_back(circle + file);
+            return;
+        }
+        if (m_seen[file]) return;
+        m_seen[file] = true;
+        m_way.push_back(file);
+        for (const Include& include : m_files.at(file)) visit(include.target);
+        m_way.pop_back();
+    }
+
+    const Files& m_files;
+    std::map<std::string, bool> m_seen;
+    std::vector<std::string> m_way;
+};
+
+TEST(Floors, HeadersLookDownAndNeverRoundInCircles) {
+    const Files files = readTree(VOREL_SOURCE_DIR);
+    ASSERT_TRUE(files.contains("platform/base/tasks.h"));
+    EXPECT_THAT(wrongWays(files), IsEmpty());
+    EXPECT_THAT(hiddenHeaders(files), IsEmpty());
+    EXPECT_THAT(CircleSearch(files).found, IsEmpty());
+}
+
+TEST(Floors, FaultsAreFoundAndNamed) {
+    const fs::path root = fs::path(testing::TempDir()) / ("vorel_floors_" + std::to_string(getpid()));
+    const std::map<std::string, std::string> tree = {
+        {"src/scene/node.h", "#include \"scene/layer.h\"\n#include \"base/text.h\"\n"},
+        {"src/scene/layer.h", "#include <vector>\n  #  include \"node.h\"\n"},
+        {"src/base/text.h", ""},
+        {"platform/base/text.h", "\n#include \"scene/layer.h\"\n"},
+    };
+    for (const auto& [file, text] : tree) {
+        fs::create_directories((root / file).parent_path());
+        std::ofstream(root / file) << text;
+    }
+    const Files files = readTree(root);
+    fs::remove_all(root);
+
+    EXPECT_THAT(wrongWays(files),
+                ElementsAre(HasSubstr("platform/base/text.h:2 includes src/scene/layer.h")));
+    EXPECT_THAT(hiddenHeaders(files), ElementsAre(HasSubstr("src/base/text.h hides platform/base/text.h")));
+    EXPECT_THAT(CircleSearch(files).found,
+                ElementsAre("src/scene/layer.h -> src/scene/node.h -> src/scene/layer.h"));
+}
+
+}  // namespace

@@ -1,0 +1,34 @@
+#!/usr/bin/env bash
+# Installs the library into a scratch folder and builds the program that the README shows against it, as a user
+# would: once with CMake, once with pkg-config.
+set -euo pipefail
+readme=$1 build=$2 compiler=$3 flags=$4
+
+outside=$build/outside
+rm -rf "$outside"
+mkdir -p "$outside"
+cmake --install "$build" --prefix "$outside/installed" >/dev/null
+cd "$outside"
+
+sed -n '/^```cpp$/,/^```$/{//d;p}; /^```cpp$/,$ {/^```$/q}' "$readme" > program.cpp
+cat > CMakeLists.txt <<'END'
+cmake_minimum_required(VERSION 3.25)
+project(outside CXX)
+find_package(vorel REQUIRED)
+add_executable(program program.cpp)
+target_link_libraries(program vorel::api)
+END
+cmake -S . -B with_cmake -DCMAKE_PREFIX_PATH="$outside/installed" -DCMAKE_CXX_COMPILER="$compiler" \
+    -DCMAKE_CXX_FLAGS="$flags" >/dev/null
+cmake --build with_cmake >/dev/null
+with_cmake/program | tee cmake.txt
+
+PKG_CONFIG_PATH=$(dirname "$(find "$outside/installed" -name vorel.pc)")
+export PKG_CONFIG_PATH
+# shellcheck disable=SC2046,SC2086
+"$compiler" -std=c++20 $flags program.cpp $(pkg-config --cflags --libs vorel) \
+    -Wl,-rpath,"$(pkg-config --variable=libdir vorel)" -o with_pkg_config
+./with_pkg_config | tee pkg_config.txt
+
+[ -s cmake.txt ] || { echo "The program printed nothing"; exit 1; }
+cmp cmake.txt pkg_config.txt
