@@ -7,7 +7,7 @@
 
 /// Answers below, at or above 0. Without one, new elements go to the end.
 using DS_Comparator = int (*)(const void* a, const void* b);
-/// True for the elements that can be seen.
+/// True for the elements that can be seen. It is never asked about a null element, which any filter hides.
 using DS_Filter = bool (*)(const void* element);
 using DS_Release = void (*)(void* element);
 
@@ -100,7 +100,7 @@ int Ds_string_comparator(const void* a, const void* b);   ///< elements are C st
 /// Removals change links through these while they are installed, so that a room can put the links back later.
 /// `write` answers false to refuse; `retire` takes over the removed node, which restored links need.
 struct DS_Recorder {
-    bool (*write)(void** link, void* value);
+    bool (*write)(DS_Node** link, DS_Node* value);
     void (*retire)(DS_Node* node);
 };
 /// Returns the recorder that was there before; null removes it.

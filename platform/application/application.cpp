@@ -1,0 +1,66 @@
+#include "application/application.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+#include <string_view>
+#include <utility>
+
+int Vo_err_ignore = 0;
+
+namespace {
+
+bool updatePending = false;
+
+std::map<std::string, std::function<void(const char*)>, std::less<>>& debugCommands() {
+    static std::map<std::string, std::function<void(const char*)>, std::less<>> commands;
+    return commands;
+}
+
+}  // namespace
+
+int VO_warning(const qxHearthBase::VorelWarningParams& params) {
+    for (const std::string& line : params.lines) std::fprintf(stderr, "%s\n", line.c_str());
+    return params.defaultButton;
+}
+
+bool qxHearthBase_get_update_pending() {
+    return updatePending;
+}
+void qxHearthBase_set_update_pending() {
+    updatePending = true;
+}
+void qxHearthBase_clear_update_pending() {
+    updatePending = false;
+}
+
+VorelBehaviour* VorelBehaviour::get() {
+    static VorelBehaviour behaviour;
+    return &behaviour;
+}
+
+bool VorelDebugEnabled() {
+    static const bool enabled = std::getenv("VOREL_DEBUG") != nullptr;
+    return enabled;
+}
+
+bool VorelQAEnabled() {
+    static const bool enabled = std::getenv("VOREL_QA") != nullptr;
+    return enabled;
+}
+
+bool VorelQAAssert(int number, bool condition) {
+    if (!condition && VorelQAEnabled()) std::fprintf(stderr, "VOREL_QA: check %d failed\n", number);
+    return condition;
+}
+
+void TdbgCbRegister(const char* name, std::function<void(const char*)> handler) {
+    debugCommands()[name] = std::move(handler);
+}
+
+bool TdbgCbRun(const char* name, const char* text) {
+    const auto command = debugCommands().find(std::string_view(name));
+    if (command == debugCommands().end()) return false;
+    command->second(text);
+    return true;
+}
