@@ -1,8 +1,8 @@
 // Signals: one sender, any number of handlers, called on the sender's thread in the order they connected.
 // A handler may connect, disconnect or delete itself, its neighbours or the signal while it runs.
 #pragma once
+#include <concepts>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <utility>
 
@@ -166,8 +166,9 @@ class Signal : public SignalBase {
     }
 
     /// Connects anything callable; the connection ends with the client.
-    Connection* connect(SignalClient* client, std::function<void(Args...)> callable) {
-        return addCallback(std::make_unique<Callable>(std::move(callable)), client);
+    template <std::invocable<Args...> F>
+    Connection* connect(SignalClient* client, F callable) {
+        return addCallback(std::make_unique<Callable<F>>(std::move(callable)), client);
     }
 
  private:
@@ -185,10 +186,11 @@ class Signal : public SignalBase {
         Object* object;
         Method method;
     };
+    template <class F>
     struct Callable final : Function<Args...> {
-        explicit Callable(std::function<void(Args...)> f) : function(std::move(f)) {}
+        explicit Callable(F f) : function(std::move(f)) {}
         void call(Args... args) override { function(args...); }
-        std::function<void(Args...)> function;
+        F function;
     };
 };
 
