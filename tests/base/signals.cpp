@@ -40,7 +40,11 @@ TEST(Signals, HandlersMayTakeApartWhatCallsThem) {
         {"itself", [](Fixture& f) { f.connections[1]->disconnect(); }, "abc", "ac"},
         {"the next", [](Fixture& f) { f.connections[2]->disconnect(); }, "ab", "ab"},
         {"the one before", [](Fixture& f) { f.connections[0]->disconnect(); }, "abc", "bc"},
-        {"itself and both neighbours", [](Fixture& f) { for (auto* c : f.connections) c->disconnect(); }, "ab", ""},
+        {"itself and both neighbours",
+         [](Fixture& f) {
+             for (auto* c : f.connections) c->disconnect();
+         },
+         "ab", ""},
         {"its client", [](Fixture& f) { f.clients[1].reset(); }, "abc", "ac"},
         {"all", [](Fixture& f) { f.signal->disconnectAll(); }, "ab", ""},
         {"the signal", [](Fixture& f) { f.signal.reset(); }, "ab", ""},
@@ -89,7 +93,9 @@ TEST(Signals, DroppedHandlerTakesTheNextOneAlong) {
     EXPECT_EQ(calls, 10);
 }
 
-void countGlobal(int& calls) { ++calls; }
+void countGlobal(int& calls) {
+    ++calls;
+}
 
 TEST(Signals, PlainFunctionsConnectOnce) {
     Signal<int&> signal;
