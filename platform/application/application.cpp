@@ -1,10 +1,13 @@
 #include "application/application.h"
 
-#include <cstdio>
-#include <cstdlib>
+#include <cstdarg>
 #include <map>
 #include <string_view>
 #include <utility>
+
+#include "base/report.h"
+#include "base/system.h"
+#include "base/text.h"
 
 int Vo_err_ignore = 0;
 
@@ -20,7 +23,7 @@ std::map<std::string, std::function<void(const char*)>, std::less<>>& debugComma
 }  // namespace
 
 int VO_warning(const qxHearthBase::VorelWarningParams& params) {
-    for (const std::string& line : params.lines) std::fprintf(stderr, "%s\n", line.c_str());
+    for (const std::string& line : params.lines) rptError("%s\n", line.c_str());
     return params.defaultButton;
 }
 
@@ -40,17 +43,26 @@ VorelBehaviour* VorelBehaviour::get() {
 }
 
 bool VorelDebugEnabled() {
-    static const bool enabled = std::getenv("VOREL_DEBUG") != nullptr;
+    static const bool enabled = qxOS::GetEnv("VOREL_DEBUG");
     return enabled;
 }
 
+void VorelTrace(int channel, const char* format, ...) {
+    if (!VorelDebugEnabled()) return;
+    va_list arguments;
+    va_start(arguments, format);
+    const auto text = qxString::CString::vformat(format, arguments);
+    va_end(arguments);
+    rptError("[%d] %s\n", channel, text.asChar());
+}
+
 bool VorelQAEnabled() {
-    static const bool enabled = std::getenv("VOREL_QA") != nullptr;
+    static const bool enabled = qxOS::GetEnv("VOREL_QA");
     return enabled;
 }
 
 bool VorelQAAssert(int number, bool condition) {
-    if (!condition && VorelQAEnabled()) std::fprintf(stderr, "VOREL_QA: check %d failed\n", number);
+    if (!condition && VorelQAEnabled()) rptError("VOREL_QA: check %d failed\n", number);
     return condition;
 }
 

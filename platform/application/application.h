@@ -42,6 +42,8 @@ class VorelBehaviour {
 
 /// On when the environment variable VOREL_DEBUG is set.
 bool VorelDebugEnabled();
+/// Reports a line on one of the trace channels; only in debug mode.
+[[gnu::format(printf, 2, 3)]] void VorelTrace(int channel, const char* format, ...);
 /// On when the environment variable VOREL_QA is set.
 bool VorelQAEnabled();
 /// Reports a failed internal check by its number while quality checks are on. Returns the condition.

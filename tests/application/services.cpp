@@ -5,6 +5,7 @@
 #include "application/application.h"
 #include "application/redraw.h"
 #include "application/tolerances.h"
+#include "base/report.h"
 
 namespace {
 
@@ -47,9 +48,9 @@ TEST(Application, DebugCommandsRunByName) {
 }
 
 TEST(Application, WarningsAnswerTheDefaultButton) {
-    testing::internal::CaptureStderr();
+    const qx::ReportCapture report;
     EXPECT_EQ(VO_warning({{"first line", "second line"}, {"Yes", "No"}, 1}), 1);
-    EXPECT_NE(testing::internal::GetCapturedStderr().find("second line"), std::string::npos);
+    EXPECT_EQ(report.text(), "first line\nsecond line\n");
 }
 
 }  // namespace
