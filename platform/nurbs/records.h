@@ -64,7 +64,7 @@ struct zq_spline : zq_ob {
 
     int cvCount() const { return spans + degree; }
     int knotCount() const { return spans + 2 * degree - 1; }
-    int stride() const { return dim + (rational > 0 ? 1 : 0); }
+    int stride() const { return dim + (rational ? 1 : 0); }
     double* cv(int i) { return cvs.data() + static_cast<size_t>(i) * stride(); }
     const double* cv(int i) const { return cvs.data() + static_cast<size_t>(i) * stride(); }
     double start() const { return knots[degree - 1]; }
@@ -108,7 +108,7 @@ struct zq_surface : zq_ob {
     Direction u, v;
     std::vector<double> cvs;
 
-    int stride() const { return dim + (rational > 0 ? 1 : 0); }
+    int stride() const { return dim + (rational ? 1 : 0); }
     double* cv(int i, int j) { return cvs.data() + (static_cast<size_t>(j) * u.cvCount() + i) * stride(); }
     const double* cv(int i, int j) const { return cvs.data() + (static_cast<size_t>(j) * u.cvCount() + i) * stride(); }
 
