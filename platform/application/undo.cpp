@@ -1,15 +1,82 @@
 #include "application/undo.h"
 
+#include "application/undo_data.h"
+
 namespace {
 bool recordingDisabled = false;
 }
 
-qxUndo::Group* qxHearthBase::undoGetGroup() {
+namespace qxHearthBase {
+
+qxUndo::Group* undoGetGroup() {
     return recordingDisabled ? nullptr : qxUndo::getInstalledManager()->current();
 }
 
+void UndoCommand::declare(const void* record) {
+    if (group()) qxUndo::getInstalledManager()->declare(record);
+}
+
+void undoForget(const void* record) {
+    qxUndo::getInstalledManager()->forget(record);
+}
+
+bool UndoCmdData::apply() {
+    m_data->apply();
+    afterApply();
+    return true;
+}
+
+bool UndoCmdData::undo() {
+    m_data->undo();
+    afterUndo();
+    return true;
+}
+
+bool UndoCmdDataList::apply() {
+    for (auto& data : m_data) data->apply();
+    afterApply();
+    return true;
+}
+
+// Backwards, so that a field named twice gets its first value back.
+bool UndoCmdDataList::undo() {
+    for (auto data = m_data.rbegin(); data != m_data.rend(); ++data) (*data)->undo();
+    afterUndo();
+    return true;
+}
+
+size_t UndoCmdDataList::getNumBytesUsed() const {
+    constexpr size_t kDataObject = 32;  // an ordinary field's
+    return kDataObject * (m_data.size() + 2);
+}
+
+void UndoCmdDataMixin::runData(const char* label, std::unique_ptr<UndoDataInterface> data) const {
+    qxUndo::Covered covered;
+    qxUndo::Group* group = undoGetGroup();
+    std::unique_ptr<UndoCmdData> command = makeCommand(group, label, std::move(data));
+    if (group)
+        command.release()->doIt();
+    else
+        command->doIt();
+}
+
+std::unique_ptr<UndoCmdData> UndoCmdDataMixin::makeCommand(qxUndo::Group* group, const char* label,
+                                                           std::unique_ptr<UndoDataInterface> data) const {
+    return std::make_unique<UndoCmdData>(group, label, std::move(data));
+}
+
+}  // namespace qxHearthBase
+
 void VO_undo_call_supported(const char*) {}
 
-void VO_undo_call_unsupported(const char*) { qxUndo::getInstalledManager()->noteUnrecordedChange(); }
+void VO_undo_call_unsupported(const char*, bool endsHistory) {
+    if (endsHistory && !recordingDisabled) qxUndo::getInstalledManager()->noteUnrecordedChange();
+}
 
-void VO_undo_creation_disable(bool disable) { recordingDisabled = disable; }
+void VO_undo_creation_disable(bool disable) {
+    recordingDisabled = disable;
+}
+
+bool VO_undo_is_active() {
+    return qxUndo::getInstalledManager()->isRunning();
+}

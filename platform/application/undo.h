@@ -14,7 +14,16 @@ qxUndo::Group* undoGetGroup();
 class UndoCommand : public qxUndo::Command {
  public:
     using qxUndo::Command::Command;
+
+    /// Names a record that the command touches again when it is replayed. Whoever frees such a record outside
+    /// the history says so with undoForget.
+    void declare(const void* record);
 };
+
+/// Call it where a record that commands declare (a node, its geometry, a universe) is freed: groups that need
+/// the record leave the history, so that no undo ever reaches it. Free when nothing recorded names the
+/// record.
+void undoForget(const void* record);
 
 /// Builds a command in the open group and does it; the group keeps it. With no group open the command runs
 /// once and is destroyed at once, which completes what it holds back (a deletion frees its record).
@@ -22,16 +31,26 @@ template <class Command, class... Args>
 bool runCommand(const char* label, Args&&... args) {
     if (qxUndo::Group* group = undoGetGroup())
         return (new Command(group, label, std::forward<Args>(args)...))->doIt();
+    qxUndo::Covered covered;
     Command command(nullptr, label, std::forward<Args>(args)...);
     return command.doIt();
 }
 
 }  // namespace qxHearthBase
 
-/// Announce, before it runs, whether an operation can be undone. One that can't ends the recorded history:
-/// replaying commands across a change that nobody recorded would corrupt the model.
+/// Announce, before it runs, whether an operation can be undone.
+///
+/// An operation that can't may take away records that recorded commands point to (a stolen surface, a deleted
+/// light); replaying them would then corrupt the model, so by default it ends the recorded history. One that
+/// only writes values, or only adds to a node made by a recorded command, leaves every recorded pointer good:
+/// it passes endsHistory false and costs nobody an undo. Nothing ends either while a command is at work or
+/// recording is suspended: whoever did that answers for the changes inside.
 void VO_undo_call_supported(const char* label);
-void VO_undo_call_unsupported(const char* label);
+void VO_undo_call_unsupported(const char* label, bool endsHistory = true);
 
-/// Suspends (true) or resumes (false) the recording of commands.
+/// Suspends (true) or resumes (false) the recording of commands. It doesn't count: one resume ends any
+/// number.
 void VO_undo_creation_disable(bool disable);
+
+/// True while an undo or a redo is running.
+bool VO_undo_is_active();

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <utility>
+#include <vector>
 
 #include "base/uuid.h"
 
@@ -27,6 +28,18 @@ auto uninterrupted(Call call) {
     do result = call();
     while (result < 0 && errno == EINTR);
     return result;
+}
+
+Error copyBytes(const std::string& source, const std::string& target) {
+    File from(source), to(target);
+    if (Error error = from.open(File::Read)) return error;
+    if (Error error = to.open(File::Write)) return error;
+    std::vector<char> buffer(256 * 1024);
+    for (size_t got = 0, done = 0;;) {
+        if (Error error = from.readSome(buffer.data(), buffer.size(), got)) return error;
+        if (got == 0) return to.close();
+        if (Error error = to.write(buffer.data(), got, done)) return error;
+    }
 }
 
 }  // namespace
@@ -144,12 +157,16 @@ Error CopyFileTo(const std::string& source, const std::string& target) {
     // Written beside the target first: a full disk must not cost the file that was there.
     const std::string copy = target + "." + Uuid::generate().asString() + ".tmp";
     std::error_code failed;
-    fs::copy_file(source, copy, failed);
-    if (!failed) fs::rename(copy, target, failed);
-    if (!failed) return {};
-    std::error_code ignored;
-    fs::remove(copy, ignored);
-    return Error::ofSystem(failed.value());
+    Error error = copyBytes(source, copy);
+    if (!error) {
+        // A new file gets the permissions of new files, not those of a private temporary source.
+        const fs::file_status old = fs::status(target, failed);
+        if (fs::exists(old)) fs::permissions(copy, old.permissions(), failed);
+        fs::rename(copy, target, failed);
+        if (failed) error = Error::ofSystem(failed.value());
+    }
+    if (error) fs::remove(copy, failed);
+    return error;
 }
 
 std::string GetTemporaryDirectory() {

@@ -81,6 +81,10 @@ void rptDebug(int code, const char* format, ...) {
     report(ReportKind::Debug, text);
 }
 
+void rptVDebug(int code, const char* format, va_list arguments) {
+    if (rptDebugCodeIsSet(code)) report(ReportKind::Debug, qxString::CString::vformat(format, arguments));
+}
+
 void qxOS::DebugChannel::print(const char* format, ...) const {
     if (!m_enabled) return;
     FORMATTED(text);

@@ -1,5 +1,6 @@
 // Reports: printf-style lines for the console, a log or whoever installs a sink, and questions to the user.
 #pragma once
+#include <cstdarg>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,7 @@ class Signal;
 
 /// Traces appear only while their debug code is set. Code 0 always is.
 [[gnu::format(printf, 2, 3)]] void rptDebug(int code, const char* format, ...);
+[[gnu::format(printf, 2, 0)]] void rptVDebug(int code, const char* format, va_list arguments);
 bool rptDebugCodeIsSet(int code);
 void rptDebugCodeSet(int code, bool on);
 qxRTB::Signal<>& rptDebugCodeGetModifiedSignal();

@@ -2,28 +2,23 @@
 
 namespace qxRTB {
 
-void Connection::disconnect() { SignalBase::remove(this); }
+void Connection::disconnect() {
+    SignalBase::remove(this);
+}
 
 void SignalClient::disconnectAll() {
     while (m_first) m_first->disconnect();
 }
 
-SignalBase::~SignalBase() { disconnectAll(); }
+SignalBase::~SignalBase() {
+    disconnectAll();
+}
 
 void SignalBase::disconnectAll() {
-    for (Connection* connection = m_first; connection;) {
-        Connection* next = connection->m_next;
+    while (Connection* connection = m_first) {
+        unlink(connection);
         remove(connection);
-        connection = next;
     }
-    // What is left is running right now: it frees itself when its handler returns.
-    for (Connection* connection = m_first; connection;) {
-        Connection* next = connection->m_next;
-        connection->m_signal = nullptr;
-        connection->m_next = connection->m_previous = nullptr;
-        connection = next;
-    }
-    m_first = m_last = nullptr;
 }
 
 Connection* SignalBase::addCallback(std::unique_ptr<FunctionBase> function, SignalClient* client) {
@@ -58,7 +53,7 @@ void SignalBase::disconnectInstance(const void* object) {
     }
 }
 
-/// Ends a connection. One whose handler is running keeps its place until the handler returns.
+/// Ends a connection. One that a send stands on keeps its place until the send has moved on.
 void SignalBase::remove(Connection* connection) {
     if (connection->m_removed) return;
     connection->m_removed = true;
@@ -69,17 +64,21 @@ void SignalBase::remove(Connection* connection) {
         if (connection->m_nextOfClient) connection->m_nextOfClient->m_previousOfClient = previous;
         connection->m_client = nullptr;
     }
-    if (connection->m_running == 0) release(connection);
+    if (connection->m_holds == 0) release(connection);
 }
 
 void SignalBase::release(Connection* connection) {
-    if (SignalBase* signal = connection->m_signal) {
-        Connection* previous = connection->m_previous;
-        Connection* next = connection->m_next;
-        (previous ? previous->m_next : signal->m_first) = next;
-        (next ? next->m_previous : signal->m_last) = previous;
-    }
+    unlink(connection);
     delete connection;
+}
+
+void SignalBase::unlink(Connection* connection) {
+    SignalBase* signal = std::exchange(connection->m_signal, nullptr);
+    if (!signal) return;
+    Connection* previous = std::exchange(connection->m_previous, nullptr);
+    Connection* next = std::exchange(connection->m_next, nullptr);
+    (previous ? previous->m_next : signal->m_first) = next;
+    (next ? next->m_previous : signal->m_last) = previous;
 }
 
 }  // namespace qxRTB

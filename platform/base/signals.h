@@ -1,9 +1,10 @@
 // Signals: one sender, any number of handlers, called on the sender's thread in the order they connected.
 // A handler may connect, disconnect or delete itself, its neighbours or the signal while it runs.
 #pragma once
+#include <concepts>
 #include <cstdint>
-#include <functional>
 #include <memory>
+#include <utility>
 
 namespace qxRTB {
 
@@ -31,7 +32,9 @@ class Connection {
  public:
     void disconnect();
     void block() { ++m_blocks; }
-    void unblock() { --m_blocks; }
+    void unblock() {
+        if (m_blocks) --m_blocks;
+    }
 
  private:
     friend class SignalBase;
@@ -46,7 +49,7 @@ class Connection {
     Connection* m_previousOfClient = nullptr;
     uint64_t m_number = 0;
     uint16_t m_blocks = 0;
-    uint16_t m_running = 0;
+    uint16_t m_holds = 0;
     bool m_removed = false;
 };
 
@@ -74,7 +77,9 @@ class SignalBase {
 
     /// While blocked, a signal sends nothing; a send that is under way stops before its next handler.
     void block() { ++m_blocks; }
-    void unblock() { --m_blocks; }
+    void unblock() {
+        if (m_blocks) --m_blocks;
+    }
     bool isBlocked() const { return m_blocks != 0; }
     bool hasConnections() const { return m_first != nullptr; }
 
@@ -88,34 +93,46 @@ class SignalBase {
     template <class Invoke>
     void sendToAll(Invoke&& invoke) {
         const uint64_t newest = m_lastNumber;
-        for (Connection* connection = m_first; connection && connection->m_number <= newest;) {
-            if (m_blocks) return;
-            Running running(connection);
-            if (!connection->m_removed && !connection->m_blocks) invoke(connection->m_function.get());
-            if (!connection->m_signal) return;  // the handler deleted the signal
-            connection = connection->m_next;
-        }
+        // A handler may delete the signal: every held connection then has left it, and the walk ends without
+        // a look at this object.
+        for (Hold at(m_first); at.inSignal() && !m_blocks && at->m_number <= newest; at.moveOn())
+            if (!at->m_removed && !at->m_blocks) invoke(at->m_function.get());
     }
 
  private:
     friend class Connection;
 
-    /// Keeps a connection, and its place in the list, while its handler runs.
-    class Running {
+    /// Keeps a connection, and its place in the list, while a send stands on it.
+    class Hold {
      public:
-        explicit Running(Connection* connection) : m_connection(connection) { ++connection->m_running; }
-        ~Running() {
-            if (--m_connection->m_running == 0 && m_connection->m_removed) release(m_connection);
+        explicit Hold(Connection* connection) : m_connection(connection) { take(connection); }
+        ~Hold() { drop(m_connection); }
+        Hold(const Hold&) = delete;
+        Hold& operator=(const Hold&) = delete;
+
+        Connection* operator->() const { return m_connection; }
+        bool inSignal() const { return m_connection && m_connection->m_signal; }
+
+        // The next one is held first: what goes with a dropped handler may disconnect it.
+        void moveOn() {
+            Connection* next = m_connection->m_next;
+            take(next);
+            drop(std::exchange(m_connection, next));
         }
-        Running(const Running&) = delete;
-        Running& operator=(const Running&) = delete;
 
      private:
+        static void take(Connection* connection) {
+            if (connection) ++connection->m_holds;
+        }
+        static void drop(Connection* connection) {
+            if (connection && --connection->m_holds == 0 && connection->m_removed) release(connection);
+        }
         Connection* m_connection;
     };
 
     static void remove(Connection* connection);
     static void release(Connection* connection);
+    static void unlink(Connection* connection);
 
     Connection* m_first = nullptr;
     Connection* m_last = nullptr;
@@ -137,18 +154,21 @@ class Signal : public SignalBase {
         return addCallback(std::make_unique<Global>(function));
     }
     void disconnect(void (*function)(Args...)) {
-        if (Connection* standing = findGlobalCallback(reinterpret_cast<void (*)()>(function))) standing->disconnect();
+        if (Connection* standing = findGlobalCallback(reinterpret_cast<void (*)()>(function)))
+            standing->disconnect();
     }
 
     /// Connects a member function; the connection ends with the client.
     template <class Object, class Owner>
     Connection* connect(SignalClient* client, Object* object, void (Owner::*method)(Args...)) {
-        return addCallback(std::make_unique<Member<Object, void (Owner::*)(Args...)>>(object, method), client);
+        return addCallback(std::make_unique<Member<Object, void (Owner::*)(Args...)>>(object, method),
+                           client);
     }
 
     /// Connects anything callable; the connection ends with the client.
-    Connection* connect(SignalClient* client, std::function<void(Args...)> callable) {
-        return addCallback(std::make_unique<Callable>(std::move(callable)), client);
+    template <std::invocable<Args...> F>
+    Connection* connect(SignalClient* client, F callable) {
+        return addCallback(std::make_unique<Callable<F>>(std::move(callable)), client);
     }
 
  private:
@@ -166,13 +186,16 @@ class Signal : public SignalBase {
         Object* object;
         Method method;
     };
+    template <class F>
     struct Callable final : Function<Args...> {
-        explicit Callable(std::function<void(Args...)> f) : function(std::move(f)) {}
+        explicit Callable(F f) : function(std::move(f)) {}
         void call(Args... args) override { function(args...); }
-        std::function<void(Args...)> function;
+        F function;
     };
 };
 
 using SignalVoid = Signal<>;
+template <class Arg>
+using SignalArg = Signal<Arg>;
 
 }  // namespace qxRTB

@@ -1,7 +1,6 @@
 // Texts. Inside the library they are UTF-8; wide text is made where the interface or a file asks for it.
 #pragma once
 #include <cstdarg>
-#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>

@@ -5,32 +5,59 @@
 
 namespace qxUndo {
 
+namespace {
+
+/// Holds a flag up for a scope, also when a command throws.
+class Raised {
+ public:
+    explicit Raised(bool& flag) : m_flag(flag), m_previous(std::exchange(flag, true)) {}
+    ~Raised() { m_flag = m_previous; }
+
+ private:
+    bool& m_flag;
+    bool m_previous;
+};
+
+}  // namespace
+
+int Covered::s_depth = 0;
+
 bool Command::doIt() {
+    std::unique_ptr<Command> filed(m_group ? this : nullptr);
     const bool applied = redoIt();
-    if (m_group) m_group->add(std::unique_ptr<Command>(this));
+    if (filed) m_group->add(std::move(filed));
     return applied;
 }
 
 bool Command::redoIt() {
+    Covered covered;
     const bool applied = apply();
     noteDone();
     return applied;
 }
 
 bool Command::undoIt() {
+    Covered covered;
     const bool undone = undo();
     noteUndone();
     return undone;
 }
 
-Group::Group(std::string name, Group* parent) : Command(parent, ""), m_name(std::move(name)) { noteDone(); }
+Group::Group(std::string name, Group* parent) : Command(parent, ""), m_name(std::move(name)) {
+    noteDone();
+}
 
-// The newest goes first: a record's last command decides who frees it.
+// The command that frees a record goes last, after those that still point to it: in a group that is done that
+// is a deletion, behind its elders; in an undone one the creation, before everything else.
 Group::~Group() {
+    if (lastWasDoIt())
+        for (auto& command : m_commands) command.reset();
     while (!m_commands.empty()) m_commands.pop_back();
 }
 
-void Group::add(std::unique_ptr<Command> command) { m_commands.push_back(std::move(command)); }
+void Group::add(std::unique_ptr<Command> command) {
+    m_commands.push_back(std::move(command));
+}
 
 bool Group::apply() {
     bool applied = true;
@@ -40,7 +67,8 @@ bool Group::apply() {
 
 bool Group::undo() {
     bool undone = true;
-    for (auto command = m_commands.rbegin(); command != m_commands.rend(); ++command) undone &= (*command)->undoIt();
+    for (auto command = m_commands.rbegin(); command != m_commands.rend(); ++command)
+        undone &= (*command)->undoIt();
     return undone;
 }
 
@@ -50,51 +78,46 @@ size_t Group::getNumBytesUsed() const {
     return bytes;
 }
 
-Manager::~Manager() { clear(); }
+Manager::~Manager() {
+    clear();
+}
 
 Group* Manager::openGroup(const char* name) {
-    if (m_running) return nullptr;
+    if (isBusy()) return nullptr;
     if (!m_open) {
         m_outermost = std::make_unique<Group>(name);
+        m_number = ++m_lastNumber;
         return m_open = m_outermost.get();
     }
     auto nested = std::make_unique<Group>(name, m_open);
     Group* group = nested.get();
     m_open->add(std::move(nested));
-    m_openParents.push_back(m_open);
     return m_open = group;
 }
 
 void Manager::closeGroup() {
-    if (!m_open || m_running) return;
-    if (!m_openParents.empty()) {
-        m_open = m_openParents.back();
-        m_openParents.pop_back();
+    if (!m_open || isBusy()) return;
+    if (Group* parent = m_open->group()) {
+        if (m_open->isEmpty()) std::erase_if(parent->m_commands, [&](auto& c) { return c.get() == m_open; });
+        m_open = parent;
         return;
     }
     m_open = nullptr;
-    std::unique_ptr<Group> closed = std::move(m_outermost);
-    if (std::exchange(m_unrecorded, false)) {
-        closed.reset();
-        clear();
-        return;
-    }
-    if (closed->isEmpty()) return;
+    Step closed{std::move(m_outermost), m_number, 0};
+    if (closed.group->isEmpty() && !m_endLater) return;
 
-    while (!m_undone.empty()) m_undone.pop_back();
+    dropUndone();
+    closed.bytes = closed.group->getNumBytesUsed();
+    m_bytes += closed.bytes;
     m_done.push_back(std::move(closed));
-    m_bytes += m_done.back()->getNumBytesUsed();
+    if (std::exchange(m_endLater, false)) clear();
     trim();
 }
 
 bool Manager::undo() {
     if (!canUndo()) return false;
     undoCalled.send(false);
-    m_running = true;
-    const bool undone = m_done.back()->undoIt();
-    m_running = false;
-    m_undone.push_back(std::move(m_done.back()));
-    m_done.pop_back();
+    const bool undone = canUndo() && replay(m_done, m_undone, &Command::undoIt);
     undoCalled.send(true);
     return undone;
 }
@@ -102,43 +125,100 @@ bool Manager::undo() {
 bool Manager::redo() {
     if (!canRedo()) return false;
     redoCalled.send(false);
-    m_running = true;
-    const bool redone = m_undone.back()->redoIt();
-    m_running = false;
-    m_done.push_back(std::move(m_undone.back()));
-    m_undone.pop_back();
+    const bool redone = canRedo() && replay(m_undone, m_done, &Command::redoIt);
     redoCalled.send(true);
     return redone;
 }
 
+/// Replays the last group of one side and moves it to the other.
+bool Manager::replay(std::vector<Step>& from, std::vector<Step>& to, bool (Command::*way)()) {
+    bool replayed;
+    {
+        Raised running(m_running);
+        m_number = from.back().number;
+        replayed = (from.back().group.get()->*way)();
+    }
+    to.push_back(std::move(from.back()));
+    from.pop_back();
+    if (std::exchange(m_endLater, false)) clear();
+    return replayed;
+}
+
+void Manager::declare(const void* record) {
+    if (record && (m_open || m_running)) m_declared[record] = m_number;
+}
+
+void Manager::forget(const void* record) {
+    const auto declared = m_declared.find(record);
+    if (declared == m_declared.end()) return;
+    const uint64_t newestUse = declared->second;
+    m_declared.erase(declared);
+    if (m_dropping) return;  // the history itself frees what only it still held
+
+    const bool inUse = (m_open || m_running) && newestUse == m_number;
+    const bool undone = !m_undone.empty() && newestUse >= m_undone.back().number;
+    if (inUse || undone || m_running) return endHistory();
+    const auto kept = std::ranges::find_if(m_done, [&](const Step& step) { return step.number > newestUse; });
+    dropOldest(static_cast<size_t>(kept - m_done.begin()));
+}
+
 void Manager::noteUnrecordedChange() {
-    if (m_running) return;
-    if (m_open)
-        m_unrecorded = true;
+    if (!Covered::now()) endHistory();
+}
+
+/// A group that is open or being replayed goes with the rest as soon as it is finished.
+void Manager::endHistory() {
+    if (m_dropping) return;
+    if (m_open || m_running)
+        m_endLater = true;
     else
         clear();
 }
 
 void Manager::clear() {
-    // Undone groups are the newest part of the history.
-    while (!m_undone.empty()) m_undone.erase(m_undone.begin());
-    while (!m_done.empty()) m_done.pop_back();
-    m_bytes = 0;
+    if (isBusy()) return;
+    dropUndone();
+    dropOldest(m_done.size());
+    if (!m_open) m_declared.clear();
+}
+
+// Undone groups go newest first, done ones oldest first: see Group::~Group.
+void Manager::dropUndone() {
+    Raised dropping(m_dropping);
+    for (Step& step : m_undone) {
+        m_bytes -= step.bytes;
+        step.group.reset();
+    }
+    m_undone.clear();
+}
+
+void Manager::dropOldest(size_t count) {
+    Raised dropping(m_dropping);
+    for (size_t i = 0; i < count; ++i) {
+        m_bytes -= m_done[i].bytes;
+        m_done[i].group.reset();
+    }
+    m_done.erase(m_done.begin(), m_done.begin() + static_cast<std::ptrdiff_t>(count));
 }
 
 void Manager::setByteLimit(size_t bytes) {
     m_byteLimit = bytes;
-    trim();
+    if (!isBusy()) trim();
 }
 
 void Manager::trim() {
-    if (!m_byteLimit) return;
-    size_t dropped = 0;
-    while (m_bytes > m_byteLimit && dropped + 1 < m_done.size()) {
-        m_bytes -= std::min(m_bytes, m_done[dropped]->getNumBytesUsed());
-        m_done[dropped++].reset();
+    if (m_byteLimit) {
+        size_t dropped = 0;
+        size_t bytes = m_bytes;
+        while (bytes > m_byteLimit && dropped + 1 < m_done.size()) bytes -= m_done[dropped++].bytes;
+        dropOldest(dropped);
     }
-    m_done.erase(m_done.begin(), m_done.begin() + static_cast<std::ptrdiff_t>(dropped));
+    // Declarations outlive their groups; they are swept when they have doubled, which costs next to nothing.
+    if (m_declared.size() > 1000 + 2 * m_declaredAfterSweep) {
+        const uint64_t oldest = m_done.empty() ? m_lastNumber + 1 : m_done.front().number;
+        std::erase_if(m_declared, [&](const auto& declared) { return declared.second < oldest; });
+        m_declaredAfterSweep = m_declared.size();
+    }
 }
 
 // Lives as long as the process: commands must not free records while static objects are being destroyed.

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "base/signals.h"
@@ -32,6 +33,10 @@ class State {
 };
 
 /// One change of the model. The label names the operation and must outlive the command (a literal).
+///
+/// A command that takes a record out of the model frees it in its destructor when lastWasDoIt(); one that
+/// brings a record in frees it when lastWasUndoIt(). Each record then goes exactly once, however the history
+/// ends.
 class Command : public State {
  public:
     explicit Command(Group* group = nullptr, const char* label = "") : m_group(group), m_label(label) {}
@@ -58,6 +63,19 @@ class Command : public State {
     const char* m_label;
 };
 
+/// While one lives, a command is at work and answers for every change made: none of them is unrecorded.
+class Covered {
+ public:
+    Covered() { ++s_depth; }
+    ~Covered() { --s_depth; }
+    Covered(const Covered&) = delete;
+    Covered& operator=(const Covered&) = delete;
+    static bool now() { return s_depth != 0; }
+
+ private:
+    static int s_depth;
+};
+
 /// Commands that are undone and redone as one, in reverse and in filing order. Groups nest.
 class Group : public Command {
  public:
@@ -76,11 +94,14 @@ class Group : public Command {
     size_t getNumBytesUsed() const override;
 
  private:
+    friend class Manager;
+
     std::string m_name;
     std::vector<std::unique_ptr<Command>> m_commands;
 };
 
 /// The history: closed groups that can be undone, undone groups that can be redone, and the open group.
+/// While it replays or drops groups it records nothing, and opening or closing a group has no effect.
 class Manager {
  public:
     Manager() = default;
@@ -91,37 +112,56 @@ class Manager {
     /// Closes the innermost open group. An empty one leaves no trace, another one ends what could be redone.
     void closeGroup();
     /// The group that commands are filed in: null when none is open, and while undo or redo is running.
-    Group* current() const { return m_running ? nullptr : m_open; }
+    Group* current() const { return isBusy() ? nullptr : m_open; }
 
     bool undo();
     bool redo();
-    bool canUndo() const { return !m_done.empty() && !m_open && !m_running; }
-    bool canRedo() const { return !m_undone.empty() && !m_open && !m_running; }
+    bool canUndo() const { return !m_done.empty() && !m_open && !isBusy(); }
+    bool canRedo() const { return !m_undone.empty() && !m_open && !isBusy(); }
     bool isRunning() const { return m_running; }
 
+    /// The open group (or the one being replayed) holds commands that will touch this record again.
+    void declare(const void* record);
+    /// The record is being freed for good: whatever needs it to be replayed leaves the history.
+    void forget(const void* record);
     /// The model was changed past the history: nothing recorded so far can be replayed safely.
     void noteUnrecordedChange();
     void clear();
 
     size_t bytesUsed() const { return m_bytes; }
-    /// Oldest groups go when the history holds more than this (0: no limit).
+    /// Oldest groups go when the history holds more than this (0: no limit). The newest always stays.
     void setByteLimit(size_t bytes);
 
     qxRTB::Signal<bool> undoCalled;  ///< false when an undo begins, true when it has ended
     qxRTB::Signal<bool> redoCalled;
 
  private:
+    struct Step {
+        std::unique_ptr<Group> group;
+        uint64_t number;
+        size_t bytes;
+    };
+
+    bool isBusy() const { return m_running || m_dropping; }
+    bool replay(std::vector<Step>& from, std::vector<Step>& to, bool (Command::*way)());
+    void endHistory();
+    void dropUndone();
+    void dropOldest(size_t count);
     void trim();
 
-    std::vector<std::unique_ptr<Group>> m_done;
-    std::vector<std::unique_ptr<Group>> m_undone;
+    std::vector<Step> m_done;    // newest last
+    std::vector<Step> m_undone;  // oldest last: the next to redo
     std::unique_ptr<Group> m_outermost;
     Group* m_open = nullptr;
-    std::vector<Group*> m_openParents;
+    uint64_t m_number = 0;  // of the group that is open or being replayed
+    uint64_t m_lastNumber = 0;
+    std::unordered_map<const void*, uint64_t> m_declared;  // the newest group that needs each record
+    size_t m_declaredAfterSweep = 0;
     size_t m_bytes = 0;
     size_t m_byteLimit = 0;
     bool m_running = false;
-    bool m_unrecorded = false;
+    bool m_dropping = false;
+    bool m_endLater = false;
 };
 
 /// The manager of this process.

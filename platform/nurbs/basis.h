@@ -1,0 +1,71 @@
+// B-spline basis functions on a knot array. Everything that evaluates stands on these; nothing here allocates.
+#pragma once
+#include <algorithm>
+#include <cmath>
+
+namespace nurbs {
+
+constexpr int kMaxDegree = 40;
+constexpr int kMaxOrder = 3;  ///< highest derivative
+
+/// Which of two spans counts when a parameter lies on the knot between them.
+enum class Side { Right, Left };
+
+/// The span that holds t; the first or last one for parameters outside. Empty spans are never chosen while a full
+/// one exists. `knots` are the kernel's: spans + 2 degree - 1 of them, the domain starts at knots[degree - 1].
+inline int findSpan(const double* knots, int degree, int spans, double t, Side side = Side::Right) {
+    const double* first = knots + degree;  // end of span 0
+    int low = 0, count = spans - 1;
+    while (count > 0) {
+        const int half = count / 2;
+        const bool beyond = side == Side::Right ? first[low + half] <= t : first[low + half] < t;
+        low = beyond ? low + half + 1 : low;
+        count = beyond ? count - half - 1 : half;
+    }
+    while (low > 0 && first[low] <= first[low - 1]) --low;
+    while (low < spans - 1 && first[low] <= first[low - 1]) ++low;
+    return low;
+}
+
+/// The degree + 1 basis functions of a span at t: values only.
+inline void basisValues(const double* knots, int degree, int span, double t, double* values) {
+    const double* k = knots + span + degree;  // k[-1] <= t < k[0]
+    values[0] = 1;
+    for (int j = 1; j <= degree; ++j) {
+        double carried = 0;
+        for (int r = 0; r < j; ++r) {
+            const double right = k[r] - t, left = t - k[r - j];
+            const double part = values[r] / (right + left);
+            values[r] = carried + right * part;
+            carried = left * part;
+        }
+        values[j] = carried;
+    }
+}
+
+/// Values and first derivatives: out[0 .. degree] and out[stride ...].
+inline void basisFirst(const double* knots, int degree, int span, double t, double* values, double* first) {
+    if (degree == 0) {
+        values[0] = 1, first[0] = 0;
+        return;
+    }
+    basisValues(knots, degree - 1, span + 1, t, values);
+    // The last step of the recursion gives the values, the differences of the same quotients the derivatives.
+    const double* k = knots + span + degree;
+    double carriedValue = 0, carriedSlope = 0;
+    for (int r = 0; r < degree; ++r) {
+        const double right = k[r] - t, left = t - k[r - degree];
+        const double part = values[r] / (right + left);
+        values[r] = carriedValue + right * part;
+        first[r] = carriedSlope - degree * part;
+        carriedValue = left * part;
+        carriedSlope = degree * part;
+    }
+    values[degree] = carriedValue;
+    first[degree] = carriedSlope;
+}
+
+/// Values and derivatives up to `order`: table[k * (degree + 1) + i] is the k-th derivative of function i.
+void basisDerivatives(const double* knots, int degree, int span, double t, int order, double* table);
+
+}  // namespace nurbs

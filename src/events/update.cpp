@@ -1,0 +1,88 @@
+// The update cycle.
+#include <utility>
+
+#include "application/application.h"
+#include "application/undo.h"
+#include "base/signals.h"
+#include "events/events.h"
+#include "events/sending.h"
+
+namespace {
+
+constinit unsigned lastSerial = 0;
+constinit unsigned passRequests = 0;
+constinit bool keepPending = false;
+constinit bool suspended = false;
+constinit int runningCycles = 0;
+
+/// A handler may start a cycle inside the running one. The outer cycle then still has its own requests, its
+/// pending work stays marked, and undo stays off until it has ended too.
+class Cycle {
+ public:
+    Cycle() : m_outerRequests(std::exchange(passRequests, 0)) {
+        if (runningCycles++ == 0) keepPending = false;
+        VO_undo_creation_disable(true);
+    }
+    ~Cycle() {
+        passRequests = m_outerRequests;
+        if (!keepPending) qxHearthBase_clear_update_pending();
+        if (--runningCycles == 0) VO_undo_creation_disable(false);
+    }
+    Cycle(const Cycle&) = delete;
+    Cycle& operator=(const Cycle&) = delete;
+
+ private:
+    const unsigned m_outerRequests;
+};
+
+unsigned sendPass(qxRTB::Signal<int, int>& signal, int code, int serial) {
+    passRequests = 0;
+    signal.send(code, serial);
+    return passRequests;
+}
+
+}  // namespace
+
+unsigned MSG_send_update() {
+    if (suspended) return 0;
+    events::trace(events::rows::update);
+
+    const int serial = static_cast<int>(++lastSerial);
+    const Cycle cycle;
+    MSG_signal_update().send(MSG_code_update, serial);
+
+    // Solvers and expressions settle before commands run, and again after every command that asks for it.
+    unsigned total = 0;
+    for (bool settled = false; !settled;) {
+        while (const unsigned requests =
+                   sendPass(MSG_signal_update_prepass(), MSG_code_update_prepass, serial))
+            total += requests;
+        const unsigned requests = sendPass(MSG_signal_update_pass(), MSG_code_update_pass, serial);
+        total += requests;
+        settled = requests == 0;
+    }
+
+    MSG_signal_update_done().send(MSG_code_update_done, serial);
+    return total;
+}
+
+unsigned MSG_sendUpdateIfPending() {
+    return qxHearthBase_get_update_pending() ? MSG_send_update() : 0;
+}
+
+void MSG_requestUpdatePass(int count) {
+    passRequests += static_cast<unsigned>(count);
+}
+void MSG_keepUpdatePending() {
+    keepPending = true;
+}
+
+void MSG_suspendUpdates() {
+    suspended = true;
+}
+void MSG_resumeUpdates() {
+    if (std::exchange(suspended, false)) MSG_send_update();
+}
+bool MSG_isUpdateSuspended() {
+    return suspended;
+}

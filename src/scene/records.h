@@ -1,0 +1,131 @@
+// The records of the scene graph. They are read and changed through the null-safe functions of this room; only the
+// room itself writes fields.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/uuid.h"
+#include "nurbs/fwd.h"
+
+struct AR_ObjectInfo;
+struct Dag_node;
+struct DagColourInfo;
+struct Hanger;
+struct MO_Curve_on_Surface;
+struct MO_tess_data;
+struct NodeMatrices;
+struct trim_selector;
+
+namespace qxDMD {
+class DagNode;
+}
+
+enum DagType : uint32_t {
+    DAG_GROUP_EMPTY = 0,
+    DAG_GROUP = 1,
+    DAG_CURVE = 2,
+    DAG_SURFACE = 3,
+    DAG_FACE = 4,
+    DAG_LIGHT = 5,
+    DAG_SURFACE_WITH_CURVES = 12,
+    DAG_SURFACE_TRIMMED = 13,
+    DAG_CAMERA_EYE = 14,
+    DAG_CAMERA_VIEW = 15,
+    DAG_CAMERA_UP = 16,
+    DAG_CURVE_2 = 17,
+    DAG_CLUSTER = 26,
+    DAG_TEXTURE = 27,
+    DAG_HANDLE = 28,
+    DAG_POLYSET = 30,
+    DAG_SHELL = 31,
+    DAG_IK_HANDLE = 32,
+    DAG_NO_TYPE = 0xFFFFFFFF,
+};
+
+/// The local transformation: points are row vectors, taken through the scale, then the rotation about x, y and z,
+/// then the translation, each about its pivot.
+struct DagTransform {
+    double translation[3] = {0, 0, 0};
+    double rotation[3] = {0, 0, 0};  ///< degrees
+    double scale[3] = {1, 1, 1};
+    double negRotatePivot[3] = {0, 0, 0};
+    double rotatePivotPlusTranslation[3] = {0, 0, 0};
+    double negScalePivot[3] = {0, 0, 0};
+    double scalePivotPlusTranslation[3] = {0, 0, 0};
+
+    bool operator==(const DagTransform&) const = default;
+};
+
+/// One node of the scene graph: a group, or a leaf that carries geometry, a light, a camera, a cluster or a handle.
+struct Dag_node {
+    Dag_node* next = nullptr;
+    Dag_node* prev = nullptr;
+    Dag_node* parent = nullptr;  ///< children of an instanced group point to the group's first instance
+    void* down = nullptr;        ///< by type: first child, geometry record, light ...; all instances share it
+    Dag_node* nextInstance = nullptr;
+    Dag_node* prevInstance = nullptr;
+    std::string name;  ///< empty: unnamed
+
+    uint32_t typeWord = 0;  ///< type code, and bit 30 for templates
+    uint32_t pickWord = 0;
+    uint32_t displayFlags = 0;
+    uint32_t state = 0;
+    int32_t layer = 0;
+    uint32_t version = 0;
+    uint16_t extraFlags = 0;
+    bool modified = false;
+
+    DagTransform transform;
+    qxOS::Uuid uuid;
+
+    Hanger* hangers = nullptr;  ///< owned, sorted by type and index
+    std::unique_ptr<NodeMatrices> matrices;
+    std::unique_ptr<DagColourInfo> colour;
+    qxDMD::DagNode* object = nullptr;  ///< made when somebody first listens to the node
+
+    Dag_node();
+    ~Dag_node();
+};
+
+/// The trimmed faces of a surface and how they came about, stage by stage.
+struct Trim_info {
+    zq_face* face = nullptr;  ///< first face of the ring that the current stage shows; null: not trimmed
+    int32_t stageCount = 0;
+    int32_t currentStage = 0;
+    int32_t flags = 0;
+    std::vector<trim_selector*> selectors;
+    std::vector<trim_selector*> savedSelectors;
+    std::vector<zq_face*> stageFaces;  ///< the ring after stage n is element n - 1
+};
+
+/// The geometry of a curve, surface, face or shell node, with everything kept beside it.
+struct Spline_surface {
+    Spline_surface* next = nullptr;  ///< only face nodes have more than one
+    Spline_surface* prev = nullptr;
+    zq_ob* geometry = nullptr;  ///< owned: spline, surface or shell by the node's type
+    Dag_node* node = nullptr;
+    uint16_t precisionU = 2;
+    uint16_t precisionV = 2;
+    uint16_t drawFlags = 0x800;
+    uint8_t tangentLocked = 0;
+    uint8_t switches[3] = {0, 0, 0};  ///< stored with the record, read by nobody yet
+    AR_ObjectInfo* renderInfo = nullptr;
+    MO_Curve_on_Surface* curvesOnSurface = nullptr;
+    std::unique_ptr<Trim_info> trimInfo;
+    Hanger* hangers = nullptr;
+    MO_tess_data* tessData = nullptr;
+};
+
+/// A curve in a surface's parameter space, listed on the node it lies on.
+struct MO_Curve_on_Surface {
+    uint32_t flags = 0;
+    Dag_node* surfaceNode = nullptr;  ///< null while the record is out of the scene
+    zq_spline* spline = nullptr;      ///< owned
+    uint32_t trimStage = 0;
+    void* ownerKey = nullptr;  ///< the command that made the curve, null for the user's own
+    MO_Curve_on_Surface* prev = nullptr;
+    MO_Curve_on_Surface* next = nullptr;
+    Hanger* hangers = nullptr;
+};

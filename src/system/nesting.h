@@ -1,0 +1,30 @@
+// Whether the model is in the middle of a command or of another long operation. Every enter needs its leave.
+// Plain counters: they belong to the thread that changes the model.
+#pragma once
+#include <cstdint>
+
+namespace nesting {
+inline constinit int32_t operations = 0;
+inline constinit int32_t second = 0;
+}  // namespace nesting
+
+inline void MO_nest_count_enter() {
+    ++nesting::operations;
+}
+inline void MO_nest_count_leave() {
+    --nesting::operations;
+}
+inline bool MO_nest_count_active() {
+    return nesting::operations > 0;
+}
+
+/// A second counter of the same kind, for programs around the library.
+inline void MO_nest_count2_enter() {
+    ++nesting::second;
+}
+inline void MO_nest_count2_leave() {
+    --nesting::second;
+}
+inline bool MO_nest_count2_active() {
+    return nesting::second > 0;
+}
