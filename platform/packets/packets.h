@@ -85,7 +85,16 @@ struct KindOf {
 template <class T>
 inline constexpr Kind KindOf<T>::kind{&typeMark<T>, KindOf<T>::base(), KindOf<T>::toBase};
 
-using Discard = void (*)(void*);
+/// An object's type, and how it is freed when the read comes to nothing (null: not at all).
+struct Making {
+    const Kind* kind;
+    void (*discard)(void*);
+};
+template <class T>
+inline constexpr Making made{&KindOf<T>::kind, nullptr};
+template <class T, auto discard>
+inline constexpr Making madeToDiscard{&KindOf<T>::kind,
+                                      [](void* object) { discard(static_cast<T*>(object)); }};
 
 }  // namespace io_detail
 
@@ -228,6 +237,8 @@ class ioWriteContext final : public ioContext {
         return m_at - size;
     }
     void makeRoom(size_t size);
+    bool reserve(size_t size);
+    uint32_t introduce(const void* object);
     void putNumber(uint64_t number);
     void putArray(ioItem item, const void* values, size_t count, size_t size);
     void putText(const char* text, size_t size);
@@ -261,8 +272,8 @@ class ioReadContext final : public ioContext {
         return record;
     }
 
-    // Reading past what a packet, sub-packet or chunk holds is no error: fields keep the value they have,
-    // `get...` answers 0. An item of another kind than asked for is one.
+    // Reading past what a packet, sub-packet or chunk holds is no error: fields keep the value they have (but
+    // pointers are null), `get...` answers 0. An item of another kind than asked for is one.
     template <class... Fields>
     void operator()(Fields&... fields) {
         (io_detail::walk(*this, fields), ...);
@@ -295,7 +306,7 @@ class ioReadContext final : public ioContext {
     bool readString(std::string& string) {
         return text(string);
     }
-    /// The count of what follows, written as any integer. A count that the rest of the packet has no room for,
+    /// The count of what follows, written with 32 or 64 bits. A count that the rest of the packet has no room for,
     /// at `bytesEach`, makes the packet unreadable and is answered as 0.
     size_t getCount(size_t bytesEach = 2);
 
@@ -326,7 +337,7 @@ class ioReadContext final : public ioContext {
     /// Makes an object what references with this number mean, and fills the fields that wait for it.
     template <class T>
     void defineReferenceId(uint32_t id, T* object) {
-        define(id, object, &io_detail::KindOf<T>::kind, nullptr);
+        define(id, object, &io_detail::made<T>);
     }
     /// Tells that the number was made use of: its object doesn't count as unreferenced.
     void releaseReferenceId(uint32_t id);
@@ -336,14 +347,13 @@ class ioReadContext final : public ioContext {
     /// Makes an object what references to the open packet mean.
     template <class T>
     void defineReference(T* object) {
-        define(getPacketReference(), object, &io_detail::KindOf<T>::kind, nullptr);
+        define(getPacketReference(), object, &io_detail::made<T>);
     }
     /// The same, with the function that frees the object when the read comes to nothing:
     /// `io.defineReference<CL_destroy>(cluster)`.
     template <auto discard, class T>
     void defineReference(T* object) {
-        define(getPacketReference(), object, &io_detail::KindOf<T>::kind,
-               [](void* discarded) { discard(static_cast<T*>(discarded)); });
+        define(getPacketReference(), object, &io_detail::madeToDiscard<T, discard>);
     }
     /// To be called before a defined object is freed. Its own fields stop waiting too.
     void forgetReference(const void* object);
@@ -426,7 +436,7 @@ class ioReadContext final : public ioContext {
     bool readSlot(void* slot, const char* type, int field);
     void* find(uint32_t id, const char* type);
     void* take(uint32_t id, const char* type);
-    void define(uint32_t id, void* object, const io_detail::Kind* kind, io_detail::Discard discard);
+    void define(uint32_t id, void* object, const io_detail::Making* making);
 
     const char* m_at = nullptr;    // the next item of the open packet ...
     const char* m_stop = nullptr;  // ... and how far it can be read without a further look

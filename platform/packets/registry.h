@@ -11,6 +11,9 @@
 #include "base/signals.h"
 
 class ioClientReadContext;
+namespace io_detail {
+class References;
+}
 
 /// The packets of one name.
 class ioPacketType {
@@ -36,6 +39,7 @@ class ioPacketType {
  private:
     friend class ioReadContext;
     friend class ioWriteContext;
+    friend class io_detail::References;
     std::string m_name;
     int m_usages = 0;
     bool m_unreferenced = false;

@@ -105,7 +105,7 @@ class ioBufferedStreamOutput {
     void async(bool on);
 
     void flush();
-    int64_t tell();
+    int64_t tell() const;
     bool seek(int64_t position);
 
     void associateProgressFunction(ioProgressFunction function);
