@@ -21,7 +21,8 @@ struct ioBufferedStreamInput::Impl {
         LastBlockRead
     };
 
-    bool open(qxOS::IOStream* stream, std::unique_ptr<qxOS::IOStream> owned, bool good = true);
+    bool open(std::unique_ptr<qxOS::IOStream> owned, bool good = true);
+    bool open(qxOS::IOStream* stream);
     void setStatus(int failure) {
         if (status == ioStreamGood || status == ioStreamEnd) status = failure;
     }
@@ -57,15 +58,19 @@ struct ioBufferedStreamInput::Impl {
     std::deque<std::future<Coming>> ahead;
 };
 
-bool ioBufferedStreamInput::Impl::open(qxOS::IOStream* stream, std::unique_ptr<qxOS::IOStream> owned,
-                                       bool good) {
+bool ioBufferedStreamInput::Impl::open(std::unique_ptr<qxOS::IOStream> owned, bool good) {
+    open(good ? owned.get() : nullptr);
+    own = std::move(owned);
+    return good;
+}
+
+bool ioBufferedStreamInput::Impl::open(qxOS::IOStream* stream) {
     ioProgressFunction function = std::move(passing.function);
     *this = Impl();
     passing.function = std::move(function);
-    own = std::move(owned);
-    source = good ? stream : nullptr;
-    status = good ? ioStreamGood : ioStreamFailed;
-    return good;
+    source = stream;
+    status = stream ? ioStreamGood : ioStreamFailed;
+    return stream != nullptr;
 }
 
 size_t ioBufferedStreamInput::Impl::readSource(void* destination, size_t size) {
@@ -150,7 +155,7 @@ size_t ioBufferedStreamInput::Impl::readBlocks(char* destination, size_t size) {
     if (mode == LastBlockRead) return 0;
 
     // A large read needs no stop on the way: its blocks go where they are wanted.
-    if (!compress && ahead.empty()) {
+    if (!compress && ahead.empty() && !lastSeen) {
         BlockHeader header;
         if (!readHeader(header)) {
             if (lastSeen) mode = LastBlockRead;
@@ -212,21 +217,21 @@ ioBufferedStreamInput::~ioBufferedStreamInput() = default;
 bool ioBufferedStreamInput::openFile(const std::string& path) {
     auto file = std::make_unique<qxOS::FileIOStream>();
     const bool good = !file->open(path, qxOS::File::Read);
-    return m_impl->open(file.get(), std::move(file), good);
+    return m_impl->open(std::move(file), good);
 }
 
 bool ioBufferedStreamInput::openIOStream(qxOS::IOStream& stream) {
-    return m_impl->open(&stream, nullptr);
+    return m_impl->open(&stream);
 }
 
 bool ioBufferedStreamInput::openSocket(qxTCP::Socket& socket) {
     auto stream = std::make_unique<SocketIOStream>(socket);
-    return m_impl->open(stream.get(), std::move(stream));
+    return m_impl->open(std::move(stream));
 }
 
 bool ioBufferedStreamInput::openStandardInput() {
     auto stream = std::make_unique<qxOS::FileIOStream>(qxOS::File::standardInput());
-    return m_impl->open(stream.get(), std::move(stream));
+    return m_impl->open(std::move(stream));
 }
 
 void ioBufferedStreamInput::close() {

@@ -15,7 +15,8 @@
 using namespace io_detail;
 
 struct ioBufferedStreamOutput::Impl {
-    bool open(qxOS::IOStream* stream, std::unique_ptr<qxOS::IOStream> owned, bool good = true);
+    bool open(std::unique_ptr<qxOS::IOStream> owned, bool good = true);
+    bool open(qxOS::IOStream* stream);
     void failWhen(bool failed) {
         if (failed && status == ioStreamGood) status = ioStreamFailed;
     }
@@ -42,15 +43,19 @@ struct ioBufferedStreamOutput::Impl {
     std::deque<std::future<Block>> packing;
 };
 
-bool ioBufferedStreamOutput::Impl::open(qxOS::IOStream* stream, std::unique_ptr<qxOS::IOStream> owned,
-                                        bool good) {
+bool ioBufferedStreamOutput::Impl::open(std::unique_ptr<qxOS::IOStream> owned, bool good) {
+    open(good ? owned.get() : nullptr);
+    own = std::move(owned);
+    return good;
+}
+
+bool ioBufferedStreamOutput::Impl::open(qxOS::IOStream* stream) {
     ioProgressFunction function = std::move(passing.function);
     *this = Impl();
     passing.function = std::move(function);
-    own = std::move(owned);
-    sink = good ? stream : nullptr;
-    status = good ? ioStreamGood : ioStreamFailed;
-    return good;
+    sink = stream;
+    status = stream ? ioStreamGood : ioStreamFailed;
+    return stream != nullptr;
 }
 
 void ioBufferedStreamOutput::Impl::writeSink(const void* bytes, size_t size) {
@@ -127,24 +132,24 @@ bool ioBufferedStreamOutput::openFile(const std::string& path) {
     close();
     auto file = std::make_unique<qxOS::FileIOStream>();
     const bool good = !file->open(path, qxOS::File::Write);
-    return m_impl->open(file.get(), std::move(file), good);
+    return m_impl->open(std::move(file), good);
 }
 
 bool ioBufferedStreamOutput::openIOStream(qxOS::IOStream& stream) {
     close();
-    return m_impl->open(&stream, nullptr);
+    return m_impl->open(&stream);
 }
 
 bool ioBufferedStreamOutput::openSocket(qxTCP::Socket& socket) {
     close();
     auto stream = std::make_unique<SocketIOStream>(socket);
-    return m_impl->open(stream.get(), std::move(stream));
+    return m_impl->open(std::move(stream));
 }
 
 bool ioBufferedStreamOutput::openStandardOutput() {
     close();
     auto stream = std::make_unique<qxOS::FileIOStream>(qxOS::File::standardOutput());
-    return m_impl->open(stream.get(), std::move(stream));
+    return m_impl->open(std::move(stream));
 }
 
 void ioBufferedStreamOutput::close() {
