@@ -47,19 +47,11 @@ void addCopies(zq_spline& s, double t, int copies) {
     const int span = findSpan(s.knots.data(), s.degree, s.spans, t);
     const int before = static_cast<int>(std::count(s.knots.begin(), s.knots.end(), t));
     Polygon p = polygonOf(s);
-    if (s.form == ZQ_FORM_PERIODIC) {
-        const double start = s.start(), end = s.end();
-        p = unrolled(p);
-        std::vector<double> values;
-        for (const int period : {-1, 0, 1, 2}) {
-            const double repeated = period == 1 && t == start ? end : t + period * (end - start);
-            if (repeated > p.start() && repeated < p.end()) values.insert(values.end(), copies, repeated);
-        }
+    const std::vector<double> values(copies, t);
+    if (s.form == ZQ_FORM_PERIODIC)
+        insertKnotsPeriodic(p, values);
+    else
         insertKnots(p, values);
-        p = rolledUp(p, start, end);
-    } else {
-        insertKnots(p, std::vector<double>(copies, t));
-    }
     setPolygon(s, std::move(p));
     zq_bsp_end_kn(&s);
     pointsInserted(s, std::min(span + 1 + (s.degree - before) / 2, s.cvCount() - copies), copies);

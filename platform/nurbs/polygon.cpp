@@ -105,6 +105,19 @@ void insertKnots(Polygon& p, std::span<const double> values) {
     p.spans += count;
 }
 
+void insertKnotsPeriodic(Polygon& p, std::span<const double> values) {
+    const double start = p.start(), end = p.end();
+    Polygon laidOut = unrolled(p);
+    std::vector<double> copies;
+    for (const int period : {-1, 0, 1, 2})
+        for (const double t : values) {
+            const double copy = period == 1 && t == start ? end : t + period * (end - start);
+            if (copy > laidOut.start() && copy < laidOut.end()) copies.push_back(copy);
+        }
+    insertKnots(laidOut, copies);
+    p = rolledUp(laidOut, start, end);
+}
+
 void clampStart(Polygon& p) {
     const double start = p.start();
     const int missing = p.degree - static_cast<int>(std::count(p.knots.begin(), p.knots.end(), start));

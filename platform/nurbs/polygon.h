@@ -28,6 +28,8 @@ double snapToKnot(const std::vector<double>& knots, double t, double tolerance);
 
 /// Inserts knots inside the domain, ascending. No knot may end up more often than the degree.
 void insertKnots(Polygon& polygon, std::span<const double> values);
+/// The same in every period. The domain's end counts as its start.
+void insertKnotsPeriodic(Polygon& polygon, std::span<const double> values);
 
 /// Makes an end knot as multiple as the degree, so that the curve starts (ends) in its first (last) point. Empty
 /// spans at that end go.
