@@ -2,6 +2,7 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/matrices.h"
 
@@ -100,6 +101,7 @@ void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
         child->parent = to;
         MO_update_node_float_matrices(child);
     }
+    DAG_own_contents(to);
 }
 
 void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
