@@ -13,6 +13,11 @@
 
 struct Dag_node;
 
+namespace qxRTB {
+template <class... Args>
+class Signal;
+}
+
 struct DAG_Contents {
     /// Names the deletion command.
     const char* label = "TalgorithmDagUndo::deleteContents";
@@ -35,9 +40,20 @@ struct DAG_Contents {
     bool (*copy)(const Dag_node* from, Dag_node* to) = nullptr;
 };
 
+/// What can hang on a node of any type, filled in the same way. Each is asked only where there is something.
+struct DAG_Attachments {
+    void (*freeObject)(Dag_node* node) = [](Dag_node*) {};
+    void (*freeHangers)(Dag_node* node) = [](Dag_node*) {};
+};
+inline constinit DAG_Attachments DAG_attachments;
+
 /// The row of a type code. Codes that no node can have share one row, which stays empty.
 DAG_Contents& DAG_contents(uint32_t type);
 
 /// Takes the contents out of the scene undoably and leaves the node an empty group. Nothing happens to a node
 /// with instances, which share their contents.
 void DAG_remove_contents(Dag_node* node);
+
+/// Sent for each fresh node, before anything is recorded: rooms that know where new nodes go or what they look like
+/// complete it here.
+qxRTB::Signal<Dag_node*>& DAG_signal_new_node();

@@ -27,8 +27,6 @@ void DAG_release_name(Dag_node* node);
 void DAG_set_type(Dag_node* node, uint32_t type);
 bool DAG_get_templated(const Dag_node* node);
 void DAG_set_templated(Dag_node* node, bool templated);
-/// Writes the layer's number alone; DAG_assign_layer takes subtree and instances along.
-void DAG_set_layer_id(Dag_node* node, int32_t layer);
 
 /// How finely a surface's patches are drawn, from 2 to 64 in both directions. 0 for nodes without patches.
 int DAG_get_patch_precision(const Dag_node* node);
@@ -43,7 +41,8 @@ void DAG_delete_list(Dag_node* node);
 /// Frees the contents at once and for good; the node stays as an empty group.
 void DAG_delete_node_contents(Dag_node* node);
 
-// ---- Links. Below appends at the end of the group, beside puts right behind the sibling.
+// ---- Links. Below appends at the end of the group, beside puts right behind the sibling. Nodes that are linked
+// somewhere already leave that place. Nothing happens where a node would end up below itself, or below a leaf.
 
 void DAG_insert_below(Dag_node* group, Dag_node* node);
 void DAG_insert_below_ichain(Dag_node* group, Dag_node* node);
@@ -51,6 +50,9 @@ void DAG_insert_below_list(Dag_node* group, Dag_node* node);
 void DAG_insert_beside(Dag_node* sibling, Dag_node* node);
 void DAG_insert_beside_ichain(Dag_node* sibling, Dag_node* node);
 void DAG_insert_beside_list(Dag_node* sibling, Dag_node* node);
+
+/// Makes an empty, unlinked node the last instance of another: it shares what the other holds.
+void DAG_insert_instance(Dag_node* original, Dag_node* node);
 
 void DAG_prune_node(Dag_node* node);
 void DAG_prune_ichain(Dag_node* node);
