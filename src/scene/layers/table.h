@@ -1,6 +1,7 @@
 // The layers of a universe: a tree of layers and folders, each with a number by which nodes refer to it, and the
-// current layer, where new objects go. Layers are changed here; scene/layers/layers.h asks and changes them for the
-// current universe. Every change is announced, unless the table is loading. None of them can be undone.
+// current layer, where new objects go. This is the table itself; scene/layers/layers.h asks and changes that of the
+// current universe. Changes are announced unless the table is loading. Layers are made, moved and deleted undoably;
+// their attributes and the choice of the current layer aren't recorded.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -72,7 +73,6 @@ struct LayerTable {
     std::unique_ptr<NameSpace> names;
 
     std::vector<MO_Layer*> byNumber;  ///< ends with the highest number in use
-    MO_Layer* lastTop = nullptr;      ///< a layer at or near the end of the top level
 };
 
 // ---- Making tables
@@ -105,8 +105,8 @@ inline MO_Layer* layer_table_find(const LayerTable& table, int number) {
 }
 /// The first layer in tree order with exactly this name.
 MO_Layer* layer_table_find_by_name(const LayerTable& table, std::string_view name);
-/// As the user reads it: a layer without a name has one made of its number.
-std::string layer_name(const MO_Layer& layer);
+/// As the user reads it: the default layer is called "DefaultLayer". Null for null and for a record without a name.
+const char* layer_name(const MO_Layer* layer);
 
 /// `layer` lies inside the folder, at any depth.
 bool layer_is_below(const MO_Layer* layer, const MO_Layer* folder);
@@ -140,9 +140,9 @@ MO_Layer* layer_table_new_record(LayerTable& table, int number, bool folder);
 /// its folders were.
 void layer_reset_attributes(LayerTable& table, MO_Layer& layer, bool inherit);
 
-/// The layers of a deleted folder move up into the folder's own. With `moveNodes`, what is on the layer moves to the
-/// default layer. Answers the number that has become free, LY_NONE when there was no such layer.
-int layer_table_delete_layer(LayerTable& table, int number, bool moveNodes = true);
+/// What is on the layer moves to the default layer, and what lies in a deleted folder moves up. Answers the number
+/// that has become free, LY_NONE when there was no such layer.
+int layer_table_delete_layer(LayerTable& table, int number);
 /// Answers how many layers were deleted.
 int layer_table_delete_folder(LayerTable& table, MO_Layer* folder, bool withContents);
 /// Leaves the default layer only.
@@ -156,7 +156,7 @@ void layer_table_move_under(LayerTable& table, MO_Layer* folder, MO_Layer* layer
 void layer_table_move_layer(LayerTable& table, MO_Layer* layer, MO_Layer* after);
 void layer_table_move_before(LayerTable& table, MO_Layer* layer, MO_Layer* before);
 /// For readers that build the tree themselves: out of the tree, and in again at the end of the top level.
-void layer_unlink(LayerTable& table, MO_Layer* layer);
+void layer_unlink(MO_Layer* layer);
 void layer_table_insert_top(LayerTable& table, MO_Layer* layer);
 
 // ---- The current layer
@@ -184,14 +184,13 @@ void layer_make_visible_with_parents(LayerTable& table, MO_Layer& layer);
 void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on);
 /// Changes a mark on the layer and, in a folder, on every symmetric layer inside.
 void layer_set_symmetry_mark(MO_Layer& layer, LayerFlag mark, bool on);
-void layer_set_symmetry_plane(LayerTable& table, MO_Layer& layer, const double origin[3],
-                              const double normal[3]);
+void layer_set_symmetry_plane(MO_Layer& layer, const double origin[3], const double normal[3]);
 void layer_set_selected(LayerTable& table, MO_Layer& layer, bool on);
 void layer_select_all(LayerTable& table, bool on);
 void layer_set_animatable(LayerTable& table, MO_Layer& layer, bool on);
 void layer_set_visible_in_layer_bar(LayerTable& table, MO_Layer& layer, bool on);
 /// Null takes the colour away.
-void layer_set_colour(LayerTable& table, MO_Layer& layer, const LayerColour* colour);
+void layer_set_colour(MO_Layer& layer, const LayerColour* colour);
 /// Spaces around the name go, an empty one becomes the default name, and a taken one is made unique.
 void layer_set_name(LayerTable& table, MO_Layer& layer, std::string_view name);
 /// Everything but name, number, identifier and place. The target stays current if it was.
