@@ -153,14 +153,12 @@ bool isPossible(const DagRun& run, const Target& target) {
         holdsAnchor = holdsAnchor || node == target.anchor;
     });
     if (holdsAnchor) return false;
-    if (!hasChildren) return true;
 
-    // Children name the first instance of their group; a later one in the run would hold them as well.
-    for (const Dag_node* above = target.parent(); above; above = above->parent) {
+    // Instances share their children: what lies below one lies below all. Further up only groups can be met.
+    for (Dag_node* above = target.parent(); above; above = hasChildren ? above->parent : nullptr) {
+        const Dag_node* group = DAG_get_first_instance(above);
         bool isInRun = false;
-        run.forEach([&](const Dag_node* node) {
-            isInRun = isInRun || node == above || (DAG_get_first_child(node) && node->down == above->down);
-        });
+        run.forEach([&](Dag_node* node) { isInRun = isInRun || DAG_get_first_instance(node) == group; });
         if (isInRun) return false;
     }
     return true;

@@ -127,10 +127,8 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
         if (!place.prev) setFirstChild(place.parent, run.first);
         if (!place.next) place.parent->lastChild = run.last;
     }
-    const bool templated = DAG_get_templated(place.parent);
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
-        if (templated && !DAG_get_templated(node)) setTemplated(node, true);
         MO_update_node_float_matrices(node);
         if (sendMessages) MSG_send_dag_inserted(node);
     });
