@@ -40,8 +40,8 @@ bool layer_assign_node(Dag_node* node, int number) {
     if (!node || !layer) return false;
     if (layer->has(LY_FOLDER)) number = 0;
 
-    // What a group says of its layer holds for all that lies in it, so groups on another layer have to leave theirs.
-    // The part of the outermost such group that the node belongs to comes along.
+    // A group's layer holds for all that lies in it, so the nearest group with one has to give it up. The part of that
+    // group that the node belongs to comes along.
     Dag_node* part = node;
     Dag_node* group = node->parent;
     while (group && group->layer == 0) part = std::exchange(group, group->parent);

@@ -13,9 +13,9 @@ struct MO_Layer;
 /// The node's own number alone.
 void DAG_set_layer_id(Dag_node* node, int number);
 
-/// The node with everything below it and all instances. The groups around it go to the default layer when they are on
-/// another one; the nodes that lay beside it stay where they were, as far as they don't share its part of the group. A
-/// folder stands for the default layer. False when there is no such layer.
+/// The node with everything below it and all instances. Groups around it that are on another layer go to the default
+/// layer; what else lies in them stays where it is. A folder stands for the default layer. False when there is no such
+/// layer.
 bool layer_assign_node(Dag_node* node, int number);
 inline void DAG_assign_layer(Dag_node* node, int number) {
     layer_assign_node(node, number);

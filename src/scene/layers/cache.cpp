@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "events/events.h"
-#include "scene/layers/neighbours.h"
+#include "options/global.h"
 #include "scene/layers/notices.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
@@ -109,8 +109,8 @@ void LayerCache_invalidate_subtree(const MO_Layer& layer) {
 }
 
 void LY_shade_options_changed(bool redraw) {
-    const bool inactive = LY_neighbours.option("Zol_shade_inactive_layers") != 0;
-    const bool reference = LY_neighbours.option("Zol_shade_reference_layers") != 0;
+    const bool inactive = tuiIntegerOption("Zol_shade_inactive_layers") != 0;
+    const bool reference = tuiIntegerOption("Zol_shade_reference_layers") != 0;
     if (inactive == shadeInactive && reference == shadeReference) return;
     shadeInactive = inactive;
     shadeReference = reference;

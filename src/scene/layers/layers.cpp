@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "application/redraw.h"
+#include "options/global.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/neighbours.h"
 #include "scene/walkers.h"
@@ -92,7 +93,7 @@ bool LY_current_inside_folder(int folder) {
     bool recordForm(const MO_Layer* layer) { \
         return layer && (answer);            \
     }
-#define ACTION(recordForm, numberForm, call)                     \
+#define COMMAND(recordForm, numberForm, call)                     \
     bool recordForm(MO_Layer* layer) {                           \
         if (!layer || !LY_layers_exist()) return false;          \
         [[maybe_unused]] LayerTable& table = *VO_getLayerData(); \
@@ -386,11 +387,11 @@ void LY_symmetry_display_toggle() {
     suspended ? LY_neighbours.removeMirroredCopies() : LY_neighbours.makeMirroredCopies();
     redraw_all();
     markSymmetricLayers(mark, false);
-    LY_neighbours.setOption(kSuspendedOption, suspended);
+    tuiSetIntegerOption(kSuspendedOption, suspended);
 }
 
 bool LY_symmetry_display_check() {
-    const bool wished = LY_neighbours.option(kSuspendedOption) != 0;
+    const bool wished = tuiGetIntegerValue(kSuspendedOption) != 0;
     if (!LY_cache() || wished == LY_symmetry_display_suspended()) return false;
     LY_symmetry_display_toggle();
     return true;

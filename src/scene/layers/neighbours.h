@@ -5,10 +5,6 @@
 struct VO_Universe;
 
 struct LayerNeighbours {
-    // Options, by name
-    int (*option)(const char* name) = [](const char*) { return 0; };
-    void (*setOption)(const char* name, int value) = [](const char*, int) {};
-
     // Categories: false when every category that holds the layer is switched off
     bool (*shownByCategories)(int layer) = [](int) { return true; };
 
