@@ -60,6 +60,8 @@ class dagUndoNewNode final : public qxDMD::UndoCommand<dagUndoNewNode> {
     bool apply() override {
         if (!hasBeenDone()) return true;  // made a moment ago
         revive(m_node);
+        // Listeners count on a second notice, after others have heard the first and seen to what hangs on the node.
+        MSG_send_dag_undeleted(m_node);
         MSG_send_dag_undeleted(m_node);
         return true;
     }
