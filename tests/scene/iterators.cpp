@@ -4,6 +4,7 @@
 #include "nurbs/records.h"
 #include "scene.h"
 #include "scene/edits.h"
+#include "scene/structure_iterator.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -89,6 +90,31 @@ TEST_F(Iterators, PassBySplinesThatAreMissing) {
     face.typeWord = DAG_LIGHT;
     EXPECT_EQ(count(TcIteratorNodeCrvOnSrf(&face)) + count(TcIteratorNodeZQSplineNode(&face)), 0);
     face.down = nullptr;
+}
+
+TEST_F(Iterators, FilterAStructureWhileTheyLive) {
+    int numbers[] = {0, 1, 2, 3, 4};
+    DS_Structure structure;
+    for (int& number : numbers) DS_insert(&structure, &number);
+    structure.first->data = nullptr;
+    const auto sum = [](TiteratorDS_Structure& at) {
+        int total = 0;
+        for (; at.notAtEnd(); at.next()) total += *static_cast<int*>(at.current());
+        return total;
+    };
+    const DS_Filter odd = [](const void* element) { return *static_cast<const int*>(element) % 2 == 1; };
+    const DS_Filter large = [](const void* element) { return *static_cast<const int*>(element) > 2; };
+    structure.filter = large;
+    {
+        TiteratorDS_Structure at(&structure, odd);
+        EXPECT_EQ(sum(at), 4);
+        at.init(&structure);
+        EXPECT_EQ(sum(at), 7);
+        at.init(&structure, odd);
+    }
+    EXPECT_EQ(structure.filter, large);
+    TiteratorDS_Structure none;
+    EXPECT_EQ(sum(none), 0);
 }
 
 }  // namespace

@@ -377,6 +377,20 @@ TEST_F(Layers, AreMarkedWhileMirroredCopiesComeAndGo) {
     EXPECT_FALSE(LY_symmetry_on_mark_of(3) || LY_symmetry_off_mark_of(3));
 }
 
+TEST_F(Layers, AreUndoneInTheirOwnUniverse) {
+    makeTree();
+    LY_hide_of(1);
+    edit([] { LY_set_parent(0, 3); });
+    EXPECT_TRUE(LY_layer_effectively_visible_of(3));
+
+    VO_Universe* another = VO_createUniverse_nostage();
+    undo();
+    EXPECT_EQ(LY_layer_count(), 0);
+    VO_freeUniverse(&another, false);
+    VO_setUniverse(m_universe);
+    EXPECT_FALSE(LY_layer_effectively_visible_of(3));
+}
+
 // ---- Without a universe, a layer or a node
 
 TEST_F(Layers, AnswerForWhatIsNotThere) {

@@ -100,12 +100,16 @@ LayerCacheData LY_layer_states(const MO_Layer& layer) {
     return states;
 }
 
+// In every universe: what is undone may lie in another one than the current.
 void LayerCache_invalidate_subtree(const MO_Layer& layer) {
-    WrapLayersCache* cache = LY_cache();
-    if (!cache) return;
-    cache->erase(layer.number);
-    if (!layer.firstChild) return;
-    for (const int number : layerNumbersFrom(layer)) cache->erase(number);
+    const std::vector<int> inside = layer.firstChild ? layerNumbersFrom(layer) : std::vector<int>();
+    for (const VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next) {
+        if (!universe->managers) continue;
+        auto* cache = static_cast<WrapLayersCache*>(universe->managers->get(PerUniverseSlot::LayerCache));
+        if (!cache) continue;
+        cache->erase(layer.number);
+        for (const int number : inside) cache->erase(number);
+    }
 }
 
 void LY_shade_options_changed(bool redraw) {
