@@ -70,15 +70,17 @@ int create(LayerTable& table, bool folder) {
     return number;
 }
 
-/// The nodes go first: when the deletion is undone, their layer is back before they are.
+/// What is on the layers goes first: when the deletion is undone, the layers are back before it.
 int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
     std::erase_if(layers, [](const MO_Layer* layer) { return layer->number == 0; });
     std::vector<int> numbers;
     for (const MO_Layer* layer : layers) numbers.push_back(layer->number);
     if (numbers.empty()) return 0;
 
-    layer_move_nodes_to_default(numbers);
-    for (const int number : numbers) LY_neighbours.layerGone(number);
+    if (&table == VO_getLayerData()) {
+        layer_move_nodes_to_default(numbers);
+        for (const int number : numbers) LY_neighbours.layerGone(number);
+    }
     for (MO_Layer* layer : layers) {
         // What is left in a folder moves up, behind all that follows the folder.
         for (MO_Layer* after = VO_ll_last(layer); MO_Layer* child = layer->firstChild; after = child)
@@ -109,8 +111,11 @@ void layer_table_init_default(LayerTable& table) {
     table.nextNumber = 1;
     table.count = 0;
     table.creationLayer = 0;
-    MO_Layer* layer = layer_table_new_record(table, 0, false);
-    layer->flags = LY_ACTIVE | LY_CONSTRUCTION | LY_SNAPPABLE | LY_ANIMATABLE | LY_SHOW_IN_LAYERS_BAR;
+    if (!table.root) {
+        linkLayer(table, *makeRecord(0, false).release(), LayerPlace());
+        fileLayer(table, *table.root);
+    }
+    table.root->flags = kNewFlags | LY_CONSTRUCTION | LY_SNAPPABLE;
     LY_shade_options_changed(false);
     if (!table.loading && &table == VO_getLayerData()) MSG_send_layer_added(0);
     table.initialized = true;
@@ -203,29 +208,8 @@ int layer_table_create_folder(LayerTable& table) {
 
 MO_Layer* layer_table_get_or_create(LayerTable& table, int number) {
     if (!layer_table_valid_number(number)) return nullptr;
-    if (MO_Layer* standing = layer_table_find(table, number)) return standing;
-
-    return make(table, number, false);
-}
-
-MO_Layer* layer_table_new_record(LayerTable& table, int number, bool folder) {
-    if (number != 0 && !layer_table_valid_number(number)) return nullptr;
-    if (MO_Layer* standing = layer_table_find(table, number)) return standing;
-    MO_Layer* layer = makeRecord(number, folder).release();
-    linkLayer(table, *layer, endOfFolder(table, nullptr));
-    fileLayer(table, *layer);
-    return layer;
-}
-
-void layer_reset_attributes(LayerTable& table, MO_Layer& layer, bool inherit) {
-    layer.put(LY_SYMMETRIC | LY_SELECTED | LY_SNAPPABLE, false);
-    layer.put(kNewFlags, true);
-    if (layer.number) layer_set_name(table, layer, {});
-    if (inherit)
-        layer_make_visible_with_parents(table, layer);
-    else
-        layer.put(LY_INVISIBLE, false);
-    LayerCache_invalidate_subtree(layer);
+    MO_Layer* standing = layer_table_find(table, number);
+    return standing ? standing : make(table, number, false);
 }
 
 int layer_table_delete_layer(LayerTable& table, int number) {

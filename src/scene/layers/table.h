@@ -134,11 +134,6 @@ inline int layer_table_highest_number(const LayerTable& table) {
 int layer_table_create_layer(LayerTable& table);
 int layer_table_create_folder(LayerTable& table);
 MO_Layer* layer_table_get_or_create(LayerTable& table, int number);
-/// The bare record, at the end of the top level: without name and flags, unannounced.
-MO_Layer* layer_table_new_record(LayerTable& table, int number, bool folder);
-/// Back to the state of a new layer, its name included. With `inherit` the layer can be seen afterwards, whatever
-/// its folders were.
-void layer_reset_attributes(LayerTable& table, MO_Layer& layer, bool inherit);
 
 /// What is on the layer moves to the default layer, and what lies in a deleted folder moves up. Answers the number
 /// that has become free, LY_NONE when there was no such layer.
