@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kLayers = 200;  // the last one lies in the first, a folder, like half of them
+constexpr int kLayers = 200;  // the first is a folder in which every other one lies
 
 /// Groups of a hundred nodes, each on a layer of its own choice.
 void makeScene(int nodes) {

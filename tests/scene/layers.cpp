@@ -4,6 +4,7 @@
 
 #include "base/report.h"
 #include "base/signals.h"
+#include "base/undo.h"
 #include "events/events.h"
 #include "options/global.h"
 #include "scene.h"
@@ -181,6 +182,27 @@ TEST_F(Layers, ComeBackWithTheirNodesWhenADeletionIsUndone) {
     EXPECT_EQ(LY_layer_count(), 5);
     redo();
     EXPECT_EQ(tree(), "0 5");
+}
+
+TEST_F(Layers, AreRedoneSafelyAfterChangesOutsideTheHistory) {
+    LY_create_folder();
+    LY_create_folder();
+    LY_create(false);
+    edit([] { LY_set_parent(1, 2); });
+    undo();
+    LY_set_parent(2, 1);
+    redo();
+    EXPECT_EQ(tree(), "0 3 2(1)") << "neither folder can lie in the other now";
+
+    edit([] { LY_create_folder(); });
+    LY_set_parent(4, 3);
+    undo();
+    EXPECT_EQ(tree(), "0 2(1) 3");
+
+    edit([] { LY_place_after(3, 2); });
+    edit([] { LY_place_after(2, 3); });
+    LY_delete_layer_of(2);
+    EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo()) << "it would need a layer that is gone";
 }
 
 // ---- States

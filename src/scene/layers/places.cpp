@@ -19,6 +19,14 @@ LayerPlace placeOf(const LayerTable& table, const MO_Layer& layer) {
     return {isFiled(table, layer), layer.parent, layer.prev};
 }
 
+void linkAfter(MO_Layer& layer, MO_Layer& after) {
+    layer.parent = after.parent;
+    layer.prev = &after;
+    layer.next = after.next;
+    if (layer.next) layer.next->prev = &layer;
+    after.next = &layer;
+}
+
 /// The nearest place that is there: layers may have been moved without a record since the command was made.
 LayerPlace nearest(const LayerTable& table, const MO_Layer& layer, LayerPlace to) {
     const MO_Layer* folder = to.folder;
@@ -42,6 +50,11 @@ void enter(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
 
 void leave(LayerTable& table, MO_Layer& layer) {
     if (layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    while (MO_Layer* child = layer.firstChild) {  // it came in without a record
+        layer_unlink(child);
+        linkAfter(*child, layer);
+        LayerCache_invalidate_subtree(*child);
+    }
     layer_unlink(&layer);
     if (!table.loading) MSG_send_layer_remove(&layer);
     LayerCache_invalidate_subtree(layer);
@@ -75,10 +88,8 @@ class LayerPlaceCommand final : public qxHearthBase::UndoCommand {
           m_layer(layer),
           m_from(placeOf(*table, *layer)),
           m_to(to) {
-        for (const void* record :
-             {static_cast<const void*>(table), static_cast<const void*>(layer),
-              static_cast<const void*>(m_from.folder), static_cast<const void*>(m_from.after),
-              static_cast<const void*>(to.folder), static_cast<const void*>(to.after)})
+        for (const void* record : std::initializer_list<const void*>{table, layer, m_from.folder,
+                                                                     m_from.after, to.folder, to.after})
             declare(record);
     }
     ~LayerPlaceCommand() override {
@@ -97,14 +108,6 @@ class LayerPlaceCommand final : public qxHearthBase::UndoCommand {
     LayerPlace m_from;
     LayerPlace m_to;
 };
-
-void linkAfter(MO_Layer& layer, MO_Layer& after) {
-    layer.parent = after.parent;
-    layer.prev = &after;
-    layer.next = after.next;
-    if (layer.next) layer.next->prev = &layer;
-    after.next = &layer;
-}
 
 void linkFirst(MO_Layer& layer, MO_Layer*& first) {
     layer.next = first;
