@@ -4,6 +4,7 @@
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
+#include "scene/layers/assignment.h"
 #include "scene/matrices.h"
 
 DagRun::DagRun(Dag_node* node, DagRange range) : first(node), last(node) {
@@ -129,11 +130,13 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
         if (!place.prev) setFirstChild(place.parent, run.first);
         if (!place.next) place.parent->lastChild = run.last;
     }
+    layer_set_reparenting(true);
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
         MO_update_node_float_matrices(node);
         if (sendMessages) MSG_send_dag_inserted(node);
     });
+    layer_set_reparenting(false);
     if (sendMessages) MSG_send_dag_inserted(run.first);
 }
 
