@@ -85,13 +85,17 @@ struct KindOf {
 template <class T>
 inline constexpr Kind KindOf<T>::kind{&typeMark<T>, KindOf<T>::base(), KindOf<T>::toBase};
 
-/// An object's type, and how it is freed when the read comes to nothing (null: not at all).
+/// An object's type, how it is freed when the read comes to nothing (null: not at all), and whether it has an
+/// owner from the start.
 struct Making {
     const Kind* kind;
-    void (*discard)(void*);
+    void (*discard)(void*) = nullptr;
+    bool owned = false;
 };
 template <class T>
-inline constexpr Making made{&KindOf<T>::kind, nullptr};
+inline constexpr Making made{&KindOf<T>::kind};
+template <class T>
+inline constexpr Making madeOwned{&KindOf<T>::kind, nullptr, true};
 template <class T, auto discard>
 inline constexpr Making madeToDiscard{&KindOf<T>::kind,
                                       [](void* object) { discard(static_cast<T*>(object)); }};
@@ -416,7 +420,7 @@ class ioReadContext final : public ioContext {
         const uint32_t id = readReferenceId();
         record.reset(id ? new T() : nullptr);
         if (!record) return;
-        defineReferenceId(id, record.get());
+        define(id, record.get(), &io_detail::madeOwned<T>);
         io_detail::walk(*this, *record);
     }
 
