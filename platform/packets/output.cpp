@@ -105,11 +105,12 @@ void ioBufferedStreamOutput::Impl::write(const char* bytes, size_t size) {
     }
     while (size > 0) {
         if (filled == 0 && size >= kBlockSize && !compress && packing.empty()) {
-            BlockHeader header{kBlockSize, kBlockSize};
+            const size_t direct = std::min(size, kLargestBlock);
+            BlockHeader header{static_cast<uint32_t>(direct), static_cast<uint32_t>(direct)};
             header.sum = blockSum(header, number++, bytes);
             writeBlock(header, bytes);
-            bytes += kBlockSize;
-            size -= kBlockSize;
+            bytes += direct;
+            size -= direct;
             continue;
         }
         if (!content) content.reset(new char[kBlockSize]);
