@@ -16,8 +16,13 @@
 //         io(wheel.bolts);
 //     }
 //
-//     out.writeRecord("car.wheel", wheel);
-//     registry->add("car.wheel", [&](ioClientReadContext& client) { wheels.push_back(client.io.readRecord<Wheel>()); });
+//     out->writeRecord("car.wheel", wheel);
+//
+//     registry.add("car.wheel", [&](ioClientReadContext& client) {
+//         wheels.push_back(client.io.readRecord<Wheel>());
+//     });
+//     in->readFile();
+//     if (in->isGood()) in->keepObjects();  // otherwise they go with the context
 //
 // What a field becomes follows from its type: numbers and enumerations a value; `std::string` and `char*`
 // (tracked memory) a text; vectors, arrays and points one block of numbers; a pointer a reference; a
@@ -354,7 +359,7 @@ class ioReadContext final : public ioContext {
         define(getPacketReference(), object, &io_detail::made<T>);
     }
     /// The same, with the function that frees the object when the read comes to nothing:
-    /// `io.defineReference<CL_destroy>(cluster)`.
+    /// `io.defineReference<qx::freeRecord<Cluster>>(cluster)`.
     template <auto discard, class T>
     void defineReference(T* object) {
         define(getPacketReference(), object, &io_detail::madeToDiscard<T, discard>);
