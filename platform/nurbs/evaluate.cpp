@@ -69,7 +69,8 @@ void divideByWeight(const double* h, int order, int dim, double* out) {
     for (int k = 0; k <= order; ++k)
         for (int c = 0; c < dim; ++c) {
             double value = h[k * stride + c];
-            for (int i = 1; i <= k; ++i) value -= binomial[k][i] * h[i * stride + dim] * out[(k - i) * dim + c];
+            for (int i = 1; i <= k; ++i)
+                value -= binomial[k][i] * h[i * stride + dim] * out[(k - i) * dim + c];
             out[k * dim + c] = value * w;
         }
 }
@@ -101,7 +102,8 @@ void basisTable(const double* knots, int degree, int span, double t, int order, 
 
 /// Sums the control points of one patch. `Stride` known at compile time lets the inner loops run in registers.
 template <int Stride>
-void sumPatch(const SurfaceView& s, const double* first, const double* nu, const double* nv, int order, double* sums) {
+void sumPatch(const SurfaceView& s, const double* first, const double* nu, const double* nv, int order,
+              double* sums) {
     const int stride = Stride ? Stride : s.stride;
     const int n = s.degreeU + 1, m = s.degreeV + 1;
     const size_t rowLength = static_cast<size_t>(s.spansU + s.degreeU) * stride;
@@ -167,7 +169,8 @@ bool evaluate(const SplineView& s, double t, int order, double* out, Side side) 
     const double* cv = s.cvs + static_cast<size_t>(span) * s.stride;
     for (int i = 0; i <= s.degree; ++i, cv += s.stride)
         for (int d = 0; d <= order; ++d)
-            for (int c = 0; c < s.stride; ++c) target[d * s.stride + c] += basis[d * (s.degree + 1) + i] * cv[c];
+            for (int c = 0; c < s.stride; ++c)
+                target[d * s.stride + c] += basis[d * (s.degree + 1) + i] * cv[c];
     if (s.stride > s.dim) divideByWeight(sums, order, s.dim, out);
     return true;
 }
@@ -246,7 +249,8 @@ bool isEvaluable(const zq_surface* surface) {
            surface->v.degree <= kMaxDegree;
 }
 
-int evalSurface(double u, double v, const zq_surface* surface, int order, std::initializer_list<double*> outputs) {
+int evalSurface(double u, double v, const zq_surface* surface, int order,
+                std::initializer_list<double*> outputs) {
     if (!isEvaluable(surface)) return -1;
     const SurfaceView view(*surface);
     double values[6 * kMaxDim];
@@ -257,14 +261,22 @@ int evalSurface(double u, double v, const zq_surface* surface, int order, std::i
 
 }  // namespace
 
-int zq_eval_bs_0(double t, const zq_spline* s, double* P) { return evalSpline(t, s, 0, {P}); }
-int zq_eval_bs_1(double t, const zq_spline* s, double* P, double* P1) { return evalSpline(t, s, 1, {P, P1}); }
+int zq_eval_bs_0(double t, const zq_spline* s, double* P) {
+    return evalSpline(t, s, 0, {P});
+}
+int zq_eval_bs_1(double t, const zq_spline* s, double* P, double* P1) {
+    return evalSpline(t, s, 1, {P, P1});
+}
 int zq_eval_bs_2(double t, const zq_spline* s, double* P, double* P1, double* P2) {
     return evalSpline(t, s, 2, {P, P1, P2});
 }
 
-int zq_eval1_0(double t, const zq_ob* o, double* P) { return evalSpline(t, pieceAt(o, t), 0, {P}); }
-int zq_eval1_1(double t, const zq_ob* o, double* P, double* P1) { return evalSpline(t, pieceAt(o, t), 1, {P, P1}); }
+int zq_eval1_0(double t, const zq_ob* o, double* P) {
+    return evalSpline(t, pieceAt(o, t), 0, {P});
+}
+int zq_eval1_1(double t, const zq_ob* o, double* P, double* P1) {
+    return evalSpline(t, pieceAt(o, t), 1, {P, P1});
+}
 int zq_eval1_2(double t, const zq_ob* o, double* P, double* P1, double* P2) {
     return evalSpline(t, pieceAt(o, t), 2, {P, P1, P2});
 }
@@ -272,12 +284,16 @@ int zq_eval1_3(double t, const zq_ob* o, double* P, double* P1, double* P2, doub
     return evalSpline(t, pieceAt(o, t), 3, {P, P1, P2, P3});
 }
 
-int zq_eval_srf_0(double u, double v, const zq_surface* s, double* P) { return evalSurface(u, v, s, 0, {P}); }
-int zq_eval2_0(double u, double v, const zq_ob* o, double* P) { return evalSurface(u, v, surfaceOf(o), 0, {P}); }
+int zq_eval_srf_0(double u, double v, const zq_surface* s, double* P) {
+    return evalSurface(u, v, s, 0, {P});
+}
+int zq_eval2_0(double u, double v, const zq_ob* o, double* P) {
+    return evalSurface(u, v, surfaceOf(o), 0, {P});
+}
 int zq_eval2_1(double u, double v, const zq_ob* o, double* P, double* Pu, double* Pv) {
     return evalSurface(u, v, surfaceOf(o), 1, {P, Pu, Pv});
 }
-int zq_eval2_2(double u, double v, const zq_ob* o, double* P, double* Pu, double* Pv, double* Puu, double* Puv,
-               double* Pvv) {
+int zq_eval2_2(double u, double v, const zq_ob* o, double* P, double* Pu, double* Pv, double* Puu,
+               double* Puv, double* Pvv) {
     return evalSurface(u, v, surfaceOf(o), 2, {P, Pu, Pv, Puu, Puv, Pvv});
 }

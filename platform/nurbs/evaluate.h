@@ -21,8 +21,8 @@ int zq_eval1_3(double t, const zq_ob* object, double* P, double* P1, double* P2,
 int zq_eval_srf_0(double u, double v, const zq_surface* surface, double* P);
 int zq_eval2_0(double u, double v, const zq_ob* object, double* P);
 int zq_eval2_1(double u, double v, const zq_ob* object, double* P, double* Pu, double* Pv);
-int zq_eval2_2(double u, double v, const zq_ob* object, double* P, double* Pu, double* Pv, double* Puu, double* Puv,
-               double* Pvv);
+int zq_eval2_2(double u, double v, const zq_ob* object, double* P, double* Pu, double* Pv, double* Puu,
+               double* Puv, double* Pvv);
 
 /// Which quadrant around (u, v) counts where the surface has an edge: the spans after the parameter (1), the one
 /// before it in u (2), in both (3), in v (4).
@@ -63,7 +63,7 @@ struct SurfaceView {
 bool evaluate(const SplineView& spline, double t, int order, double* out, Side side = Side::Right);
 
 /// Point, then Pu, Pv (order 1), then Puu, Puv, Pvv (order 2), `dim` doubles each.
-bool evaluate(const SurfaceView& surface, double u, double v, int order, double* out, Side sideU = Side::Right,
-              Side sideV = Side::Right);
+bool evaluate(const SurfaceView& surface, double u, double v, int order, double* out,
+              Side sideU = Side::Right, Side sideV = Side::Right);
 
 }  // namespace nurbs

@@ -1,7 +1,81 @@
 #include "nurbs/records.h"
-struct zq_cnodes {}; struct zq_snodes {};
-zq_spline::zq_spline() : zq_ob(ZqKind::Spline) {}
-zq_spline::~zq_spline() {}
-zq_surface::zq_surface() : zq_ob(ZqKind::Surface) {}
-zq_surface::~zq_surface() {}
-zq_face::~zq_face() {}
+
+#include "nurbs/build.h"
+
+namespace {
+
+/// Takes an element out of its ring or list.
+template <class Element>
+void unlink(Element& element) {
+    if (element.next) element.next->prev = element.prev;
+    if (element.prev) element.prev->next = element.next;
+}
+
+/// The same, and its owner's first element moves on when it was this one.
+template <class Element>
+void unlink(Element& element, Element*& first) {
+    if (first == &element) first = element.next == &element ? nullptr : element.next;
+    unlink(element);
+}
+
+template <class Element>
+void deleteRing(Element* first) {
+    while (first) {
+        Element* next = first->next == first ? nullptr : first->next;
+        delete first;
+        first = next;
+    }
+}
+
+void freeHangers(Hanger*& hangers) {
+    if (hangers && zq_node_hooks.freeHangers) zq_node_hooks.freeHangers(hangers);
+    hangers = nullptr;
+}
+
+}  // namespace
+
+zq_curve::~zq_curve() {
+    deleteRing(first);
+}
+
+zq_tedge::~zq_tedge() {
+    if (boundary)
+        unlink(*this, boundary->first);
+    else
+        unlink(*this);
+    if (twin && twin->twin == this) {
+        twin->twin = nullptr;
+        // The space curve may have served both.
+        if (!twin->edge && edge) {
+            std::swap(twin->edge, edge);
+            twin->tol3d = tol3d;
+            twin->reversed = !reversed;
+        }
+    }
+    delete pedge;
+    delete edge;
+    freeHangers(hangers);
+}
+
+zq_boundary::~zq_boundary() {
+    if (face)
+        unlink(*this, face->outer);
+    else
+        unlink(*this);
+    deleteRing(first);
+}
+
+zq_face::~zq_face() {
+    if (shell)
+        unlink(*this, shell->first);
+    else
+        unlink(*this);
+    deleteRing(outer);
+    zq_db_srf(&surface);
+    freeHangers(hangers);
+}
+
+zq_shell::~zq_shell() {
+    deleteRing(first);
+    freeHangers(hangers);
+}

@@ -23,7 +23,15 @@ struct zq_cnodes;
 struct zq_snodes;
 
 /// Object kinds as callers test and files store them.
-enum class ZqKind : int32_t { Spline = 11, Curve = 12, Surface = 20, TrimEdge = 25, Boundary = 26, Face = 27, Shell = 28 };
+enum class ZqKind : int32_t {
+    Spline = 11,
+    Curve = 12,
+    Surface = 20,
+    TrimEdge = 25,
+    Boundary = 26,
+    Face = 27,
+    Shell = 28
+};
 
 /// How a spline or one direction of a surface meets itself.
 enum ZqForm : int32_t { ZQ_FORM_INVALID = -1, ZQ_FORM_OPEN = 0, ZQ_FORM_CLOSED = 1, ZQ_FORM_PERIODIC = 2 };
@@ -35,6 +43,7 @@ struct zq_mmbox {
 };
 
 /// What every kernel object begins with. The box is a cache: who changes the shape drops it (`zq_boxdel`).
+/// Objects are freed with `zq_delete`, which knows their kinds.
 struct zq_ob {
     explicit zq_ob(ZqKind k) : kind(k) {}
     zq_ob(const zq_ob&) = delete;
@@ -50,6 +59,7 @@ struct zq_spline : zq_ob {
     zq_spline();
     ~zq_spline();
 
+    int type = 0;  ///< what it was built as: 0 free form, 1 line; other codes are their callers'
     int dim = 3;
     int degree = 0;
     int spans = 0;
@@ -110,7 +120,9 @@ struct zq_surface : zq_ob {
 
     int stride() const { return dim + (rational ? 1 : 0); }
     double* cv(int i, int j) { return cvs.data() + (static_cast<size_t>(j) * u.cvCount() + i) * stride(); }
-    const double* cv(int i, int j) const { return cvs.data() + (static_cast<size_t>(j) * u.cvCount() + i) * stride(); }
+    const double* cv(int i, int j) const {
+        return cvs.data() + (static_cast<size_t>(j) * u.cvCount() + i) * stride();
+    }
 
     mutable std::atomic<int32_t> shares{1};
     std::unique_ptr<zq_snodes> nodes;
@@ -214,9 +226,25 @@ zq_snode* endu_node(zq_snode* node);
 zq_snode* startv_node(zq_snode* node);
 zq_snode* endv_node(zq_snode* node);
 
-/// What the data model wants to know of control nodes. Called only for nodes that somebody has asked for.
+/// What the data model wants to know of control nodes, and how it gets back the hangers of dying records. Nodes
+/// are reported only where somebody has asked for nodes: first as deleted, then as freed.
 struct ZqNodeHooks {
     void (*curveNodeDeleted)(zq_cnode*) = nullptr;
+    void (*curveNodeFreed)(zq_cnode*) = nullptr;
     void (*surfaceNodeDeleted)(zq_snode*) = nullptr;
+    void (*surfaceNodeFreed)(zq_snode*) = nullptr;
+    void (*freeHangers)(Hanger*) = nullptr;
 };
 extern ZqNodeHooks zq_node_hooks;
+
+namespace nurbs {
+
+/// Edits in place say which control points they made or took away, so that the nodes of all others stay. Called
+/// after the arrays have changed; without nodes there is nothing to do. An edit that says nothing keeps the nodes
+/// by their number, from the first one on.
+void pointsInserted(zq_spline& spline, int at, int count);
+void pointsRemoved(zq_spline& spline, int at, int count);
+void rowsInserted(zq_surface& surface, bool alongV, int at, int count);  ///< rows across u, or across v
+void rowsRemoved(zq_surface& surface, bool alongV, int at, int count);
+
+}  // namespace nurbs

@@ -67,7 +67,7 @@ namespace io_detail {
 
 /// Its address stands for the type.
 template <class T>
-inline constexpr char typeMark = 0;
+[[gnu::visibility("hidden")]] inline constexpr char typeMark = 0;
 
 /// What an object is, and what else it may be taken for.
 struct Kind {

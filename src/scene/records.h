@@ -1,5 +1,5 @@
-// The records of the scene graph. They are read and changed through the null-safe functions of this room; only the
-// room itself writes fields.
+// The records of the scene graph. They are read and changed through the null-safe functions of this room;
+// only the room itself writes fields.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -11,7 +11,6 @@
 
 struct AR_ObjectInfo;
 struct Dag_node;
-struct DagColourInfo;
 struct Hanger;
 struct MO_Curve_on_Surface;
 struct MO_tess_data;
@@ -44,8 +43,8 @@ enum DagType : uint32_t {
     DAG_NO_TYPE = 0xFFFFFFFF,
 };
 
-/// The local transformation: points are row vectors, taken through the scale, then the rotation about x, y and z,
-/// then the translation, each about its pivot.
+/// The local transformation: points are row vectors, taken through the scale, then the rotation about x, y
+/// and z, then the translation, each about its pivot.
 struct DagTransform {
     double translation[3] = {0, 0, 0};
     double rotation[3] = {0, 0, 0};  ///< degrees
@@ -58,7 +57,20 @@ struct DagTransform {
     bool operator==(const DagTransform&) const = default;
 };
 
-/// One node of the scene graph: a group, or a leaf that carries geometry, a light, a camera, a cluster or a handle.
+/// The colour of diagnostic shading.
+struct DagColourInfo {
+    float red = 0.8F;
+    float green = 0.8F;
+    float blue = 0.8F;
+    float alpha = 1.0F;
+    float transparency = 0.0F;
+    float specularity = 0.1F;
+
+    bool operator==(const DagColourInfo&) const = default;
+};
+
+/// One node of the scene graph: a group, or a leaf that carries geometry, a light, a camera, a cluster or a
+/// handle.
 struct Dag_node {
     Dag_node* next = nullptr;
     Dag_node* prev = nullptr;
@@ -66,7 +78,8 @@ struct Dag_node {
     void* down = nullptr;        ///< by type: first child, geometry record, light ...; all instances share it
     Dag_node* nextInstance = nullptr;
     Dag_node* prevInstance = nullptr;
-    std::string name;  ///< empty: unnamed
+    Dag_node* lastChild = nullptr;  ///< of a group's first instance; null: to be found by walking
+    std::string name;               ///< empty: unnamed
 
     uint32_t typeWord = 0;  ///< type code, and bit 30 for templates
     uint32_t pickWord = 0;
@@ -80,13 +93,15 @@ struct Dag_node {
     DagTransform transform;
     qxOS::Uuid uuid;
 
-    Hanger* hangers = nullptr;  ///< owned, sorted by type and index
-    std::unique_ptr<NodeMatrices> matrices;
+    Hanger* hangers = nullptr;               ///< owned, sorted by type and index
+    std::unique_ptr<NodeMatrices> matrices;  ///< made when a matrix is first asked for
     std::unique_ptr<DagColourInfo> colour;
     qxDMD::DagNode* object = nullptr;  ///< made when somebody first listens to the node
 
     Dag_node();
     ~Dag_node();
+    Dag_node(const Dag_node&) = delete;
+    Dag_node& operator=(const Dag_node&) = delete;
 };
 
 /// The trimmed faces of a surface and how they came about, stage by stage.

@@ -1,0 +1,126 @@
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "nurbs/build.h"
+
+namespace {
+
+constexpr double kNowhere = std::numeric_limits<double>::max();
+
+bool isEmpty(const zq_mmbox& box) {
+    return !(box.min[0] <= box.max[0]);
+}
+
+void include(zq_mmbox& box, const double* point, int dim, double factor) {
+    for (int c = 0; c < dim; ++c) {
+        const double x = point[c] * factor;
+        box.min[c] = std::min(box.min[c], x);
+        box.max[c] = std::max(box.max[c], x);
+    }
+}
+
+/// The coordinates of control points, out of their weights. A point at infinity doesn't count.
+template <class Record>
+void includePoints(zq_mmbox& box, const Record& record) {
+    const int stride = record.stride(), dim = std::min(record.rational < 0 ? stride : record.dim, 4);
+    for (size_t i = 0; i + stride <= record.cvs.size(); i += stride) {
+        const double* point = &record.cvs[i];
+        const double weight = record.rational > 0 ? point[record.dim] : 1;
+        if (weight != 0) include(box, point, dim, 1 / weight);
+    }
+}
+
+template <class Element>
+void includeRing(zq_mmbox& box, const Element* first) {
+    for (const Element* p = first; p; p = p->next == first ? nullptr : p->next)
+        if (const zq_mmbox* part = zq_box(p)) zq_box_box_join(&box, part, &box, 4);
+}
+
+template <class Element>
+void dropRing(Element* first) {
+    for (Element* p = first; p; p = p->next == first ? nullptr : p->next) zq_boxdel(p);
+}
+
+}  // namespace
+
+void zq_set_box_init(zq_mmbox* box, int) {
+    if (!box) return;
+    std::fill_n(box->min, 4, kNowhere);
+    std::fill_n(box->max, 4, -kNowhere);
+}
+
+void zq_box_box_join(const zq_mmbox* a, const zq_mmbox* b, zq_mmbox* out, int dim) {
+    if (!a || !b || !out) return;
+    for (int c = 0; c < std::clamp(dim, 0, 4); ++c) {
+        out->min[c] = std::min(a->min[c], b->min[c]);
+        out->max[c] = std::max(a->max[c], b->max[c]);
+    }
+}
+
+int zq_box_get(const zq_ob* object, zq_mmbox* box) {
+    if (!object || !box) return -1;
+    zq_mmbox found;
+    zq_set_box_init(&found, 4);
+    switch (object->kind) {
+        case ZqKind::Spline:
+            includePoints(found, *static_cast<const zq_spline*>(object));
+            break;
+        case ZqKind::Curve:
+            includeRing(found, static_cast<const zq_curve*>(object)->first);
+            break;
+        case ZqKind::Surface:
+            includePoints(found, *static_cast<const zq_surface*>(object));
+            break;
+        case ZqKind::TrimEdge:
+            return zq_box_get(static_cast<const zq_tedge*>(object)->pedge, box);
+        case ZqKind::Boundary:
+            includeRing(found, static_cast<const zq_boundary*>(object)->first);
+            break;
+        case ZqKind::Face:
+            return zq_box_get(static_cast<const zq_face*>(object)->surface, box);
+        case ZqKind::Shell:
+            includeRing(found, static_cast<const zq_shell*>(object)->first);
+            break;
+    }
+    if (isEmpty(found)) return -1;
+    for (int c = 0; c < 4; ++c)  // coordinates that the object doesn't have
+        if (found.min[c] > found.max[c]) found.min[c] = found.max[c] = 0;
+    *box = found;
+    return 0;
+}
+
+const zq_mmbox* zq_box(const zq_ob* object) {
+    if (!object) return nullptr;
+    if (const zq_mmbox* kept = object->box.load(std::memory_order_acquire)) return kept;
+    auto made = std::make_unique<zq_mmbox>();
+    if (zq_box_get(object, made.get()) != 0) return nullptr;
+    // Two threads may have computed it: the first one's stays.
+    zq_mmbox* first = nullptr;
+    return object->box.compare_exchange_strong(first, made.get(), std::memory_order_acq_rel) ? made.release()
+                                                                                             : first;
+}
+
+void zq_boxdel(zq_ob* object) {
+    if (!object) return;
+    delete object->box.exchange(nullptr);
+    switch (object->kind) {
+        case ZqKind::Curve:
+            return dropRing(static_cast<zq_curve*>(object)->first);
+        case ZqKind::TrimEdge:
+            return zq_boxdel(static_cast<zq_tedge*>(object)->pedge);
+        case ZqKind::Boundary:
+            return dropRing(static_cast<zq_boundary*>(object)->first);
+        case ZqKind::Face:
+            return zq_boxdel(static_cast<zq_face*>(object)->surface);
+        case ZqKind::Shell:
+            return dropRing(static_cast<zq_shell*>(object)->first);
+        case ZqKind::Spline:
+        case ZqKind::Surface:
+            break;
+    }
+}
+
+void zq_box_set(zq_ob* object, const zq_mmbox* box) {
+    if (object) delete object->box.exchange(box ? new zq_mmbox(*box) : nullptr);
+}
