@@ -41,6 +41,8 @@ Polygon part(const Polygon& polygon, double from, double to);
 
 /// One degree more; continuity stays as it was. Both ends have to be clamped.
 Polygon raised(const Polygon& polygon);
+/// The same times a factor that runs evenly from one value at the start to another at the end.
+Polygon timesLinear(const Polygon& polygon, double atStart, double atEnd);
 
 /// Moves the start (end) of the domain to t, the first (last) span growing or shrinking with it. That end is clamped
 /// afterwards. t has to lie on the right side of the other end of that span.
