@@ -152,6 +152,30 @@ Polygon part(const Polygon& polygon, double from, double to) {
     return p;
 }
 
+bool cutDown(Polygon& p, bool periodic, double from, double to, double tolerance) {
+    const double start = p.start(), end = p.end(), period = end - start;
+    const bool acrossSeam = periodic && (from < start || to > end);
+    if (acrossSeam) {
+        if (to - from > period + tolerance) return false;
+        const double shift = period * std::floor((from - start) / period);
+        from -= shift, to -= shift;
+    }
+    Polygon laidOut = acrossSeam ? unrolled(p) : Polygon{};
+    const Polygon& whole = acrossSeam ? laidOut : p;
+    from = std::clamp(snapToKnot(whole.knots, from, tolerance), whole.start(), whole.end());
+    to = std::clamp(snapToKnot(whole.knots, to, tolerance), whole.start(), whole.end());
+    if (!(to - from > tolerance)) return false;
+    p = part(whole, from, to);
+    return true;
+}
+
+void append(Polygon& p, const Polygon& added) {
+    const double shift = p.end() - added.start();
+    for (size_t i = p.degree; i < added.knots.size(); ++i) p.knots.push_back(added.knots[i] + shift);
+    p.cvs.insert(p.cvs.end(), added.cvs.begin() + p.size, added.cvs.end());
+    p.spans += added.spans + p.degree - 1;
+}
+
 // The product is the mean of degree + 1 copies of the old spline, each with other knots inserted: copy i has the new
 // knots without every (degree + 1)-th, beginning with knot i. The factor's value at the knot left out goes with it.
 Polygon timesLinear(const Polygon& p, double atStart, double atEnd) {
