@@ -1,5 +1,7 @@
 #include "application/undo.h"
 
+#include <utility>
+
 #include "application/undo_data.h"
 
 namespace {
@@ -18,6 +20,12 @@ void UndoCommand::declare(const void* record) {
 
 void undoForget(const void* record) {
     qxUndo::getInstalledManager()->forget(record);
+}
+
+Unrecorded::Unrecorded() : m_before(std::exchange(recordingDisabled, true)) {}
+
+Unrecorded::~Unrecorded() {
+    recordingDisabled = m_before;
 }
 
 bool UndoCmdData::apply() {

@@ -25,6 +25,18 @@ class UndoCommand : public qxUndo::Command {
 /// record.
 void undoForget(const void* record);
 
+/// Suspends recording while it lives, and leaves it as it was before.
+class Unrecorded {
+ public:
+    Unrecorded();
+    ~Unrecorded();
+    Unrecorded(const Unrecorded&) = delete;
+    Unrecorded& operator=(const Unrecorded&) = delete;
+
+ private:
+    const bool m_before;
+};
+
 /// Builds a command in the open group and does it; the group keeps it. With no group open the command runs
 /// once and is destroyed at once, which completes what it holds back (a deletion frees its record).
 template <class Command, class... Args>

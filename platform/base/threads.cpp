@@ -1,13 +1,30 @@
 #include "base/threads.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
+#include <system_error>
 #include <vector>
 
-namespace qxThread::Std {
+namespace qxThread {
+
+qxUtil::Error Thread::start() {
+    if (m_thread.joinable()) return qxUtil::Error::ofSystem(EBUSY);
+    try {
+        m_thread = std::thread(m_body);
+    } catch (const std::system_error& error) {
+        return qxUtil::Error::ofSystem(error.code().value());
+    }
+    return {};
+}
+
+void Thread::wait() {
+    if (m_thread.joinable()) m_thread.join();
+}
+
+namespace Std {
 
 struct Pool::Impl {
     void serve(int worker) {
@@ -32,8 +49,12 @@ struct Pool::Impl {
 };
 
 Pool::Pool(int workers) : m_impl(std::make_unique<Impl>()) {
-    for (int worker = 1; worker <= std::max(workers, 1); ++worker)
-        m_impl->threads.emplace_back([impl = m_impl.get(), worker] { impl->serve(worker); });
+    try {
+        for (int worker = 1; worker <= std::max(workers, 1); ++worker)
+            m_impl->threads.emplace_back([impl = m_impl.get(), worker] { impl->serve(worker); });
+    } catch (const std::system_error&) {
+        if (m_impl->threads.empty()) throw;  // otherwise those that started do the work
+    }
 }
 
 Pool::~Pool() {
@@ -62,4 +83,5 @@ void Pool::add(const Work& work, int times) {
     for (int i = 0; i < times; ++i) m_impl->arrived.notify_one();
 }
 
-}  // namespace qxThread::Std
+}  // namespace Std
+}  // namespace qxThread

@@ -1,12 +1,35 @@
-// The pool of worker threads that tasks and parallel loops share.
+// Threads that live for one long job, and the pool of workers that tasks and parallel loops share.
 #pragma once
 #include <functional>
 #include <future>
 #include <memory>
+#include <thread>
 #include <type_traits>
 #include <utility>
 
-namespace qxThread::Std {
+#include "base/error.h"
+
+namespace qxThread {
+
+/// One job on a thread of its own.
+class Thread {
+ public:
+    explicit Thread(std::function<void()> body) : m_body(std::move(body)) {}
+    /// Waits for the job to end.
+    ~Thread() { wait(); }
+    Thread(const Thread&) = delete;
+    Thread& operator=(const Thread&) = delete;
+
+    /// Fails when the system has no thread left. May be called again once the job has been waited for.
+    qxUtil::Error start();
+    void wait();
+
+ private:
+    std::function<void()> m_body;
+    std::thread m_thread;
+};
+
+namespace Std {
 
 /// Runs what it is given on its worker threads, oldest first. Work may hand in more work, but must not wait
 /// for it: `qxUtil::ThreadedTaskQueue` and `qxUtil::parallelFor` are for that.
@@ -43,4 +66,5 @@ class Pool {
     std::unique_ptr<Impl> m_impl;
 };
 
-}  // namespace qxThread::Std
+}  // namespace Std
+}  // namespace qxThread

@@ -166,6 +166,17 @@ TEST(ParallelFor, ExceptionEndsTheLoopAndLeavesThePoolUsable) {
     EXPECT_EQ(visits, 1000);
 }
 
+TEST(Thread, RunsItsJobEachTimeItIsStarted) {
+    std::atomic<int> runs{0};
+    qxThread::Thread thread([&] { ++runs; });
+    EXPECT_FALSE(thread.start());
+    EXPECT_TRUE(thread.start());  // not waited for yet
+    thread.wait();
+    EXPECT_FALSE(thread.start());
+    thread.wait();
+    EXPECT_EQ(runs, 2);
+}
+
 TEST(Pool, FuturesCarryResultsAndExceptions) {
     auto& pool = qxThread::Std::Pool::shared();
     std::vector<std::future<int>> results;

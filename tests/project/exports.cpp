@@ -28,7 +28,7 @@ std::set<std::string> declaredNames() {
 
 std::vector<std::string> exportedSymbols() {
     const std::unique_ptr<FILE, int (*)(FILE*)> list(
-        popen("nm -D --defined-only --format=posix " VOREL_LIBRARY, "r"), pclose);
+        popen("nm -D --defined-only --format=posix '" VOREL_LIBRARY "'", "r"), pclose);
     std::vector<std::string> symbols;
     char symbol[4096];
     while (list && std::fscanf(list.get(), "%4095s%*[^\n]", symbol) == 1) symbols.push_back(symbol);

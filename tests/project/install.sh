@@ -25,10 +25,9 @@ with_cmake/program | tee cmake.txt
 
 PKG_CONFIG_PATH=$(dirname "$(find "$outside/installed" -name vorel.pc)")
 export PKG_CONFIG_PATH
-# shellcheck disable=SC2046,SC2086
-"$compiler" -std=c++20 $flags program.cpp $(pkg-config --cflags --libs vorel) \
-    -Wl,-rpath,"$(pkg-config --variable=libdir vorel)" -o with_pkg_config
-./with_pkg_config | tee pkg_config.txt
+# pkg-config escapes what is special in a path, for the shell to read.
+eval "'$compiler' -std=c++20 $flags program.cpp $(pkg-config --cflags --libs vorel) -o with_pkg_config"
+LD_LIBRARY_PATH=$(dirname "$PKG_CONFIG_PATH") ./with_pkg_config | tee pkg_config.txt
 
 [ -s cmake.txt ] || { echo "The program printed nothing"; exit 1; }
 cmp cmake.txt pkg_config.txt

@@ -1,0 +1,327 @@
+// The undoable edits of the graph: each takes a run of siblings, and a place for it.
+#include "scene/edits.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "events/events.h"
+#include "scene/graph.h"
+#include "scene/undo.h"
+
+using qxHearthBase::runCommand;
+
+namespace {
+
+constinit bool groupMessages = true;
+
+/// Names of the commands, by range.
+using Labels = const char* const[3];
+const char* labelOf(const Labels& labels, DagRange range) {
+    return labels[static_cast<size_t>(range) - 1];
+}
+constexpr Labels kInsertBelow = {"TalgorithmDagUndo::insertBelow<node>",
+                                 "TalgorithmDagUndo::insertBelow<ichain>",
+                                 "TalgorithmDagUndo::insertBelow<list>"};
+constexpr Labels kInsertBeside = {"TalgorithmDagUndo::insertBeside<node>",
+                                  "TalgorithmDagUndo::insertBeside<ichain>",
+                                  "TalgorithmDagUndo::insertBeside<list>"};
+constexpr Labels kPrune = {"TalgorithmDagUndo::pruneNode<node>", "TalgorithmDagUndo::pruneNode<ichain>",
+                           "TalgorithmDagUndo::pruneNode<list>"};
+constexpr Labels kGroupBelow = {"TalgorithmDagUndo::groupGeneral<below,node>",
+                                "TalgorithmDagUndo::groupGeneral<below,ichain>",
+                                "TalgorithmDagUndo::groupGeneral<below,list>"};
+constexpr Labels kGroupBeside = {"TalgorithmDagUndo::groupGeneral<beside,node>",
+                                 "TalgorithmDagUndo::groupGeneral<beside,ichain>",
+                                 "TalgorithmDagUndo::groupGeneral<beside,list>"};
+
+/// Where an edit puts things, seen from a node. The gap itself is looked up when the edit is done or redone.
+struct Target {
+    enum Where : uint8_t { LastBelow, FirstBelow, Behind, Instance };
+    Dag_node* anchor;
+    Where where;
+
+    DagPlace place() const {
+        switch (where) {
+            case LastBelow:
+                return DagPlace::lastBelow(anchor);
+            case FirstBelow:
+                return DagPlace::firstBelow(anchor);
+            case Behind:
+                return DagPlace::behind(anchor);
+            case Instance:
+                break;
+        }
+        return DagPlace::instanceOf(anchor);
+    }
+    bool isBelow() const { return where == LastBelow || where == FirstBelow; }
+    Dag_node* parent() const { return isBelow() ? anchor : anchor->parent; }
+};
+
+/// What the three commands share.
+template <class Command>
+class dagUndoGraphCommand : public qxDMD::UndoCommand<Command> {
+ public:
+    dagUndoGraphCommand(qxUndo::Group* group, const char* label, const DagRun& run, bool sendMessages)
+        : qxDMD::UndoCommand<Command>(group, label), m_run(run) {
+        m_graph.sendMessages = sendMessages;
+        this->declare(run.first);
+        if (run.last != run.first) this->declare(run.last);
+    }
+
+ protected:
+    bool refreshed() const {
+        dag_undo_refresh(m_run.first);
+        return true;
+    }
+    void declarePlace(const DagPlace& place) { this->declare(place.prev ? place.prev : place.parent); }
+
+    DagRun m_run;
+    TalgorithmDag m_graph;
+};
+
+class dagUndoInsertCommand final : public dagUndoGraphCommand<dagUndoInsertCommand> {
+ public:
+    dagUndoInsertCommand(qxUndo::Group* group, const char* label, const DagRun& run, const Target& target)
+        : dagUndoGraphCommand(group, label, run, true), m_target(target) {
+        declare(target.anchor);
+    }
+    bool apply() override {
+        m_graph.insert(m_run, m_target.place());
+        return refreshed();
+    }
+    bool undo() override {
+        m_graph.prune(m_run);
+        return refreshed();
+    }
+
+ private:
+    Target m_target;
+};
+
+class dagUndoPruneCommand final : public dagUndoGraphCommand<dagUndoPruneCommand> {
+ public:
+    dagUndoPruneCommand(qxUndo::Group* group, const char* label, const DagRun& run, bool sendMessages)
+        : dagUndoGraphCommand(group, label, run, sendMessages), m_place(DagPlace::of(run)) {
+        declarePlace(m_place);
+    }
+    bool apply() override {
+        m_graph.prune(m_run);
+        return refreshed();
+    }
+    bool undo() override {
+        m_graph.insert(m_run, m_place.asOfNow());
+        return refreshed();
+    }
+
+ private:
+    DagPlace m_place;
+};
+
+class dagUndoGroupCommand final : public dagUndoGraphCommand<dagUndoGroupCommand> {
+ public:
+    dagUndoGroupCommand(qxUndo::Group* group, const char* label, const DagRun& run, const Target& target,
+                        bool keepWorldPosition, bool sendMessages)
+        : dagUndoGraphCommand(group, label, run, sendMessages),
+          m_old(DagPlace::of(run)),
+          m_target(target),
+          m_keepWorldPosition(keepWorldPosition) {
+        declarePlace(m_old);
+        declare(target.anchor);
+    }
+    bool apply() override {
+        m_graph.group(m_run, m_target.place(), m_keepWorldPosition);
+        return refreshed();
+    }
+    bool undo() override {
+        m_graph.group(m_run, m_old, m_keepWorldPosition);
+        return refreshed();
+    }
+
+ private:
+    DagPlace m_old;
+    Target m_target;
+    bool m_keepWorldPosition;
+};
+
+/// Whether the run could go there without ending up below itself.
+bool isPossible(const DagRun& run, const Target& target) {
+    if (target.isBelow() && !DAG_is_group_type(target.anchor)) return false;
+    bool hasChildren = false;
+    bool holdsAnchor = false;
+    run.forEach([&](const Dag_node* node) {
+        hasChildren = hasChildren || DAG_get_first_child(node);
+        holdsAnchor = holdsAnchor || node == target.anchor;
+    });
+    if (holdsAnchor) return false;
+
+    // Instances share their children: what lies below one lies below all. Further up only groups can be met.
+    for (Dag_node* above = target.parent(); above; above = hasChildren ? above->parent : nullptr) {
+        const Dag_node* group = DAG_get_first_instance(above);
+        bool isInRun = false;
+        run.forEach([&](Dag_node* node) { isInRun = isInRun || DAG_get_first_instance(node) == group; });
+        if (isInRun) return false;
+    }
+    return true;
+}
+
+/// What comes below a template becomes one.
+void templateLike(Dag_node* parent, const DagRun& run) {
+    if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
+}
+
+void pruneRun(const DagRun& run, DagRange range, bool sendMessages) {
+    const char* label = labelOf(kPrune, range);
+    VO_undo_call_supported(label);
+    runCommand<dagUndoPruneCommand>(label, run, sendMessages);
+}
+
+void insert(const Target& target, Dag_node* node, DagRange range) {
+    if (!target.anchor || !node) return;
+    const DagRun run(node, range);
+    if (!isPossible(run, target)) return;
+    if (!run.isLoose()) pruneRun(run, range, true);
+    templateLike(target.parent(), run);
+    const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
+    VO_undo_call_supported(label);
+    runCommand<dagUndoInsertCommand>(label, run, target);
+}
+
+void prune(Dag_node* node, DagRange range) {
+    if (node) pruneRun(DagRun(node, range), range, true);
+}
+
+void group(const Target& target, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
+    if (!target.anchor || !node) return;
+    const DagRun run(node, range);
+    if (!isPossible(run, target)) return;
+    templateLike(target.parent(), run);
+    const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);
+    VO_undo_call_supported(label);
+    runCommand<dagUndoGroupCommand>(label, run, target, keepWorldPosition, sendMessages);
+}
+
+Target below(Dag_node* group, bool append) {
+    return {group, append ? Target::LastBelow : Target::FirstBelow};
+}
+
+}  // namespace
+
+// ---- Insert
+
+void DAG_insert_below(Dag_node* group, Dag_node* node) {
+    insert({group, Target::LastBelow}, node, DagRange::Node);
+}
+void DAG_insert_below_ichain(Dag_node* group, Dag_node* node) {
+    insert({group, Target::LastBelow}, node, DagRange::Instances);
+}
+void DAG_insert_below_list(Dag_node* group, Dag_node* node) {
+    insert({group, Target::LastBelow}, node, DagRange::List);
+}
+void DAG_insert_beside(Dag_node* sibling, Dag_node* node) {
+    insert({sibling, Target::Behind}, node, DagRange::Node);
+}
+void DAG_insert_beside_ichain(Dag_node* sibling, Dag_node* node) {
+    insert({sibling, Target::Behind}, node, DagRange::Instances);
+}
+void DAG_insert_beside_list(Dag_node* sibling, Dag_node* node) {
+    insert({sibling, Target::Behind}, node, DagRange::List);
+}
+
+void DAG_insert_instance(Dag_node* original, Dag_node* node) {
+    if (DAG_get_type(node) == DAG_GROUP_EMPTY && !DAG_is_instanced(node))
+        insert({original, Target::Instance}, node, DagRange::Node);
+}
+
+// ---- Prune
+
+void DAG_prune_node(Dag_node* node) {
+    prune(node, DagRange::Node);
+}
+void DAG_prune_ichain(Dag_node* node) {
+    prune(node, DagRange::Instances);
+}
+void DAG_prune_list(Dag_node* node) {
+    prune(node, DagRange::List);
+}
+void DAG_prune_quietly(Dag_node* node) {
+    pruneRun(DagRun(node, DagRange::Node), DagRange::Node, false);
+}
+
+// ---- Group
+
+void DAG_set_group_messages(bool on) {
+    groupMessages = on;
+}
+void DAG_group_general(Dag_node* parent, Dag_node* node, bool keepWorldPosition, bool append) {
+    group(below(parent, append), node, DagRange::Node, keepWorldPosition, groupMessages);
+}
+void DAG_group_ichain_below(Dag_node* parent, Dag_node* node, bool append) {
+    group(below(parent, append), node, DagRange::Instances, false, groupMessages);
+}
+void DAG_group_list_below(Dag_node* parent, Dag_node* node, bool keepWorldPosition, bool append) {
+    group(below(parent, append), node, DagRange::List, keepWorldPosition, true);
+}
+void DAG_group_node_beside(Dag_node* sibling, Dag_node* node, bool keepWorldPosition) {
+    group({sibling, Target::Behind}, node, DagRange::Node, keepWorldPosition, groupMessages);
+}
+void DAG_group_ichain_beside(Dag_node* sibling, Dag_node* node) {
+    group({sibling, Target::Behind}, node, DagRange::Instances, false, groupMessages);
+}
+void DAG_group_list_beside(Dag_node* sibling, Dag_node* node, bool keepWorldPosition) {
+    group({sibling, Target::Behind}, node, DagRange::List, keepWorldPosition, groupMessages);
+}
+
+// ---- Swap
+
+namespace {
+
+/// The instances of one node stay together and keep what they share; two of them change places in the row.
+void swapInstances(const TalgorithmDag& graph, Dag_node* a, Dag_node* b) {
+    const DagRun row(a, DagRange::Instances);
+    std::vector<Dag_node*> nodes;
+    row.forEach([&](Dag_node* node) { nodes.push_back(node); });
+    std::swap(*std::ranges::find(nodes, a), *std::ranges::find(nodes, b));
+
+    const DagPlace place = DagPlace::of(row);
+    graph.prune(row);
+    Dag_node* previous = nullptr;
+    for (Dag_node* node : nodes) {
+        node->prev = node->prevInstance = previous;
+        if (previous) previous->next = previous->nextInstance = node;
+        previous = node;
+    }
+    nodes.back()->next = nodes.back()->nextInstance = nullptr;
+    if (nodes.front() != row.first) TalgorithmDag::moveChildren(row.first, nodes.front());
+    graph.insert(DagRun(nodes.front(), nodes.back()), place.asOfNow());
+}
+
+void swapRuns(const TalgorithmDag& graph, const DagRun& a, const DagRun& b) {
+    const DagPlace placeOfA = DagPlace::of(a);
+    graph.group(a, DagPlace::behind(b.first), false);
+    if (placeOfA.next == b.first) return;
+    if (placeOfA.prev == b.last) return graph.group(b, DagPlace::behind(a.first), false);
+    graph.group(b, placeOfA, false);
+}
+
+}  // namespace
+
+bool DAG_swap_nodes(Dag_node* a, Dag_node* b) {
+    if (!a || !b || a == b || a->parent != b->parent) return false;
+    if (!a->parent && DAG_get_first_sibling(a) != DAG_get_first_sibling(b)) return false;
+    VO_undo_call_unsupported("DAG_swap_nodes");
+
+    TalgorithmDag graph;
+    graph.sendMessages = false;
+    const DagRun runOfA(a, DagRange::Instances);
+    const DagRun runOfB(b, DagRange::Instances);
+    if (runOfA.first == runOfB.first)
+        swapInstances(graph, a, b);
+    else
+        swapRuns(graph, runOfA, runOfB);
+
+    for (Dag_node* node : {a, b}) {
+        MSG_send_dag_pruned(node);
+        MSG_send_dag_inserted(node);
+    }
+    return true;
+}

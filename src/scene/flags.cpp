@@ -1,0 +1,154 @@
+#include "scene/flags.h"
+
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/undo.h"
+
+namespace {
+
+/// Switches bits of a word and answers those that have changed.
+template <class Word>
+uint32_t setBits(Word& word, uint32_t mask, bool value) {
+    const uint32_t changed = value ? mask & ~uint32_t{word} : mask & uint32_t{word};
+    word = static_cast<Word>(word ^ changed);
+    return changed;
+}
+
+// ---- The routines that the flag command calls
+
+uint32_t setDisplayBits(Dag_node* node, uint32_t mask, bool value) {
+    const uint32_t changed = setBits(node->displayFlags, mask, value);
+    if (changed) MSG_send_dag_disp_modified(node, static_cast<int>(mask), value, 1);
+    return changed;
+}
+
+uint32_t setExtraBits(Dag_node* node, uint32_t mask, bool value) {
+    return setBits(node->extraFlags, mask, value);
+}
+
+uint32_t setStateBits(Dag_node* node, uint32_t mask, bool value) {
+    return setBits(node->state, mask, value);
+}
+
+uint32_t setDrawBits(Dag_node* node, uint32_t mask, bool value) {
+    Spline_surface* ss = DAG_get_spline_surface(node);
+    const uint32_t changed = ss ? setBits(ss->drawFlags, mask, value) : 0;
+    if (changed) MSG_send_dag_ss_disp_modified(node, static_cast<int>(mask), value);
+    return changed;
+}
+
+uint32_t setTangentLock(Dag_node* node, uint32_t mask, bool value) {
+    if (Spline_surface* ss = DAG_get_spline_surface(node)) ss->tangentLocked = value;
+    return mask;
+}
+
+/// Draw bits hide: what is drawn has a clear bit.
+bool isDrawn(const Dag_node* node, uint32_t mask) {
+    return !DAG_test_draw_flags(node, mask);
+}
+
+enum DrawBit : uint32_t {
+    kCvsHidden = 0x2,
+    kHullHidden = 0x4,
+    kModelHidden = 0x8,
+    kShadedToggled = 0x200,
+    kFlag1000 = 0x1000,
+    kFlag4000 = 0x4000,
+};
+constexpr uint32_t kScanData = 0x8;
+
+}  // namespace
+
+// ---- The table's setters
+
+#define UNDOABLE(getter, setter, routine, mask, bits)                                          \
+    void setter(Dag_node* node, bool value) {                                                  \
+        if (node && getter(node) != value) dagUndoSetFlag(routine, node, mask, bits, #setter); \
+    }
+#define DIRECT(setter, routine, mask)         \
+    void setter(Dag_node* node, bool value) { \
+        if (node) routine(node, mask, value); \
+    }
+#define DISPLAY(getter, setter, mask) DIRECT(setter, setDisplayBits, mask)
+#define DISPLAY_UNDOABLE(getter, setter, mask) UNDOABLE(getter, setter, setDisplayBits, mask, value)
+#define EXTRA(getter, setter, mask) DIRECT(setter, setExtraBits, mask)
+#define EXTRA_UNDOABLE(getter, setter, mask) UNDOABLE(getter, setter, setExtraBits, mask, value)
+#define STATE(getter, setter, mask) DIRECT(setter, setStateBits, mask)
+#define DRAWN_UNDOABLE(getter, setter, mask) \
+    bool getter(const Dag_node* node) {      \
+        return node && isDrawn(node, mask);  \
+    }                                        \
+    UNDOABLE(getter, setter, setDrawBits, mask, !value)
+#include "scene/flags.def"
+
+// ---- Flags with conditions of their own
+
+bool DAG_get_scan_data(const Dag_node* node) {
+    return DAG_get_type(node) == DAG_CURVE && DAG_test_state(node, kScanData);
+}
+void DAG_set_scan_data(Dag_node* node, bool value) {
+    if (DAG_get_type(node) != DAG_CURVE || DAG_get_scan_data(node) == value) return;
+    dagUndoSetFlag(setStateBits, node, kScanData, value, "DAG_set_scan_data");
+}
+
+// ---- Of the first geometry record
+
+bool DAG_test_draw_flags(const Dag_node* node, uint32_t mask) {
+    const Spline_surface* ss = DAG_get_spline_surface(node);
+    return ss && (ss->drawFlags & mask);
+}
+
+bool DAG_get_disp_draw_cvs_and_hull(const Dag_node* node) {
+    return node && isDrawn(node, kCvsHidden | kHullHidden);
+}
+
+bool DAG_get_disp_toggle_shaded(const Dag_node* node) {
+    return DAG_test_draw_flags(node, kShadedToggled);
+}
+UNDOABLE(DAG_get_disp_toggle_shaded, DAG_set_disp_toggle_shaded, setDrawBits, kShadedToggled, value)
+
+bool DAG_get_draw_flag_4000(const Dag_node* node) {
+    return DAG_test_draw_flags(node, kFlag4000);
+}
+
+bool DAG_get_tangent_locked(const Dag_node* node) {
+    const Spline_surface* ss = DAG_get_spline_surface(node);
+    return ss && ss->tangentLocked;
+}
+void DAG_set_tangent_locked(Dag_node* node, bool value) {
+    if (!DAG_get_spline_surface(node) || DAG_get_tangent_locked(node) == value) return;
+    dagUndoSetFlag(setTangentLock, node, 0, value, "DAG_set_tangent_locked");
+}
+
+// ---- Of the first geometry record, or of a mesh
+
+namespace {
+
+uint32_t* meshFlags(const Dag_node* node) {
+    MO_Mesh* mesh = DAG_get_mesh(node);
+    return mesh && DAG_meshDrawFlags ? DAG_meshDrawFlags(mesh) : nullptr;
+}
+
+uint32_t setDrawOrMeshBits(Dag_node* node, uint32_t mask, bool value) {
+    if (Spline_surface* ss = DAG_get_spline_surface(node)) return setBits(ss->drawFlags, mask, value);
+    uint32_t* flags = meshFlags(node);
+    return flags ? setBits(*flags, mask, value) : 0;
+}
+
+}  // namespace
+
+bool DAG_test_draw_or_mesh_flags(const Dag_node* node, uint32_t mask) {
+    if (DAG_get_spline_surface(node)) return DAG_test_draw_flags(node, mask);
+    const uint32_t* flags = meshFlags(node);
+    return flags && (*flags & mask);
+}
+
+bool DAG_get_disp_draw_model(const Dag_node* node) {
+    return node && !DAG_test_draw_or_mesh_flags(node, kModelHidden);
+}
+UNDOABLE(DAG_get_disp_draw_model, DAG_set_disp_draw_model, setDrawOrMeshBits, kModelHidden, !value)
+
+bool DAG_get_draw_flag_1000(const Dag_node* node) {
+    return DAG_test_draw_or_mesh_flags(node, kFlag1000);
+}
+DIRECT(DAG_set_draw_flag_1000, setDrawOrMeshBits, kFlag1000)

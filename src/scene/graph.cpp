@@ -1,0 +1,205 @@
+#include "scene/graph.h"
+
+#include "application/undo.h"
+#include "events/events.h"
+#include "scene/contents.h"
+#include "scene/flags.h"
+#include "scene/layers/assignment.h"
+#include "scene/matrices.h"
+
+DagRun::DagRun(Dag_node* node, DagRange range) : first(node), last(node) {
+    if (range == DagRange::Node) return;
+    first = DAG_get_first_instance(node);
+    last = range == DagRange::Instances ? DAG_get_last_instance(node) : DAG_get_last_sibling(node);
+}
+
+// ---- Places
+
+DagPlace DagPlace::lastBelow(Dag_node* group) {
+    DagPlace place;
+    place.parent = DAG_get_first_instance(group);
+    place.prev = DAG_get_last_child(group);
+    return place;
+}
+
+DagPlace DagPlace::firstBelow(Dag_node* group) {
+    DagPlace place;
+    place.parent = DAG_get_first_instance(group);
+    place.next = DAG_get_first_child(group);
+    return place;
+}
+
+DagPlace DagPlace::behind(Dag_node* node) {
+    DagPlace place;
+    place.parent = node->parent;
+    place.prev = DAG_get_last_instance(node);
+    place.next = place.prev->next;
+    return place;
+}
+
+DagPlace DagPlace::instanceOf(Dag_node* node) {
+    DagPlace place = behind(node);
+    place.isInstanceOfPrev = true;
+    return place;
+}
+
+DagPlace DagPlace::of(const DagRun& run) {
+    return {run.first->parent, run.first->prev, run.last->next, run.first->prevInstance != nullptr,
+            run.last->nextInstance != nullptr};
+}
+
+DagPlace DagPlace::asOfNow() const {
+    DagPlace place = *this;
+    if (prev) {
+        place.parent = prev->parent;
+        place.next = prev->next;
+    } else if (parent) {
+        place.parent = DAG_get_first_instance(parent);
+        place.next = DAG_get_first_child(parent);
+    }
+    place.isInstanceOfNext = isInstanceOfNext && place.next;
+    return place;
+}
+
+// ---- Types
+
+void TalgorithmDag::setTypeCode(Dag_node* node, uint32_t code) {
+    node->typeWord = code | (node->typeWord & DAG_TEMPLATE_BIT);
+    MSG_send_dag_type_changed(node);
+}
+
+void TalgorithmDag::setTemplated(Dag_node* node, bool templated) {
+    node->typeWord = templated ? node->typeWord | DAG_TEMPLATE_BIT : node->typeWord & ~DAG_TEMPLATE_BIT;
+    MSG_send_dag_templated(node, templated, 1);
+}
+
+// ---- Links
+
+namespace {
+
+/// All instances of a group share its children.
+void setFirstChild(Dag_node* group, Dag_node* child) {
+    const uint32_t type = child ? DAG_GROUP : DAG_GROUP_EMPTY;
+    for (Dag_node* instance = group; instance; instance = instance->nextInstance) {
+        instance->down = child;
+        if (DAG_get_type(instance) != type) TalgorithmDag::setTypeCode(instance, type);
+    }
+}
+
+void shareContents(const DagRun& run, const Dag_node* source) {
+    run.forEach([source](Dag_node* node) {
+        node->down = source->down;
+        TalgorithmDag::setTypeCode(node, DAG_get_type(source));
+    });
+}
+
+}  // namespace
+
+void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
+    to->lastChild = from->lastChild;
+    from->lastChild = nullptr;
+    for (Dag_node* child = DAG_get_first_child(to); child; child = child->next) {
+        child->parent = to;
+        MO_update_node_float_matrices(child);
+    }
+    DAG_own_contents(to);
+}
+
+void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
+    run.first->prev = place.prev;
+    run.last->next = place.next;
+    if (place.prev) place.prev->next = run.first;
+    if (place.next) place.next->prev = run.last;
+
+    if (place.isInstanceOfPrev) {
+        run.first->prevInstance = place.prev;
+        place.prev->nextInstance = run.first;
+    }
+    if (place.isInstanceOfNext) {
+        run.last->nextInstance = place.next;
+        place.next->prevInstance = run.last;
+    }
+    if (place.isInstanceOfPrev) {
+        shareContents(run, place.prev);
+    } else if (place.isInstanceOfNext) {
+        shareContents(run, place.next);
+        moveChildren(place.next, run.first);
+    }
+
+    if (place.parent) {
+        if (!place.prev) setFirstChild(place.parent, run.first);
+        if (!place.next) place.parent->lastChild = run.last;
+    }
+    layer_set_reparenting(true);
+    run.forEach([&](Dag_node* node) {
+        node->parent = place.parent;
+        MO_update_node_float_matrices(node);
+        if (sendMessages) MSG_send_dag_inserted(node);
+    });
+    layer_set_reparenting(false);
+    if (sendMessages) MSG_send_dag_inserted(run.first);
+}
+
+void TalgorithmDag::prune(const DagRun& run) const {
+    const DagPlace place = DagPlace::of(run);
+    if (place.parent) {
+        if (!place.prev) setFirstChild(place.parent, place.next);
+        if (!place.next) place.parent->lastChild = place.prev;
+    }
+    if (place.prev) place.prev->next = place.next;
+    if (place.next) place.next->prev = place.prev;
+    run.first->prev = nullptr;
+    run.last->next = nullptr;
+
+    if (place.isInstanceOfPrev || place.isInstanceOfNext) {
+        if (!place.isInstanceOfPrev) moveChildren(run.first, place.next);
+        if (place.isInstanceOfPrev) place.prev->nextInstance = run.last->nextInstance;
+        if (place.isInstanceOfNext) place.next->prevInstance = run.first->prevInstance;
+        run.first->prevInstance = nullptr;
+        run.last->nextInstance = nullptr;
+        run.forEach([](Dag_node* node) {
+            node->down = nullptr;
+            setTypeCode(node, DAG_GROUP_EMPTY);
+        });
+    }
+
+    run.forEach([](Dag_node* node) {
+        node->parent = nullptr;
+        node->state &= ~DAG_STATE_DOOMED;
+    });
+    run.forEach([this](Dag_node* node) {
+        MO_update_node_float_matrices(node);
+        if (sendMessages) MSG_send_dag_pruned(node);
+    });
+}
+
+namespace {
+
+bool hasInstancesBelow(Dag_node* node) {
+    bool found = false;
+    DAG_for_each_below(node, [&](Dag_node* below) { found = found || DAG_is_instanced(below); });
+    return found;
+}
+
+}  // namespace
+
+void TalgorithmDag::group(const DagRun& run, const DagPlace& place, bool keepWorldPosition) const {
+    if (sendMessages)
+        run.forEach([=](Dag_node* node) { MSG_send_dag_group_modified_pre(node, keepWorldPosition); });
+
+    Dag_node* oldParent = run.first->parent;
+    DagPlace target = place;
+    if (target.prev == run.last) target.prev = run.first->prev;
+    prune(run);
+    target = target.asOfNow();
+    if (keepWorldPosition && oldParent != target.parent && DAG_keepWorldPlacement) {
+        const qxHearthBase::Unrecorded unrecorded;
+        run.forEach([&](Dag_node* node) {
+            if (!hasInstancesBelow(node)) DAG_keepWorldPlacement(oldParent, target.parent, node);
+        });
+    }
+    insert(run, target);
+
+    if (sendMessages)
+        run.forEach([=](Dag_node* node) { MSG_send_dag_group_modified(node, keepWorldPosition); });
+}

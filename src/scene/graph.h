@@ -1,0 +1,72 @@
+// The links of the scene graph: taking runs of siblings out of it and putting them in. Nothing here is recorded; the
+// operations of edits.h are made of it. Whoever calls it directly makes sure that the history stays sound.
+#pragma once
+#include "scene/edits.h"
+#include "scene/node.h"
+
+/// Siblings that move together, linked by `next`.
+struct DagRun {
+    Dag_node* first = nullptr;
+    Dag_node* last = nullptr;
+
+    DagRun() = default;
+    DagRun(Dag_node* f, Dag_node* l) : first(f), last(l) {}
+    DagRun(Dag_node* node, DagRange range);
+
+    template <class Visit>
+    void forEach(Visit visit) const {
+        for (Dag_node* node = first; node;) {
+            Dag_node* next = node == last ? nullptr : node->next;
+            visit(node);
+            node = next;
+        }
+    }
+    /// Linked to each other only, not into a scene.
+    bool isLoose() const { return !first->parent && !first->prev && !last->next; }
+};
+
+/// A gap between siblings.
+struct DagPlace {
+    Dag_node* parent = nullptr;  ///< first instance; null at the top level
+    Dag_node* prev = nullptr;
+    Dag_node* next = nullptr;
+    // The run that goes there belongs to the instances before or behind it, and shares what they hold.
+    bool isInstanceOfPrev = false;
+    bool isInstanceOfNext = false;
+
+    static DagPlace lastBelow(Dag_node* group);
+    static DagPlace firstBelow(Dag_node* group);
+    static DagPlace behind(Dag_node* node);      ///< never between the instances of a node
+    static DagPlace instanceOf(Dag_node* node);  ///< the new last one
+    static DagPlace of(const DagRun& run);       ///< where the run is now
+
+    /// The same gap after others have come or gone: right behind `prev`, else the first below `parent`.
+    DagPlace asOfNow() const;
+};
+
+/// The graph operations, and whether they announce what they do.
+class TalgorithmDag {
+ public:
+    bool sendMessages = true;
+
+    /// Keeps the template flag.
+    static void setTypeCode(Dag_node* node, uint32_t code);
+    static void setTemplated(Dag_node* node, bool templated);
+
+    /// The children of instances, or their geometry, belong to the first of them, which has become another.
+    static void moveChildren(Dag_node* from, Dag_node* to);
+
+    void insert(const DagRun& run, const DagPlace& place) const;
+    /// A node that leaves other instances behind becomes an empty group: the contents are theirs.
+    void prune(const DagRun& run) const;
+    /// Prunes and inserts. The place must lie outside the run.
+    void group(const DagRun& run, const DagPlace& place, bool keepWorldPosition) const;
+};
+
+/// Keeps a node where it is in the world while its parent changes: called between the two, when the node is linked
+/// nowhere. Set by the room that transforms geometry; until then nodes move with their new parent.
+using DAG_KeepWorldPlacement = void (*)(Dag_node* oldParent, Dag_node* newParent, Dag_node* node);
+inline constinit DAG_KeepWorldPlacement DAG_keepWorldPlacement = nullptr;
+
+/// Takes a node out of the graph undoably without a word to listeners, who have heard of its deletion.
+void DAG_prune_quietly(Dag_node* node);

@@ -1,0 +1,260 @@
+// How nodes are made and deleted. A deleted node leaves the scene and the name space but lives on in its command; it is
+// freed when that can't be undone any more. So is a node whose creation stands undone.
+#include <algorithm>
+#include <vector>
+
+#include "base/report.h"
+#include "base/signals.h"
+#include "events/events.h"
+#include "scene/contents.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/graph.h"
+#include "scene/naming.h"
+#include "scene/undo.h"
+#include "universe/universe.h"
+
+using qxHearthBase::runCommand;
+
+namespace {
+
+template <class Command, class... Args>
+void run(const char* label, Args&&... args) {
+    VO_undo_call_supported(label);
+    runCommand<Command>(label, std::forward<Args>(args)...);
+}
+
+/// Out of the scene: the name is free for others, its text stays.
+void retire(Dag_node* node) {
+    node->state |= DAG_STATE_DELETED;
+    if (!node->name.empty()) VO_removeShaderName(node->name.c_str());
+}
+
+/// Back in the scene, under the old name when nobody has taken it.
+void revive(Dag_node* node) {
+    DAG_enter_name(node, node->name);
+    node->state &= ~DAG_STATE_DELETED;
+}
+
+/// For nodes that are retired, hold nothing and are linked nowhere.
+void freeForGood(Dag_node* node) {
+    MSG_send_dag_destroyed(node);
+    if (node->object) DAG_attachments.freeObject(node);
+    if (node->hangers) DAG_attachments.freeHangers(node);
+    DAG_free(node);
+}
+
+// ---- Creation
+
+class dagUndoNewNode final : public qxDMD::UndoCommand<dagUndoNewNode> {
+ public:
+    dagUndoNewNode(qxUndo::Group* group, const char* label, Dag_node* node)
+        : UndoCommand(group, label), m_node(node) {
+        declare(node);
+    }
+    ~dagUndoNewNode() override {
+        if (!lastWasUndoIt()) return;
+        DAG_remove_contents(m_node);
+        freeForGood(m_node);
+    }
+    bool apply() override {
+        if (!hasBeenDone()) return true;  // made a moment ago
+        revive(m_node);
+        // Listeners count on a second notice, after others have heard the first and seen to what hangs on the node.
+        MSG_send_dag_undeleted(m_node);
+        MSG_send_dag_undeleted(m_node);
+        return true;
+    }
+    bool undo() override {
+        retire(m_node);
+        MSG_send_dag_deleted(m_node);
+        return true;
+    }
+
+ private:
+    Dag_node* m_node;
+};
+
+}  // namespace
+
+Dag_node* DAG_new_node(const char* name) {
+    Dag_node* node = DAG_alloc();
+    node->extraFlags = 0x4 | 0x8 | 0x10;  // no matrices yet, and its own is the identity
+    MSG_send_dag_type_changed(node);
+    DAG_name_new_node(node, name);
+    DAG_signal_new_node().send(node);
+    run<dagUndoNewNode>("TalgorithmDagUndo::newNode", node);
+    return node;
+}
+
+qxRTB::Signal<Dag_node*>& DAG_signal_new_node() {
+    static qxRTB::Signal<Dag_node*> signal;
+    return signal;
+}
+
+// ---- Contents
+
+DAG_Contents& DAG_contents(uint32_t type) {
+    static DAG_Contents rows[DAG_IK_HANDLE + 2];
+    return rows[std::min<uint32_t>(type, DAG_IK_HANDLE + 1)];
+}
+
+void DAG_own_contents(Dag_node* node) {
+    const auto belongTo = DAG_contents(DAG_get_type(node)).belongTo;
+    if (node->down && belongTo) belongTo(node, node->down);
+}
+
+namespace {
+
+class dagUndoDeleteContents final : public qxDMD::UndoCommand<dagUndoDeleteContents> {
+ public:
+    dagUndoDeleteContents(qxUndo::Group* group, const char* label, Dag_node* node)
+        : UndoCommand(group, label), m_node(node), m_contents(node->down), m_type(DAG_get_type(node)) {
+        declare(node);
+        if (const auto bytes = DAG_contents(m_type).bytes) m_bytes = bytes(node);
+    }
+    ~dagUndoDeleteContents() override {
+        if (lastWasDoIt() && m_contents && DAG_contents(m_type).free)
+            DAG_contents(m_type).free(m_node, m_contents);
+    }
+    bool apply() override {
+        const auto leaving = DAG_contents(m_type).leaving;
+        if (!hasBeenDone() && m_contents && leaving) leaving(m_node, m_contents);
+        return put(nullptr, DAG_GROUP_EMPTY);
+    }
+    bool undo() override { return put(m_contents, m_type); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + (lastWasDoIt() ? m_bytes : 0); }
+
+ private:
+    bool put(void* contents, uint32_t type) {
+        m_node->down = contents;
+        TalgorithmDag::setTypeCode(m_node, type);
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    Dag_node* m_node;
+    void* m_contents;
+    uint32_t m_type;
+    size_t m_bytes = 0;
+};
+
+}  // namespace
+
+void DAG_remove_contents(Dag_node* node) {
+    if (!node || DAG_is_instanced(node)) return;
+    const uint32_t type = DAG_get_type(node);
+    if (type == DAG_GROUP_EMPTY || type == DAG_TEXTURE) return;
+    if (type == DAG_GROUP) {
+        DAG_delete_list(DAG_get_first_child(node));
+        return DAG_set_type(node, DAG_GROUP_EMPTY);
+    }
+    const DAG_Contents& row = DAG_contents(type);
+    if (row.remove) return row.remove(node);
+    if (row.free) return run<dagUndoDeleteContents>(row.label, node);
+    rptError("Unknown Dag_node ->type %d in delete_node_contents.\n", static_cast<int>(type));
+}
+
+void DAG_delete_node_contents(Dag_node* node) {
+    if (!node || DAG_is_instanced(node)) return;
+    VO_undo_call_unsupported("DAG_delete_node_contents", node->down || node->colour);
+    const qxHearthBase::Unrecorded unrecorded;
+    node->colour.reset();
+    DAG_remove_contents(node);
+}
+
+// ---- Deletion
+
+namespace {
+
+/// Tells listeners of a deletion before anything has changed, and of its undo when all is back.
+class dagDeletedMessageUndo final : public qxDMD::UndoCommand<dagDeletedMessageUndo> {
+ public:
+    dagDeletedMessageUndo(qxUndo::Group* group, const char* label, Dag_node* node)
+        : UndoCommand(group, label), m_node(node) {}
+    bool apply() override { return MSG_send_dag_deleted(m_node), true; }
+    bool undo() override { return MSG_send_dag_undeleted(m_node), true; }
+
+ private:
+    Dag_node* m_node;
+};
+
+class dagUndoDeleteNode final : public qxDMD::UndoCommand<dagUndoDeleteNode> {
+ public:
+    dagUndoDeleteNode(qxUndo::Group* group, const char* label, Dag_node* node)
+        : UndoCommand(group, label), m_node(node) {
+        declare(node);
+    }
+    ~dagUndoDeleteNode() override {
+        if (lastWasDoIt()) freeForGood(m_node);
+    }
+    bool apply() override { return retire(m_node), true; }
+    bool undo() override { return revive(m_node), true; }
+
+ private:
+    Dag_node* m_node;
+};
+
+/// Nodes on their way out are marked: a listener that deletes them too, directly or with others, changes nothing.
+void announce(Dag_node* node) {
+    node->state |= DAG_STATE_DOOMED;
+    run<dagDeletedMessageUndo>("TalgorithmDagUndo::dagDeletedMessageUndo", node);
+}
+
+/// A node without children leaves the scene.
+void finish(Dag_node* node) {
+    DAG_remove_contents(node);
+    if (!DagRun(node, node).isLoose()) DAG_prune_quietly(node);
+    node->state &= ~DAG_STATE_DOOMED;
+    run<dagUndoDeleteNode>("TalgorithmDagUndo::destroyNode", node);
+}
+
+/// Texture placements belong to their shaders, not to the group they stand in.
+void moveToTopLevel(Dag_node* texture) {
+    DAG_prune_quietly(texture);
+    DAG_insert_beside(VO_getWorld(), texture);
+}
+
+/// Children go before their group. A way of its own, not the call stack, leads down: branches can be very deep.
+void deleteBranch(Dag_node* top) {
+    std::vector<Dag_node*> way = {top};
+    announce(top);
+    while (!way.empty()) {
+        Dag_node* node = way.back();
+        Dag_node* child = DAG_is_instanced(node) ? nullptr : DAG_get_first_child(node);
+        if (!child) {
+            way.pop_back();
+            finish(node);
+        } else if (DAG_get_type(child) == DAG_TEXTURE) {
+            moveToTopLevel(child);
+        } else {
+            announce(child);
+            way.push_back(child);
+        }
+    }
+}
+
+void deleteRange(const char* label, Dag_node* node, DagRange range) {
+    if (!node || DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
+    VO_undo_call_supported(label);
+    const DagRun run(node, range);
+    run.forEach([](Dag_node* each) { each->state |= DAG_STATE_DOOMED; });
+    run.forEach([](Dag_node* each) {
+        if (DAG_get_type(each) == DAG_TEXTURE)
+            each->state &= ~DAG_STATE_DOOMED;
+        else
+            deleteBranch(each);
+    });
+}
+
+}  // namespace
+
+void DAG_delete_node(Dag_node* node) {
+    deleteRange("DAG_delete_node", node, DagRange::Node);
+}
+void DAG_delete_ichain(Dag_node* node) {
+    deleteRange("DAG_delete_ichain", node, DagRange::Instances);
+}
+void DAG_delete_list(Dag_node* node) {
+    deleteRange("DAG_delete_list", node, DagRange::List);
+}

@@ -1,0 +1,15 @@
+// The single-precision matrices that drawing and picking read, kept with each node until something above it or the
+// node itself moves.
+#pragma once
+#include "base/linear/matrix.h"
+
+struct Dag_node;
+
+struct NodeMatrices {
+    qxLinear::AffineMatrixFlt local;
+    qxLinear::AffineMatrixFlt global;
+    qxLinear::AffineMatrixFlt inverse;
+};
+
+/// The node's transform or its place in the graph has changed: its matrices and those below it are out of date.
+void MO_update_node_float_matrices(Dag_node* node);

@@ -1,0 +1,32 @@
+// Where nodes stand: the transform of a node, its matrix, and its pivots.
+#pragma once
+#include "base/linear/fwd.h"
+#include "scene/records.h"
+
+/// The node's own transform; needs a node. It changes through DAG_transform_set only.
+inline const DagTransform* DAG_transform_ptr(const Dag_node* node) {
+    return &node->transform;
+}
+/// Null answers the identity.
+DagTransform DAG_transform_get(const Dag_node* node);
+/// Undoable. Recorded also when nothing changes.
+void DAG_transform_set(Dag_node* node, const DagTransform& transform);
+void DAG_copy_transform(const Dag_node* from, Dag_node* to);
+
+/// Number by number.
+DagTransform DAG_transform_sum(const DagTransform& a, const DagTransform& b);
+
+qxLinear::AffineMatrix DAG_transform_to_matrix(const DagTransform& transform);
+/// Replaces translation, rotation and scale by those of the matrix. The pivots go to the origin or, when they
+/// are kept, stay where they are in the parent's space. False, with nothing changed, for a matrix that no
+/// transform stands for.
+bool DAG_transform_from_matrix(DagTransform& transform, const qxLinear::AffineMatrix& matrix,
+                               bool keepPivots);
+
+// Pivots are points of the parent's space. Moving one leaves the transform's matrix as it was; false, with
+// nothing changed, when the transform presses space flat, so that the point has no place in the node's own
+// space.
+qxLinear::Point DAG_get_rotate_pivot(const DagTransform& transform);
+qxLinear::Point DAG_get_scale_pivot(const DagTransform& transform);
+bool DAG_transform_set_rotate_pivot(DagTransform& transform, const qxLinear::Point& pivot);
+bool DAG_transform_set_scale_pivot(DagTransform& transform, const qxLinear::Point& pivot);

@@ -1,0 +1,37 @@
+// The commands of the scene: their base, and what they do in common.
+#pragma once
+#include <cstdint>
+
+#include "application/undo.h"
+
+struct Dag_node;
+
+namespace qxDMD {
+
+/// Base of the commands that change the scene graph; `Command` is the class that derives from it. Build and run them
+/// with qxHearthBase::runCommand.
+template <class Command>
+class UndoCommand : public qxHearthBase::UndoCommand {
+ public:
+    using qxHearthBase::UndoCommand::UndoCommand;
+    size_t getNumBytesUsed() const override { return sizeof(Command); }
+};
+
+/// Marks the place of a change that needs the node's wireframe anew: when the change is redone or, with
+/// `onUndo`, when it is undone.
+void dagUndoCreateItermats(Dag_node* node, bool onUndo);
+
+}  // namespace qxDMD
+
+/// Writes a node's layer number undoably and announces it. DAG_set_layer_id looks at the number first.
+void dagUndoSetLayer(Dag_node* node, int32_t layer);
+
+/// Switches bits of a node on or off undoably. The routine does the work and answers which of them have changed.
+using DAG_FlagRoutine = uint32_t (*)(Dag_node* node, uint32_t mask, bool value);
+void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool value, const char* label);
+
+/// Asks for a new picture after a change of the node: of a camera's windows, or of everything.
+void dag_undo_refresh(Dag_node* node);
+
+/// Announces, before it runs, whether the operation can be undone.
+void dag_register_undo_call(const char* label, bool supported);

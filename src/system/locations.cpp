@@ -1,0 +1,316 @@
+#include "system/locations.h"
+
+#include <pwd.h>
+#include <strings.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "application/application.h"
+#include "base/files.h"
+#include "base/report.h"
+#include "base/system.h"
+#include "options/global.h"
+
+namespace fs = std::filesystem;
+using qxOS::Filename;
+
+namespace {
+
+constexpr const char* kMaker = "Quandrel";
+constexpr const char* kProduct = "Vorel";
+constexpr const char* kPrefsPrefix = "UserPrefs";
+constexpr const char* kVersion = "2027.0";
+constexpr double kRelease = 2027.0;
+constexpr double kOldestPredecessor = 2024.0;  // older preferences can't be taken over
+
+/// Tells the user and the log.
+template <class... Texts>
+void tell(const char* format, Texts... texts) {
+    rptUser(format, texts...);
+    rptError((std::string(format) + "\n").c_str(), texts...);
+}
+
+std::string environment(const char* name) {
+    std::string value;
+    qxOS::GetEnv(name, value);
+    return value;
+}
+
+std::string homeFolder() {
+    const std::string home = environment("HOME");
+    if (!home.empty()) return home;
+    const passwd* user = getpwuid(getuid());
+    return user ? user->pw_dir : "";
+}
+
+std::string standardFolder(const char* variable, const char* underHome) {
+    const std::string folder = environment(variable);
+    return isAbsolutePath(folder.c_str()) ? folder : Filename::join(homeFolder(), underHome);
+}
+
+std::string configFolder() {
+    return standardFolder("XDG_CONFIG_HOME", ".config");
+}
+
+qxOS::FileStatus statusOf(const std::string& path) {
+    qxOS::FileStatus status;
+    if (!path.empty()) qxOS::File(path).query(status);
+    return status;
+}
+
+bool isUsableFolder(const std::string& path) {
+    const qxOS::FileStatus status = statusOf(path);
+    return status.isDirectory && status.isWritable;
+}
+
+/// One level at a time: a home that doesn't exist is not made up.
+bool ensureFolder(const std::string& path) {
+    if (isDirectoryPath(path)) return true;
+    if (!qxOS::File(path).makeDirectory()) return true;
+    tell("Failed to open %s", path.c_str());
+    return false;
+}
+
+/// The folder a variable names, or the default one after a warning when it can't be used.
+std::string chosenFolder(const char* variable, const std::string& otherwise, bool& rejected) {
+    const std::string value = environment(variable);
+    rejected = !value.empty() && !isUsableFolder(value);
+    if (rejected)
+        VO_warning({{"Problems accessing " + std::string(variable) + " " + value,
+                     " Using default location...", otherwise},
+                    {"Continue"}});
+    return value.empty() || rejected ? otherwise : Filename::canonicalize(value);
+}
+
+/// The newest preference folder of an earlier release that can still be taken over.
+std::string newestPredecessor(const std::string& folder) {
+    std::string best;
+    double bestRelease = 0;
+    std::error_code error;
+    for (auto& entry : fs::directory_iterator(folder, error)) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with(kPrefsPrefix) || !entry.is_directory(error)) continue;
+        const double release = std::atof(name.c_str() + std::char_traits<char>::length(kPrefsPrefix));
+        if (release <= bestRelease || release >= kRelease) continue;
+        best = entry.path();
+        bestRelease = release;
+    }
+    return bestRelease >= kOldestPredecessor ? best : "";
+}
+
+bool hasPredecessor(const std::string& versionFolder, const std::string& productFolder) {
+    if (statusOf(versionFolder).exists) return false;
+    if (!newestPredecessor(productFolder).empty()) return true;
+    const std::string workEnv = workEnvVariable();
+    if (workEnv.empty() || newestPredecessor(workEnv).empty()) return false;
+    VO_warning(
+        {{"You have VOREL_WORKENV defined as an environment variable.",
+          " This will override the default Project location. Vorel preferences are no longer controlled by "
+          "VOREL_WORKENV.",
+          "Your Vorel preferences are now being stored in ", versionFolder + ".", "",
+          "To override the default Preference location you can set VOREL_PREFS_LOCATION as an environment "
+          "variable. Please refer to the Vorel documentation for more information."},
+         {"Continue"}});
+    return true;
+}
+
+std::string findPrefsLocation() {
+    bool rejected = false;
+    const std::string config = configFolder();
+    const std::string chosen = chosenFolder("VOREL_PREFS_LOCATION", config, rejected);
+    const bool standard = rejected || environment("VOREL_PREFS_LOCATION").empty();
+    if (standard && !ensureFolder(config)) return {};
+    const std::string base = standard ? Filename::join(config, kMaker) : chosen;
+    const std::string product = Filename::join(base, kProduct);
+    if (!ensureFolder(base) || !ensureFolder(product)) return {};
+
+    const std::string version = Filename::join(product, std::string(kPrefsPrefix) + kVersion);
+    if (hasPredecessor(version, product) || isDirectoryPath(version)) return version;
+    if (const qxUtil::Error error = qxOS::File(version).makeDirectory()) {
+        tell("Failed to create %s: %s", version.c_str(), error.message());
+        return {};
+    }
+    return version;
+}
+
+std::string findWorkEnvLocation() {
+    bool rejected = false;
+    const std::string documents = documentsFolder();
+    const std::string standard = Filename::join(documents, kMaker);
+    const std::string base = chosenFolder("VOREL_WORKENV", standard, rejected);
+    if (rejected) qxOS::UnsetEnv("VOREL_WORKENV");
+    const std::string folder = Filename::join(base, kProduct);
+    if (base == standard && !ensureFolder(documents)) return {};
+    return ensureFolder(base) && ensureFolder(folder) ? folder : "";
+}
+
+/// What a search found stays; a search that found nothing is made again.
+const std::string& remembered(std::string& kept, std::string (*find)()) {
+    if (kept.empty()) kept = find();
+    return kept;
+}
+
+std::string prefsOverride;
+
+bool staysInside(const std::string& name) {
+    const fs::path path = fs::path(name).lexically_normal();
+    return !path.is_absolute() && (path.empty() || *path.begin() != "..");
+}
+
+std::string trimmed(const char* text) {
+    std::string result = text ? text : "";
+    result.erase(result.find_last_not_of(' ') + 1);
+    result.erase(0, std::min(result.find_first_not_of(' '), result.size()));
+    return result;
+}
+
+}  // namespace
+
+std::string workEnvVariable() {
+    return environment("VOREL_WORKENV");
+}
+
+std::string workEnvLocation() {
+    static std::string location;
+    return remembered(location, findWorkEnvLocation);
+}
+
+std::string prefsLocation() {
+    static std::string location;
+    if (!prefsOverride.empty()) return prefsOverride;
+    return remembered(location, findPrefsLocation);
+}
+
+std::string prefsSubfolder(const std::string& name) {
+    const std::string location = prefsLocation();
+    if (location.empty()) return {};
+    const std::string folder = name.empty() ? location : Filename::join(location, name);
+    if (staysInside(name)) {
+        if (isDirectoryPath(folder) || !qxOS::File(folder).makeDirectory()) return folder;
+    }
+    tell("Failed to directory open %s", folder.c_str());
+    return {};
+}
+
+std::string prefsFilePath(const std::string& subfolder, const std::string& fileName) {
+    const std::string folder = prefsSubfolder(subfolder);
+    return folder.empty() ? "" : Filename::join(folder, fileName);
+}
+
+bool setPrefsLocationOverride(const std::string& path) {
+    if (!path.empty() && !isDirectoryPath(path)) return false;
+    prefsOverride = path;
+    return true;
+}
+
+std::string prefsLocationOverride() {
+    return prefsOverride;
+}
+
+std::string sharedPrefsLocation() {
+    static const std::string variable = environment("VOREL_SHARED_PREFS_LOCATION");
+    const char* option = nullptr;
+    if (!tuiGetString(nullptr, "conf_common_prefs_location", &option)) return {};
+    const std::string location = trimmed(variable.empty() ? option : variable.c_str());
+    if (location.size() < 2 || !isDirectoryPath(location)) return {};
+    if (!variable.empty()) {
+        tuiSetInteger(nullptr, "conf_common_prefs_location_EnvSet", 1);
+        tuiSetString(nullptr, "conf_common_prefs_location_Env", location.c_str());
+    }
+    return location;
+}
+
+std::string exceptionLogLocation() {
+    static std::string location;
+    return remembered(location, [] {
+        const std::string chosen = trimmed(tuiStringOption("conf_exception_log_location"));
+        return chosen.empty() ? prefsSubfolder("ExceptionLogs") : chosen;
+    });
+}
+
+int prefsVersionFromPath(const std::string& path) {
+    const size_t prefix = path.find(kPrefsPrefix);
+    return prefix == std::string::npos ? 0
+                                       : std::atoi(path.c_str() + prefix + std::string(kPrefsPrefix).size());
+}
+
+std::string documentsFolder() {
+    return standardFolder("XDG_DOCUMENTS_DIR", "Documents");
+}
+std::string picturesFolder() {
+    return standardFolder("XDG_PICTURES_DIR", "Pictures");
+}
+std::string commonMakerFolder() {
+    return Filename::join("/usr/local/share", kMaker);
+}
+std::string commonVersionFolder() {
+    return Filename::join(commonMakerFolder(), std::string("VorelKestrix") + kVersion);
+}
+
+std::string resourcesFolder() {
+    static std::string folder;
+    return remembered(folder, [] {
+        const std::string installed = qxOS::AppMain::getInstance().getResourcesDirectory();
+        if (installed.empty()) return std::string();
+        const std::string found = Filename::join(installed, VorelBehaviour::get()->resourceFolderName());
+        return isDirectoryPath(found) ? found : std::string();
+    });
+}
+
+std::string resourcePath(const std::string& name) {
+    const std::string folder = resourcesFolder();
+    return folder.empty() ? "" : Filename::join(folder, name);
+}
+
+FILE* openPrefsFile(const std::string& subfolder, const std::string& fileName, const char* mode) {
+    const std::string path = isAbsolutePath(fileName.c_str()) ? fileName : prefsFilePath(subfolder, fileName);
+    return path.empty() ? nullptr : std::fopen(path.c_str(), mode);
+}
+
+FILE* openResourceFile(const std::string& fileName) {
+    const std::string path = resourcePath(fileName);
+    return path.empty() ? nullptr : std::fopen(path.c_str(), "r");
+}
+
+std::string findPrefsOrResourceFile(const std::string& subfolder, const std::string& fileName) {
+    for (const std::string& path : {prefsFilePath(subfolder, fileName), resourcePath(fileName)})
+        if (statusOf(path).exists) return path;
+    return {};
+}
+
+std::string userName() {
+    static std::string name;
+    return remembered(name, [] {
+        const passwd* user = getpwuid(getuid());
+        return user ? std::string(user->pw_name) : environment("USER");
+    });
+}
+
+bool isAbsolutePath(const char* path) {
+    return path && Filename(path).isAbsolute();
+}
+bool isDirectoryPath(const std::string& path) {
+    return statusOf(path).isDirectory;
+}
+bool isPlainFilePath(const std::string& path) {
+    const qxOS::FileStatus status = statusOf(path);
+    return status.exists && !status.isDirectory;
+}
+
+bool isImageFileName(const std::string& path) {
+    static constexpr const char* suffixes[] = {"bmp", "jpeg", "jpg", "jpe", "tif", "tiff", "psd", "vor",
+                                               "pix", "gif",  "rla", "iff", "rgb", "png",  "tga"};
+    const std::string suffix = Filename(path).baseSuffix();
+    return std::any_of(std::begin(suffixes), std::end(suffixes),
+                       [&](const char* known) { return strcasecmp(known, suffix.c_str()) == 0; });
+}
+
+const char* fileBaseName(const char* path) {
+    const std::string_view text = path;
+    size_t separator = text.rfind('\\');
+    if (separator == std::string_view::npos) separator = text.rfind('/');
+    return separator == std::string_view::npos ? path : path + separator + 1;
+}
