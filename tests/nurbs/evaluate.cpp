@@ -241,13 +241,13 @@ TEST(Bezier, PiecesAndPowersAreTheSpan) {
         EXPECT_LT(deviation(*piece, *s), 1e-12);
 
         ASSERT_EQ(zq_bs_sp_to_pow(s.get(), span, piece.get()), 0);
-        double p[2][5], q[2][5];
+        double p[10], q[2][5];
         const double length = piece->end() - piece->start(), t = piece->start() + 0.3 * length;
-        ASSERT_EQ(zq_eval_pow(0.3, piece.get(), 1, p[0]), 0);
+        ASSERT_EQ(zq_eval_pow(0.3, piece.get(), 1, p), 0);
         ASSERT_EQ(zq_eval_bs_1(t, s.get(), q[0], q[1]), 0);
         for (int c = 0; c < kind.dim; ++c) {
-            EXPECT_NEAR(p[0][c], q[0][c], 1e-10);
-            EXPECT_NEAR(p[0][kind.dim + c], q[1][c] * length, 1e-9);
+            EXPECT_NEAR(p[c], q[0][c], 1e-10);
+            EXPECT_NEAR(p[kind.dim + c], q[1][c] * length, 1e-9);
         }
         ASSERT_EQ(zq_bs_pow_to_Bez(piece.get()), 0);
         EXPECT_LT(deviation(*piece, *s), 1e-10);
