@@ -1,59 +1,11 @@
 #include "nurbs/evaluate.h"
 
+#include <algorithm>
+
 #include "nurbs/bicubic.h"
-
-#include <cstring>
-
 #include "nurbs/records.h"
 
 namespace nurbs {
-
-void basisDerivatives(const double* knots, int degree, int span, double t, int order, double* table) {
-    // The triangle of basis functions of every degree, with the knot differences that built them below its diagonal.
-    const int n = degree + 1;
-    double triangle[(kMaxDegree + 1) * (kMaxDegree + 1)];
-    auto at = [&](int row, int column) -> double& { return triangle[row * n + column]; };
-    const double* k = knots + span + degree;
-
-    at(0, 0) = 1;
-    for (int j = 1; j <= degree; ++j) {
-        double carried = 0;
-        for (int r = 0; r < j; ++r) {
-            const double right = k[r] - t, left = t - k[r - j];
-            at(j, r) = right + left;
-            const double part = at(r, j - 1) / at(j, r);
-            at(r, j) = carried + right * part;
-            carried = left * part;
-        }
-        at(j, j) = carried;
-    }
-    for (int r = 0; r <= degree; ++r) table[r] = at(r, degree);
-    std::fill(table + n, table + n * (order + 1), 0.0);
-
-    double row[2][kMaxDegree + 1];
-    for (int r = 0; r <= degree; ++r) {
-        double *previous = row[0], *current = row[1];
-        previous[0] = 1;
-        double factor = degree;
-        for (int d = 1; d <= std::min(order, degree); ++d) {
-            const int rest = degree - d;
-            double sum = 0;
-            for (int j = 0; j <= d; ++j) {
-                const int function = r - d + j;
-                double value = 0;
-                if (function >= 0 && function <= rest) {
-                    const double after = j < d ? previous[j] : 0, before = j > 0 ? previous[j - 1] : 0;
-                    value = (after - before) / at(rest + 1, function);
-                    sum += value * at(function, rest);
-                }
-                current[j] = value;
-            }
-            table[d * n + r] = sum * factor;
-            factor *= rest;
-            std::swap(previous, current);
-        }
-    }
-}
 
 void divideByWeight(const double* h, int order, int dim, double* out) {
     const int stride = dim + 1;
@@ -95,10 +47,16 @@ void divideSurfaceByWeight(const double* h, int order, int dim, double* out) {
     }
 }
 
-void basisTable(const double* knots, int degree, int span, double t, int order, double* table) {
-    if (order == 0) return basisValues(knots, degree, span, t, table);
-    if (order == 1) return basisFirst(knots, degree, span, t, table, table + degree + 1);
-    basisDerivatives(knots, degree, span, t, order, table);
+/// Sums the control points of one span. `Stride` known at compile time lets the inner loops run in registers.
+template <int Stride>
+void sumSpan(const SplineView& s, const double* cv, const double* basis, int order, double* sums) {
+    const int stride = Stride ? Stride : s.stride, n = s.degree + 1;
+    for (int d = 0; d <= order; ++d) {
+        double sum[Stride ? Stride : 5] = {};
+        for (int i = 0; i < n; ++i)
+            for (int c = 0; c < stride; ++c) sum[c] += basis[d * n + i] * cv[i * stride + c];
+        std::copy_n(sum, stride, sums + d * stride);
+    }
 }
 
 /// Sums the control points of one patch. `Stride` known at compile time lets the inner loops run in registers.
@@ -162,16 +120,17 @@ bool evaluate(const SplineView& s, double t, int order, double* out, Side side) 
 
     const int span = findSpan(s.knots, s.degree, s.spans, t, side);
     double basis[(kMaxOrder + 1) * (kMaxDegree + 1)];
-    basisTable(s.knots, s.degree, span, t, order, basis);
+    basisDerivatives(s.knots, s.degree, span, t, order, basis);
 
-    double sums[(kMaxOrder + 1) * 5] = {};
+    double sums[(kMaxOrder + 1) * 5];
     double* target = s.stride > s.dim ? sums : out;
-    std::fill(target, target + (order + 1) * s.stride, 0.0);
     const double* cv = s.cvs + static_cast<size_t>(span) * s.stride;
-    for (int i = 0; i <= s.degree; ++i, cv += s.stride)
-        for (int d = 0; d <= order; ++d)
-            for (int c = 0; c < s.stride; ++c)
-                target[d * s.stride + c] += basis[d * (s.degree + 1) + i] * cv[c];
+    if (s.stride == 4)
+        sumSpan<4>(s, cv, basis, order, target);
+    else if (s.stride == 3)
+        sumSpan<3>(s, cv, basis, order, target);
+    else
+        sumSpan<0>(s, cv, basis, order, target);
     if (s.stride > s.dim) divideByWeight(sums, order, s.dim, out);
     return true;
 }
@@ -187,8 +146,8 @@ bool evaluate(const SurfaceView& s, double u, double v, int order, double* out, 
     const int spanU = findSpan(s.knotsU, s.degreeU, s.spansU, u, sideU);
     const int spanV = findSpan(s.knotsV, s.degreeV, s.spansV, v, sideV);
     double nu[3 * (kMaxDegree + 1)], nv[3 * (kMaxDegree + 1)];
-    basisTable(s.knotsU, s.degreeU, spanU, u, order, nu);
-    basisTable(s.knotsV, s.degreeV, spanV, v, order, nv);
+    basisDerivatives(s.knotsU, s.degreeU, spanU, u, order, nu);
+    basisDerivatives(s.knotsV, s.degreeV, spanV, v, order, nv);
 
     const double* first = s.cvs + (static_cast<size_t>(spanV) * (s.spansU + s.degreeU) + spanU) * s.stride;
     double sums[6 * 5];
