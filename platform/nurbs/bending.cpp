@@ -28,9 +28,16 @@ struct Direction {
     }
 };
 
-/// Samples at span ends and between them, dense enough for the polynomials and for at least eight in all. Spans that
+Direction alongU(const SurfaceView& s) {
+    return {s.knotsU, s.degreeU, s.spansU, s.periodicU, s.stride > s.dim};
+}
+Direction alongV(const SurfaceView& s) {
+    return {s.knotsV, s.degreeV, s.spansV, s.periodicV, s.stride > s.dim};
+}
+
+/// Samples at span ends and between them, dense enough for the polynomials and for `least` steps in all. Spans that
 /// meet less than twice smoothly are both seen at their joint.
-std::vector<Station> stationsOf(const Direction& d, double from, double to) {
+std::vector<Station> stationsOf(const Direction& d, double from, double to, int least) {
     const double period = d.end() - d.start();
     const int turns = d.periodic ? static_cast<int>(std::floor((from - d.start()) / period)) : 0;
     std::vector<std::pair<double, int>> spans;  // its shift in whole periods, its number
@@ -43,7 +50,7 @@ std::vector<Station> stationsOf(const Direction& d, double from, double to) {
         }
     const int needed = d.rational || d.degree > 3 ? 4 : std::max(1, d.degree);
     const int steps =
-        std::max(needed, (8 + static_cast<int>(spans.size()) - 1) / std::max<int>(1, spans.size()));
+        std::max(needed, (least + static_cast<int>(spans.size()) - 1) / std::max<int>(1, spans.size()));
 
     std::vector<Station> stations;
     double last = -HUGE_VAL;
@@ -106,9 +113,11 @@ Bending::Sample weigh(const double (*d)[3], const MeshLimits& limits) {
 
 /// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way
 /// across turns.
-bool isCrease(const SurfaceView& s, bool alongV, double t, const std::vector<double>& others) {
+bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double to) {
+    constexpr int kSamples = 33;
     constexpr double kSmooth = 0.9999;  // the cosine of about 0.8 degrees
-    for (const double other : others) {
+    for (int i = 0; i < kSamples; ++i) {
+        const double other = from + (to - from) * (i + 0.5) / kSamples;
         double before[9], after[9], n[3], m[3];
         const double u = alongV ? t : other, v = alongV ? other : t;
         if (!evaluate(s, u, v, 1, before, alongV ? Side::Left : Side::Right,
@@ -122,8 +131,9 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, const std::vector<dou
     return false;
 }
 
+/// `across` is the range of the other parameter.
 std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alongV, double from, double to,
-                              const std::vector<double>& others) {
+                              std::pair<double, double> across) {
     std::vector<double> creases;
     const double period = d.periodic ? d.end() - d.start() : 0;
     for (int i = d.periodic ? 0 : 1; i < d.spans; ++i) {
@@ -131,7 +141,7 @@ std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alo
         if (i > 0 && knot == d.knots[d.degree - 2 + i] && d.degree > 1) continue;
         if (d.multiplicity(knot) < d.degree || !(knot < d.end()) || (!d.periodic && knot <= d.start()))
             continue;
-        if (!isCrease(s, alongV, knot, others)) continue;
+        if (!isCrease(s, alongV, knot, across.first, across.second)) continue;
         double t = knot;
         if (period > 0) t += period * std::ceil((from - t) / period);
         for (; t < to; t += period) {
@@ -146,11 +156,15 @@ std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alo
 
 }  // namespace
 
+Creases::Creases(const SurfaceView& s, const Rectangle& r)
+    : u(creasesOf(s, alongU(s), true, r.u0, r.u1, {r.v0, r.v1})),
+      v(creasesOf(s, alongV(s), false, r.v0, r.v1, {r.u0, r.u1})) {}
+
 Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& limits) {
     const bool rational = s.stride > s.dim;
-    const Direction du{s.knotsU, s.degreeU, s.spansU, s.periodicU, rational};
-    const Direction dv{s.knotsV, s.degreeV, s.spansV, s.periodicV, rational};
-    const std::vector<Station> columns = stationsOf(du, r.u0, r.u1), rows = stationsOf(dv, r.v0, r.v1);
+    const Direction du = alongU(s), dv = alongV(s);
+    const std::vector<Station> columns = stationsOf(du, r.u0, r.u1, limits.minSamples),
+                               rows = stationsOf(dv, r.v0, r.v1, limits.minSamples);
     if (columns.size() < 2 || rows.size() < 2) return;
     for (const Station& c : columns) u.push_back(c.t);
     for (const Station& c : rows) v.push_back(c.t);
@@ -190,8 +204,7 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& lim
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
     if (!usable) return;
-    creasesU = creasesOf(s, du, true, r.u0, r.u1, v);
-    creasesV = creasesOf(s, dv, false, r.v0, r.v1, u);
+    creases = Creases(s, r);
 
     // Flat directions take steps up to eight times as long as the other one's.
     constexpr double kLongest = 8;

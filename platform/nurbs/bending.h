@@ -12,10 +12,18 @@ struct MeshLimits {
     double maxEdge = 0;    ///< longest edge, 0 for any
     int maxHalvings = 12;  ///< how often a first cell may be halved in each direction
     int minCells = 1;      ///< first cells in each direction, at least
+    int minSamples = 8;    ///< lines of constant u and of constant v that are looked at, at least
 };
 
 struct Rectangle {
     double u0, v0, u1, v1;
+};
+
+/// Knot lines inside the rectangle along which a surface has an edge.
+struct Creases {
+    Creases() = default;
+    Creases(const SurfaceView& surface, const Rectangle& rectangle);
+    std::vector<double> u, v;
 };
 
 class Bending {
@@ -52,8 +60,7 @@ class Bending {
 
     std::vector<double> u, v;  ///< where the samples lie; a knot that breaks the curvature is there twice
     std::vector<Sample> samples;
-    std::vector<double> creasesU,
-        creasesV;                       ///< knot lines inside the rectangle where the surface has an edge
+    Creases creases;
     double densityU = 1, densityV = 1;  ///< cells that a unit of each parameter needs, roughly
     bool usable = false;
 };

@@ -197,9 +197,9 @@ class Divider {
 }  // namespace
 
 Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const MeshLimits& limits)
-    : u(r.u0, r.u1, b.creasesU, sectionsOf(b, true, r.u0, r.u1, b.creasesU, limits.minCells),
+    : u(r.u0, r.u1, b.creases.u, sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCells),
         limits.maxHalvings),
-      v(r.v0, r.v1, b.creasesV, sectionsOf(b, false, r.v0, r.v1, b.creasesV, limits.minCells),
+      v(r.v0, r.v1, b.creases.v, sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCells),
         limits.maxHalvings) {
     Divider(b, outline, *this).run();
 }

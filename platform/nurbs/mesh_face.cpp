@@ -162,8 +162,11 @@ int FaceMesher::addVertex(double u, double v) {
     evaluate(m_view, u, v, 1, d);
     zq_V_copy(d, vertex.point, 3);
     zq_V_AxB(d + 3, d + 6, vertex.normal);
-    const double area = zq_v_len(vertex.normal, 3), speeds = zq_v_len(d + 3, 3) * zq_v_len(d + 6, 3);
-    if (area > 1e-8 * speeds && area > 1e-200)
+    // At a pole one derivative is rounding only, and so is its product with the other.
+    const double su = zq_v_len(d + 3, 3) * (m_rectangle.u1 - m_rectangle.u0);
+    const double sv = zq_v_len(d + 6, 3) * (m_rectangle.v1 - m_rectangle.v0), area = zq_v_len(vertex.normal, 3);
+    const double speeds = zq_v_len(d + 3, 3) * zq_v_len(d + 6, 3);
+    if (std::min(su, sv) > 1e-9 * std::max(su, sv) && area > 1e-8 * speeds)
         zq_V_aA(1 / area, vertex.normal, vertex.normal, 3);
     else if (zq_eval2_normal(u, v, m_surface, ZQ_AFTER, vertex.normal) != 0)
         zq_V_set3(0, 0, 1, vertex.normal);
@@ -423,7 +426,7 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
 
     // Creases run on between the points that lie on them.
     for (int c = 0; c < 2; ++c)
-        for (const double t : c ? bending.creasesV : bending.creasesU) {
+        for (const double t : c ? bending.creases.v : bending.creases.u) {
             const double uv[2] = {t, t};
             const Triangulation::Point line = snap(uv);
             std::vector<std::pair<int, int>> on;
