@@ -48,7 +48,7 @@ std::vector<Station> stationsOf(const Direction& d, double from, double to, int 
             const bool first = i == 0 && !d.periodic, last = i == d.spans - 1 && !d.periodic;
             if (a < b && (a < to || last) && (b > from || first)) spans.push_back({turn * period, i});
         }
-    const int needed = d.rational || d.degree > 3 ? 4 : std::max(1, d.degree);
+    const int needed = d.rational || d.degree > 3 ? 4 : d.degree;
     const int steps =
         std::max(needed, (least + static_cast<int>(spans.size()) - 1) / std::max<int>(1, spans.size()));
 
@@ -204,6 +204,7 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& lim
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
     if (!usable) return;
+    coverPeaks();
     creases = Creases(s, r);
 
     // Flat directions take steps up to eight times as long as the other one's.
@@ -213,6 +214,32 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& lim
     densityU = std::max(densityU, densityV * ratio / kLongest);
     densityV = std::max(densityV, densityU / ratio / kLongest);
     if (!(densityU > 0)) densityU = ratio, densityV = 1;
+}
+
+/// Between two samples a curved function rises above both by an eighth of its second difference: that much is added.
+void Bending::coverPeaks() {
+    const auto lift = [](float before, float here, float after) {
+        return 0.125f * std::abs(before - 2 * here + after);
+    };
+    const std::vector<Sample> plain = samples;
+    const int columns = static_cast<int>(u.size()), rows = static_cast<int>(v.size());
+    const auto add = [&](int i, int step, int place, const std::vector<double>& at, int count) {
+        // At the ends, and where the curvature breaks, the nearest full set of three tells.
+        int middle = std::clamp(place, 1, count - 2);
+        if (at[middle] == at[middle + 1] && middle > 1) --middle;
+        if (at[middle] == at[middle - 1] && middle < count - 2) ++middle;
+        if (count < 3 || at[middle - 1] == at[middle] || at[middle] == at[middle + 1]) return;
+        const Sample *s = &plain[i + (middle - place) * step], *p = s - step, *q = s + step;
+        Sample& out = samples[i];
+        out.a += std::copysign(lift(p->a, s->a, q->a), out.a);
+        out.b += std::copysign(lift(p->b, s->b, q->b), out.b);
+        out.c += std::copysign(lift(p->c, s->c, q->c), out.c);
+    };
+    for (int j = 0; j < rows; ++j)
+        for (int i = 0; i < columns; ++i) {
+            add(j * columns + i, 1, i, u, columns);
+            add(j * columns + i, columns, j, v, rows);
+        }
 }
 
 Bending::Span Bending::around(const std::vector<double>& at, double from, double to) {
@@ -231,7 +258,7 @@ double Bending::ofStep(const double* e, Span columns, Span rows) const {
     return worst;
 }
 
-double Bending::ofTriangle(const double (*uv)[2], unsigned fixedSides, int* worstSide) const {
+Bending::Errors Bending::ofTriangle(const double (*uv)[2], unsigned fixedSides) const {
     double low[2] = {uv[0][0], uv[0][1]}, high[2] = {uv[0][0], uv[0][1]}, side[3][2];
     for (int i = 0; i < 3; ++i)
         for (int c = 0; c < 2; ++c) {
@@ -239,7 +266,8 @@ double Bending::ofTriangle(const double (*uv)[2], unsigned fixedSides, int* wors
             side[i][c] = uv[(i + 2) % 3][c] - uv[(i + 1) % 3][c];
         }
     const Span i = around(u, low[0], high[0]), j = around(v, low[1], high[1]);
-    double worst = 0;
+    const double twice = side[0][0] * side[1][1] - side[0][1] * side[1][0];
+    Errors worst;
     for (int y = j.from; y <= j.to; ++y)
         for (int x = i.from; x <= i.to; ++x) {
             const Sample& s = at(x, y);
@@ -247,15 +275,14 @@ double Bending::ofTriangle(const double (*uv)[2], unsigned fixedSides, int* wors
             for (int k = 0; k < 3; ++k) {
                 const double* e = side[k];
                 error[k] = std::abs(s.a * e[0] * e[0] + 2 * s.b * e[0] * e[1] + s.c * e[1] * e[1]);
-                if (!(fixedSides >> k & 1) && error[k] > worst) worst = error[k], *worstSide = k;
+                if (!(fixedSides >> k & 1) && error[k] > worst.atSide)
+                    worst.atSide = error[k], worst.side = k;
             }
-            if (fixedSides) continue;
             // Bent one way and with no blunt corner, the middle lies further off than the sides' middles.
             const double det = double(s.a) * s.c - double(s.b) * s.b,
-                         twice = side[0][0] * side[1][1] - side[0][1] * side[1][0];
-            const double largest = std::max({error[0], error[1], error[2]});
+                         largest = std::max({error[0], error[1], error[2]});
             if (det <= 0 || 2 * largest >= error[0] + error[1] + error[2]) continue;
-            worst = std::max(worst, error[0] * error[1] * error[2] / (det * twice * twice));
+            worst.inMiddle = std::max(worst.inMiddle, error[0] * error[1] * error[2] / (det * twice * twice));
         }
     return worst;
 }

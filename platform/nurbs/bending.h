@@ -54,15 +54,21 @@ class Bending {
 
     /// The error of an edge, the largest by the samples in a range.
     double ofStep(const double* step, Span columns, Span rows) const;
-    /// The error of a triangle with these corners, by the samples around it. Sides marked as fixed can't be helped and
-    /// don't count.
-    double ofTriangle(const double (*uv)[2], unsigned fixedSides, int* worstSide) const;
+    /// The errors of a triangle, by the samples around it: the largest of its sides that aren't fixed, and in its middle.
+    struct Errors {
+        double atSide = 0, inMiddle = 0;
+        int side = -1;
+    };
+    Errors ofTriangle(const double (*uv)[2], unsigned fixedSides) const;
 
     std::vector<double> u, v;  ///< where the samples lie; a knot that breaks the curvature is there twice
     std::vector<Sample> samples;
     Creases creases;
     double densityU = 1, densityV = 1;  ///< cells that a unit of each parameter needs, roughly
     bool usable = false;
+
+ private:
+    void coverPeaks();
 };
 
 }  // namespace nurbs

@@ -159,33 +159,39 @@ class Divider {
         }
     }
 
+    /// What a cell may still be made of. `splitU` tells which way to halve it when that is nothing.
+    struct Verdict {
+        double du, dv;
+        bool rising = true, falling = true, splitU = false;
+        double risingWorst = 0, fallingWorst = 0;
+
+        bool accepts(const Bending::Sample& s) {
+            const double A = s.a * du * du, B = s.b * du * dv, C = s.c * dv * dv, det = A * C - B * B;
+            const double a = std::abs(A), b = std::abs(B), c = std::abs(C);
+            const double up = std::abs(A + C + 2 * B), down = std::abs(A + C - 2 * B);
+            risingWorst = std::max(risingWorst, up), fallingWorst = std::max(fallingWorst, down);
+            rising = rising && up <= 1, falling = falling && down <= 1;
+            // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
+            const bool middleFits = det <= 0 || b >= std::min(a, c) || A * C * std::min(up, down) <= det;
+            if (std::max(a, c) <= 1 && (rising || falling) && middleFits) return true;
+            splitU = b > std::max(a, c) ? s.speedU * du > s.speedV * dv : a > c;
+            return false;
+        }
+    };
+
     /// Whether two triangles are enough for the cell. Otherwise tells which way to halve it.
     bool fits(Cell& cell, double du, double dv, Bending::Span iu, Bending::Span iv, bool& splitU) const {
-        const double uu = du * du, uv = du * dv, vv = dv * dv;
-        bool rising = true, falling = true;
-        double risingWorst = 0, fallingWorst = 0;
-        for (int j = iv.from; j <= iv.to; ++j)
-            for (int i = iu.from; i <= iu.to; ++i) {
-                const Bending::Sample& s = m_bending.at(i, j);
-                const double A = s.a * uu, B = s.b * uv, C = s.c * vv, det = A * C - B * B;
-                const double up = std::abs(A + C + 2 * B), down = std::abs(A + C - 2 * B);
-                const double legs = std::max(std::abs(A), std::abs(C));
-                risingWorst = std::max(risingWorst, up), fallingWorst = std::max(fallingWorst, down);
-                rising = rising && up <= 1, falling = falling && down <= 1;
-                // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
-                const bool middleFits = det <= 0 || A * C * std::min(up, down) <= det;
-                if (legs <= 1 && (rising || falling) &&
-                    (middleFits || std::abs(B) >= std::min(std::abs(A), std::abs(C))))
-                    continue;
-                const bool canU = cell.x1 - cell.x0 > 1, canV = cell.y1 - cell.y0 > 1;
-                if (!canU && !canV) return true;
-                const double a = std::abs(A), c = std::abs(C);
-                splitU = std::abs(B) > std::max(a, c) ? s.speedU * du > s.speedV * dv : a > c;
-                if (splitU ? !canU : !canV) splitU = !splitU;
-                return false;
-            }
-        cell.rising = rising && (!falling || risingWorst <= fallingWorst);
-        return true;
+        Verdict verdict{du, dv};
+        bool good = true;
+        for (int j = iv.from; j <= iv.to && good; ++j)
+            for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));
+        const bool canU = cell.x1 - cell.x0 > 1, canV = cell.y1 - cell.y0 > 1;
+        if (good || (!canU && !canV)) {
+            cell.rising = verdict.rising && (!verdict.falling || verdict.risingWorst <= verdict.fallingWorst);
+            return true;
+        }
+        splitU = canU && (verdict.splitU || !canV);
+        return false;
     }
 
     const Bending& m_bending;

@@ -185,6 +185,7 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
                                         crossed(s.knotsU, s.spansU + 2 * s.degreeU - 1, a[0], b[0]) +
                                         crossed(s.knotsV, s.spansV + 2 * s.degreeV - 1, a[1], b[1]));
     const int steps = std::clamp(4 * pieces, 8, 4000);
+    constexpr double kShare = 0.9;  // leaves room for where the samples judge the bend too small
     std::vector<double> points(3 * (steps + 1)), share(steps + 1);
     double uv[2];
     for (int i = 0; i <= steps; ++i)
@@ -195,7 +196,7 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
         const double chord = zq_v_dist(p - 3, p + 3, 3);
         const double turn = chord > 0 ? 8 * off / chord / limits.turn : 0;
         const double edge = limits.maxEdge > 0 ? chord / limits.maxEdge : 0;
-        share[i] = 0.5 * std::max({std::sqrt(off / limits.chord), turn, edge});
+        share[i] = 0.5 * std::max({std::sqrt(off / (kShare * limits.chord)), turn, edge});
     }
     share[0] = share[1], share[steps] = share[steps - 1];
     std::vector<double> sum(steps + 1);

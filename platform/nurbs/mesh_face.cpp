@@ -124,7 +124,10 @@ class FaceMesher {
     MeshStatus run(std::vector<std::pair<int, int>>* crossings);
 
  private:
-    int addVertex(double u, double v);
+    MeshVertex vertexAt(double u, double v) const;
+    int addVertex(const MeshVertex& vertex);
+    int addVertex(double u, double v) { return addVertex(vertexAt(u, v)); }
+    bool isFlat(const Triangulation::Triangle& triangle, const MeshVertex& middle) const;
     void findSeams(const Bending& bending);
     void addCorners(const Corners& corners, const Cells& cells);
     void triangulateCells(const Corners& corners, const Cells& cells, const Bending& bending);
@@ -156,7 +159,7 @@ class FaceMesher {
     std::vector<bool> m_sideUp, m_sideRight;  ///< edges from a corner that only one cell uses
 };
 
-int FaceMesher::addVertex(double u, double v) {
+MeshVertex FaceMesher::vertexAt(double u, double v) const {
     MeshVertex vertex;
     double d[9];
     evaluate(m_view, u, v, 1, d);
@@ -164,16 +167,21 @@ int FaceMesher::addVertex(double u, double v) {
     zq_V_AxB(d + 3, d + 6, vertex.normal);
     // At a pole one derivative is rounding only, and so is its product with the other.
     const double su = zq_v_len(d + 3, 3) * (m_rectangle.u1 - m_rectangle.u0);
-    const double sv = zq_v_len(d + 6, 3) * (m_rectangle.v1 - m_rectangle.v0), area = zq_v_len(vertex.normal, 3);
+    const double sv = zq_v_len(d + 6, 3) * (m_rectangle.v1 - m_rectangle.v0),
+                 area = zq_v_len(vertex.normal, 3);
     const double speeds = zq_v_len(d + 3, 3) * zq_v_len(d + 6, 3);
     if (std::min(su, sv) > 1e-9 * std::max(su, sv) && area > 1e-8 * speeds)
         zq_V_aA(1 / area, vertex.normal, vertex.normal, 3);
     else if (zq_eval2_normal(u, v, m_surface, ZQ_AFTER, vertex.normal) != 0)
         zq_V_set3(0, 0, 1, vertex.normal);
     vertex.uv[0] = u, vertex.uv[1] = v;
+    return vertex;
+}
+
+int FaceMesher::addVertex(const MeshVertex& vertex) {
     const int i = static_cast<int>(m_mesh.vertices.size());
-    vertex.place = -1 - i;
     m_mesh.vertices.push_back(vertex);
+    m_mesh.vertices.back().place = -1 - i;
     return i;
 }
 
@@ -445,9 +453,29 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
     return MeshStatus::Done;
 }
 
+/// Whether the surface in the middle of the triangle's worst side, and in the middle of the triangle, is as near as it
+/// has to be.
+bool FaceMesher::isFlat(const Triangulation::Triangle& triangle, const MeshVertex& middle) const {
+    const MeshVertex* v[3];
+    double uv[2] = {}, a[3], b[3], normal[3], centre[3];
+    for (int i = 0; i < 3; ++i) {
+        v[i] = &m_mesh.vertices[m_vertexOf[triangle.corner[i]]];
+        uv[0] += v[i]->uv[0] / 3, uv[1] += v[i]->uv[1] / 3;
+    }
+    zq_V_AmB(v[1]->point, v[0]->point, a, 3), zq_V_AmB(v[2]->point, v[0]->point, b, 3);
+    zq_V_AxB(a, b, normal);
+    const double twice = zq_v_len(normal, 3), allowed = 0.9 * m_limits.chord * twice;
+    if (!(twice > 0) || std::abs(zq_v_difdot(middle.point, v[0]->point, normal, 3)) > allowed) return false;
+    return evaluate(m_view, uv[0], uv[1], 0, centre) &&
+           std::abs(zq_v_difdot(centre, v[0]->point, normal, 3)) <= allowed;
+}
+
 /// Halves edges that lie too far from the surface until none is left that can be helped.
 void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
-    const auto onSide = [&](int a, int b, Triangulation::Point p) {
+    // Up to here the estimate may be too careful, and the surface itself is asked. Beyond, waves could hide between the
+    // places where it would be.
+    constexpr double kDoubtful = 4;
+    const auto onLeft = [&](int a, int b, Triangulation::Point p) {
         const auto A = strip.points()[a], B = strip.points()[b];
         return (int64_t{B.x} - A.x) * (int64_t{p.y} - A.y) - (int64_t{B.y} - A.y) * (int64_t{p.x} - A.x) > 0;
     };
@@ -463,24 +491,28 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         if (!triangle.inside) continue;
         double uv[3][2];
         for (int i = 0; i < 3; ++i) std::copy_n(m_mesh.vertices[m_vertexOf[triangle.corner[i]]].uv, 2, uv[i]);
-        int side = -1;
-        if (bending.ofTriangle(uv, triangle.fixed, &side) <= 1 || side < 0) continue;
-        const int a = triangle.corner[(side + 1) % 3], b = triangle.corner[(side + 2) % 3],
-                  apex = triangle.corner[side];
-        const auto A = strip.points()[a], B = strip.points()[b];
-        const Triangulation::Point middle{(A.x + B.x) / 2, (A.y + B.y) / 2};
-        // Rounding must not carry the point over another edge: a fixed one would get a corner that its other side lacks.
-        const Triangulation::Triangle& across = strip.triangles()[triangle.neighbour[side]];
-        int far = across.corner[0];
-        for (const int corner : across.corner)
-            if (corner != a && corner != b) far = corner;
-        if (!onSide(apex, a, middle) || !onSide(b, apex, middle) || !onSide(a, far, middle) ||
-            !onSide(far, b, middle))
+        const Bending::Errors error = bending.ofTriangle(uv, triangle.fixed);
+        if (std::max(error.atSide, error.inMiddle) <= 1 || error.side < 0) continue;
+        const int side = error.side, from = (side + 1) % 3, to = (side + 2) % 3;
+        const MeshVertex middle = vertexAt(0.5 * (uv[from][0] + uv[to][0]), 0.5 * (uv[from][1] + uv[to][1]));
+        if (error.atSide < kDoubtful && isFlat(triangle, middle)) continue;
+        // The halves of an edge this short can't lie further off than they are long.
+        if (zq_q_dist(middle.point, m_mesh.vertices[m_vertexOf[triangle.corner[from]]].point,
+                      0.5 * m_limits.chord, 3))
             continue;
-        const int p = strip.add(middle, a);
-        if (p < static_cast<int>(m_vertexOf.size())) continue;
-        m_vertexOf.push_back(addVertex(0.5 * (uv[(side + 1) % 3][0] + uv[(side + 2) % 3][0]),
-                                       0.5 * (uv[(side + 1) % 3][1] + uv[(side + 2) % 3][1])));
+
+        const int a = triangle.corner[from], b = triangle.corner[to], apex = triangle.corner[side];
+        const auto A = strip.points()[a], B = strip.points()[b];
+        const Triangulation::Point place{(A.x + B.x) / 2, (A.y + B.y) / 2};
+        // Rounding must not carry the point over another edge: a fixed one would get a corner that its other side lacks.
+        int far = apex;
+        for (const int corner : strip.triangles()[triangle.neighbour[side]].corner)
+            if (corner != a && corner != b) far = corner;
+        if (!onLeft(apex, a, place) || !onLeft(b, apex, place) || !onLeft(a, far, place) ||
+            !onLeft(far, b, place))
+            continue;
+        if (strip.add(place, a) < static_cast<int>(m_vertexOf.size())) continue;
+        m_vertexOf.push_back(addVertex(middle));
         strip.takeChanged(changed);
         open.insert(open.end(), changed.begin(), changed.end());
     }
