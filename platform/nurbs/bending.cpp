@@ -87,12 +87,20 @@ Bending::Sample weigh(const double (*d)[3], const MeshLimits& limits) {
     double normal[3];
     zq_V_AxB(d[1], d[2], normal);
     const double area = zq_v_len(normal, 3), su2 = zq_v_dot(d[1], d[1], 3), sv2 = zq_v_dot(d[2], d[2], 3);
-    Bending::Sample s{0, 0, 0, float(std::sqrt(su2)), float(std::sqrt(sv2))};
+    Bending::Sample s{0, 0, 0, float(std::sqrt(su2)), float(std::sqrt(sv2)), 0, 0};
     if (!(area > 1e-12 * (su2 + sv2)))
         return s;  // at a pole every direction is as good as its neighbours say
     const double unit = 1 / (8 * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
            c = zq_v_dot(d[5], normal, 3) * unit;
+    // Volumes over the area of a line's own direction and the normal leave the part beside both.
+    const auto sideways = [&](const double* second, const double* first, double speed) {
+        double across[3];
+        zq_V_AxB(normal, first, across);
+        return float(std::abs(zq_v_dot(second, across, 3)) / (area * speed));
+    };
+    if (su2 > 0) s.bowU = sideways(d[3], d[1], s.speedU);
+    if (sv2 > 0) s.bowV = sideways(d[5], d[2], s.speedV);
     // Where the surface bends on a scale below the chord's tolerance, the turn of its normal limits the step: steps
     // shrink by how much the normal turns too far along the one that the chord allows.
     const auto excess = [&](double bend, double speed2) {

@@ -33,6 +33,8 @@ class Bending {
     struct Sample {
         float a, b, c;
         float speedU, speedV;
+        float bowU,
+            bowV;  ///< how fast lines of constant v, and of constant u, turn sideways within the surface
     };
     /// The samples that a range of parameters touches, those around it included.
     struct Span {

@@ -101,8 +101,8 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
 
 class Divider {
  public:
-    Divider(const Bending& bending, const Outline& outline, Cells& out)
-        : m_bending(bending), m_outline(outline), m_out(out) {}
+    Divider(const Bending& bending, const Outline& outline, double chord, Cells& out)
+        : m_bending(bending), m_outline(outline), m_chord(chord), m_out(out) {}
 
     void run() {
         const int columns = m_out.u.size() / m_out.u.first(), rows = m_out.v.size() / m_out.v.first();
@@ -162,6 +162,8 @@ class Divider {
     /// What a cell may still be made of. `splitU` tells which way to halve it when that is nothing.
     struct Verdict {
         double du, dv;
+        double bowU,
+            bowV;  ///< how far lines of constant v and u may turn sideways; on an open border no further than the chord
         bool rising = true, falling = true, splitU = false;
         double risingWorst = 0, fallingWorst = 0;
 
@@ -172,6 +174,12 @@ class Divider {
             risingWorst = std::max(risingWorst, up), fallingWorst = std::max(fallingWorst, down);
             rising = rising && up <= 1, falling = falling && down <= 1;
             // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
+            // Sides that bow by half the cell's breadth would fold its triangles.
+            const double sideU = s.bowU * du * du, sideV = s.bowV * dv * dv;
+            if (sideU > std::min(bowU, 2 * s.speedV * dv) || sideV > std::min(bowV, 2 * s.speedU * du)) {
+                splitU = sideU * s.speedU * du > sideV * s.speedV * dv;
+                return false;
+            }
             const bool middleFits = det <= 0 || b >= std::min(a, c) || A * C * std::min(up, down) <= det;
             if (std::max(a, c) <= 1 && (rising || falling) && middleFits) return true;
             splitU = b > std::max(a, c) ? s.speedU * du > s.speedV * dv : a > c;
@@ -181,7 +189,10 @@ class Divider {
 
     /// Whether two triangles are enough for the cell. Otherwise tells which way to halve it.
     bool fits(Cell& cell, double du, double dv, Bending::Span iu, Bending::Span iv, bool& splitU) const {
-        Verdict verdict{du, dv};
+        const double border = m_outline.sides().empty() ? 8 * m_chord : HUGE_VAL;
+        const bool lowOrHigh = cell.y0 == 0 || cell.y1 == m_out.v.size(),
+                   leftOrRight = cell.x0 == 0 || cell.x1 == m_out.u.size();
+        Verdict verdict{du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL};
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)
             for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));
@@ -196,6 +207,7 @@ class Divider {
 
     const Bending& m_bending;
     const Outline& m_outline;
+    const double m_chord;
     Cells& m_out;
     std::vector<int> m_near;
 };
@@ -207,7 +219,7 @@ Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const
         limits.maxHalvings),
       v(r.v0, r.v1, b.creases.v, sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCells),
         limits.maxHalvings) {
-    Divider(b, outline, *this).run();
+    Divider(b, outline, limits.chord, *this).run();
 }
 
 }  // namespace nurbs

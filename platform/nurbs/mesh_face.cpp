@@ -110,6 +110,9 @@ void Corners::along(int from, int to, std::vector<int>& out) const {
     for (int i = first; i != last; i += first < last ? 1 : -1) out.push_back(m_byRow[i]);
 }
 
+/// A triangle is folded when its normal and the surface's at a corner have a smaller cosine.
+constexpr double kFolded = 0.3;
+
 class FaceMesher {
  public:
     FaceMesher(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
@@ -127,7 +130,9 @@ class FaceMesher {
     MeshVertex vertexAt(double u, double v) const;
     int addVertex(const MeshVertex& vertex);
     int addVertex(double u, double v) { return addVertex(vertexAt(u, v)); }
-    bool isFlat(const Triangulation::Triangle& triangle, const MeshVertex& middle) const;
+    struct Facet;
+    Facet facetOf(const Triangulation::Triangle& triangle) const;
+    bool isNear(const Facet& facet, int side, double error) const;
     void findSeams(const Bending& bending);
     void addCorners(const Corners& corners, const Cells& cells);
     void triangulateCells(const Corners& corners, const Cells& cells, const Bending& bending);
@@ -453,31 +458,74 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
     return MeshStatus::Done;
 }
 
-/// Whether the surface in the middle of the triangle's worst side, and in the middle of the triangle, is as near as it
-/// has to be.
-bool FaceMesher::isFlat(const Triangulation::Triangle& triangle, const MeshVertex& middle) const {
-    const MeshVertex* v[3];
-    double uv[2] = {}, a[3], b[3], normal[3], centre[3];
+/// What a triangle of the strip looks like in space.
+struct FaceMesher::Facet {
+    const MeshVertex* corner[3];
+    double normal[3], twiceArea;
+    int longest = -1;  ///< of the sides that aren't fixed
+    bool folded = false;
+};
+
+FaceMesher::Facet FaceMesher::facetOf(const Triangulation::Triangle& triangle) const {
+    Facet f;
+    for (int i = 0; i < 3; ++i) f.corner[i] = &m_mesh.vertices[m_vertexOf[triangle.corner[i]]];
+    double side[3][3], length = 0;
     for (int i = 0; i < 3; ++i) {
-        v[i] = &m_mesh.vertices[m_vertexOf[triangle.corner[i]]];
-        uv[0] += v[i]->uv[0] / 3, uv[1] += v[i]->uv[1] / 3;
+        zq_V_AmB(f.corner[(i + 2) % 3]->point, f.corner[(i + 1) % 3]->point, side[i], 3);
+        const double here = zq_v_dot(side[i], side[i], 3);
+        if (!(triangle.fixed >> i & 1) && here > length) length = here, f.longest = i;
     }
-    zq_V_AmB(v[1]->point, v[0]->point, a, 3), zq_V_AmB(v[2]->point, v[0]->point, b, 3);
-    zq_V_AxB(a, b, normal);
-    const double twice = zq_v_len(normal, 3), allowed = 0.9 * m_limits.chord * twice;
-    if (!(twice > 0) || std::abs(zq_v_difdot(middle.point, v[0]->point, normal, 3)) > allowed) return false;
-    return evaluate(m_view, uv[0], uv[1], 0, centre) &&
-           std::abs(zq_v_difdot(centre, v[0]->point, normal, 3)) <= allowed;
+    zq_V_AxB(side[0], side[1], f.normal);
+    f.twiceArea = zq_v_len(f.normal, 3);
+    for (const MeshVertex* corner : f.corner)
+        f.folded = f.folded || zq_v_dot(f.normal, corner->normal, 3) < kFolded * f.twiceArea;
+    return f;
+}
+
+/// Whether the surface itself is near enough along the triangle's worst side and in its middle. The larger the estimated
+/// error, the more places are looked at, so that no wave hides between them.
+bool FaceMesher::isNear(const Facet& f, int side, double error) const {
+    constexpr int kMostPlaces = 16;
+    double normal[3];
+    for (int c = 0; c < 3; ++c)
+        normal[c] = f.corner[0]->normal[c] + f.corner[1]->normal[c] + f.corner[2]->normal[c];
+    if (zq_V_unit(normal, 3) != 0) return false;
+    // Across the surface only: points may slide within it, which is no error.
+    const auto isNearAt = [&](double x, double y, double z) {
+        const double share[3] = {x, y, z};
+        double uv[2] = {}, flat[3] = {}, p[3];
+        for (int i = 0; i < 3; ++i) {
+            const MeshVertex& corner = *f.corner[(side + i) % 3];
+            for (int c = 0; c < 2; ++c) uv[c] += share[i] * corner.uv[c];
+            for (int c = 0; c < 3; ++c) flat[c] += share[i] * corner.point[c];
+        }
+        return evaluate(m_view, uv[0], uv[1], 0, p) &&
+               std::abs(zq_v_difdot(p, flat, normal, 3)) <= 0.9 * m_limits.chord;
+    };
+    if (!isNearAt(1 / 3., 1 / 3., 1 / 3.)) return false;
+    const int places = std::min(kMostPlaces, static_cast<int>(std::sqrt(error)) | 1);
+    for (int i = 1; i <= places; ++i) {
+        const double f = double(i) / (places + 1);
+        if (!isNearAt(0, 1 - f, f)) return false;
+    }
+    return true;
 }
 
 /// Halves edges that lie too far from the surface until none is left that can be helped.
 void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
-    // Up to here the estimate may be too careful, and the surface itself is asked. Beyond, waves could hide between the
-    // places where it would be.
-    constexpr double kDoubtful = 4;
-    const auto onLeft = [&](int a, int b, Triangulation::Point p) {
+    // A new point has to lie left of every edge around it. Fixed ones stay as they are: in space too the point must not
+    // come to lie beyond them.
+    const auto accepts = [&](Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed) {
         const auto A = strip.points()[a], B = strip.points()[b];
-        return (int64_t{B.x} - A.x) * (int64_t{p.y} - A.y) - (int64_t{B.y} - A.y) * (int64_t{p.x} - A.x) > 0;
+        const double ax = double(A.x) - p.x, ay = double(A.y) - p.y, bx = double(B.x) - p.x,
+                     by = double(B.y) - p.y;
+        if (!(ax * by - ay * bx > 0)) return false;
+        if (!fixed) return true;
+        double toA[3], toB[3], normal[3];
+        zq_V_AmB(m_mesh.vertices[m_vertexOf[a]].point, vertex.point, toA, 3);
+        zq_V_AmB(m_mesh.vertices[m_vertexOf[b]].point, vertex.point, toB, 3);
+        zq_V_AxB(toA, toB, normal);
+        return zq_v_dot(normal, vertex.normal, 3) > kFolded * zq_v_len(normal, 3);
     };
     const size_t most = 40 * strip.points().size() + 10000;
     std::vector<int> open, changed;
@@ -485,31 +533,33 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         if (strip.triangles()[i].inside) open.push_back(static_cast<int>(i));
     strip.takeChanged(changed);
     while (!open.empty() && strip.points().size() < most) {
-        const int t = open.back();
+        const Triangulation::Triangle triangle = strip.triangles()[open.back()];
         open.pop_back();
-        const Triangulation::Triangle triangle = strip.triangles()[t];
-        if (!triangle.inside) continue;
+        if (!triangle.inside || triangle.fixed == 7) continue;
+        const Facet facet = facetOf(triangle);
         double uv[3][2];
-        for (int i = 0; i < 3; ++i) std::copy_n(m_mesh.vertices[m_vertexOf[triangle.corner[i]]].uv, 2, uv[i]);
+        for (int i = 0; i < 3; ++i) std::copy_n(facet.corner[i]->uv, 2, uv[i]);
         const Bending::Errors error = bending.ofTriangle(uv, triangle.fixed);
-        if (std::max(error.atSide, error.inMiddle) <= 1 || error.side < 0) continue;
-        const int side = error.side, from = (side + 1) % 3, to = (side + 2) % 3;
+        const double worst = std::max(error.atSide, error.inMiddle);
+        const int side = facet.folded || error.side < 0 ? facet.longest : error.side;
+        if (side < 0 || (!facet.folded && (worst <= 1 || isNear(facet, side, worst)))) continue;
+
+        const int from = (side + 1) % 3, to = (side + 2) % 3;
         const MeshVertex middle = vertexAt(0.5 * (uv[from][0] + uv[to][0]), 0.5 * (uv[from][1] + uv[to][1]));
-        if (error.atSide < kDoubtful && isFlat(triangle, middle)) continue;
         // The halves of an edge this short can't lie further off than they are long.
-        if (zq_q_dist(middle.point, m_mesh.vertices[m_vertexOf[triangle.corner[from]]].point,
-                      0.5 * m_limits.chord, 3))
-            continue;
+        if (zq_q_dist(middle.point, facet.corner[from]->point, 0.5 * m_limits.chord, 3)) continue;
 
         const int a = triangle.corner[from], b = triangle.corner[to], apex = triangle.corner[side];
         const auto A = strip.points()[a], B = strip.points()[b];
         const Triangulation::Point place{(A.x + B.x) / 2, (A.y + B.y) / 2};
-        // Rounding must not carry the point over another edge: a fixed one would get a corner that its other side lacks.
-        int far = apex;
-        for (const int corner : strip.triangles()[triangle.neighbour[side]].corner)
-            if (corner != a && corner != b) far = corner;
-        if (!onLeft(apex, a, place) || !onLeft(b, apex, place) || !onLeft(a, far, place) ||
-            !onLeft(far, b, place))
+        const Triangulation::Triangle& across = strip.triangles()[triangle.neighbour[side]];
+        int back = 0;
+        while (across.corner[back] == a || across.corner[back] == b) ++back;
+        const int beyond = across.corner[back];  // the corners there run beyond, b, a
+        if (!accepts(place, middle, apex, a, triangle.fixed >> to & 1) ||
+            !accepts(place, middle, b, apex, triangle.fixed >> from & 1) ||
+            !accepts(place, middle, a, beyond, across.fixed >> (back + 1) % 3 & 1) ||
+            !accepts(place, middle, beyond, b, across.fixed >> (back + 2) % 3 & 1))
             continue;
         if (strip.add(place, a) < static_cast<int>(m_vertexOf.size())) continue;
         m_vertexOf.push_back(addVertex(middle));
