@@ -4,6 +4,7 @@
 // (may be null) is then -1, else 0, and outputs stay as they were. Of equally near places any may be taken. Parameters
 // lie in the domain.
 #pragma once
+#include <functional>
 #include <memory>
 
 #include "nurbs/fwd.h"
@@ -73,9 +74,11 @@ class SurfaceSearch {
 
     bool isUsable() const;  ///< false for null and damaged surfaces, which have no closest point
 
-    /// The closest point that lies nearer than `within`. `start` (may be null) is a guess.
+    /// The closest point that lies nearer than `within`. `start` (may be null) is a guess. `accept` may turn places
+    /// down; what remains are the closest point of all, or local ones, that it lets pass.
+    using Accept = std::function<bool(double u, double v)>;
     bool closest(const double* point, SurfacePoint& found, double within = 1e300,
-                 const double* start = nullptr) const;
+                 const double* start = nullptr, const Accept* accept = nullptr) const;
 
     struct Data;
 
