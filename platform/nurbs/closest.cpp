@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/build.h"
 #include "nurbs/closest_search.h"
-#include "nurbs/forms.h"
 #include "nurbs/knots.h"
 #include "nurbs/surface_walk.h"
 #include "nurbs/vectors.h"
@@ -111,8 +111,8 @@ int zq_pt_on_bs_eps(const double* point, const zq_spline* spline, double toleran
     second.distance = within;
     bool again = before > spline->start() &&
                  closestOnSpline(view, point, second, second.distance, spline->start(), before);
-    again |= after < spline->end() &&
-             closestOnSpline(view, point, second, second.distance, after, spline->end());
+    again |=
+        after < spline->end() && closestOnSpline(view, point, second, second.distance, after, spline->end());
     if (!again) return 1;
     t[1] = second.t;
     return 2;
@@ -162,7 +162,8 @@ int rma_clspt_crv(const zq_ob* curve, const double* point, double* t) {
 
 int zq_pt_nrm_srf_it3(const zq_surface* surface, const double* point, double* uv) {
     double domain[4], place[5];
-    if (!uv || !surface || surface->dim > 3 || surface->rational < 0 || !isFinite(point, surface->dim)) return -1;
+    if (!uv || !surface || surface->dim > 3 || surface->rational < 0 || !isFinite(point, surface->dim))
+        return -1;
     if (zq_eval2_0(uv[0], uv[1], surface, place) != 0 || zq_domain(surface, domain) != 0) return -1;
     const Window window = {{domain[0], domain[1]}, {domain[2], domain[3]}};
     const SurfacePoint foot =

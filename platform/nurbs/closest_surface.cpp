@@ -1,10 +1,10 @@
 #include <algorithm>
-#include <array>
 #include <vector>
 
 #include "nurbs/bezier.h"
 #include "nurbs/closest.h"
-#include "nurbs/closest_search.h"
+#include "nurbs/point4.h"
+#include "nurbs/records.h"
 #include "nurbs/surface_walk.h"
 
 // As on curves, Bernstein coefficients of the squared distance bound every patch and tell where one walk downhill ends
@@ -13,19 +13,11 @@
 namespace nurbs {
 namespace {
 
-typedef double Point4 __attribute__((vector_size(32), aligned(8)));
-
-inline Point4 lower(Point4 a, Point4 b) {
-    return a < b ? a : b;
-}
-inline Point4 upper(Point4 a, Point4 b) {
-    return a > b ? a : b;
-}
-
 struct Patch {
     double bound;  ///< squared distance that no point of it undercuts
     int spanU, spanV;
     Window window;
+    bool isPart;  ///< not the whole span
     friend bool operator<(const Patch& a, const Patch& b) { return a.bound > b.bound; }
 };
 
@@ -44,26 +36,36 @@ struct SurfaceSearch::Data {
         rational = view.stride > view.dim;
         copyPoints();
         makeBoxes();
+        bezierU = spanWeights(view.knotsU, view.degreeU, view.spansU);
+        bezierV = spanWeights(view.knotsV, view.degreeV, view.spansV);
     }
 
     const Point4& cv(int i, int j) const { return cvs[j * (view.spansU + view.degreeU) + i]; }
 
     SurfaceView view;
     bool rational = false;
-    double size = 0;          ///< the largest coordinate
-    std::vector<Point4> cvs;  ///< multiplied by their weights, and these
-    std::vector<Box> boxes;   ///< of the spans that aren't empty
+    double size = 0;                       ///< the largest coordinate
+    std::vector<Point4> cvs;               ///< multiplied by their weights, and these
+    std::vector<Box> boxes;                ///< of the spans that aren't empty
+    std::vector<double> bezierU, bezierV;  ///< `bezierWeights` of whole spans
 
  private:
+    static std::vector<double> spanWeights(const double* knots, int degree, int spans) {
+        const size_t size = (degree + 1) * (degree + 1);
+        std::vector<double> weights(size * spans);
+        for (int i = 0; i < spans; ++i)
+            if (const double* t = knots + degree - 1 + i; t[0] < t[1])
+                bezierWeights(knots, degree, i, t[0], t[1], weights.data() + size * i);
+        return weights;
+    }
+
     void copyPoints() {
-        const size_t count =
-            static_cast<size_t>(view.spansU + view.degreeU) * (view.spansV + view.degreeV);
+        const size_t count = static_cast<size_t>(view.spansU + view.degreeU) * (view.spansV + view.degreeV);
         cvs.resize(count);
         const double* from = view.cvs;
         for (Point4& to : cvs) {
-            to = Point4{0, 0, 0, 1};
-            for (int c = 0; c < view.dim; ++c) to[c] = from[c];
-            if (rational) to[3] = from[view.dim];
+            to = Point4(0, 0, 0, rational ? from[view.dim] : 1);
+            for (int c = 0; c < view.dim; ++c) to.set(c, from[c]);
             from += view.stride;
         }
     }
@@ -75,7 +77,7 @@ struct SurfaceSearch::Data {
         for (int j = 0; j < countV; ++j) {
             for (int i = 0; i < countU; ++i) {
                 const Point4& point = cv(i, j);
-                places[i] = point / point[3];
+                places[i] = (1 / point[3]) * point;
                 // Behind a weight that isn't positive the surface may be anywhere.
                 if (!(point[3] > 0)) unbounded = true;
             }
@@ -105,11 +107,10 @@ struct SurfaceSearch::Data {
                     max = upper(max, row[1]);
                 }
                 if (unbounded) {
-                    min = Point4{-infinity, -infinity, -infinity, 0};
-                    max = -min;
+                    min = Point4(-infinity, -infinity, -infinity, 0);
+                    max = Point4(infinity, infinity, infinity, 0);
                 } else {
-                    for (int c = 0; c < 3; ++c)
-                        size = std::max({size, std::abs(min[c]), std::abs(max[c])});
+                    for (int c = 0; c < 3; ++c) size = std::max({size, std::abs(min[c]), std::abs(max[c])});
                 }
                 boxes.push_back({min, max, spanU, spanV});
             }
@@ -160,12 +161,12 @@ class Search {
 
     /// Under a control point lies a place not far from it: where its basis function is largest, nearly.
     void startAtNearestPoint(const Window& all) {
-        const Point4 point = {m_point[0], m_point[1], m_point[2], 1};
+        const Point4 point(m_point[0], m_point[1], m_point[2], 1);
         double least = HUGE_VAL;
         size_t nearest = 0;
         for (size_t i = 0; i < m_data.cvs.size(); ++i) {
-            const Point4 cv = m_data.cvs[i];
-            const Point4 r = m_data.rational ? cv / cv[3] - point : cv - point;
+            const Point4& cv = m_data.cvs[i];
+            const Point4 r = m_data.rational ? (1 / cv[3]) * cv - point : cv - point;
             const double square = r[0] * r[0] + r[1] * r[1] + r[2] * r[2];
             if (square < least) least = square, nearest = i;
         }
@@ -183,14 +184,14 @@ class Search {
     }
 
     void searchPatches() {
-        const Point4 point = {m_point[0], m_point[1], m_point[2], 1}, zero = {};
+        const Point4 point(m_point[0], m_point[1], m_point[2], 1), zero;
         for (const Data::Box& box : m_data.boxes) {
             const Point4 gap = upper(zero, upper(box.min - point, point - box.max));
             const double bound = gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2];
-            if (bound >= limit()) continue;
+            if (bound >= limit() || isBehindPlane(box, 0.5 * (box.min + box.max) - point)) continue;
             const double *u = m_view.knotsU + m_view.degreeU - 1 + box.spanU,
                          *v = m_view.knotsV + m_view.degreeV - 1 + box.spanV;
-            m_patches.push_back({bound, box.spanU, box.spanV, {{u[0], v[0]}, {u[1], v[1]}}});
+            m_patches.push_back({bound, box.spanU, box.spanV, {{u[0], v[0]}, {u[1], v[1]}}, false});
         }
         if (m_patches.empty()) return;
         makeRoom();
@@ -204,6 +205,21 @@ class Search {
         }
     }
 
+    /// Whether a plane across the direction keeps a span's control points further off than the best place.
+    bool isBehindPlane(const Data::Box& box, const Point4& to) const {
+        const Point4 point(m_point[0], m_point[1], m_point[2], 0);
+        const double least = std::max(0.0, m_best.distance - m_same) *
+                             std::sqrt(to[0] * to[0] + to[1] * to[1] + to[2] * to[2]);
+        for (int j = 0; j <= m_view.degreeV; ++j) {
+            const Point4* cv = &m_data.cv(box.spanU, box.spanV + j);
+            for (int i = 0; i <= m_view.degreeU; ++i) {
+                const Point4 r = cv[i] - cv[i][3] * point;
+                if (!(r[3] > 0 && to[0] * r[0] + to[1] * r[1] + to[2] * r[2] >= least * r[3])) return false;
+            }
+        }
+        return true;
+    }
+
     void makeRoom() {
         const int n = m_view.degreeU + 1, m = m_view.degreeV + 1;
         m_weights.resize(n * n + m * m);
@@ -214,8 +230,10 @@ class Search {
 
     void examine(const Patch& patch) {
         const int countU = 2 * m_view.degreeU + 1, countV = 2 * m_view.degreeV + 1, count = countU * countV;
-        setBezier(patch);
-        setSquares();
+        const bool bicubic = m_view.degreeU == 3 && m_view.degreeV == 3;
+        bicubic ? setBezier<4, 4>(patch) : setBezier<0, 0>(patch);
+        if (isBehindPlane()) return;
+        bicubic ? setSquares<4, 4>() : setSquares<0, 0>();
         const double *square = m_squares.data(), *weight = square + count;
         double bound = HUGE_VAL;
         int nearest = 0;
@@ -242,6 +260,7 @@ class Search {
             for (const bool second : {false, true}) {
                 Patch half = patch;
                 half.bound = bound;
+                half.isPart = true;
                 (second ? half.window.from : half.window.to)[direction] = middle;
                 m_patches.push_back(half);
                 std::push_heap(m_patches.begin(), m_patches.end());
@@ -250,19 +269,26 @@ class Search {
         }
     }
 
-    /// Bezier points seen from the searched point, times their binomials, coordinate by coordinate.
+    /// Bezier points seen from the searched point, times their binomials, coordinate by coordinate. Degrees known at
+    /// compile time run several times faster.
+    template <int N, int M>
     void setBezier(const Patch& patch) {
-        const int n = m_view.degreeU + 1, m = m_view.degreeV + 1;
-        double *weightsU = m_weights.data(), *weightsV = weightsU + n * n;
+        const int n = N ? N : m_view.degreeU + 1, m = M ? M : m_view.degreeV + 1;
         const Window& w = patch.window;
-        bezierWeights(m_view.knotsU, n - 1, patch.spanU, w.from[0], w.to[0], weightsU);
-        bezierWeights(m_view.knotsV, m - 1, patch.spanV, w.from[1], w.to[1], weightsV);
+        const double* weightsU = m_data.bezierU.data() + patch.spanU * n * n;
+        const double* weightsV = m_data.bezierV.data() + patch.spanV * m * m;
+        if (patch.isPart) {
+            bezierWeights(m_view.knotsU, n - 1, patch.spanU, w.from[0], w.to[0], m_weights.data());
+            bezierWeights(m_view.knotsV, m - 1, patch.spanV, w.from[1], w.to[1], m_weights.data() + n * n);
+            weightsU = m_weights.data(), weightsV = weightsU + n * n;
+        }
         const double *binomialU = binomials(n - 1), *binomialV = binomials(m - 1);
-        const Point4 point = {m_point[0], m_point[1], m_point[2], 0};
+        const Point4 point(m_point[0], m_point[1], m_point[2], 0);
         for (int r = 0; r < m; ++r) {
             const Point4* cv = &m_data.cv(patch.spanU, patch.spanV + r);
             for (int i = 0; i < n; ++i) {
-                Point4 sum = {};
+                Point4 sum;
+#pragma GCC unroll 4
                 for (int k = 0; k < n; ++k) sum += weightsU[i * n + k] * cv[k];
                 m_rows[i * m + r] = binomialU[i] * (sum - sum[3] * point);
             }
@@ -270,16 +296,31 @@ class Search {
         double* x = m_bezier.data();
         for (int i = 0; i < n; ++i)
             for (int j = 0; j < m; ++j, ++x) {
-                Point4 sum = {};
+                Point4 sum;
+#pragma GCC unroll 4
                 for (int k = 0; k < m; ++k) sum += weightsV[j * m + k] * m_rows[i * m + k];
-                sum *= binomialV[j];
-                for (int c = 0; c < 4; ++c) x[c * n * m] = sum[c];
+                sum = binomialV[j] * sum;
+                x[0] = sum[0], x[n * m] = sum[1], x[2 * n * m] = sum[2], x[3 * n * m] = sum[3];
             }
     }
 
+    /// Whether a plane keeps all Bezier points further off than the best place. It stands across the way to their middle.
+    bool isBehindPlane() const {
+        const int count = (m_view.degreeU + 1) * (m_view.degreeV + 1);
+        const double *x = m_bezier.data(), *y = x + count, *z = y + count, *w = z + count;
+        double to[3] = {};
+        for (int i = 0; i < count; ++i) to[0] += x[i], to[1] += y[i], to[2] += z[i];
+        const double length = std::sqrt(to[0] * to[0] + to[1] * to[1] + to[2] * to[2]);
+        const double least = std::max(0.0, m_best.distance - m_same) * length;
+        for (int i = 0; i < count; ++i)
+            if (!(w[i] > 0 && to[0] * x[i] + to[1] * y[i] + to[2] * z[i] >= least * w[i])) return false;
+        return true;
+    }
+
     /// Bernstein coefficients of the squared numerator, then of the squared denominator.
+    template <int N, int M>
     void setSquares() {
-        const int n = m_view.degreeU + 1, m = m_view.degreeV + 1, countV = 2 * m - 1;
+        const int n = N ? N : m_view.degreeU + 1, m = M ? M : m_view.degreeV + 1, countV = 2 * m - 1;
         const int count = (2 * n - 1) * countV;
         std::fill(m_squares.begin(), m_squares.end(), 0.0);
         const double *x = m_bezier.data(), *y = x + n * m, *z = y + n * m, *w = z + n * m;
@@ -287,6 +328,7 @@ class Search {
             const double ax = x[a], ay = y[a], az = z[a], aw = w[a];
             double* row = m_squares.data() + (a / m) * countV + a % m;
             for (int i = 0; i < n; ++i, row += countV)
+#pragma GCC unroll 4
                 for (int j = 0, b = i * m; j < m; ++j, ++b) row[j] += ax * x[b] + ay * y[b] + az * z[b];
             if (!m_data.rational) continue;
             row = m_squares.data() + count + (a / m) * countV + a % m;

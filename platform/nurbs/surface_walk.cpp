@@ -37,7 +37,8 @@ SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w
         const bool holdV = (x[1] <= w.from[1] && gv >= 0) || (x[1] >= w.to[1] && gv <= 0);
         // Newton where the distance curves upwards, else as if the surface were flat.
         double a = uu + ruu, b = uv + ruv, c = vv + rvv;
-        if (!(a > 0.01 * uu && c > 0.01 * vv && (holdU || holdV || a * c - b * b > 0.01 * (uu * vv - uv * uv))))
+        if (!(a > 0.01 * uu && c > 0.01 * vv &&
+              (holdU || holdV || a * c - b * b > 0.01 * (uu * vv - uv * uv))))
             a = uu, b = uv, c = vv;
         double du = 0, dv = 0;
         const double det = a * c - b * b;
