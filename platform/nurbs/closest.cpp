@@ -71,7 +71,7 @@ int zq_cls_pt_crv(const zq_curve* curve, const double* point, double* t, int* er
 
 int zq_cls_pt_srf(const zq_surface* surface, const double* point, double* uv, int* error) {
     SurfacePoint found;
-    const bool any = SurfaceSearch(surface).closest(point, found);
+    const bool any = SurfaceSearch(surface, SurfaceSearch::Use::Once).closest(point, found);
     if (any && uv) uv[0] = found.u, uv[1] = found.v;
     return report(any, error);
 }
@@ -121,7 +121,7 @@ int zq_pt_on_bs_eps(const double* point, const zq_spline* spline, double toleran
 int zq_pt_on_srf_eps(const zq_surface* surface, const double* point, double* uv, double* distance,
                      double tolerance, int* onSurface) {
     SurfacePoint found;
-    if (!SurfaceSearch(surface).closest(point, found)) return -1;
+    if (!SurfaceSearch(surface, SurfaceSearch::Use::Once).closest(point, found)) return -1;
     if (uv) uv[0] = found.u, uv[1] = found.v;
     if (onSurface) *onSurface = found.distance <= tolerance;
     if (!distance) return 0;
@@ -150,7 +150,9 @@ double zq_pt_to_srf_error(const zq_surface* surface, const double* point, const 
 
 int rma_clspt_srf(const zq_surface* surface, const double* point, int start, double* uv) {
     SurfacePoint found;
-    if (!uv || !SurfaceSearch(surface).closest(point, found, 1e300, start ? uv : nullptr)) return -1;
+    if (!uv ||
+        !SurfaceSearch(surface, SurfaceSearch::Use::Once).closest(point, found, 1e300, start ? uv : nullptr))
+        return -1;
     uv[0] = found.u, uv[1] = found.v;
     return 0;
 }

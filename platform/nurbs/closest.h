@@ -63,11 +63,12 @@ struct SurfacePoint {
     double distance = 0;
 };
 
-/// One surface for many queries: its bounds are made once. It reads the record's arrays, which have to stay as they are
-/// for as long. Queries may run side by side.
+/// The closest points of one surface. Made for many queries, it keeps more to save time in each. It reads the record's
+/// arrays, which have to stay as they are for as long. Queries may run side by side.
 class SurfaceSearch {
  public:
-    explicit SurfaceSearch(const zq_surface* surface);
+    enum class Use { Once, Many };
+    explicit SurfaceSearch(const zq_surface* surface, Use use = Use::Many);
     ~SurfaceSearch();
     SurfaceSearch(SurfaceSearch&&) noexcept;
     SurfaceSearch& operator=(SurfaceSearch&&) noexcept;

@@ -34,7 +34,7 @@ bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& f
 /// The place of a face that lies nearer than `within`.
 bool closestOnFace(const zq_face* face, const double* point, SurfacePoint& found, double within) {
     if (!face) return false;
-    const SurfaceSearch search(face->surface);
+    const SurfaceSearch search(face->surface, SurfaceSearch::Use::Once);
     SurfacePoint place;
     if (!search.closest(point, place, within)) return false;
     const Region region(face);

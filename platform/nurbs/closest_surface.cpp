@@ -17,7 +17,7 @@ struct Patch {
     double bound;  ///< squared distance that no point of it undercuts
     int spanU, spanV;
     Window window;
-    bool isPart;  ///< not the whole span
+    const Point4* bezier;  ///< its Bezier points where they were made beforehand
     friend bool operator<(const Patch& a, const Patch& b) { return a.bound > b.bound; }
 };
 
@@ -30,24 +30,65 @@ struct SurfaceSearch::Data {
     struct Box {
         Point4 min, max;
         int spanU, spanV;
+
+        void include(const Box& other) {
+            min = lower(min, other.min);
+            max = upper(max, other.max);
+        }
     };
 
-    explicit Data(const zq_surface& surface) : view(surface) {
+    Data(const zq_surface& surface, Use use) : view(surface) {
         rational = view.stride > view.dim;
         copyPoints();
+        weightsU = spanWeights(view.knotsU, view.degreeU, view.spansU);
+        weightsV = spanWeights(view.knotsV, view.degreeV, view.spansV);
         makeBoxes();
-        bezierU = spanWeights(view.knotsU, view.degreeU, view.spansU);
-        bezierV = spanWeights(view.knotsV, view.degreeV, view.spansV);
+        if (use == Use::Many && !unbounded) makeBeziers();
     }
 
-    const Point4& cv(int i, int j) const { return cvs[j * (view.spansU + view.degreeU) + i]; }
+    int order() const { return (view.degreeU + 1) * (view.degreeV + 1); }
+
+    /// Bezier points of a span or, with weights of its own, a part of one; v runs fastest. Degrees known at compile time
+    /// run several times faster.
+    template <int N, int M>
+    void bezierPoints(int spanU, int spanV, const double* partU, const double* partV, Point4* out) const {
+        const int n = N ? N : view.degreeU + 1, m = M ? M : view.degreeV + 1;
+        if (!partU) partU = &weightsU[spanU * n * n], partV = &weightsV[spanV * m * m];
+        Point4 row[kMaxDegree + 1];
+        for (int i = 0; i < n; ++i) {
+            for (int r = 0; r < m; ++r) {
+                const Point4* from = &cv(spanU, spanV + r);
+                Point4 sum;
+#pragma GCC unroll 4
+                for (int k = 0; k < n; ++k) sum += partU[i * n + k] * from[k];
+                row[r] = sum;
+            }
+            for (int j = 0; j < m; ++j) {
+                Point4 sum;
+#pragma GCC unroll 4
+                for (int k = 0; k < m; ++k) sum += partV[j * m + k] * row[k];
+                *out++ = sum;
+            }
+        }
+    }
+    void bezierPoints(int spanU, int spanV, const double* partU, const double* partV, Point4* out) const {
+        if (view.degreeU == 3 && view.degreeV == 3)
+            bezierPoints<4, 4>(spanU, spanV, partU, partV, out);
+        else
+            bezierPoints<0, 0>(spanU, spanV, partU, partV, out);
+    }
+
+    const Point4& cv(int i, int j) const {
+        return cvs[j * (view.spansU + view.degreeU) + i];
+    }
 
     SurfaceView view;
     bool rational = false;
-    double size = 0;                       ///< the largest coordinate
-    std::vector<Point4> cvs;               ///< multiplied by their weights, and these
-    std::vector<Box> boxes;                ///< of the spans that aren't empty
-    std::vector<double> bezierU, bezierV;  ///< `bezierWeights` of whole spans
+    double size = 0;                         ///< the largest coordinate
+    std::vector<Point4> cvs;                 ///< multiplied by their weights, and these
+    std::vector<Box> boxes;                  ///< of the spans that aren't empty
+    std::vector<Point4> beziers;             ///< of the same spans, when there will be many queries
+    std::vector<double> weightsU, weightsV;  ///< `bezierWeights` of whole spans
 
  private:
     static std::vector<double> spanWeights(const double* knots, int degree, int spans) {
@@ -67,57 +108,71 @@ struct SurfaceSearch::Data {
             to = Point4(0, 0, 0, rational ? from[view.dim] : 1);
             for (int c = 0; c < view.dim; ++c) to.set(c, from[c]);
             from += view.stride;
+            if (!(to[3] > 0))
+                unbounded = true;
+            else
+                for (int c = 0; c < view.dim; ++c) size = std::max(size, std::abs(to[c]) / to[3]);
         }
     }
 
     void makeBoxes() {
-        const int countU = view.spansU + view.degreeU, countV = view.spansV + view.degreeV;
-        std::vector<Point4> rows(2 * static_cast<size_t>(view.spansU) * countV);
-        std::vector<Point4> places(countU);
-        for (int j = 0; j < countV; ++j) {
-            for (int i = 0; i < countU; ++i) {
-                const Point4& point = cv(i, j);
-                places[i] = (1 / point[3]) * point;
-                // Behind a weight that isn't positive the surface may be anywhere.
-                if (!(point[3] > 0)) unbounded = true;
-            }
-            for (int span = 0; span < view.spansU; ++span) {
-                Point4 min = places[span], max = min;
-                for (int i = 1; i <= view.degreeU; ++i) {
-                    min = lower(min, places[span + i]);
-                    max = upper(max, places[span + i]);
-                }
-                Point4* row = &rows[2 * (static_cast<size_t>(j) * view.spansU + span)];
-                row[0] = min, row[1] = max;
-            }
-        }
         const auto isEmpty = [](const double* knots, int degree, int span) {
             return !(knots[span + degree - 1] < knots[span + degree]);
         };
-        const double infinity = HUGE_VAL;
+        // The rows that one span reaches over, as boxes along u: large tables would cost more than the search.
+        const int kept = view.degreeV + 1;
+        std::vector<Box> rows(static_cast<size_t>(kept) * view.spansU);
+        boxes.reserve(static_cast<size_t>(view.spansU) * view.spansV);
+        for (int j = 0; j < view.degreeV; ++j) boxRow(j, &rows[j * view.spansU]);
         for (int spanV = 0; spanV < view.spansV; ++spanV) {
+            const int added = spanV + view.degreeV;
+            boxRow(added, &rows[added % kept * view.spansU]);
             if (isEmpty(view.knotsV, view.degreeV, spanV)) continue;
             for (int spanU = 0; spanU < view.spansU; ++spanU) {
                 if (isEmpty(view.knotsU, view.degreeU, spanU)) continue;
-                const Point4* row = &rows[2 * (static_cast<size_t>(spanV) * view.spansU + spanU)];
-                Point4 min = row[0], max = row[1];
-                for (int j = 1; j <= view.degreeV; ++j) {
-                    row += 2 * view.spansU;
-                    min = lower(min, row[0]);
-                    max = upper(max, row[1]);
-                }
-                if (unbounded) {
-                    min = Point4(-infinity, -infinity, -infinity, 0);
-                    max = Point4(infinity, infinity, infinity, 0);
-                } else {
-                    for (int c = 0; c < 3; ++c) size = std::max({size, std::abs(min[c]), std::abs(max[c])});
-                }
-                boxes.push_back({min, max, spanU, spanV});
+                Box box = rows[spanU];
+                for (int j = 1; j < kept; ++j) box.include(rows[j * view.spansU + spanU]);
+                box.spanU = spanU, box.spanV = spanV;
+                boxes.push_back(box);
             }
         }
     }
 
-    bool unbounded = false;
+    /// Bezier points lie closer to the surface than control points do, and so do their boxes.
+    void makeBeziers() {
+        beziers.resize(boxes.size() * order());
+        Point4* points = beziers.data();
+        for (Box& box : boxes) {
+            bezierPoints(box.spanU, box.spanV, nullptr, nullptr, points);
+            box.min = box.max = place(*points);
+            for (const Point4* end = points + order(); points < end; ++points) {
+                box.min = lower(box.min, place(*points));
+                box.max = upper(box.max, place(*points));
+            }
+        }
+    }
+
+    void boxRow(int j, Box* row) {
+        const Point4* points = &cv(0, j);
+        for (int span = 0; span < view.spansU; ++span) {
+            Box& box = row[span];
+            box.min = box.max = place(points[span]);
+            for (int i = 1; i <= view.degreeU; ++i) {
+                const Point4 point = place(points[span + i]);
+                box.min = lower(box.min, point);
+                box.max = upper(box.max, point);
+            }
+            if (!unbounded) continue;
+            box.min = Point4(-HUGE_VAL, -HUGE_VAL, -HUGE_VAL, 0);
+            box.max = Point4(HUGE_VAL, HUGE_VAL, HUGE_VAL, 0);
+        }
+    }
+
+    Point4 place(const Point4& point) const {
+        return rational ? (1 / point[3]) * point : point;
+    }
+
+    bool unbounded = false;  ///< behind a weight that isn't positive the surface may be anywhere
 };
 
 namespace {
@@ -185,13 +240,17 @@ class Search {
 
     void searchPatches() {
         const Point4 point(m_point[0], m_point[1], m_point[2], 1), zero;
+        const Point4* bezier = m_data.beziers.data();
+        const int stored = bezier ? m_data.order() : 0;
         for (const Data::Box& box : m_data.boxes) {
+            const Point4* own = bezier;
+            bezier += stored;
             const Point4 gap = upper(zero, upper(box.min - point, point - box.max));
             const double bound = gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2];
-            if (bound >= limit() || isBehindPlane(box, 0.5 * (box.min + box.max) - point)) continue;
+            if (bound >= limit()) continue;
             const double *u = m_view.knotsU + m_view.degreeU - 1 + box.spanU,
                          *v = m_view.knotsV + m_view.degreeV - 1 + box.spanV;
-            m_patches.push_back({bound, box.spanU, box.spanV, {{u[0], v[0]}, {u[1], v[1]}}, false});
+            m_patches.push_back({bound, box.spanU, box.spanV, {{u[0], v[0]}, {u[1], v[1]}}, own});
         }
         if (m_patches.empty()) return;
         makeRoom();
@@ -205,25 +264,10 @@ class Search {
         }
     }
 
-    /// Whether a plane across the direction keeps a span's control points further off than the best place.
-    bool isBehindPlane(const Data::Box& box, const Point4& to) const {
-        const Point4 point(m_point[0], m_point[1], m_point[2], 0);
-        const double least = std::max(0.0, m_best.distance - m_same) *
-                             std::sqrt(to[0] * to[0] + to[1] * to[1] + to[2] * to[2]);
-        for (int j = 0; j <= m_view.degreeV; ++j) {
-            const Point4* cv = &m_data.cv(box.spanU, box.spanV + j);
-            for (int i = 0; i <= m_view.degreeU; ++i) {
-                const Point4 r = cv[i] - cv[i][3] * point;
-                if (!(r[3] > 0 && to[0] * r[0] + to[1] * r[1] + to[2] * r[2] >= least * r[3])) return false;
-            }
-        }
-        return true;
-    }
-
     void makeRoom() {
         const int n = m_view.degreeU + 1, m = m_view.degreeV + 1;
         m_weights.resize(n * n + m * m);
-        m_rows.resize(n * m);
+        m_points.resize(n * m);
         m_bezier.resize(4 * n * m);
         m_squares.resize(2 * (2 * n - 1) * (2 * m - 1));
     }
@@ -231,7 +275,7 @@ class Search {
     void examine(const Patch& patch) {
         const int countU = 2 * m_view.degreeU + 1, countV = 2 * m_view.degreeV + 1, count = countU * countV;
         const bool bicubic = m_view.degreeU == 3 && m_view.degreeV == 3;
-        bicubic ? setBezier<4, 4>(patch) : setBezier<0, 0>(patch);
+        setBezier(patch);
         if (isBehindPlane()) return;
         bicubic ? setSquares<4, 4>() : setSquares<0, 0>();
         const double *square = m_squares.data(), *weight = square + count;
@@ -244,8 +288,13 @@ class Search {
         if (bound >= limit()) return;
 
         const Window& w = patch.window;
-        walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
-                 w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
+        const bool isHere = m_found && w.from[0] <= m_best.u && m_best.u <= w.to[0] &&
+                            w.from[1] <= m_best.v && m_best.v <= w.to[1];
+        if (isHere)
+            walkDown(w, m_best.u, m_best.v);
+        else
+            walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
+                     w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
         if (bound >= limit()) return;
         double bendU = 0, bendV = 0;
         if (isConvex(square, weight, bendU, bendV)) return;
@@ -260,7 +309,7 @@ class Search {
             for (const bool second : {false, true}) {
                 Patch half = patch;
                 half.bound = bound;
-                half.isPart = true;
+                half.bezier = nullptr;
                 (second ? half.window.from : half.window.to)[direction] = middle;
                 m_patches.push_back(half);
                 std::push_heap(m_patches.begin(), m_patches.end());
@@ -269,38 +318,25 @@ class Search {
         }
     }
 
-    /// Bezier points seen from the searched point, times their binomials, coordinate by coordinate. Degrees known at
-    /// compile time run several times faster.
-    template <int N, int M>
+    /// Bezier points seen from the searched point, times their binomials, coordinate by coordinate.
     void setBezier(const Patch& patch) {
-        const int n = N ? N : m_view.degreeU + 1, m = M ? M : m_view.degreeV + 1;
-        const Window& w = patch.window;
-        const double* weightsU = m_data.bezierU.data() + patch.spanU * n * n;
-        const double* weightsV = m_data.bezierV.data() + patch.spanV * m * m;
-        if (patch.isPart) {
-            bezierWeights(m_view.knotsU, n - 1, patch.spanU, w.from[0], w.to[0], m_weights.data());
-            bezierWeights(m_view.knotsV, m - 1, patch.spanV, w.from[1], w.to[1], m_weights.data() + n * n);
-            weightsU = m_weights.data(), weightsV = weightsU + n * n;
+        const int n = m_view.degreeU + 1, m = m_view.degreeV + 1, count = n * m;
+        const Point4* from = patch.bezier;
+        if (!from) {
+            const Window& w = patch.window;
+            double *partU = m_weights.data(), *partV = partU + n * n;
+            bezierWeights(m_view.knotsU, n - 1, patch.spanU, w.from[0], w.to[0], partU);
+            bezierWeights(m_view.knotsV, m - 1, patch.spanV, w.from[1], w.to[1], partV);
+            m_data.bezierPoints(patch.spanU, patch.spanV, partU, partV, m_points.data());
+            from = m_points.data();
         }
         const double *binomialU = binomials(n - 1), *binomialV = binomials(m - 1);
         const Point4 point(m_point[0], m_point[1], m_point[2], 0);
-        for (int r = 0; r < m; ++r) {
-            const Point4* cv = &m_data.cv(patch.spanU, patch.spanV + r);
-            for (int i = 0; i < n; ++i) {
-                Point4 sum;
-#pragma GCC unroll 4
-                for (int k = 0; k < n; ++k) sum += weightsU[i * n + k] * cv[k];
-                m_rows[i * m + r] = binomialU[i] * (sum - sum[3] * point);
-            }
-        }
         double* x = m_bezier.data();
         for (int i = 0; i < n; ++i)
-            for (int j = 0; j < m; ++j, ++x) {
-                Point4 sum;
-#pragma GCC unroll 4
-                for (int k = 0; k < m; ++k) sum += weightsV[j * m + k] * m_rows[i * m + k];
-                sum = binomialV[j] * sum;
-                x[0] = sum[0], x[n * m] = sum[1], x[2 * n * m] = sum[2], x[3 * n * m] = sum[3];
+            for (int j = 0; j < m; ++j, ++x, ++from) {
+                const Point4 seen = binomialU[i] * binomialV[j] * (*from - (*from)[3] * point);
+                x[0] = seen[0], x[count] = seen[1], x[2 * count] = seen[2], x[3 * count] = seen[3];
             }
     }
 
@@ -325,15 +361,17 @@ class Search {
         std::fill(m_squares.begin(), m_squares.end(), 0.0);
         const double *x = m_bezier.data(), *y = x + n * m, *z = y + n * m, *w = z + n * m;
         for (int a = 0; a < n * m; ++a) {
-            const double ax = x[a], ay = y[a], az = z[a], aw = w[a];
-            double* row = m_squares.data() + (a / m) * countV + a % m;
-            for (int i = 0; i < n; ++i, row += countV)
+            // Pairs of different rows count twice.
+            double ax = x[a], ay = y[a], az = z[a], aw = w[a];
+            double* row = m_squares.data() + 2 * (a / m) * countV + a % m;
+            for (int b = a / m * m; b < n * m; row += countV) {
 #pragma GCC unroll 4
-                for (int j = 0, b = i * m; j < m; ++j, ++b) row[j] += ax * x[b] + ay * y[b] + az * z[b];
-            if (!m_data.rational) continue;
-            row = m_squares.data() + count + (a / m) * countV + a % m;
-            for (int i = 0; i < n; ++i, row += countV)
-                for (int j = 0, b = i * m; j < m; ++j, ++b) row[j] += aw * w[b];
+                for (int j = 0; j < m; ++j) row[j] += ax * x[b + j] + ay * y[b + j] + az * z[b + j];
+                if (m_data.rational)
+                    for (int j = 0; j < m; ++j) row[count + j] += aw * w[b + j];
+                if (b == a / m * m) ax *= 2, ay *= 2, az *= 2, aw *= 2;
+                b += m;
+            }
         }
         const double *binomialU = binomials(2 * n - 2), *binomialV = binomials(2 * m - 2);
         double* square = m_squares.data();
@@ -387,7 +425,7 @@ class Search {
     double m_same, m_precision;  ///< distances this close are one; how near a walk has to get
     std::vector<Patch> m_patches;
     std::vector<double> m_weights, m_bezier, m_squares;
-    std::vector<Point4> m_rows;
+    std::vector<Point4> m_points;
 };
 
 bool isSound(const zq_surface* s) {
@@ -405,8 +443,8 @@ bool isSound(const zq_surface* s) {
 
 }  // namespace
 
-SurfaceSearch::SurfaceSearch(const zq_surface* surface) {
-    if (isSound(surface)) m_data = std::make_unique<const Data>(*surface);
+SurfaceSearch::SurfaceSearch(const zq_surface* surface, Use use) {
+    if (isSound(surface)) m_data = std::make_unique<const Data>(*surface, use);
 }
 SurfaceSearch::~SurfaceSearch() = default;
 SurfaceSearch::SurfaceSearch(SurfaceSearch&&) noexcept = default;
