@@ -32,7 +32,7 @@ class Search {
     }
 
     bool run(CurvePoint& found) {
-        if (!listSpans()) return false;
+        listSpans();
         offer(m_from, Side::Right);
         offer(m_to, Side::Left);
         std::make_heap(m_pieces.begin(), m_pieces.end());
@@ -55,7 +55,7 @@ class Search {
     }
 
     /// Every span that isn't empty, bounded by the box of its control points.
-    bool listSpans() {
+    void listSpans() {
         const int degree = m_spline.degree, dim = m_spline.dim;
         const bool rational = m_spline.stride > dim;
         double size = 0;
@@ -86,7 +86,6 @@ class Search {
             m_pieces.push_back({positive ? bound : 0, span, from, to});
         }
         m_same = 1e-13 * size;
-        return !m_pieces.empty();
     }
 
     void offer(double t, Side side) {

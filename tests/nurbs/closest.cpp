@@ -19,7 +19,7 @@ double bruteForce(const zq_surface& s, const double* point, int samples) {
     const auto distance = [&](double u, double v) {
         double p[3];
         return zq_eval2_0(std::clamp(u, u0, u1), std::clamp(v, v0, v1), &s, p) == 0 ? zq_v_dist(p, point, 3)
-                                                                                     : HUGE_VAL;
+                                                                                    : HUGE_VAL;
     };
     double least = HUGE_VAL, u = 0, v = 0;
     for (int i = 0; i <= samples; ++i)
@@ -66,7 +66,8 @@ TEST(ClosestOnSurface, IsNeverALocalOne) {
 
 TEST(ClosestOnSurface, WhereEveryPlaceIsEquallyNear) {
     const Surface sphere = makeSphere(2);
-    const double centre[3] = {0, 0, 0}, pole[3] = {0, 0, 5}, nearCentre[3] = {0, 1e-9, 0}, onAxis[3] = {0, 0, 0.5};
+    const double centre[3] = {0, 0, 0}, pole[3] = {0, 0, 5}, nearCentre[3] = {0, 1e-9, 0},
+                 onAxis[3] = {0, 0, 0.5};
     for (const double* point : {centre, pole, nearCentre, onAxis}) {
         double uv[2];
         ASSERT_EQ(zq_cls_pt_srf(sphere.get(), point, uv), 1);

@@ -26,10 +26,11 @@ inline std::ostream& operator<<(std::ostream& out, const SurfaceKind& k) {
 
 inline std::vector<SurfaceKind> surfaceKinds() {
     using enum Kind::Ends;
-    return {{1, 1, false, Clamped, Clamped},  {2, 1, true, Clamped, Clamped},   {3, 3, false, Clamped, Clamped},
-            {3, 3, true, Clamped, Clamped},   {3, 3, false, Periodic, Clamped}, {3, 3, true, Periodic, Periodic},
-            {5, 3, false, Loose, Clamped},    {4, 7, true, Clamped, Loose},     {11, 11, false, Clamped, Clamped},
-            {11, 2, true, Clamped, Periodic}};
+    return {{1, 1, false, Clamped, Clamped},   {2, 1, true, Clamped, Clamped},
+            {3, 3, false, Clamped, Clamped},   {3, 3, true, Clamped, Clamped},
+            {3, 3, false, Periodic, Clamped},  {3, 3, true, Periodic, Periodic},
+            {5, 3, false, Loose, Clamped},     {4, 7, true, Clamped, Loose},
+            {11, 11, false, Clamped, Clamped}, {11, 2, true, Clamped, Periodic}};
 }
 
 /// Spans and points of a random surface: the product of two random splines' knots, and points spread over a box of 10.
@@ -40,7 +41,9 @@ inline Surface makeSurface(const SurfaceKind& kind, unsigned seed = 3) {
     s->u.knots = u->knots, s->v.knots = v->knots;
     std::mt19937 engine(seed);
     std::uniform_real_distribution<double> unit(0, 1);
-    const auto wrapped = [](int i, const zq_spline& d) { return d.form == ZQ_FORM_PERIODIC ? i % d.spans : i; };
+    const auto wrapped = [](int i, const zq_spline& d) {
+        return d.form == ZQ_FORM_PERIODIC ? i % d.spans : i;
+    };
     for (int j = 0; j < s->v.cvCount(); ++j)
         for (int i = 0; i < s->u.cvCount(); ++i) {
             double* cv = s->cv(i, j);
