@@ -81,6 +81,10 @@ class SurfaceSearch {
     bool closest(const double* point, SurfacePoint& found, double within = 1e300,
                  const double* start = nullptr, const Accept* accept = nullptr) const;
 
+    /// Calls `visit(spanU, spanV)` for the spans that may reach into a box widened by a margin.
+    void forSpansNear(const double* min, const double* max, double margin,
+                      const std::function<void(int, int)>& visit) const;
+
     struct Data;
 
  private:

@@ -463,4 +463,15 @@ bool SurfaceSearch::closest(const double* point, SurfacePoint& found, double wit
     return Search(*m_data, point, within, accept).run(start, found);
 }
 
+void SurfaceSearch::forSpansNear(const double* min, const double* max, double margin,
+                                 const std::function<void(int, int)>& visit) const {
+    if (!m_data) return;
+    for (const Data::Box& box : m_data->boxes) {
+        bool isNear = true;
+        for (int c = 0; c < 3; ++c)
+            isNear = isNear && box.min[c] <= max[c] + margin && box.max[c] >= min[c] - margin;
+        if (isNear) visit(box.spanU, box.spanV);
+    }
+}
+
 }  // namespace nurbs
