@@ -98,7 +98,7 @@ void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
     from->lastChild = nullptr;
     for (Dag_node* child = DAG_get_first_child(to); child; child = child->next) {
         child->parent = to;
-        MO_update_node_float_matrices(child);
+        MO_mark_float_matrices_stale(child);
     }
 }
 
@@ -129,7 +129,7 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
     }
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
-        MO_update_node_float_matrices(node);
+        MO_mark_float_matrices_stale(node);
         if (sendMessages) MSG_send_dag_inserted(node);
     });
     if (sendMessages) MSG_send_dag_inserted(run.first);
@@ -163,7 +163,7 @@ void TalgorithmDag::prune(const DagRun& run) const {
         node->state &= ~DAG_STATE_DOOMED;
     });
     run.forEach([this](Dag_node* node) {
-        MO_update_node_float_matrices(node);
+        MO_mark_float_matrices_stale(node);
         if (sendMessages) MSG_send_dag_pruned(node);
     });
 }
