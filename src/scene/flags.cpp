@@ -1,5 +1,7 @@
 #include "scene/flags.h"
 
+#include <utility>
+
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/hangers.h"
@@ -203,4 +205,11 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
     DAG_set_disp_invisible(to, DAG_get_disp_invisible(from));
     DAG_set_disp_dashed(to, DAG_get_disp_dashed(from));
     DAG_set_disp_skeleton(to, DAG_get_disp_skeleton(from));
+}
+
+void DAG_delete_render_info(Dag_node* node) {
+    Spline_surface* ss = DAG_get_spline_surface(node);
+    if (!ss || !ss->renderInfo) return;
+    VO_undo_call_unsupported("DAG_delete_render_info");
+    DAG_upperRooms.freeRenderInfo(std::exchange(ss->renderInfo, nullptr));
 }

@@ -69,3 +69,6 @@ bool DAG_has_hanger_140(const Dag_node* node);
 
 /// Makes a node look like another: what is drawn of it, its layer, template and visibility.
 void DAG_copy_display(const Dag_node* from, Dag_node* to);
+
+/// Frees what the renderer knows of the first geometry record, at once and for good.
+void DAG_delete_render_info(Dag_node* node);
