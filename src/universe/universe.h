@@ -9,6 +9,7 @@ struct Hanger;
 struct LayerTable;
 struct NameSpace;
 class PerUniverseManagerBlock;
+class VoDictionary;
 
 /// The universe owns its members and frees them without knowing their types: that is what the shared pointers are
 /// for. Nobody else keeps one.
@@ -22,6 +23,7 @@ struct VO_Universe {
     std::unique_ptr<NameSpace> shaderNames;  ///< names of nodes and shaders
     Hanger* hangers = nullptr;
     std::shared_ptr<PerUniverseManagerBlock> managers;
+    std::shared_ptr<VoDictionary> wrappers;  ///< what programs hold of this scene; made by the interface
 
     VO_Universe();
     ~VO_Universe();
