@@ -15,6 +15,12 @@ enum class Side { Right, Left };
 /// one exists. `knots` are the kernel's: spans + 2 degree - 1 of them, the domain starts at knots[degree - 1].
 inline int findSpan(const double* knots, int degree, int spans, double t, Side side = Side::Right) {
     const double* first = knots + degree;  // end of span 0
+    // Most knots are spaced evenly: then the proportion tells the span.
+    const double share = (t - first[-1]) / (first[spans - 1] - first[-1]) * spans;
+    if (share >= 0 && share < spans) {
+        const int guess = static_cast<int>(share);
+        if (first[guess - 1] < t && t < first[guess]) return guess;
+    }
     int low = 0, count = spans - 1;
     while (count > 0) {
         const int half = count / 2;

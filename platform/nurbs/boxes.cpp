@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "nurbs/build.h"
+#include "nurbs/measure.h"
 
 namespace {
 
@@ -116,6 +117,7 @@ void zq_boxdel(zq_ob* object) {
         case ZqKind::Shell:
             return dropRing(static_cast<zq_shell*>(object)->first);
         case ZqKind::Spline:
+            return zq_sub_str_clr(static_cast<zq_spline*>(object));
         case ZqKind::Surface:
             break;
     }

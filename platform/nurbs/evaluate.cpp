@@ -129,6 +129,53 @@ void sumPatch(const SurfaceView& s, const double* first, const double* nu, const
     }
 }
 
+// Nearly every surface of a model is bicubic and rational, and most evaluations want the first derivatives: that case
+// runs without loops over unknown counts. Both directions share their arithmetic, u in one lane and v in the other.
+
+typedef double Pair __attribute__((vector_size(16)));
+typedef double Point4 __attribute__((vector_size(32), aligned(8)));
+
+/// The four cubic functions of a span and their derivatives, in u and v at once.
+inline void cubicPair(const double* ku, const double* kv, double u, double v, Pair* values, Pair* first) {
+    const Pair t = {u, v};
+    const auto knot = [&](int i) { return Pair{ku[i], kv[i]}; };
+    const Pair l1 = t - knot(-1), l2 = t - knot(-2), l3 = t - knot(-3);
+    const Pair r1 = knot(0) - t, r2 = knot(1) - t, r3 = knot(2) - t;
+    const Pair a = 1 / (r1 + l1);
+    const Pair b0 = r1 * a / (r1 + l2), b1 = l1 * a / (r2 + l1);
+    const Pair c0 = r1 * b0 / (r1 + l3), c1 = (l2 * b0 + r2 * b1) / (r2 + l2), c2 = l1 * b1 / (r3 + l1);
+    values[0] = r1 * c0;
+    values[1] = l3 * c0 + r2 * c1;
+    values[2] = l2 * c1 + r3 * c2;
+    values[3] = l1 * c2;
+    first[0] = -3 * c0;
+    first[1] = 3 * (c0 - c1);
+    first[2] = 3 * (c1 - c2);
+    first[3] = 3 * c2;
+}
+
+void bicubicRational(const SurfaceView& s, int spanU, int spanV, double u, double v, double* out) {
+    const size_t row = static_cast<size_t>(s.spansU + 3) * 4;
+    const double* cv = s.cvs + spanV * row + spanU * 4;
+    Pair n[4], d[4];
+    cubicPair(s.knotsU + spanU + 3, s.knotsV + spanV + 3, u, v, n, d);
+
+    Point4 p = {}, pu = {}, pv = {};
+    for (int j = 0; j < 4; ++j, cv += row) {
+        const auto* c = reinterpret_cast<const Point4*>(cv);
+        const Point4 along = n[0][0] * c[0] + n[1][0] * c[1] + n[2][0] * c[2] + n[3][0] * c[3];
+        const Point4 slope = d[0][0] * c[0] + d[1][0] * c[1] + d[2][0] * c[2] + d[3][0] * c[3];
+        p += n[j][1] * along;
+        pu += n[j][1] * slope;
+        pv += d[j][1] * along;
+    }
+    const double w = 1 / p[3];
+    p *= w;
+    pu = (pu - pu[3] * p) * w;
+    pv = (pv - pv[3] * p) * w;
+    for (int c = 0; c < 3; ++c) out[c] = p[c], out[3 + c] = pu[c], out[6 + c] = pv[c];
+}
+
 }  // namespace
 
 SplineView::SplineView(const zq_spline& s)
@@ -185,6 +232,10 @@ bool evaluate(const SurfaceView& s, double u, double v, int order, double* out, 
 
     const int spanU = findSpan(s.knotsU, s.degreeU, s.spansU, u, sideU);
     const int spanV = findSpan(s.knotsV, s.degreeV, s.spansV, v, sideV);
+    if (order == 1 && s.stride == 4 && s.dim == 3 && s.degreeU == 3 && s.degreeV == 3) {
+        bicubicRational(s, spanU, spanV, u, v, out);
+        return true;
+    }
     double nu[3 * (kMaxDegree + 1)], nv[3 * (kMaxDegree + 1)];
     basisTable(s.knotsU, s.degreeU, spanU, u, order, nu);
     basisTable(s.knotsV, s.degreeV, spanV, v, order, nv);
@@ -217,23 +268,27 @@ void copyOut(const double* from, int dim, std::initializer_list<double*> outputs
     }
 }
 
-int evalSpline(double t, const zq_spline* spline, int order, std::initializer_list<double*> outputs) {
+int evalSpline(double t, const zq_spline* spline, int order, std::initializer_list<double*> outputs,
+               Side side = Side::Right) {
     if (!spline || spline->degree < 1 || spline->degree > kMaxDegree) return -1;
     const SplineView view(*spline);
     double values[(kMaxOrder + 1) * kMaxDim];
-    if (!evaluate(view, t, order, values)) return -1;
+    if (!evaluate(view, t, order, values, side)) return -1;
     copyOut(values, view.dim, outputs);
     return 0;
 }
 
-/// The piece of a curve that holds t: the first whose end is not before it.
-const zq_spline* pieceAt(const zq_ob* object, double t) {
+/// The piece of a curve that holds t: the first that ends behind it, or at it when the side before t counts.
+const zq_spline* pieceAt(const zq_ob* object, double t, Side side = Side::Right) {
     if (!object) return nullptr;
     if (object->kind == ZqKind::Spline) return static_cast<const zq_spline*>(object);
     if (object->kind != ZqKind::Curve) return nullptr;
     const zq_spline* first = static_cast<const zq_curve*>(object)->first;
     const zq_spline* piece = first;
-    while (piece && piece->next != first && !(piece->spans > 0 && t < piece->end())) piece = piece->next;
+    const auto holds = [&](const zq_spline& p) {
+        return p.spans > 0 && (t < p.end() || (side == Side::Left && t == p.end()));
+    };
+    while (piece && piece->next != first && !holds(*piece)) piece = piece->next;
     return piece;
 }
 
@@ -282,6 +337,16 @@ int zq_eval1_2(double t, const zq_ob* o, double* P, double* P1, double* P2) {
 }
 int zq_eval1_3(double t, const zq_ob* o, double* P, double* P1, double* P2, double* P3) {
     return evalSpline(t, pieceAt(o, t), 3, {P, P1, P2, P3});
+}
+
+int zq_evalb1_0(double t, const zq_ob* o, double* P) {
+    return evalSpline(t, pieceAt(o, t, Side::Left), 0, {P}, Side::Left);
+}
+int zq_evalb1_1(double t, const zq_ob* o, double* P, double* P1) {
+    return evalSpline(t, pieceAt(o, t, Side::Left), 1, {P, P1}, Side::Left);
+}
+int zq_eval1_0tk(double t, const zq_ob* o, int side, double* P, double* P1) {
+    return side < 0 ? zq_evalb1_1(t, o, P, P1) : zq_eval1_1(t, o, P, P1);
 }
 
 int zq_eval_srf_0(double u, double v, const zq_surface* s, double* P) {

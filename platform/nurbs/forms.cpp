@@ -19,7 +19,7 @@ double distance2(const double* a, const double* b, int count) {
 }
 
 bool repeats(const zq_spline& s, double knotTolerance, double distanceTolerance) {
-    if (s.degree < 2 || s.spans < 1 || s.degree > s.spans) return false;
+    if (s.spans < 1 || s.degree > s.spans) return false;
     const double period = s.end() - s.start();
     for (int i = 0; i + s.spans < s.knotCount(); ++i)
         if (!(std::abs(s.knots[i + s.spans] - s.knots[i] - period) <= knotTolerance)) return false;
@@ -55,7 +55,8 @@ int checkedForm(int form) {
 
 int zq_q_bsp(const zq_spline* spline, double knotTolerance, double distanceTolerance) {
     if (!spline || spline->spans < 1) return ZQ_FORM_OPEN;
-    if (repeats(*spline, knotTolerance, distanceTolerance)) return ZQ_FORM_PERIODIC;
+    // Any closed polygon repeats; that alone doesn't make it periodic.
+    if (spline->degree > 1 && repeats(*spline, knotTolerance, distanceTolerance)) return ZQ_FORM_PERIODIC;
     return endsMeet(*spline, distanceTolerance) ? ZQ_FORM_CLOSED : ZQ_FORM_OPEN;
 }
 

@@ -192,6 +192,7 @@ zq_spline::~zq_spline() {
     if (next) next->prev = prev;
     if (prev) prev->next = next;
     if (nodes) nodes->remove(0, static_cast<int>(nodes->order.size()));
+    delete spanLengths.load();
 }
 
 zq_surface::zq_surface() : zq_ob(ZqKind::Surface) {}

@@ -81,6 +81,8 @@ struct zq_spline : zq_ob {
     double end() const { return knots[degree - 1 + spans]; }
 
     std::unique_ptr<zq_cnodes> nodes;  ///< null until somebody asked for a node
+    mutable std::atomic<std::vector<double>*> spanLengths{
+        nullptr};  ///< a cache like the box, and dropped with it
 };
 
 /// A chain of splines, end to start. The curve owns them.

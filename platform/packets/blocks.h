@@ -12,7 +12,7 @@ inline constexpr char kPacketsMark[8] = {'\x89', 'V', 'P', 'K', '\r', '\n', 1, 0
 
 /// What writers cut: large enough that a block's own costs don't show, small enough for the processor's cache.
 constexpr size_t kBlockSize = 256 * 1024;
-/// What readers accept.
+/// What readers accept. Large arrays are cut into blocks of this size, and read straight to their place.
 constexpr size_t kLargestBlock = 1024 * 1024;
 
 struct BlockHeader {

@@ -60,7 +60,7 @@ bool ioBufferedStreamOutput::Impl::open(qxOS::IOStream* stream) {
 
 void ioBufferedStreamOutput::Impl::writeSink(const void* bytes, size_t size) {
     size_t done = 0;
-    if (status == ioStreamGood) failWhen(!sink || sink->write(bytes, size, done));
+    if (size && status == ioStreamGood) failWhen(!sink || sink->write(bytes, size, done));
 }
 
 void ioBufferedStreamOutput::Impl::writeBlock(const BlockHeader& header, const void* bytes) {
@@ -105,11 +105,12 @@ void ioBufferedStreamOutput::Impl::write(const char* bytes, size_t size) {
     }
     while (size > 0) {
         if (filled == 0 && size >= kBlockSize && !compress && packing.empty()) {
-            BlockHeader header{kBlockSize, kBlockSize};
+            const size_t direct = std::min(size, kLargestBlock);
+            BlockHeader header{static_cast<uint32_t>(direct), static_cast<uint32_t>(direct)};
             header.sum = blockSum(header, number++, bytes);
             writeBlock(header, bytes);
-            bytes += kBlockSize;
-            size -= kBlockSize;
+            bytes += direct;
+            size -= direct;
             continue;
         }
         if (!content) content.reset(new char[kBlockSize]);
@@ -201,6 +202,11 @@ void ioBufferedStreamOutput::flush() {
     while (!m_impl->packing.empty()) m_impl->writeOldest();
     m_impl->failWhen(static_cast<bool>(m_impl->sink->flush()));
     m_impl->passing.report();
+}
+
+void ioBufferedStreamOutput::sync() {
+    flush();
+    if (m_impl->sink) m_impl->failWhen(static_cast<bool>(m_impl->sink->sync()));
 }
 
 int64_t ioBufferedStreamOutput::tell() const {

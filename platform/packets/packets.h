@@ -16,8 +16,13 @@
 //         io(wheel.bolts);
 //     }
 //
-//     out.writeRecord("car.wheel", wheel);
-//     registry->add("car.wheel", [&](ioClientReadContext& client) { wheels.push_back(client.io.readRecord<Wheel>()); });
+//     out->writeRecord("car.wheel", wheel);
+//
+//     registry.add("car.wheel", [&](ioClientReadContext& client) {
+//         wheels.push_back(client.io.readRecord<Wheel>());
+//     });
+//     in->readFile();
+//     if (in->isGood()) in->keepObjects();  // otherwise they go with the context
 //
 // What a field becomes follows from its type: numbers and enumerations a value; `std::string` and `char*`
 // (tracked memory) a text; vectors, arrays and points one block of numbers; a pointer a reference; a
@@ -85,13 +90,17 @@ struct KindOf {
 template <class T>
 inline constexpr Kind KindOf<T>::kind{&typeMark<T>, KindOf<T>::base(), KindOf<T>::toBase};
 
-/// An object's type, and how it is freed when the read comes to nothing (null: not at all).
+/// An object's type, how it is freed when the read comes to nothing (null: not at all), and whether it has an
+/// owner from the start.
 struct Making {
     const Kind* kind;
-    void (*discard)(void*);
+    void (*discard)(void*) = nullptr;
+    bool owned = false;
 };
 template <class T>
-inline constexpr Making made{&KindOf<T>::kind, nullptr};
+inline constexpr Making made{&KindOf<T>::kind};
+template <class T>
+inline constexpr Making madeOwned{&KindOf<T>::kind, nullptr, true};
 template <class T, auto discard>
 inline constexpr Making madeToDiscard{&KindOf<T>::kind,
                                       [](void* object) { discard(static_cast<T*>(object)); }};
@@ -350,7 +359,7 @@ class ioReadContext final : public ioContext {
         define(getPacketReference(), object, &io_detail::made<T>);
     }
     /// The same, with the function that frees the object when the read comes to nothing:
-    /// `io.defineReference<CL_destroy>(cluster)`.
+    /// `io.defineReference<qx::freeRecord<Cluster>>(cluster)`.
     template <auto discard, class T>
     void defineReference(T* object) {
         define(getPacketReference(), object, &io_detail::madeToDiscard<T, discard>);
@@ -416,7 +425,7 @@ class ioReadContext final : public ioContext {
         const uint32_t id = readReferenceId();
         record.reset(id ? new T() : nullptr);
         if (!record) return;
-        defineReferenceId(id, record.get());
+        define(id, record.get(), &io_detail::madeOwned<T>);
         io_detail::walk(*this, *record);
     }
 

@@ -40,6 +40,10 @@ void References::closePacket(bool good) {
     }
     for (const Waiting& waiting : m_readHere)
         if (good) wait(waiting);
+    // A discarded owner has freed what it took.
+    for (uint32_t number : m_takenHere)
+        if (Definition* taken = good ? nullptr : m_definitions.find(number)) taken->object = nullptr;
+    m_takenHere.clear();
     m_definedHere.clear();
     m_readHere.clear();
     m_packet = 0;
@@ -59,7 +63,7 @@ void References::define(uint32_t number, void* object, const Making* making) {
     definition.object = object;
     definition.making = making;
     definition.type = m_type;
-    definition.owned = false;
+    definition.owned = making->owned;
     if (m_knowsKeys) m_keys[keyOf(object)] = key;
     m_definedHere.push_back(key);
 }
@@ -77,6 +81,7 @@ void* References::take(uint32_t number, const char* mark) {
     Definition& definition = *m_definitions.find(number);
     if (definition.owned) return nullptr;
     definition.owned = true;
+    m_takenHere.push_back(number);
     return object;
 }
 

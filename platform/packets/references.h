@@ -82,6 +82,7 @@ class References {
     uint32_t m_packet = 0;
     ioPacketType* m_type = nullptr;
     std::vector<uint64_t> m_definedHere;
+    std::vector<uint32_t> m_takenHere;
     std::vector<Waiting> m_readHere;
     bool m_kept = false;
     bool m_mistaken = false;

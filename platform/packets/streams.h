@@ -105,6 +105,8 @@ class ioBufferedStreamOutput {
     void async(bool on);
 
     void flush();
+    /// Flushes, and returns when the disk has it all.
+    void sync();
     int64_t tell() const;
     bool seek(int64_t position);
 

@@ -64,7 +64,11 @@ class Table {
     }
     size_t mask() const { return m_slots.size() - 1; }
     size_t next(size_t at) const { return (at + 1) & mask(); }
-    size_t home(uint64_t key) const { return (key * m_factor) >> (64 - std::countr_zero(m_slots.size())); }
+    /// Eight neighbours stay together, since files mostly mention them one after the other.
+    size_t home(uint64_t key) const {
+        const size_t group = ((key / 8) * m_factor) >> (67 - std::countr_zero(m_slots.size()));
+        return group * 8 + key % 8;
+    }
     size_t placeOf(uint64_t key) const {
         size_t at = home(key);
         while (m_slots[at].key && m_slots[at].key != key) at = next(at);
@@ -82,8 +86,9 @@ class Table {
     uint64_t m_factor = factor();
 };
 
+/// The bits that differ between neighbours come last.
 inline uint64_t keyOf(const void* address) {
-    return reinterpret_cast<uintptr_t>(address);
+    return std::rotr(uint64_t{reinterpret_cast<uintptr_t>(address)}, 4);
 }
 
 }  // namespace io_detail

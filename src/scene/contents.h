@@ -29,6 +29,9 @@ struct DAG_Contents {
     /// Called once, before the contents leave the scene for the first time: others let go of them here.
     void (*leaving)(Dag_node* node, void* contents) = nullptr;
 
+    /// The contents belong to this node from now on, the first of the instances that show them.
+    void (*belongTo)(Dag_node* node, void* contents) = nullptr;
+
     /// What the contents weigh in the undo history.
     size_t (*bytes)(const Dag_node* node) = nullptr;
 
@@ -49,6 +52,9 @@ inline constinit DAG_Attachments DAG_attachments;
 
 /// The row of a type code. Codes that no node can have share one row, which stays empty.
 DAG_Contents& DAG_contents(uint32_t type);
+
+/// Tells the contents of a first instance that they belong to it.
+void DAG_own_contents(Dag_node* node);
 
 /// Takes the contents out of the scene undoably and leaves the node an empty group. Nothing happens to a node
 /// with instances, which share their contents.

@@ -2,7 +2,9 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "scene/contents.h"
 #include "scene/flags.h"
+#include "scene/layers/assignment.h"
 #include "scene/matrices.h"
 
 DagRun::DagRun(Dag_node* node, DagRange range) : first(node), last(node) {
@@ -100,6 +102,7 @@ void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
         child->parent = to;
         MO_update_node_float_matrices(child);
     }
+    DAG_own_contents(to);
 }
 
 void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
@@ -127,11 +130,13 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
         if (!place.prev) setFirstChild(place.parent, run.first);
         if (!place.next) place.parent->lastChild = run.last;
     }
+    layer_set_reparenting(true);
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
         MO_update_node_float_matrices(node);
         if (sendMessages) MSG_send_dag_inserted(node);
     });
+    layer_set_reparenting(false);
     if (sendMessages) MSG_send_dag_inserted(run.first);
 }
 

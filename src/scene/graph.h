@@ -53,7 +53,7 @@ class TalgorithmDag {
     static void setTypeCode(Dag_node* node, uint32_t code);
     static void setTemplated(Dag_node* node, bool templated);
 
-    /// The children of instances belong to the first of them, which has become another.
+    /// The children of instances, or their geometry, belong to the first of them, which has become another.
     static void moveChildren(Dag_node* from, Dag_node* to);
 
     void insert(const DagRun& run, const DagPlace& place) const;

@@ -99,6 +99,11 @@ DAG_Contents& DAG_contents(uint32_t type) {
     return rows[std::min<uint32_t>(type, DAG_IK_HANDLE + 1)];
 }
 
+void DAG_own_contents(Dag_node* node) {
+    const auto belongTo = DAG_contents(DAG_get_type(node)).belongTo;
+    if (node->down && belongTo) belongTo(node, node->down);
+}
+
 namespace {
 
 class dagUndoDeleteContents final : public qxDMD::UndoCommand<dagUndoDeleteContents> {

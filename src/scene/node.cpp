@@ -99,7 +99,10 @@ Spline_surface* DAG_ss_alloc() {
 }
 
 void DAG_relink_spline_surfaces(Dag_node* node) {
-    for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) ss->node = node;
+    for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) {
+        ss->node = node;
+        for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next) cos->surfaceNode = node;
+    }
 }
 
 // ---- Raw making and writing

@@ -104,15 +104,25 @@ struct Dag_node {
     Dag_node& operator=(const Dag_node&) = delete;
 };
 
-/// The trimmed faces of a surface and how they came about, stage by stage.
+/// What the display room keeps beside a drawn record. Whoever changes the record drops it.
+struct DAG_DrawCache {
+    virtual ~DAG_DrawCache() = default;
+};
+
+/// The trimmed faces of a surface and how they came about, stage by stage. It owns all of them.
 struct Trim_info {
+    Trim_info();
+    ~Trim_info();
+    Trim_info(const Trim_info&) = delete;
+    Trim_info& operator=(const Trim_info&) = delete;
+
     zq_face* face = nullptr;  ///< first face of the ring that the current stage shows; null: not trimmed
     int32_t stageCount = 0;
     int32_t currentStage = 0;
     int32_t flags = 0;
-    std::vector<trim_selector*> selectors;
-    std::vector<trim_selector*> savedSelectors;
-    std::vector<zq_face*> stageFaces;  ///< the ring after stage n is element n - 1
+    std::vector<std::unique_ptr<trim_selector>> selectors;       ///< by stage, then as they were added
+    std::vector<std::unique_ptr<trim_selector>> savedSelectors;  ///< of a stage that stands undone
+    std::vector<zq_face*> stageFaces;  ///< the ring after stage n is element n - 1; may be null
 };
 
 /// The geometry of a curve, surface, face or shell node, with everything kept beside it.
@@ -127,19 +137,26 @@ struct Spline_surface {
     uint8_t tangentLocked = 0;
     uint8_t switches[3] = {0, 0, 0};  ///< stored with the record, read by nobody yet
     AR_ObjectInfo* renderInfo = nullptr;
-    MO_Curve_on_Surface* curvesOnSurface = nullptr;
-    std::unique_ptr<Trim_info> trimInfo;
+    MO_Curve_on_Surface* curvesOnSurface = nullptr;  ///< owned, in the order they were made
+    std::unique_ptr<Trim_info> trimInfo;             ///< made when first asked for
     Hanger* hangers = nullptr;
+    std::unique_ptr<DAG_DrawCache> drawCache;
     MO_tess_data* tessData = nullptr;
 };
 
 /// A curve in a surface's parameter space, listed on the node it lies on.
 struct MO_Curve_on_Surface {
-    uint32_t flags = 0;
+    uint32_t flags = 0;  ///< COS_ bits
+    uint32_t pickWord = 0;
+    uint32_t displayValue = 15;
     Dag_node* surfaceNode = nullptr;  ///< null while the record is out of the scene
+    void* ownerKey = nullptr;         ///< the command that made the curve, null for the user's own
     zq_spline* spline = nullptr;      ///< owned
-    uint32_t trimStage = 0;
-    void* ownerKey = nullptr;  ///< the command that made the curve, null for the user's own
+    std::unique_ptr<DAG_DrawCache> drawCache;
+    uint32_t precision[2] = {3, 3};
+    double points[2][3] = {};  ///< these and the next are kept for their makers and files
+    double uvPoint[2] = {};
+    uint32_t trimStage = 0;  ///< how many trim stages the surface had when the curve came to it
     MO_Curve_on_Surface* prev = nullptr;
     MO_Curve_on_Surface* next = nullptr;
     Hanger* hangers = nullptr;

@@ -3,6 +3,7 @@
 #include "application/undo.h"
 #include "events/events.h"
 #include "scene/edits.h"
+#include "scene/layers/table.h"
 #include "scene/node.h"
 #include "universe/names.h"
 
@@ -49,6 +50,8 @@ VO_Universe* VO_createUniverse_nostage() {
     }
     const qxHearthBase::Unrecorded unrecorded;
     universe->world = DAG_new_node("world_node");
+    universe->layers = std::make_shared<LayerTable>();
+    layer_table_init_default(*universe->layers);
     MSG_send_universe_created(universe);
     return universe;
 }

@@ -264,7 +264,34 @@ TEST(References, TextsAreCopiedForTheirOwners) {
     EXPECT_EQ(qx::liveMemory(), before);
 }
 
-TEST(References, MistakesOfWritersShow) {
+TEST(Registry, IsFilledWhenThePacketsBegin) {
+    qxRTB::SignalClient client;
+    int read = 0;
+    Packets packets;
+    packets.write([](ioWriteContext& io) { writeNode(io, {}); });
+    packets.registry.registration.connect(&client, [&](ioSimplePacketRegistry& registry) {
+        registry.add("unused");
+        registry.add("node", [&](ioClientReadContext&) { ++read; });
+    });
+    packets.read();
+    EXPECT_EQ(read, 1);
+    ASSERT_TRUE(packets.registry.lookup(1));
+    EXPECT_STREQ(packets.registry.lookup(1)->getName(), "node");
+    EXPECT_EQ(packets.registry.lookup(2), nullptr);
+}
+
+TEST(Writing, TellsAFullDisk) {
+    ioBufferedStreamOutput stream;
+    ASSERT_TRUE(stream.openFile("/dev/full"));
+    auto context = ioWriteContextAlloc(stream, 1);
+    context->startFile();
+    writeNode(*context, {});
+    context->endFile();
+    stream.close();
+    EXPECT_EQ(context->getStatus(), ioFailed);
+}
+
+TEST(Writing, MistakesShow) {
     const std::pair<const char*, std::function<void(ioWriteContext&)>> mistakes[] = {
         {"value outside", [](ioWriteContext& io) { io.writeInt(1); }},
         {"open packet", [](ioWriteContext& io) { io.startPacket("x", nullptr); }},

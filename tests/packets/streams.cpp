@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
 #include <numeric>
 #include <random>
@@ -136,13 +137,16 @@ TEST(Checksum, FindsEveryChangedBitAndEveryCut) {
 
 /// Whole blocks are sound by themselves: their order has to count too.
 TEST(Checksum, FindsExchangedAndMissingBlocks) {
-    const std::string good = packed(content(600'000), {true, false, false});
+    const std::string good = packed(content(3'000'000), {true, false, false});
     constexpr size_t kMark = 8;
-    constexpr size_t kBlock = 256 * 1024 + 16;
+    uint32_t stored = 0;
+    std::memcpy(&stored, good.data() + kMark + 4, sizeof(stored));
+    const size_t block = 16 + stored;
+    ASSERT_LT(kMark + 2 * block, good.size());
     const std::string mark = good.substr(0, kMark);
-    const std::string first = good.substr(kMark, kBlock);
-    const std::string second = good.substr(kMark + kBlock, kBlock);
-    const std::string rest = good.substr(kMark + 2 * kBlock);
+    const std::string first = good.substr(kMark, block);
+    const std::string second = good.substr(kMark + block, block);
+    const std::string rest = good.substr(kMark + 2 * block);
     ASSERT_EQ(verify(mark + first + second + rest, kSwitches[0]), ioStreamEnd);
     EXPECT_EQ(verify(mark + second + first + rest, kSwitches[0]), ioStreamMismatch);
     EXPECT_EQ(verify(mark + first + rest, kSwitches[0]), ioStreamMismatch);

@@ -7,7 +7,9 @@
 #include "base/undo.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/layers/layers.h"
 #include "scene/node.h"
+#include "scene/walkers.h"
 #include "universe/universe.h"
 
 namespace scene_test {
@@ -78,6 +80,9 @@ std::string dumpScene() {
     std::ostringstream out;
     out.precision(17);
     for (const Dag_node* top = VO_getWorld(); top; top = top->next) dumpNode(out, top, 0);
+    for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
+        out << std::string(static_cast<size_t>(walk.depth()), ' ') << "layer " << walk.currentNumber() << " '"
+            << walk.current()->name << "'\n";
     return out.str();
 }
 

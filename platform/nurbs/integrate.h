@@ -1,0 +1,41 @@
+// Adaptive integration with Gauss's sixteen points. Smooth functions, such as the speed of a curve within a span,
+// reach the last digits with a few of them.
+#pragma once
+#include <cmath>
+
+namespace nurbs {
+
+template <class Function>
+double gauss16(const Function& f, double a, double b) {
+    static constexpr double x[8] = {0.0950125098376374401853193354250, 0.2816035507792589132304605014605,
+                                    0.4580167776572273863424194429836, 0.6178762444026437484466717640488,
+                                    0.7554044083550030338951011948474, 0.8656312023878317438804678977124,
+                                    0.9445750230732325760779884155346, 0.9894009349916499325961541734503};
+    static constexpr double w[8] = {0.1894506104550684962853967232083, 0.1826034150449235888667636679692,
+                                    0.1691565193950025381893120790304, 0.1495959888165767320815017305474,
+                                    0.1246289712555338720524762821920, 0.0951585116824927848099251076022,
+                                    0.0622535239386478928628438369944, 0.0271524594117540948517805724560};
+    const double middle = (a + b) / 2, half = (b - a) / 2;
+    double sum = 0;
+    for (int i = 0; i < 8; ++i) sum += w[i] * (f(middle - half * x[i]) + f(middle + half * x[i]));
+    return sum * half;
+}
+
+/// Halves the interval until both halves say what the whole did. The depth ends the search at kinks and cusps, where
+/// what is left is too short to matter.
+template <class Function>
+double integrate(const Function& f, double a, double b, double whole, double tolerance, int depth) {
+    const double middle = (a + b) / 2;
+    const double left = gauss16(f, a, middle), right = gauss16(f, middle, b);
+    if (!(std::abs(left + right - whole) > tolerance) || depth <= 0) return left + right;
+    return integrate(f, a, middle, left, tolerance / 2, depth - 1) +
+           integrate(f, middle, b, right, tolerance / 2, depth - 1);
+}
+
+template <class Function>
+double integrate(const Function& f, double a, double b, double tolerance) {
+    const double whole = gauss16(f, a, b);
+    return integrate(f, a, b, whole, std::fmax(tolerance, 1e-15 * std::abs(whole)), 40);
+}
+
+}  // namespace nurbs

@@ -1,0 +1,61 @@
+// What knots do to control points, on bare arrays. A "point" is any number of doubles: the control point of a
+// spline, or a whole row of a surface at once. Rational points go through as they are stored.
+//
+// Everything here only averages neighbours, so the shape stays within rounding whatever the knots look like;
+// only `extend` has to reach outside.
+#pragma once
+#include <span>
+#include <vector>
+
+namespace nurbs {
+
+struct Polygon {
+    int degree = 0, spans = 0;
+    int size = 0;  ///< doubles in a point
+    std::vector<double> knots, cvs;
+
+    int cvCount() const { return spans + degree; }
+    double* cv(int i) { return cvs.data() + static_cast<size_t>(i) * size; }
+    const double* cv(int i) const { return cvs.data() + static_cast<size_t>(i) * size; }
+    double start() const { return knots[degree - 1]; }
+    double end() const { return knots[degree - 1 + spans]; }
+};
+
+/// How many knots have this value, within the tolerance.
+int multiplicity(const Polygon& polygon, double t, double tolerance);
+/// The knot next to t when it lies within the tolerance, else t.
+double snapToKnot(const std::vector<double>& knots, double t, double tolerance);
+
+/// Inserts knots inside the domain, ascending. No knot may end up more often than the degree.
+void insertKnots(Polygon& polygon, std::span<const double> values);
+/// The same in every period. The domain's end counts as its start.
+void insertKnotsPeriodic(Polygon& polygon, std::span<const double> values);
+
+/// Makes an end knot as multiple as the degree, so that the curve starts (ends) in its first (last) point. Empty
+/// spans at that end go.
+void clampStart(Polygon& polygon);
+void clampEnd(Polygon& polygon);
+
+/// The part between two parameters of the domain, clamped.
+Polygon part(const Polygon& polygon, double from, double to);
+
+/// One degree more; continuity stays as it was. Both ends have to be clamped.
+Polygon raised(const Polygon& polygon);
+
+/// Moves the start (end) of the domain to t, the first (last) span growing or shrinking with it. That end is clamped
+/// afterwards. t has to lie on the right side of the other end of that span.
+void extendStart(Polygon& polygon, double t);
+void extendEnd(Polygon& polygon, double t);
+
+void reverse(Polygon& polygon);  ///< the knots change their sign
+
+/// Takes one copy of knot number `knot` away when no point of the curve moves further than allowed, and answers how
+/// far it may have moved; -1 when the knot stays. Whole points are compared. `point` receives the one that went.
+double removeKnot(Polygon& polygon, int knot, double allowed, int* point = nullptr);
+
+/// A periodic polygon laid out over three periods, and its middle one taken back. Edits in between have to be made
+/// in each of the three.
+Polygon unrolled(const Polygon& polygon);
+Polygon rolledUp(const Polygon& unrolled, double start, double end);
+
+}  // namespace nurbs

@@ -1,0 +1,41 @@
+// Questions about splines and curves: straight, planar, smooth, sound, the same.
+#pragma once
+#include "nurbs/records.h"
+
+/// 0: not planar within `ZQ_tol_dist`; 1: planar, with its unit normal; 2: straight, with one of its normals. Plane
+/// curves of dimension 2 have the z axis.
+int zq_q_bs_planar(const zq_spline* spline, double* normal);
+int zq_q_crv_planar(const zq_curve* curve, double* normal);
+
+/// 1 where the tangent doesn't turn by more than the angle with this cosine. Ends that aren't joined are smooth.
+int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine);
+int zq_q_node_G1(const zq_cnode* node, double cosine);
+/// The same for every knot and joint of a spline, a curve, a surface or a face's surface, with `ZQ_tol_parall`.
+int zq_q_G1(const zq_ob* object);
+
+int zq_q_Bez(const zq_spline* spline);  ///< 1: one clamped span
+int zq_q_bs_endknot(double t,
+                    const zq_spline* spline);  ///< 1: t is an end of the domain, within the knot tolerance
+int zq_q_crv_clsd(const zq_curve* curve);
+/// 1 when the point is the curve's start, 2 its end; 0 neither.
+int zq_q_pt_on_crv_soe(const double* point, const zq_curve* curve, double tolerance);
+
+/// The node that begins the span at t. Null outside the domain.
+zq_cnode* zq_find_cnode(double t, zq_spline* spline);
+/// Finds out the form and whether the spline is a straight line.
+int zq_set_flags_bs(zq_spline* spline);
+
+/// 0 for a usable object, -1 when its numbers don't fit together.
+int zq_check(const zq_ob* object);
+
+/// 0 when the records agree; else what differs first, as `zq_message` tells it. The form isn't compared.
+int zq_bs_compare(const zq_spline* a, const zq_spline* b, double knotTolerance, double distanceTolerance,
+                  double weightTolerance);
+int zq_srf_compare(const zq_surface* a, const zq_surface* b, double knotTolerance, double distanceTolerance,
+                   double weightTolerance);
+/// The same for any two objects, within `ZQ_tol_mach`.
+int zq_compare(const zq_ob* a, const zq_ob* b);
+const char* zq_message(const zq_ob* object, int code);
+/// 1 when two splines have the same shape within the tolerance, whatever their direction, degree, knots and domain.
+/// Speeds may differ by a constant factor only.
+int zq_q_bs_same(const zq_spline* a, const zq_spline* b, double tolerance);

@@ -1,0 +1,31 @@
+#include "shapes/faces.h"
+
+#include <utility>
+
+#include "nurbs/build.h"
+#include "nurbs/rings.h"
+
+void TR_setFaceSurface(zq_face* ring, zq_surface* surface) {
+    zq_for_ring(ring, [&](zq_face* face) {
+        if (face->surface == surface) return;
+        zq_surface* previous = std::exchange(face->surface, surface ? zq_srf_share(surface) : nullptr);
+        zq_delete(&previous);
+    });
+}
+
+zq_face* TR_face_list_copy(zq_face* ring) {
+    zq_face* copies = nullptr;
+    zq_for_ring(ring, [&](zq_face* face) {
+        zq_surface* surface = std::exchange(face->surface, nullptr);  // or the face copy would copy it
+        zq_face* copy = zq_face_copy(face);
+        face->surface = surface;
+        if (!copy) return;
+        TR_setFaceSurface(copy, surface);
+        zq_join_ring(copies, copy);
+    });
+    return copies;
+}
+
+void TR_free_face_list(zq_face** ring) {
+    if (ring) zq_empty_ring(*ring, [](zq_face* face) { zq_delete(&face); });
+}

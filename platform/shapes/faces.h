@@ -1,0 +1,12 @@
+// Trimmed faces of a surface, as rings that share it.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Lays every face of the ring on the surface; null takes them off the one they lie on.
+void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
+
+/// A ring of copies, on the same surface.
+zq_face* TR_face_list_copy(zq_face* ring);
+
+/// Frees the whole ring and clears the pointer.
+void TR_free_face_list(zq_face** ring);

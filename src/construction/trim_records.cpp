@@ -1,0 +1,204 @@
+#include "construction/trim_records.h"
+
+#include <algorithm>
+
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "shapes/faces.h"
+
+Trim_info::Trim_info() = default;
+
+Trim_info::~Trim_info() {
+    TR_free_face_list(&face);
+    for (zq_face*& ring : stageFaces) TR_free_face_list(&ring);
+}
+
+TrimDivideMap::Curves& TrimDivideMap::curves() {
+    for (const auto& [curve, piece] : pending) m_curves[curve] = piece;
+    pending.clear();
+    return m_curves;
+}
+
+// ---- The face ring
+
+void MO_face_ring_insert(Trim_info* trims, zq_face* face) {
+    if (trims && face) zq_join_ring(trims->face, face);
+}
+
+void MO_face_ring_set_owner(Trim_info* trims, zq_surface* surface) {
+    if (trims) TR_setFaceSurface(trims->face, surface);
+}
+
+void MO_face_ring_free(Trim_info* trims) {
+    if (trims) TR_free_face_list(&trims->face);
+}
+
+void MO_trim_record_set_surface(Trim_info* trims, zq_surface* surface) {
+    if (!trims) return;
+    TR_setFaceSurface(trims->face, surface);
+    for (zq_face* ring : trims->stageFaces) TR_setFaceSurface(ring, surface);
+}
+
+// ---- Records
+
+namespace {
+
+/// What a selector says; what it remembers of its own surface's curves stays behind.
+std::unique_ptr<trim_selector> copySelector(const trim_selector& from) {
+    auto copy = std::make_unique<trim_selector>();
+    copy->u = from.u;
+    copy->v = from.v;
+    copy->side = from.side;
+    copy->stage = from.stage;
+    return copy;
+}
+
+}  // namespace
+
+std::unique_ptr<Trim_info> MO_trim_record_clone_header(const Trim_info* trims) {
+    if (!trims) return nullptr;
+    auto copy = std::make_unique<Trim_info>();
+    copy->stageCount = trims->stageCount;
+    copy->currentStage = trims->currentStage;
+    copy->flags = trims->flags;
+    for (const auto& selector : trims->selectors) copy->selectors.push_back(copySelector(*selector));
+    return copy;
+}
+
+std::unique_ptr<Trim_info> MO_trim_record_copy(const Trim_info* trims) {
+    auto copy = MO_trim_record_clone_header(trims);
+    if (copy) copy->face = TR_face_list_copy(trims->face);
+    return copy;
+}
+
+void MO_trim_record_clear(Trim_info* trims) {
+    if (!trims) return;
+    MO_face_ring_free(trims);
+    trims->selectors.clear();
+    trims->savedSelectors.clear();
+    for (zq_face*& ring : trims->stageFaces) TR_free_face_list(&ring);
+    trims->stageFaces.clear();
+}
+
+// ---- Selectors
+
+void MO_trim_record_insert_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector) {
+    if (!trims || !selector) return;
+    const int32_t stage = selector->stage;
+    const auto later =
+        std::ranges::find_if(trims->selectors, [&](auto& other) { return other->stage > stage; });
+    trims->selectors.insert(later, std::move(selector));
+}
+
+void MO_trim_record_append_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector) {
+    if (trims && selector) trims->selectors.push_back(std::move(selector));
+}
+
+void TR_addTrimSelector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage, void* history) {
+    auto selector = std::make_unique<trim_selector>();
+    selector->u = u;
+    selector->v = v;
+    selector->side = side;
+    selector->stage = stage;
+    selector->history = history;
+    MO_trim_record_insert_selector(trims, std::move(selector));
+}
+
+void TR_deleteTrimSelectors(Trim_info* trims, int32_t firstStage) {
+    MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.stage >= firstStage; });
+}
+void TR_deleteTrimSelectorsStage(Trim_info* trims, int32_t stage) {
+    MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.stage == stage; });
+}
+void TR_deleteTrimSelectorHistory(Trim_info* trims, const void* history) {
+    MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.history == history; });
+}
+
+trim_selector* TR_findTrimSelector(const TrimSelectors& selectors, bool matchHistory, const void* history,
+                                   bool matchStage, int32_t stage) {
+    if (!matchHistory && !matchStage) return nullptr;
+    const auto found = std::ranges::find_if(selectors, [&](const auto& s) {
+        return (!matchHistory || s->history == history) && (!matchStage || s->stage == stage);
+    });
+    return found == selectors.end() ? nullptr : found->get();
+}
+
+int32_t MO_trim_record_max_stage(const Trim_info* trims) {
+    int32_t stage = -1;
+    if (trims)
+        for (const auto& selector : trims->selectors) stage = std::max(stage, selector->stage);
+    return stage;
+}
+
+std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int32_t stage) {
+    std::vector<std::pair<double, double>> points;
+    if (trims)
+        for (const auto& selector : trims->selectors)
+            if (selector->stage == stage) points.emplace_back(selector->u, selector->v);
+    return points;
+}
+
+bool MO_trim_record_stage_has_history(const Trim_info* trims, int32_t stage) {
+    return trims && std::ranges::any_of(trims->selectors,
+                                        [&](const auto& s) { return s->stage == stage && s->history; });
+}
+
+void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve) {
+    if (!trims) return;
+    for (auto& selector : trims->selectors)
+        std::erase_if(selector->edges, [&](const trim_selector::Edge& edge) { return edge.curve == curve; });
+}
+
+void MO_trim_record_replace_history(Trim_info* trims, const void* history, void* replacement) {
+    if (!trims) return;
+    for (auto& selector : trims->selectors)
+        if (selector->history == history) selector->history = replacement;
+}
+
+void MO_trim_record_set_history(Trim_info* trims, void* history, int32_t stage) {
+    if (!trims) return;
+    for (auto& selector : trims->selectors)
+        if (stage == kEveryTrimStage || selector->stage == stage) selector->history = history;
+}
+
+void MO_trim_record_clear_side_two_stages(Trim_info* trims) {
+    if (!trims) return;
+    for (auto& selector : trims->selectors)
+        if (selector->side == 2) selector->stage = 0;
+}
+
+void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
+    if (!trims) return;
+    for (auto& selector : trims->selectors) {
+        const double u = selector->u, v = selector->v;
+        selector->u = u * matrix[0][0] + v * matrix[1][0] + matrix[3][0];
+        selector->v = u * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
+    }
+}
+
+// ---- What a stage leaves behind
+
+void MO_trim_record_clear_saved(Trim_info* trims) {
+    if (trims) trims->savedSelectors.clear();
+}
+
+void MO_trim_record_save_stage(Trim_info* trims, int32_t stage) {
+    if (!trims) return;
+    trims->savedSelectors.clear();
+    if (stage < 0) return;
+    for (const auto& selector : trims->selectors)
+        if (selector->stage == stage) trims->savedSelectors.push_back(copySelector(*selector));
+}
+
+void MO_trim_record_set_stage_faces(Trim_info* trims, int32_t stage) {
+    if (!trims || stage < 1) return;
+    if (trims->stageFaces.size() < static_cast<size_t>(stage)) trims->stageFaces.resize(stage);
+    zq_face*& ring = trims->stageFaces[stage - 1];
+    TR_free_face_list(&ring);
+    ring = TR_face_list_copy(trims->face);
+}
+
+zq_face* MO_trim_record_stage_faces(const Trim_info* trims, int32_t stage) {
+    const bool known = trims && stage >= 1 && static_cast<size_t>(stage) <= trims->stageFaces.size();
+    return known ? trims->stageFaces[stage - 1] : nullptr;
+}

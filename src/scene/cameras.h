@@ -1,0 +1,70 @@
+// Cameras: a record, and three nodes that show it in the scene, for the eye, the point it looks at and the point above
+// it. The record goes with the last of them.
+#pragma once
+#include <string>
+
+#include "scene/node.h"
+
+struct AR_camera_info {
+    enum Kind : int32_t { Perspective = 1, Orthographic = 2 };
+
+    int32_t kind = Perspective;
+    Hanger* hangers = nullptr;
+    uint16_t flags = 0;
+    std::string name;  ///< in the name space of nodes and shaders
+    Dag_node* eyeNode = nullptr;
+    Dag_node* viewNode = nullptr;
+    Dag_node* upNode = nullptr;
+
+    float eye[3] = {0, 0, 0};
+    float view[3] = {0, 0, 0};
+    float up[3] = {0, 0, 0};
+    float upDirection[3] = {0, 1, 0};  ///< this and the next follow from the three positions
+    float rightDirection[3] = {1, 0, 0};
+    float viewDirection[3] = {0, 0, -1};
+    float upDistance = 100;
+    float twist = 0;  ///< degrees
+
+    float screenWindow[8] = {};
+    float aspect = 0;
+    float filmBack[2] = {0.4F, 0.285F};  ///< inches, as the next
+    float filmOffset[2] = {0, 0};
+    float placementShift = 0;
+    int32_t placementFitCode = 0;
+    float focalLength[2] = {12.566361F, 12.566361F};  ///< millimetres; both are always equal
+    int32_t lensCode = 13;
+    int32_t lensSet = 1;
+    float fStop[2] = {3.5F, 3.5F};
+    int32_t fStopCode = 9;
+    int32_t fStopSet = 1;
+    float angleOfView = 44;  ///< degrees, horizontal
+    int32_t autoFocus = 0;
+    float focusDistance = 12;
+    double nearClip = 0.1F;  // as files have always stored it
+    double farClip = 10000;
+    int32_t auxMode = 2;
+    int32_t depthOfField = 0;
+    int32_t motionBlur = 0;
+    int32_t stereo = 0;
+    float stereoOffset = 1;
+    int32_t auxSwitch = 1;
+    float scalingFactor = 1;
+    float perspectiveGain = 10;
+    int32_t orthographicMark = 0;
+};
+
+/// A camera without nodes, with the perspective gain that the options ask for.
+AR_camera_info* DAG_new_camera_record();
+
+/// Null for nodes that aren't a camera's.
+AR_camera_info* DAG_get_camera(const Dag_node* node);
+
+Dag_node* DAG_new_camera_eye(AR_camera_info* camera, const char* name = nullptr);
+Dag_node* DAG_new_camera_view(AR_camera_info* camera, const char* name = nullptr);
+Dag_node* DAG_new_camera_up(AR_camera_info* camera, const char* name = nullptr);
+
+/// Frees the record. Its nodes stay, as empty groups.
+void DAG_delete_camera(AR_camera_info* camera);
+
+/// The old camera's nodes show the new one from then on, and the old camera is freed. Both need all three nodes.
+void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement);

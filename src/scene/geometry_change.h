@@ -1,0 +1,26 @@
+// New geometry for a place that holds some, and the way back.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
+/// place. Every second exchange restores what was.
+class GeometryChange {
+ public:
+    /// Takes the geometry over. Lending needs an object of the same make in the place.
+    GeometryChange(zq_ob* geometry, bool lends);
+    ~GeometryChange();
+    GeometryChange(const GeometryChange&) = delete;
+    GeometryChange& operator=(const GeometryChange&) = delete;
+
+    void exchange(zq_ob*& place);
+
+    bool lends() const { return m_lends; }
+    const zq_ob* geometry() const { return m_geometry; }
+
+    /// Objects that differ in their values at most.
+    static bool haveSameMake(const zq_ob* a, const zq_ob* b);
+
+ private:
+    zq_ob* m_geometry;
+    bool m_lends;
+};

@@ -1,0 +1,236 @@
+// The attributes of layers, the current layer, and how changes of both are announced.
+#include <algorithm>
+
+#include "base/text.h"
+#include "events/events.h"
+#include "scene/layers/cache.h"
+#include "scene/layers/neighbours.h"
+#include "scene/layers/notices.h"
+#include "scene/walkers.h"
+
+namespace {
+
+constexpr int kPickability = 1, kSnappability = 16;  // what layer_state_modified says has changed
+
+/// Sets a flag that the default layer keeps as it is. False when nothing has changed.
+bool change(MO_Layer& layer, LayerFlag flag, bool on) {
+    if (layer.number == 0 || layer.has(flag) == on) return false;
+    layer.put(flag, on);
+    LayerCache_invalidate_subtree(layer);
+    return true;
+}
+
+void announceState(const LayerTable& table, const MO_Layer& layer, int kind) {
+    announceWithContents(table, layer, [kind](int number) { MSG_send_layer_state_modified(number, kind); });
+}
+
+void changeMinor(const LayerTable& table, MO_Layer& layer, LayerFlag flag, bool on) {
+    if (change(layer, flag, on) && !table.loading)
+        MSG_send_layer_minor_attribute_modified(layer.number, flag);
+}
+
+bool someInsideShownByCategories(const MO_Layer& folder) {
+    for (LayerWalker walk(folder.firstChild, true); walk.notAtEnd(); walk.next())
+        if (LY_neighbours.shownByCategories(walk.currentNumber())) return true;
+    return false;
+}
+
+template <class Change>
+void forEachLayer(const LayerTable& table, Change change) {
+    for (LayerWalker walk(table.root, true); walk.notAtEnd(); walk.next()) change(*walk.current());
+}
+
+}  // namespace
+
+// ---- Announcing
+
+std::vector<int> layerNumbersFrom(const MO_Layer& layer) {
+    std::vector<int> numbers;
+    for (LayerWalker walk(const_cast<MO_Layer*>(&layer)); walk.notAtEnd(); walk.next())
+        numbers.push_back(walk.currentNumber());
+    return numbers;
+}
+
+LayerNotices::Look::Look(const MO_Layer& layer) : parent(layer.parent), prev(layer.prev) {
+    const LayerCacheData is = LY_layer_states(layer);
+    visible = is.effectivelyVisible;
+    symmetric = is.effectivelySymmetric;
+    pickable = !is.effectivelyUnpickable;
+    snappable = is.effectivelySnappable;
+    selected = layer.has(LY_SELECTED);
+    for (const MO_Layer* folder = layer.parent; folder; folder = folder->parent)
+        selected |= folder->has(LY_SELECTED);
+    if (const LayerColour* shown = layer_effective_colour(&layer)) colour = *shown;
+}
+
+LayerNotices::LayerNotices(const LayerTable& table, MO_Layer& layer) : m_table(table), m_layer(layer) {
+    if (!table.loading) m_before.emplace(layer);
+}
+
+void LayerNotices::send() {
+    LayerCache_invalidate_subtree(m_layer);
+    if (!m_before) return;
+
+    const Look& before = *m_before;
+    const Look now(m_layer);
+    if (now.visible != before.visible)
+        announceWithContents(m_table, m_layer, MSG_send_layer_visibility_modified);
+    if (now.symmetric != before.symmetric)
+        announceWithContents(m_table, m_layer, MSG_send_layer_symmetry_modified);
+    if (now.selected != before.selected) MSG_send_layer_selected_modified(m_layer.number);
+    if (now.pickable != before.pickable || now.snappable != before.snappable)
+        announceState(m_table, m_layer, kPickability | kSnappability);
+    if (now.parent != before.parent || now.prev != before.prev)
+        MSG_send_layer_parent_modified(&m_layer, m_layer.parent);
+    if (now.colour != before.colour)
+        announceWithContents(m_table, m_layer, [](int number) {
+            MSG_send_layer_minor_attribute_modified(number, LY_HAS_CUSTOM_COLOR);
+        });
+}
+
+// ---- The current layer
+
+int layer_table_creation_layer(LayerTable& table) {
+    if (table.creationLayer > layer_table_highest_number(table)) table.creationLayer = 0;
+    return table.creationLayer;
+}
+
+void layer_table_set_creation_layer(LayerTable& table, int number) {
+    MO_Layer* previous = layer_table_find(table, layer_table_creation_layer(table));
+    MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
+    if (!layer || layer == previous || layer->has(LY_FOLDER)) return;
+
+    std::optional<LayerNotices> ofPrevious;
+    if (previous) ofPrevious.emplace(table, *previous);
+    LayerNotices ofLayer(table, *layer);
+
+    if (previous) previous->put(LY_CONSTRUCTION, false);
+    layer->put(LY_CONSTRUCTION, true);
+    table.creationLayer = number;
+
+    ofLayer.send();
+    if (ofPrevious) ofPrevious->send();
+    if (!table.loading) MSG_send_constr_layer_changed(previous, layer);
+}
+
+// ---- Visibility
+
+bool layer_is_invisible(const MO_Layer* layer) {
+    if (!layer || layer->number == 0 || layer->has(LY_CONSTRUCTION)) return false;
+    const bool shown = LY_neighbours.shownByCategories(layer->number) || someInsideShownByCategories(*layer);
+    return !shown || layer->has(LY_INVISIBLE);
+}
+
+void layer_set_invisible(LayerTable& table, MO_Layer& layer) {
+    const MO_Layer* current = layer_table_find(table, layer_table_creation_layer(table));
+    if (&layer == current || layer_is_below(current, &layer)) layer_table_set_creation_layer(table, 0);
+    if (!layer_is_invisible(&layer) && change(layer, LY_INVISIBLE, true))
+        announceWithContents(table, layer, MSG_send_layer_visibility_modified);
+}
+
+void layer_set_visible(LayerTable& table, MO_Layer& layer) {
+    if (change(layer, LY_INVISIBLE, false))
+        announceWithContents(table, layer, MSG_send_layer_visibility_modified);
+}
+
+void layer_make_visible_with_parents(LayerTable& table, MO_Layer& layer) {
+    for (MO_Layer* shown = &layer; shown; shown = shown->parent) layer_set_visible(table, *shown);
+}
+
+// ---- Picking and snapping
+
+void layer_set_pickable(LayerTable& table, MO_Layer& layer, bool on) {
+    if (!change(layer, LY_ACTIVE, on)) return;
+    if (!on && layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    announceState(table, layer, kPickability);
+}
+
+void layer_set_snappable(LayerTable& table, MO_Layer& layer, bool on) {
+    if (change(layer, LY_SNAPPABLE, on)) announceState(table, layer, kSnappability);
+}
+
+void layer_set_snappable_all(LayerTable& table, bool on) {
+    forEachLayer(table, [&](MO_Layer& layer) {
+        if (!on && !layer.has(LY_SNAPPABLE)) return;
+        layer_set_snappable(table, layer, on);
+        layer_set_pickable(table, layer, !on);
+    });
+}
+
+void layer_set_selected(LayerTable& table, MO_Layer& layer, bool on) {
+    if (layer.has(LY_SELECTED) == on) return;
+    layer.put(LY_SELECTED, on);
+    if (!table.loading) MSG_send_layer_selected_modified(layer.number);
+}
+
+void layer_select_all(LayerTable& table, bool on) {
+    forEachLayer(table, [&](MO_Layer& layer) { layer_set_selected(table, layer, on); });
+}
+
+// ---- Symmetry
+
+void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on) {
+    if (layer.has(LY_SYMMETRIC) == on) return;
+    layer.put(LY_SYMMETRIC, on);
+    LayerCache_invalidate_subtree(layer);
+    if (table.loading) return;
+
+    layer_set_symmetry_mark(layer, on ? LY_SYMMETRY_OFF_MARK : LY_SYMMETRY_ON_MARK, false);
+    layer_set_symmetry_mark(layer, on ? LY_SYMMETRY_ON_MARK : LY_SYMMETRY_OFF_MARK, true);
+    announceWithContents(table, layer, MSG_send_layer_symmetry_modified);
+}
+
+void layer_set_symmetry_mark(MO_Layer& layer, LayerFlag mark, bool on) {
+    layer.put(mark, on);
+    for (LayerWalker walk(layer.firstChild, true); walk.notAtEnd(); walk.next()) {
+        MO_Layer& inside = *walk.current();
+        if (inside.has(LY_SYMMETRIC) && !inside.has(LY_FOLDER)) inside.put(mark, on);
+    }
+}
+
+void layer_set_symmetry_plane(MO_Layer& layer, const double origin[3], const double normal[3]) {
+    std::copy_n(origin, 3, layer.symmetryPlane.origin);
+    std::copy_n(normal, 3, layer.symmetryPlane.normal);
+    MSG_send_layer_symmetry_modified(layer.number);
+}
+
+// ---- Colour, name and the rest
+
+const LayerColour* layer_colour(const MO_Layer* layer) {
+    return layer && layer->has(LY_HAS_CUSTOM_COLOR) ? &layer->colour : nullptr;
+}
+
+const LayerColour* layer_effective_colour(const MO_Layer* layer) {
+    const LayerColour* outermost = nullptr;
+    for (; layer; layer = layer->parent)
+        if (const LayerColour* own = layer_colour(layer)) outermost = own;
+    return outermost;
+}
+
+void layer_set_colour(MO_Layer& layer, const LayerColour* colour) {
+    if (layer.number == 0) return;
+    const LayerColour* own = layer_colour(&layer);
+    if (own == colour || (own && colour && *own == *colour)) return;
+    layer.put(LY_HAS_CUSTOM_COLOR, colour != nullptr);
+    if (colour) layer.colour = *colour;
+    for (const int number : layerNumbersFrom(layer))
+        MSG_send_layer_minor_attribute_modified(number, LY_HAS_CUSTOM_COLOR);
+}
+
+void layer_set_animatable(LayerTable& table, MO_Layer& layer, bool on) {
+    changeMinor(table, layer, LY_ANIMATABLE, on);
+}
+
+void layer_set_visible_in_layer_bar(LayerTable& table, MO_Layer& layer, bool on) {
+    changeMinor(table, layer, LY_SHOW_IN_LAYERS_BAR, on);
+}
+
+void layer_copy_attributes(const MO_Layer& from, MO_Layer& to) {
+    constexpr uint32_t kOwn =
+        LY_CONSTRUCTION | LY_FOLDER;  // a folder that isn't one any more would lose its layers
+    to.flags = (from.flags & ~kOwn) | (to.flags & kOwn);
+    to.symmetryPlane = from.symmetryPlane;
+    to.length = from.length;
+    to.colour = from.colour;
+    LayerCache_invalidate_subtree(to);
+}

@@ -1,0 +1,149 @@
+#include "scene/layers/places.h"
+
+#include <optional>
+
+#include "application/lists.h"
+#include "application/undo.h"
+#include "events/events.h"
+#include "scene/layers/cache.h"
+#include "scene/layers/notices.h"
+#include "universe/names.h"
+
+namespace {
+
+bool isFiled(const LayerTable& table, const MO_Layer& layer) {
+    return layer_table_find(table, layer.number) == &layer;
+}
+
+LayerPlace placeOf(const LayerTable& table, const MO_Layer& layer) {
+    return {isFiled(table, layer), layer.parent, layer.prev};
+}
+
+void linkAfter(MO_Layer& layer, MO_Layer& after) {
+    layer.parent = after.parent;
+    layer.prev = &after;
+    layer.next = after.next;
+    if (layer.next) layer.next->prev = &layer;
+    after.next = &layer;
+}
+
+/// The nearest place that is there: layers may have been moved without a record since the command was made.
+LayerPlace nearest(const LayerTable& table, const MO_Layer& layer, LayerPlace to) {
+    const MO_Layer* folder = to.folder;
+    if (folder && (!isFiled(table, *folder) || folder == &layer || layer_is_below(folder, &layer)))
+        return endOfFolder(table, nullptr);
+    const bool isThere = to.after
+                             ? to.after != &layer && to.after->parent == folder && isFiled(table, *to.after)
+                             : folder || !table.root;
+    return isThere ? to : endOfFolder(table, to.folder);
+}
+
+void enter(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
+    if (layer_table_find(table, layer.number)) layer.number = layer_table_next_number(table);
+    linkLayer(table, layer, nearest(table, layer, to));
+    fileLayer(table, layer);
+    nameLayer(table, layer, std::string(layer.name));
+    ++table.count;
+    LayerCache_invalidate_subtree(layer);
+    if (!table.loading) MSG_send_layer_added(layer.number);
+}
+
+void leave(LayerTable& table, MO_Layer& layer) {
+    if (layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    while (MO_Layer* child = layer.firstChild) {  // it came in without a record
+        layer_unlink(child);
+        linkAfter(*child, layer);
+        LayerCache_invalidate_subtree(*child);
+    }
+    layer_unlink(&layer);
+    if (!table.loading) MSG_send_layer_remove(&layer);
+    LayerCache_invalidate_subtree(layer);
+    Ar_Release_Name(table.names.get(), layer.name.c_str());
+
+    table.byNumber[layer.number] = nullptr;
+    while (!table.byNumber.empty() && !table.byNumber.back()) table.byNumber.pop_back();
+    --table.count;
+    if (table.nextNumber == LY_NONE) {
+        table.nextNumber = 0;
+        layer_table_next_number(table);
+    }
+    if (!table.loading) MSG_send_layer_deleted(layer.number);
+}
+
+void put(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
+    if (!isFiled(table, layer)) return enter(table, layer, to);
+    if (!to.inTable) return leave(table, layer);
+    LayerNotices notices(table, layer);
+    layer_unlink(&layer);
+    linkLayer(table, layer, nearest(table, layer, to));
+    notices.send();
+}
+
+class LayerPlaceCommand final : public qxHearthBase::UndoCommand {
+ public:
+    LayerPlaceCommand(qxUndo::Group* group, const char* label, LayerTable* table, MO_Layer* layer,
+                      const LayerPlace& to)
+        : UndoCommand(group, label),
+          m_table(table),
+          m_layer(layer),
+          m_from(placeOf(*table, *layer)),
+          m_to(to) {
+        for (const void* record : std::initializer_list<const void*>{table, layer, m_from.folder,
+                                                                     m_from.after, to.folder, to.after})
+            declare(record);
+    }
+    ~LayerPlaceCommand() override {
+        const LayerPlace& last = lastWasUndoIt() ? m_from : m_to;
+        if (last.inTable) return;
+        qxHearthBase::undoForget(m_layer);
+        delete m_layer;
+    }
+    bool apply() override { return put(*m_table, *m_layer, m_to), true; }
+    bool undo() override { return put(*m_table, *m_layer, m_from), true; }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + (m_to.inTable ? 0 : sizeof(MO_Layer)); }
+
+ private:
+    LayerTable* m_table;
+    MO_Layer* m_layer;
+    LayerPlace m_from;
+    LayerPlace m_to;
+};
+
+void linkFirst(MO_Layer& layer, MO_Layer*& first) {
+    layer.next = first;
+    if (first) first->prev = &layer;
+    first = &layer;
+}
+
+}  // namespace
+
+LayerPlace endOfFolder(const LayerTable& table, MO_Layer* folder) {
+    return {true, folder, VO_ll_last(folder ? folder->firstChild : table.root)};
+}
+
+void placeLayer(const char* label, LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
+    std::optional<qxHearthBase::Unrecorded> unrecorded;
+    if (table.loading) unrecorded.emplace();
+    VO_undo_call_supported(label);
+    qxHearthBase::runCommand<LayerPlaceCommand>(label, &table, layer, to);
+}
+
+void linkLayer(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
+    if (to.after) return linkAfter(layer, *to.after);
+    layer.parent = to.folder;
+    linkFirst(layer, to.folder ? to.folder->firstChild : table.root);
+}
+
+void fileLayer(LayerTable& table, MO_Layer& layer) {
+    if (layer.number != 0 && !layer_table_valid_number(layer.number)) return;
+    const auto place = static_cast<size_t>(layer.number);
+    if (place >= table.byNumber.size()) table.byNumber.resize(place + 1);
+    table.byNumber[place] = &layer;
+}
+
+void nameLayer(LayerTable& table, MO_Layer& layer, std::string_view name) {
+    std::string wanted(name);
+    if (wanted.empty()) wanted = (layer.has(LY_FOLDER) ? "F" : "L") + std::to_string(layer.number);
+    layer.name = wanted;
+    Ar_New_Name_Unique(table.names.get(), wanted.c_str(), &layer.name);
+}

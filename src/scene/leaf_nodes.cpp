@@ -1,0 +1,47 @@
+#include "scene/leaf_nodes.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "scene/contents_swap.h"
+#include "scene/edits.h"
+#include "scene/upper_rooms.h"
+
+namespace {
+
+struct LeafKind {
+    uint32_t type;
+    const char* name;
+    bool hasDisplayToggles;
+};
+constexpr LeafKind kLeafKinds[] = {
+    {DAG_CAMERA_EYE, "eye", false}, {DAG_CAMERA_VIEW, "view", false}, {DAG_CAMERA_UP, "up", false},
+    {DAG_LIGHT, "light", false},    {DAG_CLUSTER, "cluster", true},   {DAG_IK_HANDLE, "ik_handle", true},
+    {DAG_TEXTURE, "texture", true}, {DAG_HANDLE, "handle", true},
+};
+
+template <class Record>
+Record* recordOf(const Dag_node* node, uint32_t type) {
+    return DAG_get_type(node) == type ? static_cast<Record*>(node->down) : nullptr;
+}
+
+}  // namespace
+
+Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
+    const auto* kind = std::ranges::find(kLeafKinds, type, &LeafKind::type);
+    if (!record || kind == std::end(kLeafKinds)) return nullptr;
+    Dag_node* node = DAG_new_node(name ? name : kind->name);
+    DAG_swap_contents(node, type, record, "DAG_new_leaf_node");
+    if (kind->hasDisplayToggles) DAG_upperRooms.resetDisplayToggles(node);
+    return node;
+}
+
+CL_Cluster* DAG_get_cluster(const Dag_node* node) {
+    return recordOf<CL_Cluster>(node, DAG_CLUSTER);
+}
+CL_IkHandle* DAG_get_ik_handle(const Dag_node* node) {
+    return recordOf<CL_IkHandle>(node, DAG_IK_HANDLE);
+}
+AR_TextureInfo* DAG_get_texture(const Dag_node* node) {
+    return recordOf<AR_TextureInfo>(node, DAG_TEXTURE);
+}

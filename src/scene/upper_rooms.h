@@ -1,0 +1,50 @@
+// What the scene asks of the rooms above it: steps of its own operations on things that only they know. Each room
+// fills in its fields while the library is being loaded; until then such things don't exist and a field does nothing.
+#pragma once
+
+struct AR_camera_info;
+struct AR_LightInfo;
+struct AR_ObjectInfo;
+struct Dag_node;
+struct MO_Curve_on_Surface;
+struct MO_tess_data;
+
+struct DAG_UpperRooms {
+    /// Leaves the value alone when there is no such option.
+    void (*readOption)(const char* name, float* value) = [](const char*, float*) {};
+
+    // Render information, shaders and lights
+    void (*freeRenderInfo)(AR_ObjectInfo* info) = [](AR_ObjectInfo*) {};
+    AR_ObjectInfo* (*copyRenderInfo)(const AR_ObjectInfo* info) = [](const AR_ObjectInfo*) -> AR_ObjectInfo* {
+        return nullptr;
+    };
+    void (*dropRenderBitmaps)(AR_ObjectInfo* info) = [](AR_ObjectInfo*) {};
+    void (*showLightInShaderList)(AR_LightInfo* light, bool show) = [](AR_LightInfo*, bool) {};
+    /// What a light holds beyond the fields that the scene knows.
+    void (*emptyLight)(AR_LightInfo* light) = [](AR_LightInfo*) {};
+
+    // Display
+    void (*freeTessellation)(MO_tess_data* data) = [](MO_tess_data*) {};
+    void (*resetDisplayToggles)(Dag_node* node) = [](Dag_node*) {};
+    void (*drawCurvesOnSurface)(Dag_node* node) = [](Dag_node*) {};
+    void (*unpickNode)(Dag_node* node) = [](Dag_node*) {};
+    void (*clearPicks)() = [] {};
+    /// The node is among those that the copy under way takes along.
+    bool (*isBeingCopied)(const Dag_node* node) = [](const Dag_node*) { return false; };
+    /// Windows and the list of cameras let go of a camera that is deleted, and get it back on undo.
+    void (*showCamera)(AR_camera_info* camera, bool show) = [](AR_camera_info*, bool) {};
+    /// The camera is being freed: the same, for good, and its image planes go.
+    void (*forgetCamera)(AR_camera_info* camera) = [](AR_camera_info*) {};
+
+    // Trims and the construction history
+    /// Makes curves on surface of the trim edges of a surface that has none yet.
+    void (*curvesFromTrimEdges)(Dag_node* node) = [](Dag_node*) {};
+    bool (*isCurveInUse)(const MO_Curve_on_Surface* cos) = [](const MO_Curve_on_Surface*) { return false; };
+
+    // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
+    // is told of a curve's or surface's control nodes once, with the first of them.
+    void (*itemDeleted)(int kind, void* item, Dag_node* node) = [](int, void*, Dag_node*) {};
+    void (*animationDeleted)(int kind, void* item, Dag_node* node) = [](int, void*, Dag_node*) {};
+};
+
+inline constinit DAG_UpperRooms DAG_upperRooms;

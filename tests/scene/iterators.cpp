@@ -1,0 +1,120 @@
+#include "scene/iterators.h"
+
+#include "nurbs/build.h"
+#include "nurbs/records.h"
+#include "scene.h"
+#include "scene/edits.h"
+#include "scene/structure_iterator.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+using Iterators = Scene;
+
+int count(TcIterator&& at) {
+    int items = 0;
+    for (; at.notAtEnd(); at.next()) ++items;
+    return items;
+}
+
+TEST_F(Iterators, GoUpThroughInstances) {
+    Dag_node* group = make("a");
+    Dag_node* inside = make("inside", group);
+    Dag_node* instance = DAG_new_node("b");
+    DAG_insert_instance(group, instance);
+
+    std::string names;
+    for (TcIteratorDagInstancesUp at(inside); at.notAtEnd(); at.next()) names += at.currentNode()->name + ' ';
+    EXPECT_EQ(names, "inside a b world_node ");
+    EXPECT_EQ(count(TcIteratorDagInstancesUp(nullptr)), 0);
+
+    EXPECT_EQ(count(TcIteratorDagNode(group, true)), 4);
+    EXPECT_EQ(count(TcIteratorDagEachNodeOnce(group, true)), 3);
+    EXPECT_EQ(count(TcIteratorDagNodeNoInstances(group, true)), 2);
+    EXPECT_EQ(count(TcIteratorDagNodeNoInstances(instance, false)), 0);
+    EXPECT_EQ(TcIteratorDagNode(group, true).currentCurveOnSurface(), nullptr);
+}
+
+TEST_F(Iterators, MeetEachControlPointOnce) {
+    zq_spline spline;
+    spline.degree = 3;
+    spline.spans = 2;
+    spline.cvs.resize(15);
+    spline.knots = {0, 0, 0, 1, 2, 2, 2};
+    int i = 0;
+    for (TcIteratorZQSplineCV at(&spline); at.notAtEnd(); at.next())
+        EXPECT_EQ(at.currentZqSplineCV()->Pw, spline.cv(i++));
+    EXPECT_EQ(i, 5);
+    EXPECT_EQ(count(TcIteratorZQSplineNode(&spline)), spline.knotCount());
+    EXPECT_EQ(count(TcIteratorZQSplineNode(nullptr)), 0);
+
+    zq_surface surface;
+    surface.u.degree = 2, surface.v.degree = 3;
+    surface.u.spans = surface.v.spans = 1;
+    surface.u.knots = {0, 0, 1, 1};
+    surface.v.knots = {0, 0, 0, 1, 1, 1};
+    surface.cvs.resize(36);
+    i = 0;
+    for (TcIteratorZQSurfaceCV at(&surface); at.notAtEnd(); at.next(), ++i)
+        EXPECT_EQ(at.currentZqSurfaceCV()->Pw, surface.cv(i / 4, i % 4));
+    EXPECT_EQ(i, 12);
+    EXPECT_EQ(count(TcIteratorZQSurfaceNode(&surface)), 4 * 6);
+    EXPECT_EQ(count(TcIteratorZQSurfaceCV(nullptr)), 0);
+}
+
+TEST_F(Iterators, PassBySplinesThatAreMissing) {
+    zq_spline first, last;
+    for (zq_spline* spline : {&first, &last}) {
+        spline->degree = spline->spans = 1;
+        spline->cvs.resize(6);
+        spline->knots = {0, 1};
+    }
+    Spline_surface records[4];
+    for (int i = 0; i < 3; ++i) records[i].next = &records[i + 1];
+    records[1].geometry = &first;
+    records[3].geometry = &last;
+    Dag_node face;
+    face.typeWord = DAG_FACE;
+    face.down = records;
+
+    std::vector<const zq_spline*> met;
+    for (TcIteratorNodeZQSplineCV at(&face); at.notAtEnd(); at.next()) met.push_back(at.currentZqSpline());
+    EXPECT_EQ(met, (std::vector<const zq_spline*>{&first, &first, &last, &last}));
+
+    MO_Curve_on_Surface curves[2];
+    curves[0].next = &curves[1];
+    records[0].curvesOnSurface = curves;
+    EXPECT_EQ(count(TcIteratorNodeCrvOnSrf(&face)), 2);
+    face.typeWord = DAG_LIGHT;
+    EXPECT_EQ(count(TcIteratorNodeCrvOnSrf(&face)) + count(TcIteratorNodeZQSplineNode(&face)), 0);
+    face.down = nullptr;
+}
+
+TEST_F(Iterators, FilterAStructureWhileTheyLive) {
+    int numbers[] = {0, 1, 2, 3, 4};
+    DS_Structure structure;
+    for (int& number : numbers) DS_insert(&structure, &number);
+    structure.first->data = nullptr;
+    const auto sum = [](TiteratorDS_Structure& at) {
+        int total = 0;
+        for (; at.notAtEnd(); at.next()) total += *static_cast<int*>(at.current());
+        return total;
+    };
+    const DS_Filter odd = [](const void* element) { return *static_cast<const int*>(element) % 2 == 1; };
+    const DS_Filter large = [](const void* element) { return *static_cast<const int*>(element) > 2; };
+    structure.filter = large;
+    {
+        TiteratorDS_Structure at(&structure, odd);
+        EXPECT_EQ(sum(at), 4);
+        at.init(&structure);
+        EXPECT_EQ(sum(at), 7);
+        at.init(&structure, odd);
+    }
+    EXPECT_EQ(structure.filter, large);
+    TiteratorDS_Structure none;
+    EXPECT_EQ(sum(none), 0);
+}
+
+}  // namespace

@@ -1,0 +1,238 @@
+// Cameras, lights with their handles, and polygons on nodes.
+#include "scene/leaf_nodes.h"
+
+#include "base/memory.h"
+#include "scene.h"
+#include "scene/cameras.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/lights.h"
+#include "scene/polysets.h"
+#include "scene/surface_curves.h"
+#include "scene/transform.h"
+#include "scene/upper_rooms.h"
+#include "shapes.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+// Stand-ins for the polygons themselves, which other rooms make.
+struct PS_Polyset {
+    int info = 0;  ///< render information: a number that is moved about
+    int modes = 0;
+};
+struct MO_Mesh {
+    int triangles = 0;
+};
+
+namespace {
+
+class LeafNodes : public Scene {
+ protected:
+    static Dag_node* show(Dag_node* node) {
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static AR_camera_info* newCamera() {
+        AR_camera_info* camera = DAG_new_camera_record();
+        for (Dag_node* node :
+             {DAG_new_camera_eye(camera), DAG_new_camera_view(camera), DAG_new_camera_up(camera)})
+            show(node);
+        return camera;
+    }
+    static Dag_node* newLight() {
+        auto* light = qx::newRecord<AR_LightInfo>();
+        const double origin[3] = {1, 2, 3};
+        Dag_node* node = show(DAG_new_light_node(light));
+        show(DAG_new_light_handle("spotview", light, origin));
+        show(DAG_new_light_handle("spotup", light, origin));
+        return node;
+    }
+};
+
+TEST_F(LeafNodes, ACameraGoesAndReturnsAsAWhole) {
+    AR_camera_info* camera = newCamera();
+    Dag_node *eye = camera->eyeNode, *view = camera->viewNode, *up = camera->upNode;
+    EXPECT_EQ(DAG_get_camera(view), camera);
+    edit([&] { DAG_delete_node(view); });
+    EXPECT_EQ(DAG_get_type(eye), DAG_GROUP_EMPTY);
+    EXPECT_EQ(children(), "eye up");
+    undo();
+    EXPECT_EQ(DAG_get_camera(up), camera);
+    EXPECT_EQ(DAG_get_type(view), DAG_CAMERA_VIEW);
+    redo();  // and is freed with the history
+}
+
+TEST_F(LeafNodes, AnUndoneCameraIsFreedOnce) {
+    edit([&] { newCamera(); });
+    undo();
+}
+
+TEST_F(LeafNodes, ACameraTakesAnothersNodes) {
+    AR_camera_info *a = newCamera(), *b = newCamera();
+    Dag_node *eye = a->eyeNode, *former = b->eyeNode;
+    DAG_replace_camera(a, b);
+    EXPECT_EQ(DAG_get_camera(eye), b);
+    EXPECT_EQ(DAG_get_type(eye), DAG_CAMERA_EYE);
+    EXPECT_EQ(b->eyeNode, eye);
+    EXPECT_EQ(DAG_get_type(former), DAG_GROUP_EMPTY);
+    DAG_delete_camera(b);
+    EXPECT_EQ(DAG_get_type(eye), DAG_GROUP_EMPTY);
+}
+
+TEST_F(LeafNodes, ALightGoesWithItsHandles) {
+    Dag_node* node = newLight();
+    const DAG_LightNodes nodes = DAG_get_light_handles(node);
+    ASSERT_TRUE(nodes);
+    EXPECT_EQ(DAG_get_light(nodes.up), DAG_get_light(node));
+    EXPECT_EQ(DAG_transform_get(nodes.view).translation[2], 3);
+    edit([&] { DAG_delete_node(nodes.view); });
+    EXPECT_EQ(DAG_get_type(node), DAG_GROUP_EMPTY);
+    undo();
+    EXPECT_TRUE(DAG_light_has_handles(node));
+
+    DAG_delete_handle(nodes.view);  // for good
+    EXPECT_EQ(DAG_get_light(node), nullptr);
+    EXPECT_EQ(DAG_get_type(nodes.up), DAG_GROUP_EMPTY);
+}
+
+TEST_F(LeafNodes, AnUndoneLightIsFreedOnce) {
+    edit([&] { newLight(); });
+    edit([&] { DAG_delete_node(DAG_get_first_child(VO_getWorld())); });
+    undo();
+    undo();
+}
+
+TEST_F(LeafNodes, HandleKindsGoByNameAndNumber) {
+    EXPECT_STREQ(DAG_find_handle_kind(11)->name, "areaup");
+    EXPECT_EQ(DAG_find_handle_kind("volumeup")->id, 11U);
+    EXPECT_EQ(DAG_find_handle_kind("spot"), nullptr);
+    DAG_Handle handle;
+    DAG_set_handle_kind(&handle, "spotup");
+    DAG_set_handle_kind(&handle, "unknown");
+    EXPECT_STREQ(handle.kind->name, "spotup");
+}
+
+TEST_F(LeafNodes, CopiedLightsAndHandlesFindEachOther) {
+    const DAG_UpperRooms before = DAG_upperRooms;
+    static bool handlesToo;
+    DAG_upperRooms.isBeingCopied = [](const Dag_node* node) {
+        return handlesToo || DAG_get_type(node) == DAG_LIGHT;
+    };
+    for (const bool handlesFirst : {true, false}) {
+        handlesToo = true;
+        Dag_node* original = newLight();
+        const DAG_LightNodes nodes = DAG_get_light_handles(original);
+        auto* copy = qx::newRecord<AR_LightInfo>();
+        Dag_node* node = show(DAG_new_light_node(copy));
+        const auto copyHandles = [&] {
+            show(DAG_copy_handle_node(nodes.view));
+            show(DAG_copy_handle_node(nodes.up));
+        };
+        if (handlesFirst) copyHandles();
+        DAG_copy_light_handles(copy, DAG_get_light(original));
+        if (!handlesFirst) copyHandles();
+        EXPECT_TRUE(DAG_light_has_handles(node));
+        EXPECT_TRUE(DAG_light_has_handles(original));
+    }
+    handlesToo = false;
+    Dag_node* original = newLight();
+    auto* alone = qx::newRecord<AR_LightInfo>();
+    Dag_node* node = show(DAG_new_light_node(alone));
+    DAG_copy_light_handles(alone, DAG_get_light(original));
+    EXPECT_TRUE(DAG_light_has_handles(node));
+    DAG_upperRooms = before;
+}
+
+// ---- Polygons
+
+class Polygons : public LeafNodes {
+ protected:
+    void SetUp() override {
+        LeafNodes::SetUp();
+        live = 0;
+        DAG_polygonRooms = {
+            .freePolyset = [](PS_Polyset* polyset, Dag_node*) { delete polyset, --live; },
+            .copyPolyset = [](const PS_Polyset* polyset) { return ++live, new PS_Polyset(*polyset); },
+            .bytesOfPolyset = [](const PS_Polyset*) { return sizeof(PS_Polyset); },
+            .getDrawMode = [](const PS_Polyset* polyset, int mode) { return (polyset->modes & mode) != 0; },
+            .setDrawMode =
+                [](PS_Polyset* polyset, int mode, bool on) {
+                    polyset->modes = on ? polyset->modes | mode : polyset->modes & ~mode;
+                },
+            .moveRenderInfo = [](PS_Polyset* from,
+                                 PS_Polyset* to) { to->info = std::exchange(from->info, 0); },
+            .makeMesh = [] { return ++live, new MO_Mesh; },
+            .freeMesh = [](MO_Mesh* mesh) { delete mesh, --live; },
+            .copyMesh = [](const MO_Mesh* mesh) { return ++live, new MO_Mesh(*mesh); },
+            .bytesOfMesh = [](const MO_Mesh*) { return sizeof(MO_Mesh); },
+        };
+    }
+    void TearDown() override {
+        LeafNodes::TearDown();
+        EXPECT_EQ(live, 0);
+        DAG_polygonRooms = {};
+    }
+    static PS_Polyset* newPolyset(int info = 0, int modes = 0) { return ++live, new PS_Polyset{info, modes}; }
+    static MO_Mesh* newMesh() { return ++live, new MO_Mesh{5}; }
+
+    static inline int live;
+};
+
+TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
+    PS_Polyset* old = newPolyset(7, 4 | 32);
+    Dag_node* node = show(DAG_new_polyset(old));
+    PS_Polyset* polyset = newPolyset(0, 1 | 16);
+    edit([&] { DAG_replace_polyset(node, polyset); });
+    EXPECT_EQ(DAG_get_polyset(node), polyset);
+    EXPECT_EQ(polyset->info, 7);
+    EXPECT_EQ(polyset->modes, 4);
+    undo();
+    EXPECT_EQ(DAG_get_polyset(node), old);
+    EXPECT_EQ(old->info, 7);
+    redo();
+    EXPECT_EQ(DAG_get_polyset(node)->info, 7);
+}
+
+TEST_F(Polygons, SurfacesAndPolygonsTakeEachOthersPlace) {
+    Dag_node* node = show(DAG_new_surface_node(newSurface()));
+    DAG_create_curve_on_surface(node, newSpline());
+    zq_surface* surface = DAG_get_zq_surface(node);
+    edit([&] { DAG_replace_mesh(node, newMesh()); });
+    EXPECT_EQ(DAG_get_type(node), DAG_POLYSET);
+    EXPECT_EQ(DAG_get_spline_surface(node), nullptr);
+    edit([&] { DAG_replace_zq_surface(node, newSurface()); });
+    EXPECT_EQ(DAG_get_type(node), DAG_SURFACE);
+    undo();
+    EXPECT_NE(DAG_get_mesh(node), nullptr);
+    undo();
+    EXPECT_EQ(DAG_get_zq_surface(node), surface);
+    EXPECT_EQ(DAG_get_type(node), DAG_SURFACE_WITH_CURVES);
+    redo();
+}
+
+TEST_F(Polygons, CurvesRefuseThem) {
+    Dag_node* curve = show(DAG_new_spline_node(newSpline()));
+    MO_Mesh* mesh = newMesh();
+    EXPECT_EQ(DAG_replace_mesh(curve, mesh), curve);
+    EXPECT_EQ(DAG_get_type(curve), DAG_CURVE);
+    DAG_polygonRooms.freeMesh(mesh);
+}
+
+TEST_F(Polygons, AreTakenAway) {
+    Dag_node* node = show(DAG_new_mesh(newMesh()));
+    MO_Mesh* mesh = DAG_steal_mesh(node);
+    ASSERT_NE(DAG_get_mesh(node), nullptr);
+    EXPECT_EQ(DAG_get_mesh(node)->triangles, 0);
+    DAG_polygonRooms.freeMesh(mesh);
+
+    Dag_node* polyset = show(DAG_new_polyset(newPolyset()));
+    edit([&] { DAG_remove_polyset(polyset); });
+    EXPECT_EQ(DAG_get_type(polyset), DAG_GROUP_EMPTY);
+    undo();
+    EXPECT_NE(DAG_get_polyset(polyset), nullptr);
+    DAG_delete_polyset(polyset);
+    EXPECT_EQ(DAG_get_polyset(polyset), nullptr);
+}
+
+}  // namespace
