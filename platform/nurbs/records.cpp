@@ -34,6 +34,8 @@ void freeHangers(Hanger*& hangers) {
 
 }  // namespace
 
+void (*zq_watched_hook)(zq_ob*) = [](zq_ob*) {};
+
 zq_curve::~zq_curve() {
     deleteRing(first);
 }
