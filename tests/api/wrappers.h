@@ -25,8 +25,11 @@ class Thing : public VoObject {
 
 class Wrappers : public testing::Test {
  protected:
-    Wrappers() : m_before(VO_getUniverse()), universe(VO_createUniverse_nostage()) {}
+    Wrappers() : m_before(VO_getUniverse()), universe(VO_createUniverse_nostage()) {
+        VoFriend::initMessages();
+    }
     ~Wrappers() override {
+        VoFriend::finiMessages();
         VO_freeUniverse(&universe, true);
         VO_setUniverse(m_before);
     }

@@ -7,3 +7,19 @@ template <class Class>
 concept Complete = requires {
     sizeof(Class);
 };
+
+/// Converts a wrapper to a pointer to any of its bases: `return seen(constructFaceNode(node));`
+template <class Wrapper>
+struct Seen {
+    Wrapper* wrapper;
+
+    template <class Base>
+    operator Base*() const {
+        if constexpr (requires { static_cast<Base*>(wrapper); }) return wrapper;
+        return nullptr;
+    }
+};
+template <class Wrapper>
+Seen<Wrapper> seen(Wrapper* wrapper) {
+    return {wrapper};
+}
