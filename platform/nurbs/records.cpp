@@ -32,15 +32,18 @@ void freeHangers(Hanger*& hangers) {
     hangers = nullptr;
 }
 
-}  // namespace
+void tellOfEnd(zq_ob* trim) {
+    if (zq_node_hooks.trimFreed) zq_node_hooks.trimFreed(trim);
+}
 
-void (*zq_watched_hook)(zq_ob*) = [](zq_ob*) {};
+}  // namespace
 
 zq_curve::~zq_curve() {
     deleteRing(first);
 }
 
 zq_tedge::~zq_tedge() {
+    tellOfEnd(this);
     if (boundary)
         unlink(*this, boundary->first);
     else
@@ -60,6 +63,7 @@ zq_tedge::~zq_tedge() {
 }
 
 zq_boundary::~zq_boundary() {
+    tellOfEnd(this);
     if (face)
         unlink(*this, face->outer);
     else
@@ -68,6 +72,7 @@ zq_boundary::~zq_boundary() {
 }
 
 zq_face::~zq_face() {
+    tellOfEnd(this);
     if (shell)
         unlink(*this, shell->first);
     else

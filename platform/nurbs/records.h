@@ -42,23 +42,15 @@ struct zq_mmbox {
     double max[4];
 };
 
-struct zq_ob;
-/// Told of the end of each object that is marked as watched.
-extern void (*zq_watched_hook)(zq_ob*);
-
 /// What every kernel object begins with. The box is a cache: who changes the shape drops it (`zq_boxdel`).
 /// Objects are freed with `zq_delete`, which knows their kinds.
 struct zq_ob {
     explicit zq_ob(ZqKind k) : kind(k) {}
     zq_ob(const zq_ob&) = delete;
     zq_ob& operator=(const zq_ob&) = delete;
-    ~zq_ob() {
-        if (watched) zq_watched_hook(this);
-        delete box.load();
-    }
+    ~zq_ob() { delete box.load(); }
 
     const ZqKind kind;
-    bool watched = false;  ///< somebody outside the model holds on to it
     mutable std::atomic<zq_mmbox*> box{nullptr};
 };
 
@@ -244,6 +236,8 @@ struct ZqNodeHooks {
     void (*surfaceNodeDeleted)(zq_snode*) = nullptr;
     void (*surfaceNodeFreed)(zq_snode*) = nullptr;
     void (*freeHangers)(Hanger*) = nullptr;
+    /// Called for every trim edge, boundary and face, on the thread that frees it.
+    void (*trimFreed)(zq_ob*) = nullptr;
 };
 extern ZqNodeHooks zq_node_hooks;
 

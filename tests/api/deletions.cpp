@@ -54,7 +54,6 @@ struct Scene {
         zq_join_ring(face->outer, boundary);
         edge->boundary = boundary;
         boundary->face = face;
-        face->watched = boundary->watched = true;
         DAG_get_trim_face(surface, true)->face = face;
         EXPECT_NE(VoFriend::createSplineOnTEdge(edge), nullptr);
 

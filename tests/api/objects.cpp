@@ -1,5 +1,6 @@
 // How wrappers are filed, found and turned invalid.
 #include <algorithm>
+#include <array>
 #include <random>
 #include <vector>
 
@@ -24,6 +25,9 @@ TEST(Hashing, IsTheComplementOfTheStandardChecksum) {
     EXPECT_EQ(~hashBytes("123456789", 9), 0xCBF43926u);
     EXPECT_EQ(~hashBytes("The quick brown fox jumps over the lazy dog", 43), 0x414FA339u);
     EXPECT_EQ(hashBytes("", 0), 0xFFFFFFFFu);
+    for (const auto& words :
+         {std::array<uint64_t, 3>{1, 0, 0}, {1ull << 63, 0, ~0ull}, {0, 0x123456789ABCDEF, 7}})
+        EXPECT_EQ(hashWords(words[0], words[1], words[2]), hashBytes(words.data(), 24));
 }
 
 TEST_F(Wrappers, KeysAreEqualInAllThreeWords) {

@@ -6,7 +6,6 @@
 #include "api/core/classes.h"
 #include "api/core/friend.h"
 #include "api/core/kinds.h"
-#include "nurbs/records.h"
 #include "scene/cameras.h"
 #include "scene/curve_attributes.h"
 #include "scene/node.h"
@@ -27,12 +26,6 @@ Class* allocateIfKnown(Args... args) {
 
 enum Need { Optional, Needed };
 
-// Kernel objects tell of their end only where they know that somebody waits for it.
-void watch(zq_ob* object) {
-    object->watched = true;
-}
-void watch(void*) {}
-
 }  // namespace
 
 #define WRAPPER(name, types, Record)                                 \
@@ -43,7 +36,6 @@ void watch(void*) {}
 #define PART(name, types, Record, Parent, need)                           \
     Vo##name* VoFriend::construct##name(Record* record, Parent* parent) { \
         if (!record || (need == Needed && !parent)) return nullptr;       \
-        watch(record);                                                    \
         return make<Vo##name>(VoHashKey(record), parent);                 \
     }
 #include "api/core/wrappers.def"
@@ -68,9 +60,7 @@ VoSurfaceCurve* VoFriend::constructSurfaceCurve(Spline_surface* surface, double 
 }
 
 VoTrimCurve* VoFriend::constructTrimCurve(zq_tedge* edge, zq_spline* spline, Spline_surface* parent) {
-    if (!edge || !spline) return nullptr;
-    watch(edge);
-    return make<VoTrimCurve>(VoHashKey(edge), parent);
+    return edge && spline ? make<VoTrimCurve>(VoHashKey(edge), parent) : nullptr;
 }
 
 VoClusterMember* VoFriend::constructClusterMember(Cl_Cluster_node* member, Cl_Cluster* cluster,

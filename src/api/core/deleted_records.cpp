@@ -1,6 +1,7 @@
 #include "api/core/deleted_records.h"
 
 #include <cstddef>
+#include <thread>
 
 #include "api/core/friend.h"
 #include "events/deletions.h"
@@ -11,8 +12,11 @@
 
 namespace {
 
+/// Where the model lives. Other threads free what they have made for themselves, and nobody can hold a wrapper of that.
+std::thread::id modelThread;
+
 int invalidate(const VoHashKey& key) {
-    VoFriend::invalidateAll(key);
+    if (std::this_thread::get_id() == modelThread) VoFriend::invalidateAll(key);
     return 0;
 }
 
@@ -30,19 +34,17 @@ void invalidateSurfacePoints(zq_surface* surface) {
 }
 
 void invalidateEdge(zq_tedge* edge) {
-    VoFriend::deleteSplineOnTEdge(edge);
+    if (std::this_thread::get_id() == modelThread) VoFriend::deleteSplineOnTEdge(edge);
     invalidate(VoHashKey(edge));
 }
 
 void invalidateTrims(zq_face* faces) {
     zq_for_ring(faces, [](zq_face* face) {
         zq_for_ring(face->outer, [](zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [](zq_tedge* edge) {
-                if (edge->watched) invalidateEdge(edge);
-            });
-            if (boundary->watched) invalidate(VoHashKey(boundary));
+            zq_for_ring(boundary->first, invalidateEdge);
+            invalidate(VoHashKey(boundary));
         });
-        if (face->watched) invalidate(VoHashKey(face));
+        invalidate(VoHashKey(face));
     });
 }
 
@@ -79,9 +81,9 @@ void attributesDeleted(int, Attributes* attributes) {
     invalidate(VoHashKey(attributes));
 }
 
-void watchedObjectDeleted(zq_ob* object) {
-    if (object->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(object));
-    invalidate(VoHashKey(object));
+void trimFreed(zq_ob* trim) {
+    if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim));
+    invalidate(VoHashKey(trim));
 }
 
 // ---- Handlers
@@ -109,7 +111,8 @@ void installDeletionHooks() {
     api_set_node_deleted_hook(nodeDeleted);
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
-    zq_watched_hook = watchedObjectDeleted;
+    modelThread = std::this_thread::get_id();
+    zq_node_hooks.trimFreed = trimFreed;
     MSG_connect_cos_deleted(curveOnSurfaceDeleted);
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
@@ -123,7 +126,7 @@ void installDeletionHooks() {
 }
 
 void removeDeletionHooks() {
-    zq_watched_hook = [](zq_ob*) {};
+    zq_node_hooks.trimFreed = nullptr;
     MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
     MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_disconnect_attributes_deleted(attributesDeleted);

@@ -12,8 +12,9 @@
 // ---- Keys
 
 unsigned VoHashKey::hash(int buckets) const {
-    static_assert(sizeof(VoHashKey) == 24, "padding would be hashed too");
-    return buckets > 0 ? hashBytes(this, sizeof *this) % static_cast<unsigned>(buckets) : 0;
+    const auto word = [](const void* pointer) { return reinterpret_cast<uint64_t>(pointer); };
+    const uint32_t hash = hashWords(word(m_record), word(m_second), static_cast<uint64_t>(m_index));
+    return buckets > 0 ? hash % static_cast<unsigned>(buckets) : 0;
 }
 
 void VoHashKey::output() const {

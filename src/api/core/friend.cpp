@@ -92,6 +92,13 @@ bool VoFriend::userPickData(const VoUserPickItem* item, int& kind, void*& data, 
     return true;
 }
 
+double (*VoFriend::getMatrix(VoTM& matrix))[4] {
+    return matrix.m_rows;
+}
+const double (*VoFriend::getMatrix(const VoTM& matrix))[4] {
+    return matrix.m_rows;
+}
+
 // ---- Records
 
 bool VoFriend::isHandleType(const Dag_node* node, int kind) {

@@ -61,6 +61,7 @@ class Canvas;
 
 class VoDictionaryIterator;
 class VoPtrTable;
+class VoTM;
 class VoReferenceFile;
 class VoReferenceFileSet;
 class VoReferenceLayer;
@@ -164,6 +165,15 @@ class VoFriend {
     static zq_face* firstRegionOf(const VoTrimRegion* region);
     /// False for null.
     static bool userPickData(const VoUserPickItem* item, int& kind, void*& data, Dag_node*& node);
+
+    static double (*getMatrix(VoTM& matrix))[4];
+    static const double (*getMatrix(const VoTM& matrix))[4];
+    /// What stands behind one of the abilities (VoPickable and its like): its kind as picked items have it, the record
+    /// and its parent. False for null and for an invalid wrapper.
+    template <class Ability>
+    static bool extractType(Ability* ability, int& kind, void*& record, void*& parent) {
+        return ability && ability->extractType(kind, record, parent);
+    }
 
     // ---- Records
 

@@ -19,9 +19,7 @@ bool keep(zq_tedge* edge, zq_spline* spline) {
     VoPtrTable* table = VoFriend::getVoUniverseTrimCurveTable();
     zq_set_form_bs(spline);
     zq_boxdel(spline);
-    if (!table || table->insert(edge, spline) != kSuccess) return false;
-    edge->watched = true;  // so that the spline goes with it
-    return true;
+    return table && table->insert(edge, spline) == kSuccess;
 }
 
 template <class Wrapper>
@@ -46,7 +44,7 @@ zq_spline* VoFriend::createSplineOnTEdge(zq_tedge* edge) {
 VoStatusCode VoFriend::deleteSplineOnTEdge(const zq_tedge* edge) {
     VoPtrTable* table = getVoUniverseTrimCurveTable();
     void* known = nullptr;
-    if (!table || table->find(edge, known) != kSuccess) return kNotFound;
+    if (!table || !table->used() || table->find(edge, known) != kSuccess) return kNotFound;
     auto* spline = static_cast<zq_spline*>(known);
     zq_db_bs(&spline);
     return table->remove(edge);
