@@ -42,6 +42,10 @@ zq_curve::~zq_curve() {
     deleteRing(first);
 }
 
+zq_crvl::~zq_crvl() {
+    for (zq_curve* curve : curves) delete curve;
+}
+
 zq_tedge::~zq_tedge() {
     tellOfEnd(this);
     if (boundary)

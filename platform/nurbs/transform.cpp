@@ -64,6 +64,10 @@ int zq_transform(zq_ob* object, Matrix m) {
                     [&](zq_spline* piece) { transformPoints(*piece, m); });
             zq_boxdel(object);
             return 1;
+        case ZqKind::CurveList:
+            for (zq_curve* curve : static_cast<zq_crvl*>(object)->curves) zq_transform(curve, m);
+            zq_boxdel(object);
+            return 1;
         case ZqKind::Surface:
             transformPoints(*static_cast<zq_surface*>(object), m);
             return 1;

@@ -1,0 +1,45 @@
+// The part of the parameter plane that closed curves bound, for many questions. Curves are read at full precision:
+// nothing is replaced by a polygon.
+#pragma once
+#include <cstddef>
+#include <vector>
+
+#include "nurbs/fwd.h"
+
+namespace nurbs {
+
+/// What a ray to the right of a point meets.
+struct Crossings {
+    int count = 0;
+    bool onCurve = false;
+    bool inside() const { return onCurve || (count & 1); }
+};
+
+class Region {
+ public:
+    /// Copies the curves. A face without boundaries is the whole domain of its surface.
+    explicit Region(const zq_face* face);
+    explicit Region(const zq_boundary* boundaries);
+
+    /// Also true on the boundary, within the tolerance.
+    bool contains(double u, double v, double tolerance) const;
+    bool empty() const { return m_spans.empty(); }
+    const double* min() const { return m_min; }
+    const double* max() const { return m_max; }
+
+ private:
+    struct Span {
+        double min[2], max[2], from[2], to[2];
+        int degree;
+        size_t points;  ///< where the Bezier points begin: (w u, w v, w) each
+    };
+    void add(const zq_boundary* boundaries);
+    void index();
+
+    std::vector<Span> m_spans;
+    std::vector<double> m_points;
+    std::vector<int> m_rowStart, m_rows;  ///< the spans that each horizontal strip meets
+    double m_min[2], m_max[2];
+};
+
+}  // namespace nurbs

@@ -1,0 +1,194 @@
+#include "nurbs/faces.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "face_fixtures.h"
+#include "nurbs/evaluate.h"
+#include "nurbs/region.h"
+#include "nurbs/tolerances.h"
+
+namespace {
+
+/// The unit square in the middle of a plane's domain [0, 2] x [0, 2], with round holes.
+struct Holes {
+    Surface plane = makePlane();
+    std::vector<std::array<double, 3>> circles;
+    Face face;
+
+    explicit Holes(int rows) {
+        std::vector<zq_curve*> loops;
+        for (int i = 0; i < rows * rows; ++i) {
+            const double step = 1.0 / rows;
+            circles.push_back({0.5 + (i % rows + 0.5) * step, 0.5 + (i / rows + 0.5) * step, 0.37 * step});
+            loops.push_back(makeCircle(circles.back()[0], circles.back()[1], circles.back()[2]));
+        }
+        loops.push_back(makeLoop({{0.5, 0.5}, {0.5, 1.5}, {1.5, 1.5}, {1.5, 0.5}}));
+        face = makeFace(plane.get(), loops);
+    }
+    /// Positive inside the material.
+    double depth(double u, double v) const {
+        double d = std::min({u - 0.5, 1.5 - u, v - 0.5, 1.5 - v});
+        for (const auto& c : circles) d = std::min(d, std::hypot(u - c[0], v - c[1]) - c[2]);
+        return d;
+    }
+};
+
+}  // namespace
+
+TEST(Faces, PointsAreInsideOutsideOrOnTheBoundary) {
+    const Holes holes(12);
+    ASSERT_TRUE(holes.face);
+    const nurbs::Region region(holes.face.get());
+    std::mt19937 engine(1);
+    std::uniform_real_distribution<double> place(0.4, 1.6);
+    for (int i = 0; i < 20000; ++i) {
+        double u = place(engine), v = place(engine);
+        if (i % 4 == 1) v = holes.circles[i % 144][1];  // level with the joints of curves
+        if (i % 4 == 2) {                               // a hair beside a circle
+            const auto& c = holes.circles[i % 144];
+            const double r = c[2] + (i % 8 < 4 ? 3 : -3) * ZQ_tol_knot;
+            u = c[0] + r * std::cos(u * 9), v = c[1] + r * std::sin(u * 9);
+        }
+        const double depth = holes.depth(u, v);
+        if (std::abs(std::abs(depth) - ZQ_tol_knot) < 0.1 * ZQ_tol_knot) continue;
+        const bool expected = depth > -ZQ_tol_knot;
+        ASSERT_EQ(zq_q_f_uv_act(holes.face.get(), u, v), expected) << u << " " << v << " depth " << depth;
+        ASSERT_EQ(region.contains(u, v, ZQ_tol_knot), expected) << u << " " << v << " depth " << depth;
+    }
+    int error = 0;
+    EXPECT_EQ(zq_q_f_uv_act(holes.face.get(), NAN, 1, &error), 0);
+    EXPECT_EQ(error, -1);
+    EXPECT_EQ(zq_q_f_uv_act(nullptr, 1, 1, &error), 0);
+}
+
+TEST(Faces, FindsAPointInsideEvenANarrowRing) {
+    const Surface plane = makePlane();
+    for (const double width : {0.5, 0.01, 0.001}) {
+        const Face ring = makeFace(plane.get(), {makeCircle(1, 1, 0.8), makeCircle(1, 1, 0.8 - width)});
+        double u = 0, v = 0;
+        int error = 1;
+        ASSERT_EQ(zq_uv_f_act(ring.get(), &u, &v, 0.01 * width, &error), 1) << width;
+        EXPECT_EQ(error, 0);
+        const double r = std::hypot(u - 1, v - 1);
+        EXPECT_GT(r, 0.8 - 0.99 * width);
+        EXPECT_LT(r, 0.8 - 0.01 * width);
+    }
+}
+
+TEST(Faces, MaterialLiesLeftOfEveryBoundary) {
+    const Holes holes(3);
+    EXPECT_EQ(zq_count(holes.face.get()), 10);
+    EXPECT_EQ(zq_get_bnd_dir(holes.face->outer), 1);
+    for (const zq_boundary* b = holes.face->outer->next; b != holes.face->outer; b = b->next)
+        EXPECT_EQ(zq_get_bnd_dir(b), -1);
+
+    // Curves that don't close stay the caller's.
+    const double ends[2][2] = {{0, 0}, {1, 1}};
+    zq_spline* open = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    std::copy_n(ends[0], 4, open->cv(0));
+    zq_curve* curve = zq_crv_bs(open);
+    int error = 0;
+    EXPECT_EQ(zq_face_crv_uv_arr_t(holes.plane.get(), 1, &curve, 1e-6, &error), nullptr);
+    EXPECT_EQ(error, -1);
+    zq_delete(&curve);
+}
+
+TEST(Faces, NormalsTurnIntoTheSurfaceItself) {
+    Holes holes(2);
+    double before[3], after[3];
+    zq_shell* built = zq_sh_face(holes.face.release());
+    const Shell shell(built);
+    ASSERT_EQ(zq_sh_flipnrm(built), 0);
+    zq_eval2_normal(1.2, 0.6, built->first, ZQ_AFTER, before);
+    ASSERT_EQ(zq_sh_no_flipnrm(built), 0);
+    zq_eval2_normal(0.6, 1.2, built->first, ZQ_AFTER, after);
+    EXPECT_EQ(built->first->flipNormal, 0);
+    EXPECT_NEAR(before[2], -1, 1e-12);
+    EXPECT_NEAR(after[2], -1, 1e-12);
+    EXPECT_EQ(zq_get_bnd_dir(built->first->outer), 1);
+    EXPECT_TRUE(zq_q_f_uv_act(built->first, 0.51, 1.49));
+    zq_eval2_normal(0.6, 1.2, holes.plane.get(), ZQ_AFTER, after);
+    EXPECT_NEAR(after[2], 1, 1e-12) << "the maker's surface is untouched";
+}
+
+namespace {
+
+/// A flat bilinear patch.
+Surface makePatch(std::array<double, 3> a, std::array<double, 3> b, std::array<double, 3> c,
+                  std::array<double, 3> d) {
+    Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    s->u.knots = s->v.knots = {0, 1};
+    std::copy_n(a.data(), 3, s->cv(0, 0)), std::copy_n(b.data(), 3, s->cv(1, 0));
+    std::copy_n(c.data(), 3, s->cv(1, 1)), std::copy_n(d.data(), 3, s->cv(0, 1));
+    return s;
+}
+
+}  // namespace
+
+TEST(Shells, SidesOfABoxJoinAndClose) {
+    // The normals of some sides point inwards: joining turns them to the side of the first.
+    const std::array<double, 3> p[8] = {{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0},
+                                        {0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}};
+    const int sides[6][4] = {{0, 3, 2, 1}, {0, 4, 5, 1}, {1, 2, 6, 5},
+                             {3, 2, 6, 7}, {0, 4, 7, 3}, {4, 5, 6, 7}};
+    Shell shell;
+    for (const auto& s : sides) {
+        zq_face* side = zq_face_srf(makePatch(p[s[0]], p[s[1]], p[s[2]], p[s[3]]).get());
+        if (!shell) {
+            shell.reset(zq_sh_face(side));
+            continue;
+        }
+        EXPECT_FALSE(shell->closed);
+        EXPECT_GT(zq_sh_join_face_e(shell.get(), side, 1e-6, 5), 0);
+    }
+    EXPECT_TRUE(shell->closed);
+    EXPECT_EQ(zq_n_sh_null_twin(shell.get()), 0);
+    zq_for_ring(shell->first, [](const zq_face* side) {
+        double point[3], normal[3];
+        ASSERT_EQ(zq_eval2_0normal(0.5, 0.5, side, point, normal), 0);
+        double outwards = 0;
+        for (int c = 0; c < 3; ++c) outwards += (point[c] - 0.5) * normal[c];
+        EXPECT_NEAR(outwards, 0.5, 1e-12);
+    });
+}
+
+TEST(Shells, AHalfCoveredEdgeIsDivided) {
+    Shell shell(zq_sh_face(zq_face_srf(makePatch({0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {0, 1, 0}).get())));
+    zq_face* half = zq_face_srf(makePatch({0, 1, 0}, {1, 1, 0}, {1, 2, 0}, {0, 2, 0}).get());
+    ASSERT_EQ(zq_sh_join_face_e(shell.get(), half, 1e-6, 5), 1);
+    EXPECT_EQ(zq_count(shell->first->outer), 5);
+    EXPECT_EQ(zq_n_sh_null_twin(shell.get()), 7);
+    EXPECT_EQ(half->flipNormal, 0);
+
+    zq_face* far = zq_face_srf(makePatch({9, 1, 0}, {10, 1, 0}, {10, 2, 0}, {9, 2, 0}).get());
+    EXPECT_EQ(zq_sh_join_face_e(shell.get(), far, 1e-6, 5), 0);
+    zq_db_face_l(&far);
+
+    // Dividing a joined edge divides its twin, and the halves stay neighbours.
+    zq_tedge* edge = half->outer->first;
+    ASSERT_TRUE(edge->twin);
+    const zq_tedge* behind = zq_te_divide(edge, 0.25);
+    ASSERT_TRUE(behind);
+    EXPECT_EQ(zq_count(shell->first->outer), 6);
+    for (const zq_tedge* e : {static_cast<const zq_tedge*>(edge), behind}) {
+        double d[2], uv[5], p[3], q[3], t[2];
+        zq_domain(e, d), zq_domain(e->twin, t);
+        zq_eval1_0(d[0], e->pedge, uv), zq_eval2_0(uv[0], uv[1], half, p);
+        zq_eval1_0(t[1], e->twin->pedge, uv), zq_eval2_0(uv[0], uv[1], shell->first, q);
+        for (int c = 0; c < 3; ++c) EXPECT_NEAR(p[c], q[c], 1e-9);
+    }
+    EXPECT_EQ(zq_te_divide(edge, 0), nullptr);
+    EXPECT_EQ(zq_te_divide(edge, 7), nullptr);
+}
+
+TEST(Shells, ASphereNeedsNoTwinsAtItsPoles) {
+    const Surface sphere = makeSphere(3);
+    Shell shell(zq_sh_face(zq_face_srf(sphere.get())));
+    shell->first->outer = zq_bld_srf_bnd(sphere.get(), 1);
+    shell->first->outer->face = shell->first;
+    EXPECT_EQ(zq_n_sh_null_twin(shell.get(), 0), 2);
+    EXPECT_EQ(zq_n_sh_null_twin(shell.get(), 1), 0);
+    EXPECT_TRUE(zq_q_bnd_nat(shell->first->outer));
+}
