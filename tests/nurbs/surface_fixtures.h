@@ -1,14 +1,9 @@
-// Surfaces of every kind, and how far an edit moved one.
+// Surfaces for edits to work on, and how far one was moved.
 #pragma once
-#include "fixtures.h"
 #include "nurbs/surface_forms.h"
 #include "nurbs/surface_knots.h"
 #include "nurbs/surfaces.h"
-
-struct DeleteSurface {
-    void operator()(zq_surface* s) const { zq_delete(&s); }
-};
-using Surface = std::unique_ptr<zq_surface, DeleteSurface>;
+#include "surfaces.h"
 
 /// A random surface with the knots of two random splines; periodic directions repeat.
 inline Surface makeSurface(const Kind& u, const Kind& v, int spansU = 6, int spansV = 5) {
@@ -51,7 +46,7 @@ inline double deviation(const zq_surface& a, const zq_surface& b) {
 }
 
 /// Degrees that differ, weights or none, and every kind of end.
-inline std::vector<std::pair<Kind, Kind>> surfaceKinds() {
+inline std::vector<std::pair<Kind, Kind>> editedKinds() {
     std::vector<std::pair<Kind, Kind>> kinds;
     for (const auto& [m, n] : {std::pair(1, 3), {3, 2}, {5, 1}, {2, 8}, {11, 3}, {13, 12}})
         for (const bool rational : {false, true})
