@@ -1,9 +1,16 @@
-// Surfaces for edits to work on, and how far one was moved.
+// Surfaces of every kind, and how far an edit moved one.
 #pragma once
+#include "fixtures.h"
 #include "nurbs/surface_forms.h"
 #include "nurbs/surface_knots.h"
 #include "nurbs/surfaces.h"
-#include "surfaces.h"
+
+namespace surface_tests {
+
+struct DeleteSurface {
+    void operator()(zq_surface* s) const { zq_delete(&s); }
+};
+using Surface = std::unique_ptr<zq_surface, DeleteSurface>;
 
 /// A random surface with the knots of two random splines; periodic directions repeat.
 inline Surface makeSurface(const Kind& u, const Kind& v, int spansU = 6, int spansV = 5) {
@@ -46,7 +53,7 @@ inline double deviation(const zq_surface& a, const zq_surface& b) {
 }
 
 /// Degrees that differ, weights or none, and every kind of end.
-inline std::vector<std::pair<Kind, Kind>> editedKinds() {
+inline std::vector<std::pair<Kind, Kind>> surfaceKinds() {
     std::vector<std::pair<Kind, Kind>> kinds;
     for (const auto& [m, n] : {std::pair(1, 3), {3, 2}, {5, 1}, {2, 8}, {11, 3}, {13, 12}})
         for (const bool rational : {false, true})
@@ -57,3 +64,7 @@ inline std::vector<std::pair<Kind, Kind>> editedKinds() {
                 kinds.push_back({{m, 3, rational, endsU}, {n, 3, rational, endsV}});
     return kinds;
 }
+
+}  // namespace surface_tests
+
+using namespace surface_tests;

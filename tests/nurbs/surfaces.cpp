@@ -50,7 +50,7 @@ const Edit edits[] = {
 }  // namespace
 
 TEST(SurfaceEdits, KeepTheShape) {
-    for (const auto& [u, v] : editedKinds())
+    for (const auto& [u, v] : surfaceKinds())
         for (const Edit& edit : edits) {
             const Surface before = makeSurface(u, v);
             const Surface after(zq_srf_copy(before.get()));
@@ -62,7 +62,7 @@ TEST(SurfaceEdits, KeepTheShape) {
 }
 
 TEST(SurfaceEdits, TurnAndRemap) {
-    for (const auto& [u, v] : editedKinds()) {
+    for (const auto& [u, v] : surfaceKinds()) {
         const Surface before = makeSurface(u, v);
         const Surface s(zq_srf_copy(before.get()));
         ASSERT_EQ(zq_srf_trns(s.get()), 0);
@@ -82,7 +82,7 @@ TEST(SurfaceEdits, TurnAndRemap) {
 }
 
 TEST(SurfaceEdits, DivideAndMergeAgain) {
-    for (const auto& [u, v] : editedKinds())
+    for (const auto& [u, v] : surfaceKinds())
         for (const int direction : {1, 2}) {
             const Surface before = makeSurface(u, v);
             const bool alongV = direction == 2;
@@ -102,7 +102,7 @@ TEST(SurfaceEdits, DivideAndMergeAgain) {
 }
 
 TEST(SurfaceCurves, LieOnTheSurface) {
-    for (const auto& [u, v] : editedKinds()) {
+    for (const auto& [u, v] : surfaceKinds()) {
         const Surface s = makeSurface(u, v);
         const double atU = middle(s->u), atV = middle(s->v);
         const Spline alongV(zq_bs_srf_u(atU, s.get())), alongU(zq_bs_srf_v(atV, s.get()));
@@ -137,7 +137,7 @@ TEST(SurfaceCurves, EdgesGoRoundFromTheStartOfV) {
 }
 
 TEST(SurfaceEdits, PatchesAndExtensionsKeepThePolynomial) {
-    for (const auto& [u, v] : editedKinds()) {
+    for (const auto& [u, v] : surfaceKinds()) {
         if (u.degree > 8 || v.degree > 8) continue;  // far outside, high degrees leave the number range
         const Surface s = makeSurface(u, v), patch(zq_bld_srf_Bez(3, 1, 1, 0));
         ASSERT_EQ(zq_srf_sp_to_Bez(s.get(), s->u.spans - 1, 0, patch.get()), 0);
