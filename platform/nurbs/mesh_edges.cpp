@@ -236,7 +236,7 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
             Piece& piece = rest.back();
             const double error = errorOf(m_points.back(), piece.end);
             Point middle;
-            if (error > limits.chord && error < 0.8 * piece.before &&
+            if (error > 0.95 * limits.chord && error < 0.8 * piece.before &&
                 pointAt(0.5 * (m_points.back().t + piece.end.t), middle)) {
                 piece.before = error;
                 rest.push_back({middle, error});

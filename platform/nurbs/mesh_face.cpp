@@ -124,13 +124,20 @@ class FaceMesher {
           m_limits(limits),
           m_mesh(mesh) {}
 
-    MeshStatus run(std::vector<std::pair<int, int>>* crossings);
+    MeshStatus run(std::vector<std::pair<int, int>>* finer);
 
  private:
     MeshVertex vertexAt(double u, double v) const;
     int addVertex(const MeshVertex& vertex);
     int addVertex(double u, double v) { return addVertex(vertexAt(u, v)); }
-    struct Facet;
+
+    /// What a triangle of the strip looks like in space.
+    struct Facet {
+        const MeshVertex* corner[3];
+        double normal[3], twiceArea;
+        int longest = -1;  ///< of the sides that aren't fixed
+        bool folded = false;
+    };
     Facet facetOf(const Triangulation::Triangle& triangle) const;
     bool isNear(const Facet& facet, int side, double error) const;
     void findSeams(const Bending& bending);
@@ -138,7 +145,7 @@ class FaceMesher {
     void triangulateCells(const Corners& corners, const Cells& cells, const Bending& bending);
     void triangulatePolygon(std::vector<int>& polygon, const Corners& corners, const Bending& bending);
     MeshStatus fillStrip(const Corners& corners, const Bending& bending,
-                         std::vector<std::pair<int, int>>* crossings);
+                         std::vector<std::pair<int, int>>* finer);
     void refine(Triangulation& strip, const Bending& bending);
     void addTriangle(int a, int b, int c);
 
@@ -160,7 +167,9 @@ class FaceMesher {
     bool m_pole[4] = {};  ///< lowest v, highest u, highest v, lowest u
     double m_centre[2], m_scale[2];
     std::vector<int> m_polygon;
-    std::vector<int> m_vertexOf;              ///< of the strip's points
+    std::vector<std::pair<int, int>>
+        m_owner;                  ///< loop and number of the strip's points that lie on the boundary
+    std::vector<int> m_vertexOf;  ///< of the strip's points
     std::vector<bool> m_sideUp, m_sideRight;  ///< edges from a corner that only one cell uses
 };
 
@@ -368,7 +377,7 @@ void FaceMesher::triangulatePolygon(std::vector<int>& polygon, const Corners& co
 
 /// The ground between the boundary and the cells.
 MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
-                                 std::vector<std::pair<int, int>>* crossings) {
+                                 std::vector<std::pair<int, int>>* finer) {
     const Rectangle& r = m_rectangle;
     const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
     const double needed[2] = {size[0] * bending.densityU, size[1] * bending.densityV};
@@ -388,7 +397,7 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
     };
 
     std::vector<std::vector<int>> rings;
-    std::vector<std::pair<int, int>> owner;  // loop and number of each point
+    std::vector<std::pair<int, int>>& owner = m_owner;
     for (size_t i = 0; i < m_loops.size(); ++i) {
         auto& ring = rings.emplace_back();
         int last = 0;
@@ -400,7 +409,7 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
                 zq_V_copy(p.point, m_mesh.vertices[vertex].point, 3);
                 m_mesh.vertices[vertex].place = p.place;
                 remember(last, vertex);
-                owner.resize(last + 1);
+                owner.resize(last + 1, {-1, -1});
                 owner[last] = {static_cast<int>(i), static_cast<int>(k)};
             }
             ring.push_back(last);
@@ -413,9 +422,8 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
             int other = -1;
             if (a == b || strip.fix(a, b, true, &other)) continue;
             crossing = true;
-            if (crossings)
-                crossings->push_back({static_cast<int>(i), static_cast<int>(k)}),
-                    crossings->push_back(owner[other]);
+            if (finer)
+                finer->push_back({static_cast<int>(i), static_cast<int>(k)}), finer->push_back(owner[other]);
         }
     if (crossing) return MeshStatus::Crossing;
 
@@ -453,18 +461,16 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
 
     strip.markInside();
     refine(strip, bending);
-    for (const Triangulation::Triangle& t : strip.triangles())
-        if (t.inside) addTriangle(m_vertexOf[t.corner[0]], m_vertexOf[t.corner[1]], m_vertexOf[t.corner[2]]);
+    for (const Triangulation::Triangle& t : strip.triangles()) {
+        if (!t.inside) continue;
+        addTriangle(m_vertexOf[t.corner[0]], m_vertexOf[t.corner[1]], m_vertexOf[t.corner[2]]);
+        // Where the material is narrower than the boundary's chords are exact, only finer chords help.
+        if (finer && (t.fixed & t.border) && facetOf(t).folded)
+            for (const int corner : t.corner)
+                if (corner < static_cast<int>(m_owner.size())) finer->push_back(m_owner[corner]);
+    }
     return MeshStatus::Done;
 }
-
-/// What a triangle of the strip looks like in space.
-struct FaceMesher::Facet {
-    const MeshVertex* corner[3];
-    double normal[3], twiceArea;
-    int longest = -1;  ///< of the sides that aren't fixed
-    bool folded = false;
-};
 
 FaceMesher::Facet FaceMesher::facetOf(const Triangulation::Triangle& triangle) const {
     Facet f;
@@ -525,7 +531,11 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         zq_V_AmB(m_mesh.vertices[m_vertexOf[a]].point, vertex.point, toA, 3);
         zq_V_AmB(m_mesh.vertices[m_vertexOf[b]].point, vertex.point, toB, 3);
         zq_V_AxB(toA, toB, normal);
-        return zq_v_dot(normal, vertex.normal, 3) > kFolded * zq_v_len(normal, 3);
+        // Nearer than the chord lies off the curve it would only make slivers.
+        const double area = zq_v_len(normal, 3);
+        const double length =
+            zq_v_dist(m_mesh.vertices[m_vertexOf[a]].point, m_mesh.vertices[m_vertexOf[b]].point, 3);
+        return area > 0.5 * m_limits.chord * length && zq_v_dot(normal, vertex.normal, 3) > kFolded * area;
     };
     const size_t most = 40 * strip.points().size() + 10000;
     std::vector<int> open, changed;
@@ -568,7 +578,7 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
     }
 }
 
-MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* crossings) {
+MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     const Bending bending(m_view, m_rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
     Outline outline;
@@ -586,18 +596,18 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* crossings) {
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);
     addCorners(corners, cells);
     triangulateCells(corners, cells, bending);
-    return m_loops.empty() ? MeshStatus::Done : fillStrip(corners, bending, crossings);
+    return m_loops.empty() ? MeshStatus::Done : fillStrip(corners, bending, finer);
 }
 
 }  // namespace
 
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
-                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* crossings) {
+                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer) {
     mesh.vertices.clear(), mesh.triangles.clear();
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;
-    return FaceMesher(surface, r, loops, limits, mesh).run(crossings);
+    return FaceMesher(surface, r, loops, limits, mesh).run(finer);
 }
 
 }  // namespace nurbs
