@@ -139,7 +139,7 @@ class FaceMesher {
         bool folded = false;
     };
     Facet facetOf(const Triangulation::Triangle& triangle) const;
-    bool isNear(const Facet& facet, int side, double error) const;
+    int sideToHalve(const Facet& facet, const Bending::Errors& error, unsigned fixedSides) const;
     void findSeams(const Bending& bending);
     void addCorners(const Corners& corners, const Cells& cells);
     void triangulateCells(const Corners& corners, const Cells& cells, const Bending& bending);
@@ -488,33 +488,37 @@ FaceMesher::Facet FaceMesher::facetOf(const Triangulation::Triangle& triangle) c
     return f;
 }
 
-/// Whether the surface itself is near enough along the triangle's worst side and in its middle. The larger the estimated
-/// error, the more places are looked at, so that no wave hides between them.
-bool FaceMesher::isNear(const Facet& f, int side, double error) const {
+/// The side to halve where the estimated error leaves a doubt and the surface itself confirms it; -1 when all is well or
+/// can't be helped. The larger the estimate, the more places are looked at, so that no wave hides between them.
+int FaceMesher::sideToHalve(const Facet& f, const Bending::Errors& error, unsigned fixedSides) const {
     constexpr int kMostPlaces = 16;
+    if (f.folded) return f.longest;
     double normal[3];
     for (int c = 0; c < 3; ++c)
         normal[c] = f.corner[0]->normal[c] + f.corner[1]->normal[c] + f.corner[2]->normal[c];
-    if (zq_V_unit(normal, 3) != 0) return false;
+    if (zq_V_unit(normal, 3) != 0) return f.longest;
     // Across the surface only: points may slide within it, which is no error.
-    const auto isNearAt = [&](double x, double y, double z) {
-        const double share[3] = {x, y, z};
+    const auto isNear = [&](const double* share) {
         double uv[2] = {}, flat[3] = {}, p[3];
         for (int i = 0; i < 3; ++i) {
-            const MeshVertex& corner = *f.corner[(side + i) % 3];
-            for (int c = 0; c < 2; ++c) uv[c] += share[i] * corner.uv[c];
-            for (int c = 0; c < 3; ++c) flat[c] += share[i] * corner.point[c];
+            for (int c = 0; c < 2; ++c) uv[c] += share[i] * f.corner[i]->uv[c];
+            for (int c = 0; c < 3; ++c) flat[c] += share[i] * f.corner[i]->point[c];
         }
         return evaluate(m_view, uv[0], uv[1], 0, p) &&
                std::abs(zq_v_difdot(p, flat, normal, 3)) <= 0.9 * m_limits.chord;
     };
-    if (!isNearAt(1 / 3., 1 / 3., 1 / 3.)) return false;
-    const int places = std::min(kMostPlaces, static_cast<int>(std::sqrt(error)) | 1);
-    for (int i = 1; i <= places; ++i) {
-        const double f = double(i) / (places + 1);
-        if (!isNearAt(0, 1 - f, f)) return false;
+    for (int side = 0; side < 3; ++side) {
+        if (error.atSide[side] <= 1 || fixedSides >> side & 1) continue;
+        const int places = std::clamp(static_cast<int>(std::sqrt(error.atSide[side])) | 1, 3, kMostPlaces);
+        for (int i = 1; i <= places; ++i) {
+            double share[3] = {};
+            share[(side + 1) % 3] = double(i) / (places + 1),
+                               share[(side + 2) % 3] = 1 - share[(side + 1) % 3];
+            if (!isNear(share)) return side;
+        }
     }
-    return true;
+    const double centre[3] = {1 / 3., 1 / 3., 1 / 3.};
+    return error.inMiddle <= 1 || isNear(centre) ? -1 : f.longest;
 }
 
 /// Halves edges that lie too far from the surface until none is left that can be helped.
@@ -549,11 +553,8 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         const Facet facet = facetOf(triangle);
         double uv[3][2];
         for (int i = 0; i < 3; ++i) std::copy_n(facet.corner[i]->uv, 2, uv[i]);
-        const Bending::Errors error = bending.ofTriangle(uv, triangle.fixed);
-        const double worst = std::max(error.atSide, error.inMiddle);
-        const int side = facet.folded || error.side < 0 ? facet.longest : error.side;
-        if (side < 0 || (!facet.folded && (worst <= 1 || isNear(facet, side, worst)))) continue;
-
+        const int side = sideToHalve(facet, bending.ofTriangle(uv), triangle.fixed);
+        if (side < 0) continue;
         const int from = (side + 1) % 3, to = (side + 2) % 3;
         const MeshVertex middle = vertexAt(0.5 * (uv[from][0] + uv[to][0]), 0.5 * (uv[from][1] + uv[to][1]));
         // The halves of an edge this short can't lie further off than they are long.

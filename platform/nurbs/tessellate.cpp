@@ -16,7 +16,7 @@ namespace {
 
 /// How often boundaries are drawn finer where they cross or fold triangles.
 constexpr int kMostRounds = 12;
-constexpr int kRoundsForFolds = 3;
+constexpr int kRoundsForFolds = 5;
 
 class Joined {
  public:
