@@ -49,6 +49,25 @@ int zq_eval2_0normal(double u, double v, const zq_ob* object, double* P, double*
 int zq_eval2_1normal(double u, double v, const zq_ob* object, int quadrant, double* P, double* Pu, double* Pv,
                      double* N);
 
+/// The same under the names that callers of single kinds use.
+inline int zq_eval_srf_1(double u, double v, const zq_ob* surface, double* P, double* Pu, double* Pv) {
+    return zq_eval2_1(u, v, surface, P, Pu, Pv);
+}
+inline int zq_eval_srf_n(double u, double v, const zq_ob* surface, double* N) {
+    return zq_eval2_normal(u, v, surface, ZQ_AFTER, N);
+}
+inline int zq_eval_srf_0_n(double u, double v, const zq_ob* surface, double* P, double* N) {
+    return zq_eval2_0normal(u, v, surface, P, N);
+}
+inline int zq_eval_srf_1_n(double u, double v, const zq_ob* surface, double* P, double* Pu, double* Pv,
+                           double* N) {
+    return zq_eval2_1normal(u, v, surface, ZQ_AFTER, P, Pu, Pv, N);
+}
+inline int zq_eval_face_1_n(double u, double v, const zq_ob* face, double* P, double* Pu, double* Pv,
+                            double* N) {
+    return zq_eval2_1normal(u, v, face, ZQ_AFTER, P, Pu, Pv, N);
+}
+
 namespace nurbs {
 
 /// A spline as its arrays. Compact copies and records evaluate through the same code.
@@ -72,6 +91,10 @@ struct SurfaceView {
     int degreeU = 0, degreeV = 0, spansU = 0, spansV = 0, dim = 0, stride = 0;
     bool periodicU = false, periodicV = false;
 };
+
+/// Derivatives of a quotient. `weighted` holds coordinates and weight of each derivative from 0 to `order`, `out` gets
+/// the coordinates of the curve's.
+void divideByWeight(const double* weighted, int order, int dim, double* out);
 
 /// Derivatives 0 to `order` (at most kMaxOrder), one after the other, `dim` doubles each.
 bool evaluate(const SplineView& spline, double t, int order, double* out, Side side = Side::Right);

@@ -4,6 +4,7 @@
 struct zq_ob;
 struct zq_spline;
 struct zq_curve;
+struct zq_crvl;
 struct zq_surface;
 struct zq_face;
 struct zq_boundary;
@@ -12,6 +13,7 @@ struct zq_shell;
 struct zq_cnode;
 struct zq_snode;
 struct zq_mmbox;
+struct zq_cpl;
 
 namespace qxZQ {
 struct zqCompactSpline;

@@ -32,13 +32,22 @@ void freeHangers(Hanger*& hangers) {
     hangers = nullptr;
 }
 
+void tellOfEnd(zq_ob* trim) {
+    if (zq_node_hooks.trimFreed) zq_node_hooks.trimFreed(trim);
+}
+
 }  // namespace
 
 zq_curve::~zq_curve() {
     deleteRing(first);
 }
 
+zq_crvl::~zq_crvl() {
+    for (zq_curve* curve : curves) delete curve;
+}
+
 zq_tedge::~zq_tedge() {
+    tellOfEnd(this);
     if (boundary)
         unlink(*this, boundary->first);
     else
@@ -58,6 +67,7 @@ zq_tedge::~zq_tedge() {
 }
 
 zq_boundary::~zq_boundary() {
+    tellOfEnd(this);
     if (face)
         unlink(*this, face->outer);
     else
@@ -66,6 +76,7 @@ zq_boundary::~zq_boundary() {
 }
 
 zq_face::~zq_face() {
+    tellOfEnd(this);
     if (shell)
         unlink(*this, shell->first);
     else
