@@ -1,39 +1,16 @@
 #include "scene/instance.h"
 
-#include <algorithm>
-
 #include "scene/flags.h"
-#include "scene/transform.h"
+#include "scene/world_matrices.h"
 
 using qxLinear::AffineMatrix;
-
-namespace {
-
-/// The instance of a node's parent that the path names, else the parent itself, which is the first of them.
-Dag_node* parentOnPath(const Dag_node* node, const Dag_path* path) {
-    Dag_node* parent = DAG_get_parent(node);
-    if (MO_dag_path_is_empty(path)) return parent;
-    for (Dag_node* instance = parent; instance; instance = instance->nextInstance)
-        if (std::ranges::find(path->nodes, instance) != path->nodes.end()) return instance;
-    return parent;
-}
-
-}  // namespace
-
-AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path, bool includeOwn) {
-    AffineMatrix matrix;
-    if (!node) return matrix;
-    if (includeOwn) matrix = DAG_transform_to_matrix(node->transform);
-    while ((node = parentOnPath(node, path))) matrix.postMult(DAG_transform_to_matrix(node->transform));
-    return matrix;
-}
 
 bool DagNodeInstance::isSurface() const {
     return type() == DAG_SURFACE || type() == DAG_SURFACE_WITH_CURVES || type() == DAG_SURFACE_TRIMMED;
 }
 
 AffineMatrix DagNodeInstance::worldMatrix() const {
-    return MO_path_global_affine(m_node, path());
+    return MO_path_global_affine(m_node, path(), true);
 }
 
 AffineMatrix DagNodeInstance::inverseWorldMatrix() const {
@@ -45,7 +22,7 @@ bool DagNodeInstance::isMirrored() const {
 }
 
 Dag_node* DagNodeInstance::parentNode() const {
-    return parentOnPath(m_node, path());
+    return MO_dag_path_parent(m_node, path());
 }
 
 DagNodeInstance DagNodeInstance::parent() const {

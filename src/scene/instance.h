@@ -64,7 +64,3 @@ class DagNodeInstance {
     Dag_node* m_node = nullptr;
     std::unique_ptr<Dag_path> m_path;
 };
-
-/// From the node's space to the world along a path, with the node's own transform or without.
-qxLinear::AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path,
-                                             bool includeOwn = true);
