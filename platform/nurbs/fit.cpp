@@ -285,45 +285,32 @@ zq_spline* isoparametricLine(const zq_spline& uv, const zq_surface& surface) {
     return part;
 }
 
-/// Where the curve meets a knot of its own or a line of the surface across which the image has a corner (3), or a jump of
-/// its curvature (2).
-std::vector<Break> breaksOf(const zq_spline& uv, const zq_surface& surface) {
-    std::vector<Break> breaks;
-    const auto add = [&](double t, int degree, int copies) {
-        const int knots = 3 - (degree - copies);  // a cubic's, for the same continuity
-        if (knots < 2) return;
-        const double apart = 1e-7 * (uv.end() - uv.start());
-        if (t - uv.start() <= apart || uv.end() - t <= apart) return;
-        for (Break& b : breaks)
-            if (std::abs(b.t - t) <= apart) {
-                b.knots = std::max(b.knots, std::min(knots, 3));
-                return;
-            }
-        breaks.push_back({t, std::min(knots, 3)});
-    };
-    const auto forKnots = [](const std::vector<double>& knots, double from, double to, auto visit) {
-        for (auto i = knots.begin(); i != knots.end();) {
-            const auto end = std::upper_bound(i, knots.end(), *i);
-            if (*i > from && *i < to) visit(*i, static_cast<int>(end - i));
-            i = end;
+/// Where the curve has a knot of its own, or crosses a line of the surface, that leaves room for a corner or a jump of the
+/// curvature.
+std::vector<double> jointsOf(const zq_spline& uv, const zq_surface& surface) {
+    std::vector<double> joints;
+    const auto forJoints = [](const std::vector<double>& knots, int degree, double from, double to,
+                              auto visit) {
+        for (auto i = std::upper_bound(knots.begin(), knots.end(), from); i != knots.end() && *i < to;) {
+            const auto next = std::upper_bound(i, knots.end(), *i);
+            if (degree - (next - i) < 2) visit(*i);
+            i = next;
         }
     };
-    forKnots(uv.knots, uv.start(), uv.end(), [&](double t, int copies) { add(t, uv.degree, copies); });
+    forJoints(uv.knots, uv.degree, uv.start(), uv.end(), [&](double t) { joints.push_back(t); });
     for (const bool v : {false, true}) {
         const zq_surface::Direction& d = directionOf(surface, v);
-        forKnots(d.knots, d.start(), d.end(), [&](double knot, int copies) {
-            if (d.degree - copies > 1) return;
+        forJoints(d.knots, d.degree, d.start(), d.end(), [&](double knot) {
             zq_spline* height = zq_bs_copy(&uv);
             const double point[2] = {knot, knot};
             zq_bs_minus_C(height, point);
-            if (v)
-                for (int i = 0; i < height->cvCount(); ++i) height->cv(i)[0] = height->cv(i)[1];
-            for (const double t : zq_zeros_bs_tol(height, 1e-9 * (uv.end() - uv.start())))
-                add(t, d.degree, copies);
+            for (int i = 0; v && i < height->cvCount(); ++i) height->cv(i)[0] = height->cv(i)[1];
+            const auto crossings = zq_zeros_bs_tol(height, 1e-12 * (uv.end() - uv.start()));
+            joints.insert(joints.end(), crossings.begin(), crossings.end());
             zq_delete(&height);
         });
     }
-    return breaks;
+    return joints;
 }
 
 zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolerance) {
@@ -334,7 +321,7 @@ zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolera
     FittedFunction image;
     image.from = uv->start(), image.to = uv->end();
     image.size = image.dim = surface->dim;
-    image.breaks = breaksOf(*uv, *surface);
+    image.joints = jointsOf(*uv, *surface);
     image.value = [&](double t, double* out) {
         double place[2];
         return evaluate(curve, t, 0, place) && evaluate(under, place[0], place[1], 0, out);

@@ -56,7 +56,23 @@ struct ZqHeldEnds {
 int zq_bs_lsq_fit_1(zq_spline* spline, int count, const double* const* points, const double* parameters,
                     const ZqHeldEnds& ends = {}, double bend = 0, double twist = 0);
 
+// Surfaces near surfaces, without weights and at the same parameters. Collapsed edges stay collapsed and closed directions
+// closed.
+
+/// A bicubic within the tolerance, its normals turned by no more than the angle with this cosine. Where the surface has an
+/// edge, so has the fit.
+zq_surface* zq_srf_fit_pts_norm_lsq(const zq_surface* surface, double tolerance, double cosine = -1);
+/// The bicubic that has the surface's points, derivatives and twists where its knots cross.
+zq_surface* zq_srf_hrm_knot(const zq_surface* surface);
+
 namespace nurbs {
+
+/// How a direction of a surface is to be: this degree, with so many spans of the same length. No spans: it stays as it is.
+struct EvenSpans {
+    int degree = 0, spans = 0;
+};
+/// The nearest surface of that kind by least squares; its corners are exact. `deviation` (may be null) tells how near.
+zq_surface* rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation = nullptr);
 
 /// The points without those nearer to the one before than that, or than rounding can tell apart. Empty for null and numbers
 /// that aren't finite.

@@ -14,7 +14,8 @@ struct FittedFunction {
     int size = 3;
     int dim = 3;  ///< of the single points among them, whose distances are held to the tolerance
     bool periodic = false;
-    std::vector<Break> breaks = {};
+    /// Where the function may have a corner or a jump of its second derivative. Whether it has is found out.
+    std::vector<double> joints = {};
     /// Derivatives at the ends, met exactly; null leaves them free.
     const double* startDerivative = nullptr;
     const double* endDerivative = nullptr;

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/fit.h"
 #include "nurbs/polygon.h"
 #include "nurbs/surface_forms.h"
+#include "nurbs/surfaces.h"
 #include "nurbs/tolerances.h"
 
 using nurbs::directionOf;
@@ -47,6 +49,27 @@ int MS_raise_degree_U(zq_surface* surface, int degree) {
 }
 int MS_raise_degree_V(zq_surface* surface, int degree) {
     return raise(surface, true, degree);
+}
+
+int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
+                       int spansV, int directions) {
+    if (!nurbs::isSound(surface) || directions < 1 || directions > 3) return -1;
+    constexpr int kMostSpans = 256;
+    const bool u = directions & 1, v = directions & 2;
+    if ((u && degreeU < 1) || (v && degreeV < 1)) return -1;
+    const bool grows = (u && spansU < 1) || (v && spansV < 1);
+    for (int spans = 1; spans <= kMostSpans; spans += (spans + 2) / 3) {
+        const auto evenly = [spans](bool wanted, int degree, int given) {
+            return wanted ? nurbs::EvenSpans{degree, given > 0 ? given : spans} : nurbs::EvenSpans{};
+        };
+        double deviation = 0;
+        zq_surface* rebuilt =
+            nurbs::rebuilt(*surface, evenly(u, degreeU, spansU), evenly(v, degreeV, spansV), &deviation);
+        if (rebuilt && (!grows || deviation <= tolerance)) return zq_srf_transfer(&rebuilt, surface);
+        zq_delete(&rebuilt);
+        if (!grows) break;
+    }
+    return -1;
 }
 
 // Repairs

@@ -34,6 +34,12 @@ int MS_periodic_convert_to_open_V(zq_surface* surface);
 int MS_raise_degree_U(zq_surface* surface, int degree);
 int MS_raise_degree_V(zq_surface* surface, int degree);
 
+/// Replaces the surface by the nearest one without weights that has these degrees and so many even spans. With 0 spans it
+/// takes as many as the tolerance needs. Directions are 1 for u, 2 for v and 3 for both; the other one keeps its own. 0, or
+/// -1 and no change when no surface is near enough.
+int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
+                       int spansV, int directions);
+
 /// Puts a damaged surface right: surplus rows at its start go, knots that fall back are mirrored at the one before.
 void MS_verify_surface(zq_surface* surface);
 /// Puts a knot in the middle of every span, in both directions; how many there were to put, -1 for an unusable surface.

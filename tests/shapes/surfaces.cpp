@@ -58,6 +58,19 @@ TEST(ShapeSurfaces, EverySpanIsHalved) {
     EXPECT_LT(deviation(*before, *s), 1e-12);
 }
 
+TEST(ShapeSurfaces, RebuiltOnesHaveEvenSpans) {
+    const Surface s = makeSurface({5, 3, true, Clamped}, {3, 3, true, Clamped}, 3, 4);
+    const Surface near(MS_copy(s.get())), given(MS_copy(s.get()));
+    EXPECT_EQ(MS_rebuild_surface(near.get(), 1e-2, 3, 3, 0, 0, 3), 0);
+    EXPECT_LT(deviation(*s, *near), 1e-2);
+    EXPECT_EQ(near->rational, 0);
+    EXPECT_EQ(MS_rebuild_surface(given.get(), 1e-2, 4, 0, 6, 0, 1), 0);
+    EXPECT_EQ(given->u.degree, 4);
+    EXPECT_EQ(given->u.spans, 6);
+    EXPECT_EQ(given->v.knots, s->v.knots);
+    EXPECT_EQ(MS_rebuild_surface(nullptr, 1e-2, 3, 3, 1, 1, 3), -1);
+}
+
 TEST(Matrices, RotationsCarryOneDirectionToAnother) {
     const double from[] = {0, 2, 0};
     for (const auto& to : {std::array{0.0, 0.0, 3.0}, {0.3, -0.8, 0.1}, {0.0, 1.0, 0.0}, {0.0, -1.0, 0.0}}) {
