@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/curves.h"
 #include "nurbs/measure.h"
 #include "nurbs/records.h"
 
@@ -61,6 +62,11 @@ zq_curve* MC_split_at_kinks(const zq_spline* spline, double cosine);
 /// Joins the pieces that follow each other smoothly: their unit tangents lie closer than the tolerance. A rational piece and
 /// one without weights stay apart unless `force` is set.
 zq_curve* MC_merge_tangent_continuous(const zq_curve* curve, double tolerance, bool force);
+
+/// Joins a piece to the end of a spline, which takes it over. 1, or 0 and no change.
+inline int MC_attach_left(zq_spline* spline, zq_spline** piece) {
+    return zq_bs_merge(spline, piece) == 0;
+}
 
 /// A copy in which no two neighbouring control points coincide, so that the spline has a direction everywhere. The shape
 /// moves by less than `ZQ_tol_dist10`. Null when all points are one.

@@ -11,6 +11,14 @@
 
 using nurbs::directionOf;
 
+zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t) {
+    if (!nurbs::isMesh(surface)) return nullptr;
+    const zq_surface::Direction& d = directionOf(*surface, alongV);
+    const auto end = d.knots.begin() + d.degree + d.spans;
+    const int at = static_cast<int>(std::upper_bound(d.knots.begin(), end, t) - d.knots.begin()) - d.degree;
+    return at < 0 || !(t >= d.start()) ? nullptr : zq_cv_node(surface, alongV ? 0 : at, alongV ? at : 0);
+}
+
 int MS_set_formuv(zq_surface* surface, double tolerance) {
     int u, v;
     if (zq_q_srfp(surface, ZQ_tol_knot, tolerance, &u, &v) != 0) return -1;

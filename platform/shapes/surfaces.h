@@ -25,6 +25,9 @@ inline zq_snode* MS_cv_v_prev(const zq_snode* node) {
     return node && node->prevv && node->prevv->Pw ? node->prevv : nullptr;
 }
 
+/// The last node of the first row (column) whose knot doesn't lie beyond t; null before the domain.
+zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t);
+
 /// Finds out both forms; edges this close meet. 0, or -1 for an unusable surface.
 int MS_set_formuv(zq_surface* surface, double tolerance);
 /// A periodic direction becomes a clamped one, in the same shape. Nothing to do for others.

@@ -58,6 +58,22 @@ TEST(ShapeSurfaces, EverySpanIsHalved) {
     EXPECT_LT(deviation(*before, *s), 1e-12);
 }
 
+TEST(ShapeSurfaces, NodesAreFoundByTheirKnot) {
+    const Surface s = makeSurface({3, 3, false, Clamped}, {2, 3, false, Clamped});
+    for (const bool v : {false, true}) {
+        const auto& d = nurbs::directionOf(*s, v);
+        const double knot = d.knots[d.degree], half = (knot + d.start()) / 2;
+        const auto knotAt = [&](double t) {
+            const zq_snode* node = MS_find_snode_less_or_equal(s.get(), v, t);
+            return v ? *node->knotv : *node->knotu;
+        };
+        EXPECT_EQ(knotAt(knot), knot);
+        EXPECT_EQ(knotAt(half), d.start());
+        EXPECT_EQ(knotAt(d.end() + 1), d.end());
+        EXPECT_EQ(MS_find_snode_less_or_equal(s.get(), v, d.start() - 1), nullptr);
+    }
+}
+
 TEST(ShapeSurfaces, RebuiltOnesHaveEvenSpans) {
     const Surface s = makeSurface({5, 3, true, Clamped}, {3, 3, true, Clamped}, 3, 4);
     const Surface near(MS_copy(s.get())), given(MS_copy(s.get()));
