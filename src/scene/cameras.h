@@ -68,3 +68,6 @@ void DAG_delete_camera(AR_camera_info* camera);
 
 /// The old camera's nodes show the new one from then on, and the old camera is freed. Both need all three nodes.
 void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement);
+
+/// Ends the copying of nodes: a camera whose eye was copied gets what other nodes it lacks, beside the original's.
+void DAG_complete_camera_copies();
