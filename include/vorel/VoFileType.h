@@ -2,7 +2,7 @@
 #pragma once
 
 enum VoFileType : int {
-    kUnknownFile = 0,
+    kUnknownFileType = 0,
     kNativeFile = 1,
     kIgesFile = 2,
     kDxfFile = 7,

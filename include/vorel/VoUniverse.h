@@ -13,6 +13,8 @@ class VoLayer;
 class VoList;
 class VoPtrTable;
 class VoSet;
+struct VoRetrieveOptions;
+struct VoStoreOptions;
 
 class VOREL_API VoUniverse {
  public:
@@ -77,6 +79,39 @@ class VOREL_API VoUniverse {
     /// The file that the stage was read from or written to. Null when there is none.
     static const char* stageWireFileName(const char* name);
     static VoStatusCode setStageWireFileName(const char* name, const char* fileName);
+
+    // ---- Files
+
+    /// Reads a scene file into the current scene; null reads standard input. kNotRetrieved when the file can't be read:
+    /// the scene is then as it was, and a message says why.
+    static VoStatusCode retrieve(const char* fileName);
+    /// Calls the function with the percentage done.
+    static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));
+    /// Writes the scene, or one node with what lies below it, to a native file. The file that was there stays unless the
+    /// new one is complete.
+    static VoStatusCode store(const char* fileName, VoDagNode* node = nullptr);
+    /// With `bake`, texture images travel in the file; with `bakeInstalled`, those that come with the product too.
+    static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,
+                              VoFileType type = kNativeFile);
+    /// Writes what is picked.
+    static VoStatusCode storeActive(const char* fileName, VoFileType type = kNativeFile);
+
+    static VoFileType fileType(const char* fileName);
+    /// Whether it is a native file, and of which version (7 characters at most). False leaves the text alone.
+    static bool isWireFile(const char* fileName, char version[8]);
+    static bool isOldWireFile(const char* fileName);
+    /// Null before a file was read. Valid until the next one is.
+    static const char* lastWireFileRetrieved();
+
+    /// The window that native files are meant for: that of the last file read, and of those written from now on.
+    static VoStatusCode wireFileWindowSize(int& width, int& height);
+    static VoStatusCode setWireFileWindowSize(int width, int height);
+
+    /// How files are read and written. kInvalidArgument, with nothing changed, for a factor below 0.
+    static VoStatusCode retrieveOptions(VoRetrieveOptions& options);
+    static VoStatusCode setRetrieveOptions(const VoRetrieveOptions& options);
+    static VoStatusCode storeOptions(VoStoreOptions& options);
+    static VoStatusCode setStoreOptions(const VoStoreOptions& options);
 
     // ---- A program's own data on the scene, under a number of its choice. The bytes stay the program's: the scene keeps
     // their address and size, and files store a copy. There can be several of one type; `id` counts them from 0.

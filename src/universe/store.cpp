@@ -3,8 +3,7 @@
 #include "base/system.h"
 #include "events/events.h"
 #include "files/native/entry.h"
-#include "options/global.h"
-#include "scene/upper_rooms.h"
+#include "files/translation/dt_options.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -12,33 +11,34 @@ namespace {
 /// Files are stored without their images for the time of one store.
 class WithoutBaking {
  public:
-    explicit WithoutBaking(bool off) : m_off(off) {
-        if (off) set(0, 0);
+    explicit WithoutBaking(bool off) {
+        if (off) dt_options.store.wire_bake = dt_options.store.wire_bake_installed_images = false;
     }
     ~WithoutBaking() {
-        if (m_off) set(m_bake, m_installed);
+        dt_options.store.wire_bake = m_bake;
+        dt_options.store.wire_bake_installed_images = m_installed;
     }
     WithoutBaking(const WithoutBaking&) = delete;
     WithoutBaking& operator=(const WithoutBaking&) = delete;
 
  private:
-    static void set(int bake, int installed) {
-        tuiSetInteger(nullptr, "mo_wire_bake", bake);
-        tuiSetInteger(nullptr, "mo_wire_bake_installed_images", installed);
-    }
-    const bool m_off;
-    const int m_bake = tuiGetIntegerValue("mo_wire_bake");
-    const int m_installed = tuiGetIntegerValue("mo_wire_bake_installed_images");
+    const bool m_bake = dt_options.store.wire_bake;
+    const bool m_installed = dt_options.store.wire_bake_installed_images;
 };
 
 bool storePrecheck(StoreScope scope) {
-    if (scope == StoreScope::All || DAG_upperRooms.isAnythingPicked()) return true;
+    if (scope == StoreScope::All || !VO_activeNodes().empty()) return true;
     if (qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING")) return true;
     api_error_printf("No active objects. Nothing saved.");
     return false;
 }
 
 }  // namespace
+
+std::vector<Dag_node*>& VO_activeNodes() {
+    static std::vector<Dag_node*> nodes;
+    return nodes;
+}
 
 bool storeSceneDriver(const char* fileName, StoreScope scope, bool noBake) {
     const WithoutBaking withoutBaking(noBake);

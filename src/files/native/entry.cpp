@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "files/native/packet_file.h"
-#include "options/global.h"
+#include "files/translation/dt_options.h"
 #include "system/user_messages.h"
 #include "universe/merge.h"
 #include "universe/retrieve.h"
@@ -162,10 +162,8 @@ bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe) {
 }
 
 bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
-    int bake = 0, bakeInstalled = 0;
-    tuiGetInteger(nullptr, "mo_wire_bake", &bake);
-    tuiGetInteger(nullptr, "mo_wire_bake_installed_images", &bakeInstalled);
-    hearthPacketFile file(!bake ? 0 : bakeInstalled ? 2 : 3);
+    const VoStoreOptions& options = dt_options.store;
+    hearthPacketFile file(!options.wire_bake ? 0 : options.wire_bake_installed_images ? 2 : 3);
     api_prompt_printf("Saving Wire file \"%s\" ...", fileName.c_str());
     {
         const bool shown = progressEnabled || !activeOnly;

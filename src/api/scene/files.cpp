@@ -1,0 +1,161 @@
+// VoUniverse: reading and writing files.
+#include <algorithm>
+#include <cstring>
+
+#include "api/core/guards.h"
+#include "events/events.h"
+#include "files/native/entry.h"
+#include "files/native/header.h"
+#include "files/native/packet_file.h"
+#include "files/translation/dt_options.h"
+#include "universe/retrieve.h"
+#include "universe/stages.h"
+#include "universe/store.h"
+#include "universe/universe.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoUniverse.h"
+
+// ---- Reading
+
+VoStatusCode VoUniverse::retrieve(const char* fileName) {
+    if (!isInitialized()) return kFailure;
+    if (!fileName) {
+        MSG_send_pre_retrieve(nullptr);
+        const bool retrieved = HPF_retrieve(nullptr, VO_getUniverse());
+        MSG_send_post_retrieve();
+        VO_StageAPI_setActiveWireFile(nullptr);
+        return retrieved ? kSuccess : kNotRetrieved;
+    }
+    if (!readSceneFileDriver(fileName)) return kNotRetrieved;
+    hpfFileHeader header;
+    if (readHeaderOfFile(header, fileName)) hpf_windowSize = {header.getScreenX(), header.getScreenY()};
+    VO_StageAPI_setActiveWireFile(fileName);
+    return kSuccess;
+}
+
+VoStatusCode VoUniverse::retrieve(const char* fileName, void (*progress)(int percent)) {
+    if (!isInitialized()) return kFailure;
+    if (!fileName || !progress) return kInvalidArgument;
+    addRetrieveProgressCallback(progress);
+    const VoStatusCode status = retrieve(fileName);
+    removeRetrieveProgressCallback(progress);
+    return status;
+}
+
+// ---- Writing
+
+namespace {
+
+/// What is picked makes way for one node, for the time of a store.
+class OnlyActive {
+ public:
+    explicit OnlyActive(Dag_node* node) : m_before(VO_activeNodes()) { VO_activeNodes() = {node}; }
+    ~OnlyActive() { VO_activeNodes() = m_before; }
+    OnlyActive(const OnlyActive&) = delete;
+    OnlyActive& operator=(const OnlyActive&) = delete;
+
+ private:
+    const std::vector<Dag_node*> m_before;
+};
+
+/// Formats that have a number, and those whose writers aren't part of this library.
+VoStatusCode statusOfForeignType(int type) {
+    static constexpr int known[] = {kIgesFile, 7, 14, 17, 19, 20, 21, 22, 23, 24};
+    return std::find(std::begin(known), std::end(known), type) == std::end(known) ? kInvalidArgument
+                                                                                  : kFailure;
+}
+
+}  // namespace
+
+VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node) {
+    return store(fileName, node, false, false, kNativeFile);
+}
+
+VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,
+                               VoFileType type) {
+    auto* record = recordOf<Dag_node>(node);
+    if (node && !record) return fail(54004);
+    if (!isInitialized()) return fail(54005);
+    if (!fileName) return kInvalidArgument;
+    if (type != kNativeFile) return statusOfForeignType(type);
+
+    const VoStoreOptions before = dt_options.store;
+    dt_options.store.wire_bake |= bake;
+    dt_options.store.wire_bake_installed_images |= bakeInstalled;
+    bool stored;
+    if (record) {
+        const OnlyActive active(record);
+        stored = storeSceneDriver(fileName, StoreScope::Active, false);
+    } else {
+        stored = storeSceneDriver(fileName, StoreScope::All, false);
+    }
+    dt_options.store = before;
+    if (!stored) return kFailure;
+    VO_StageAPI_setActiveWireFile(fileName);
+    return kSuccess;
+}
+
+VoStatusCode VoUniverse::storeActive(const char* fileName, VoFileType type) {
+    if (!isInitialized()) return fail(54007);
+    if (!fileName) return kInvalidArgument;
+    if (type != kNativeFile) return statusOfForeignType(type);
+    return storeSceneDriver(fileName, StoreScope::Active, false) ? kSuccess : fail(54008);
+}
+
+// ---- Kinds of files
+
+VoFileType VoUniverse::fileType(const char* fileName) {
+    return HPF_queryFileType(fileName) == kModelFile ? kNativeFile : kUnknownFileType;
+}
+
+bool VoUniverse::isWireFile(const char* fileName, char version[8]) {
+    hpfFileHeader header;
+    if (!fileName || !version || !readHeaderOfFile(header, fileName)) return false;
+    const char* text = header.getVersion() ? header.getVersion() : "";
+    const size_t length = std::min<size_t>(std::strlen(text), 7);
+    std::copy_n(text, length, version);
+    version[length] = 0;
+    return true;
+}
+
+bool VoUniverse::isOldWireFile(const char* fileName) {
+    const int kind = HPF_queryFileType(fileName);
+    return kind >= 0 && kind <= 4;
+}
+
+const char* VoUniverse::lastWireFileRetrieved() {
+    return lastRetrievedFileName().empty() ? nullptr : lastRetrievedFileName().c_str();
+}
+
+VoStatusCode VoUniverse::wireFileWindowSize(int& width, int& height) {
+    width = hpf_windowSize.x;
+    height = hpf_windowSize.y;
+    return kSuccess;
+}
+
+VoStatusCode VoUniverse::setWireFileWindowSize(int width, int height) {
+    if (width < 1 || height < 1) return kInvalidArgument;
+    hpf_windowSize = {width, height};
+    return kSuccess;
+}
+
+// ---- Options
+
+VoStatusCode VoUniverse::retrieveOptions(VoRetrieveOptions& options) {
+    if (!isInitialized()) return kFailure;
+    options = dt_options.retrieve;
+    return kSuccess;
+}
+VoStatusCode VoUniverse::setRetrieveOptions(const VoRetrieveOptions& options) {
+    if (!isInitialized()) return kFailure;
+    return setRetrieveSettings(options) ? kSuccess : fail(54003, kInvalidArgument);
+}
+VoStatusCode VoUniverse::storeOptions(VoStoreOptions& options) {
+    if (!isInitialized()) return kFailure;
+    options = dt_options.store;
+    return kSuccess;
+}
+VoStatusCode VoUniverse::setStoreOptions(const VoStoreOptions& options) {
+    if (!isInitialized()) return kFailure;
+    return setStoreSettings(options) ? kSuccess : fail(54003, kInvalidArgument);
+}

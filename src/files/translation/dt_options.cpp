@@ -1,0 +1,88 @@
+#include "files/translation/dt_options.h"
+
+#include <set>
+#include <string>
+
+#include "files/native/interfaces.h"
+#include "options/global.h"
+
+DataTransfer_opt dt_options;
+
+namespace {
+
+/// Texts that programs may still hold stay.
+const char* kept(const char* text) {
+    static std::set<std::string> texts;
+    return text ? texts.insert(text).first->c_str() : nullptr;
+}
+
+template <class Value>
+Value taken(Value value) {
+    return value;
+}
+const char* taken(const char* value) {
+    return kept(value);
+}
+
+void publish(const char* name, bool value) {
+    tuiSetBool(nullptr, name, value);
+}
+void publish(const char* name, int value) {
+    tuiSetInteger(nullptr, name, value);
+}
+void publish(const char* name, float value) {
+    tuiSetFloat(nullptr, name, value);
+}
+void publish(const char* name, const char* value) {
+    tuiSetString(nullptr, name, value);
+}
+
+/// What the native reader goes by.
+void tellNativeReader() {
+    const VoRetrieveOptions& o = dt_options.retrieve;
+    hpf_retrieveOptions = {o.create_new_stage,    o.wire_keepwin,       o.wire_keepcam,
+                           o.wire_keeplights,     o.wire_keepshaders,   o.wire_keepanim,
+                           o.wire_keepbackground, o.render_global_flag, o.wire_keep_layers,
+                           o.wire_keep_bookmarks};
+}
+
+}  // namespace
+
+#define SETTING(type, name, value) settings.name = taken(options.name);
+#define OPTION SETTING
+
+bool setRetrieveSettings(const VoRetrieveOptions& options) {
+    if (options.iges_retrieve_scale < 0) return false;
+    VoRetrieveOptions& settings = dt_options.retrieve;
+#include "vorel/VoRetrieveOptions.def"
+    settings.wire_keep_unitsTolerances = false;  // programs can't switch it on
+    tellNativeReader();
+    publishDataTransferOptions();
+    return true;
+}
+
+bool setStoreSettings(const VoStoreOptions& options) {
+    if (options.iges_store_factor < 0 || options.eai_scale < 0) return false;
+    VoStoreOptions& settings = dt_options.store;
+#include "vorel/VoStoreOptions.def"
+    publishDataTransferOptions();
+    return true;
+}
+
+#undef OPTION
+#undef SETTING
+
+void publishDataTransferOptions() {
+#define SETTING(type, name, value)
+#define OPTION(type, name, value) publish("mo_" #name, settings.name);
+    {
+        const VoRetrieveOptions& settings = dt_options.retrieve;
+#include "vorel/VoRetrieveOptions.def"
+    }
+    {
+        const VoStoreOptions& settings = dt_options.store;
+#include "vorel/VoStoreOptions.def"
+    }
+#undef OPTION
+#undef SETTING
+}

@@ -1,0 +1,19 @@
+// The settings of all readers and writers: one record for the process. Most are option symbols too, named "mo_" and the
+// field's name, so that preference files keep them.
+#pragma once
+#include "vorel/VoRetrieveOptions.h"
+#include "vorel/VoStoreOptions.h"
+
+struct DataTransfer_opt {
+    VoRetrieveOptions retrieve;
+    VoStoreOptions store;
+};
+/// Owns the texts in it: change them with the setters.
+extern DataTransfer_opt dt_options;
+
+/// False, and nothing changes, for a record with a factor below 0.
+bool setRetrieveSettings(const VoRetrieveOptions& options);
+bool setStoreSettings(const VoStoreOptions& options);
+
+/// Gives every option symbol the value of its setting.
+void publishDataTransferOptions();

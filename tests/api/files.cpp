@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <memory>
+
+#include "base/files.h"
+#include "options/global.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoRetrieveOptions.h"
+#include "vorel/VoStatusHandler.h"
+#include "vorel/VoStoreOptions.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+class Files : public testing::Test {
+ protected:
+    Files() {
+        VoUniverse::initialize();
+        VoUniverse::deleteAll();
+    }
+    ~Files() override {
+        VoUniverse::deleteAll();
+        std::filesystem::remove(path);
+    }
+    const std::string path = qxOS::CreateTemporaryFileName();
+};
+
+TEST_F(Files, AStoredSceneComesBack) {
+    VoGroupNode group;
+    ASSERT_EQ(group.create(), kSuccess);
+    group.setName("body");
+    int width = 0, height = 0;
+    VoUniverse::setWireFileWindowSize(800, 600);
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    EXPECT_EQ(VoUniverse::fileType(path.c_str()), kNativeFile);
+    EXPECT_STREQ(VoUniverse::stageWireFileName(nullptr), path.c_str());
+
+    VoUniverse::deleteAll();
+    VoUniverse::setWireFileWindowSize(10, 10);
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    const std::unique_ptr<VoDagNode> first(VoUniverse::firstDagNode());
+    ASSERT_NE(first, nullptr);
+    EXPECT_STREQ(first->name(), "body");
+    VoUniverse::wireFileWindowSize(width, height);
+    EXPECT_EQ(width, 800);
+    EXPECT_STREQ(VoUniverse::lastWireFileRetrieved(), path.c_str());
+    char version[8] = "";
+    EXPECT_TRUE(VoUniverse::isWireFile(path.c_str(), version));
+    EXPECT_STREQ(version, "V10.0");
+}
+
+TEST_F(Files, FailuresHaveTheirStatus) {
+    VoGroupNode none;
+    EXPECT_EQ(VoUniverse::retrieve("/no/such/file"), kNotRetrieved);
+    EXPECT_EQ(VoUniverse::retrieve(nullptr, [](int) {}), kInvalidArgument);
+    EXPECT_EQ(VoUniverse::store(path.c_str(), &none), kFailure);
+    EXPECT_EQ(VoUniverse::store("/no/such/folder/file"), kFailure);
+    EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, VoFileType(3)), kInvalidArgument);
+    EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, VoFileType(14)), kFailure);
+    EXPECT_EQ(VoUniverse::storeActive(path.c_str()), kFailure);
+    EXPECT_EQ(VoUniverse::setWireFileWindowSize(0, 600), kInvalidArgument);
+}
+
+TEST_F(Files, OptionsAreSetWholeAndPublished) {
+    VoRetrieveOptions retrieve;
+    ASSERT_EQ(VoUniverse::retrieveOptions(retrieve), kSuccess);
+    retrieve.iges_retrieve_scale = -1;
+    retrieve.wire_keepcam = false;
+    EXPECT_EQ(VoUniverse::setRetrieveOptions(retrieve), kInvalidArgument);
+    VoUniverse::retrieveOptions(retrieve);
+    EXPECT_TRUE(retrieve.wire_keepcam);
+
+    VoStoreOptions store;
+    VoUniverse::storeOptions(store);
+    store.eai_angular_value = 12;
+    store.nx_xqf_store_cdf_path = "/a/b";
+    EXPECT_EQ(VoUniverse::setStoreOptions(store), kSuccess);
+    EXPECT_EQ(tuiFloatValue("mo_eai_angular_value"), 12);
+    EXPECT_STREQ(tuiStringOption("mo_nx_xqf_store_cdf_path"), "/a/b");
+}
+
+}  // namespace
