@@ -89,8 +89,9 @@ Bending::Sample weigh(const double (*d)[3], const MeshLimits& limits) {
     const double area = zq_v_len(normal, 3), su2 = zq_v_dot(d[1], d[1], 3), sv2 = zq_v_dot(d[2], d[2], 3);
     Bending::Sample s{0, 0, 0, float(std::sqrt(su2)), float(std::sqrt(sv2)), 0, 0};
     if (!(area > 1e-12 * (su2 + sv2)))
-        return s;  // at a pole every direction is as good as its neighbours say
-    const double unit = 1 / (8 * limits.chord * area);
+        return s;                    // at a pole every direction is as good as its neighbours say
+    constexpr double kShare = 0.94;  // leaves room for what lies between samples
+    const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
            c = zq_v_dot(d[5], normal, 3) * unit;
     // Volumes over the area of a line's own direction and the normal leave the part beside both.

@@ -181,3 +181,190 @@ TEST(Tessellate, ShellsOfTrimmedFacesCloseAndMatchTheirVolume) {
             }
         }
 }
+
+TEST(Tessellate, RandomTrimsNeverFail) {
+    // Up to sixty holes that don't touch, some of them closer to each other than the chord's tolerance.
+    constexpr int kTrims = 250;
+    for (int seed = 0; seed < kTrims; ++seed) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        std::mt19937 engine(seed);
+        const auto random = [&](double from, double to) {
+            return std::uniform_real_distribution<double>(from, to)(engine);
+        };
+        const double height = random(0, 2), wave = random(0.1, 1.5);
+        const Surface surface = seed % 3 == 0   ? makeTorus(6, 2)
+                                : seed % 3 == 1 ? makeSphere(5)
+                                                : makeSheet(12, 10, [&](double x, double y) {
+                                                      return height * std::sin(wave * x) * std::cos(wave * y);
+                                                  });
+        double d[4];
+        zq_domain(surface.get(), d);
+        const double size[2] = {d[2] - d[0], d[3] - d[1]};
+        const double gap = std::pow(10, -random(1.5, 4.5)), chord = std::pow(10, -random(1, 2.5));
+        std::vector<std::array<double, 3>> holes;
+        for (int tries = 0; tries < 60; ++tries) {
+            const double x = random(0.05, 0.95), y = random(0.05, 0.95);
+            double r = std::min({random(0.001, 0.2), x - 0.02, 0.98 - x, y - 0.02, 0.98 - y}) - gap;
+            for (const auto& h : holes) r = std::min(r, std::hypot(x - h[0], y - h[1]) - h[2] - gap);
+            if (r > 2e-4) holes.push_back({x, y, r});
+        }
+        const auto place = [&](double x, double y) {
+            return std::array{d[0] + x * size[0], d[1] + y * size[1]};
+        };
+        std::vector<zq_curve*> loops{
+            makeLoop({place(0.02, 0.01), place(0.99, 0.02), place(0.98, 0.99), place(0.01, 0.98)})};
+        for (const auto& h : holes) {
+            loops.push_back(makeCircle(0, 0, 1));
+            zq_spline* circle = loops.back()->first;
+            for (int i = 0; i < circle->cvCount(); ++i)
+                for (int c = 0; c < 2; ++c) {
+                    double* cv = circle->cv(i);
+                    cv[c] = size[c] * h[2] * cv[c] + cv[2] * (d[c] + size[c] * h[c]);
+                }
+        }
+        const Face face = makeFace(surface.get(), loops);
+        MeshLimits limits;
+        limits.chord = chord;
+        const Tessellation t = tessellate(face.get(), limits);
+        ASSERT_EQ(t.status[0], MeshStatus::Done);
+
+        // Nothing is missing and nothing covered twice: no edge occurs twice in one direction, those without a neighbour
+        // are the boundary, and every triangle lies the right way up in the parameter plane.
+        std::map<std::pair<int, int>, int> edges;
+        double covered = 0, off = 0;
+        for (const auto& triangle : t.faces[0].triangles) {
+            const MeshVertex* v[3];
+            for (int i = 0; i < 3; ++i) v[i] = &t.faces[0].vertices[triangle[i]];
+            for (int i = 0; i < 3; ++i) {
+                const std::pair edge{v[i]->place, v[(i + 1) % 3]->place};
+                ASSERT_EQ(++edges[edge], 1);
+            }
+            const double area = 0.5 * ((v[1]->uv[0] - v[0]->uv[0]) * (v[2]->uv[1] - v[0]->uv[1]) -
+                                       (v[2]->uv[0] - v[0]->uv[0]) * (v[1]->uv[1] - v[0]->uv[1]));
+            ASSERT_GT(area, 0);
+            covered += area;
+            for (const auto& share :
+                 {std::array{0.5, 0.5, 0.}, {0., 0.5, 0.5}, {0.5, 0., 0.5}, {1 / 3., 1 / 3., 1 / 3.}}) {
+                double uv[2] = {}, flat[3] = {}, p[3], n[3];
+                for (int i = 0; i < 3; ++i) {
+                    for (int c = 0; c < 2; ++c) uv[c] += share[i] * v[i]->uv[c];
+                    for (int c = 0; c < 3; ++c) flat[c] += share[i] * v[i]->point[c];
+                }
+                ASSERT_EQ(zq_eval2_0normal(uv[0], uv[1], face.get(), p, n), 0);
+                off = std::max(off, std::abs(zq_v_difdot(p, flat, n, 3)));
+            }
+        }
+        EXPECT_LE(off, chord);
+        double enclosed = 0;
+        std::map<int, const MeshVertex*> corner;
+        for (const MeshVertex& v : t.faces[0].vertices) corner[v.place] = &v;
+        for (const auto& [edge, count] : edges) {
+            if (edges.count({edge.second, edge.first})) continue;
+            const double *a = corner[edge.first]->uv, *b = corner[edge.second]->uv;
+            enclosed += 0.5 * (a[0] * b[1] - b[0] * a[1]);
+        }
+        EXPECT_NEAR(covered, enclosed, 1e-9 * size[0] * size[1]);
+        double expected = 0.9409;  // the outer loop's share of the domain
+        for (const auto& h : holes) expected -= M_PI * h[2] * h[2];
+        EXPECT_NEAR(covered / size[0] / size[1], expected, 0.05);
+    }
+}
+
+TEST(Tessellate, FlatFacesTakeFewTriangles) {
+    const Surface plane = makePlane(20);
+    EXPECT_EQ(tessellate(plane.get(), {}).faces[0].triangles.size(), 2u);
+    const double side = plane->u.end();
+    const Face face = makeFace(plane.get(), {makeLoop({{0, 0}, {side, 0}, {side, side}, {0, side}}),
+                                             makeLoop({{5, 5}, {6, 5}, {6, 6}, {5, 6}})});
+    EXPECT_EQ(tessellate(face.get(), {}).faces[0].triangles.size(), 8u);
+}
+
+TEST(Tessellate, CreasesAreEdges) {
+    // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge.
+    const Surface roof(zq_bld_srf(3, 2, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    roof->u.knots = {0, 0, 1, 1, 2, 2}, roof->v.knots = {0, 1};
+    for (int i = 0; i < 5; ++i)
+        for (int j = 0; j < 2; ++j) zq_V_set3(i, 4 * j, 2 - std::abs(i - 2), roof->cv(i, j));
+    for (const bool hole : {false, true}) {
+        std::vector<zq_curve*> loops{makeLoop({{0, 0}, {2, 0}, {2, 1}, {0, 1}})};
+        if (hole) loops.push_back(makeCircle(1.1, 0.5, 0.3));
+        const Face face = hole ? makeFace(roof.get(), loops) : Face(zq_face_srf(roof.get()));
+        if (!hole) zq_delete(&loops[0]);
+        const Tessellation t = tessellate(face.get(), {});
+        ASSERT_TRUE(t.done());
+        EXPECT_LT(measure(t, face.get()).deviation, 1e-9);
+        EXPECT_TRUE(hole || t.faces[0].triangles.size() == 4);
+    }
+}
+
+TEST(Tessellate, BadInputEndsInAStatus) {
+    const Surface plane = makePlane();
+    const auto statusOf = [&](std::vector<zq_curve*> loops) {
+        const Face face(zq_face_srf(plane.get()));
+        for (zq_curve* loop : loops)
+            zq_bld_te(nullptr, nullptr, zq_bld_bnd(nullptr, nullptr, face.get(), 0), nullptr, 0, 0, 0, 0,
+                      loop, 0);
+        return tessellate(face.get(), {}).status[0];
+    };
+    const auto open = [&] {
+        zq_curve* loop = makeLoop({{0.5, 0.5}, {1.5, 0.5}, {1.5, 1.5}});
+        loop->first->cv(3)[0] = 1;
+        return loop;
+    };
+    const auto broken = [&] {
+        zq_curve* loop = makeLoop({{0.5, 0.5}, {1.5, 0.5}, {1.5, 1.5}});
+        loop->first->cv(1)[0] = NAN;
+        return loop;
+    };
+    EXPECT_EQ(statusOf({makeLoop({{0.5, 0.5}, {1.5, 1.4}, {1.7, 0.5}, {0.5, 1.3}})}), MeshStatus::Crossing);
+    EXPECT_EQ(statusOf({makeCircle(1, 1, 0.5), makeCircle(1.4, 1, 0.5)}), MeshStatus::Crossing);
+    EXPECT_EQ(statusOf({open()}), MeshStatus::BadBoundary);
+    EXPECT_EQ(statusOf({broken()}), MeshStatus::BadBoundary);
+    EXPECT_EQ(statusOf({makeLoop({{1, 1}, {1, 1}, {1, 1}})}), MeshStatus::BadBoundary);
+    EXPECT_EQ(statusOf({nullptr}), MeshStatus::BadBoundary);
+    EXPECT_EQ(statusOf({makeLoop({{0.5, 0.5}, {0.5, 0.5}, {1.5, 0.5}, {1.5, 1.5}, {1.5, 1.5}})}),
+              MeshStatus::Done);
+
+    EXPECT_FALSE(tessellate(nullptr, {}).done());
+    MeshLimits none;
+    none.chord = 0;
+    EXPECT_FALSE(tessellate(plane.get(), none).done());
+    const Surface nan = makeSheet(6, 10, [](double x, double) { return x > 5 ? NAN : 0; });
+    EXPECT_FALSE(tessellate(nan.get(), {}).done());
+    const Surface point = makeSheet(6, 0, [](double, double) { return 0.0; });
+    EXPECT_FALSE(tessellate(point.get(), {}).done());
+}
+
+TEST(TessellateStepByStep, ListsPointsOnceAndParametersPerCorner) {
+    zq_zuz_setup* setup = zq_zuz_fetch_setup();
+    ASSERT_EQ(zq_zuz_setup_subd_crit_ftol(setup, 0.05), 0);
+    ASSERT_EQ(zq_zuz_setup_ini_mesh_isoparam(setup, 1, 8, 0, 1, 8, 0), 0);
+    ASSERT_EQ(zq_zuz_setup_subd_crit_max_subd_level(setup, 10), 0);
+    EXPECT_EQ(zq_zuz_setup_subd_crit_ftol(setup, NAN), -1);
+
+    const Surface torus = makeTorus(5, 2), plane = makePlane();
+    zq_zuz_mesh* meshes[3] = {};
+    ASSERT_EQ(zq_zuz_face(torus.get(), setup, &meshes[0]), ZQ_ZUZ_DONE);
+    ASSERT_EQ(zq_zuz_face(plane.get(), setup, &meshes[2]), ZQ_ZUZ_DONE);
+    zq_zuz_vertices* list = zq_zuz_vlist(meshes[0]);
+    // A closed body of genus 1: as many points and triangles as edges, three for every two triangles.
+    EXPECT_EQ(2 * list->pointCount, list->triangleCount);
+    for (int i = 0; i < 3 * list->triangleCount; ++i) {
+        double p[3];
+        zq_eval2_0(list->u[i], list->v[i], torus.get(), p);
+        EXPECT_LT(zq_v_dist(p, list->points[list->corners[i]].P, 3), 1e-9);
+    }
+    const int triangles = list->triangleCount;
+    zq_zuz_vlist_dealloc(&list);
+
+    zq_zuz_mesh* all = zq_zuz_mesh_union(3, meshes);
+    list = zq_zuz_vlist(all);
+    EXPECT_EQ(list->triangleCount, triangles + 2);
+    zq_zuz_vlist_dealloc(&list);
+    for (zq_zuz_mesh* mesh : {meshes[0], meshes[2], all}) zq_zuz_return_mesh(&mesh);
+
+    const Surface point = makeSheet(6, 0, [](double, double) { return 0.0; });
+    EXPECT_EQ(zq_zuz_face(point.get(), setup, &meshes[0]), ZQ_ZUZ_NO_SIZE);
+    EXPECT_EQ(meshes[0], nullptr);
+    zq_zuz_return_setup(&setup);
+}
