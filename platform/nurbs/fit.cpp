@@ -151,6 +151,8 @@ struct Chain {
 
 Chain chainOf(const zq_cpl* points, double apart) {
     Chain chain{distinctPoints(points, apart)};
+    if (chain.points.count() < 3)
+        chain.points = distinctPoints(points);  // small beside the tolerance, but a curve
     for (int i = 1; i < chain.points.count(); ++i)
         chain.lengths.push_back(chain.lengths.back() +
                                 zq_v_dist(chain.points.point(i), chain.points.point(i - 1), points->dim));

@@ -118,7 +118,8 @@ zq_cpl nurbs::distinctPoints(const zq_cpl* points, double apart) {
     if (!points || !isFinite(points->values.data(), points->values.size())) return {};
     zq_cpl distinct = *points;
     double length = 0;
-    for (int i = 1; i < points->count(); ++i) length += zq_v_dist(points->point(i), points->point(i - 1), points->dim);
+    for (int i = 1; i < points->count(); ++i)
+        length += zq_v_dist(points->point(i), points->point(i - 1), points->dim);
     zq_cpl_rem_dup(&distinct, std::max(apart, 1e-14 * length));
     return distinct;
 }
@@ -158,14 +159,20 @@ int zq_bs_cub_intp_kn(const zq_cpl* points, zq_spline* spline, const double* sta
 
 int zq_bsp_cub_coef(const zq_cpl* points, zq_spline* spline) {
     const std::vector<double> bounds = simpleKnots(spline, points, spline ? spline->spans : 0);
-    if (bounds.empty() || spline->form != ZQ_FORM_PERIODIC) return -1;
+    if (bounds.size() < 4 || spline->form != ZQ_FORM_PERIODIC) return -1;
     std::vector<double> closed = points->values;
     closed.insert(closed.end(), points->point(0), points->point(0) + points->dim);
     CubicThrough cubic(bounds, closed.data(), spline->dim);
     cubic.findPeriodicSlopes();
     setControlPoints(cubic, *spline);
-    for (int i = spline->spans; i < spline->cvCount(); ++i)  // the same but for rounding
-        std::copy_n(spline->cv(i - spline->spans), spline->stride(), spline->cv(i));
+    // The points outside repeat those inside. The one at the seam comes from the longer side, as the others do.
+    const int n = spline->spans;
+    const auto repeat = [&](int from, int to) {
+        std::copy_n(spline->cv(from), spline->stride(), spline->cv(to));
+    };
+    const bool endIsLonger = bounds[n] - bounds[n - 1] > bounds[1] - bounds[0];
+    endIsLonger ? repeat(n + 1, 1) : repeat(1, n + 1);
+    repeat(n, 0), repeat(2, n + 2);
     return 0;
 }
 
