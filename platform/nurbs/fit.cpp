@@ -90,6 +90,7 @@ class PointSearch final : public SpanSearch {
 
     /// The largest distance, after each parameter has taken a step towards the nearest place.
     double measure(const Polygon& cubic, std::vector<double>& parameters, std::vector<double>& errors) const {
+        constexpr double kNearEnough = 0.3;
         std::fill(errors.begin(), errors.end(), 0.0);
         double worst = 0;
         SplineView view;
@@ -100,10 +101,11 @@ class PointSearch final : public SpanSearch {
         for (int i = 0; i < m_points.count(); ++i) {
             double& t = parameters[i];
             double distance = HUGE_VAL;
-            for (int step = 0; step < 3; ++step) {
+            for (int step = 0; step < 2; ++step) {
                 if (!evaluate(view, t, 2, at.data())) return HUGE_VAL;
                 zq_V_AmB(m_points.point(i), at.data(), away.data(), m_size);
                 distance = zq_v_len(away.data(), m_size);
+                if (distance < kNearEnough * m_tolerance) break;
                 if (!m_periodic && (i == 0 || i == m_points.count() - 1)) break;
                 const double* first = at.data() + m_size;
                 const double along = zq_v_dot(away.data(), first, m_size),
@@ -151,6 +153,8 @@ struct Chain {
 
 Chain chainOf(const zq_cpl* points, double apart) {
     Chain chain{distinctPoints(points, apart)};
+    if (chain.points.count() < 3)
+        chain.points = distinctPoints(points);  // small beside the tolerance, but a curve
     for (int i = 1; i < chain.points.count(); ++i)
         chain.lengths.push_back(chain.lengths.back() +
                                 zq_v_dist(chain.points.point(i), chain.points.point(i - 1), points->dim));

@@ -26,6 +26,15 @@ int zq_bsp_cub_coef(const zq_cpl* points, zq_spline* spline);
 zq_spline* zq_bs_hrm_intp(int dim, int derivatives, int count, const double* parameters,
                           const double* values);
 
+/// A cubic on [0, 1] from one point to another, with these derivatives.
+inline zq_spline* zq_bs_cub_ph(const double* P, const double* P1, const double* Q, const double* Q1,
+                               int dim = 3) {
+    const double ends[] = {0, 1};
+    std::vector<double> values;
+    for (const double* part : {P, P1, Q, Q1}) values.insert(values.end(), part, part + dim);
+    return zq_bs_hrm_intp(dim, 1, 2, ends, values.data());
+}
+
 // Within a tolerance, with few spans
 
 /// A cubic that passes every point within the tolerance, the first and the last exactly. Its curvature is continuous.
@@ -66,6 +75,11 @@ zq_surface* zq_srf_fit_pts_norm_lsq(const zq_surface* surface, double tolerance,
 zq_surface* zq_srf_hrm_knot(const zq_surface* surface);
 
 namespace nurbs {
+
+struct Polygon;
+/// The cubic with continuous curvature through points at ascending parameters. A periodic one has its first point again as
+/// the last.
+Polygon cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic);
 
 /// How a direction of a surface is to be: this degree, with so many spans of the same length. No spans: it stays as it is.
 struct EvenSpans {

@@ -61,7 +61,7 @@ class FunctionSearch final : public SpanSearch {
     /// Looks at other places than those that were fitted, and at more of them.
     bool holds(const Polygon& cubic) {
         std::vector<double> errors(cubic.spans);
-        if (!sample(cubic, 3 * kSamples + 1)) return false;
+        if (!sample(cubic, 3 * kSamples)) return false;
         measure(cubic, errors);
         return std::all_of(errors.begin(), errors.end(), [](double e) { return e <= 1; });
     }
@@ -79,13 +79,16 @@ class FunctionSearch final : public SpanSearch {
         return true;
     }
 
-    /// The function at so many places in each span.
+    /// The function at so many places in each span, both of its ends among them: there errors are largest.
     bool sample(const Polygon& cubic, int count) {
+        constexpr double kInside = 1e-9;  // the ends belong to the neighbours too
         m_places.clear();
         const double* knot = cubic.knots.data() + 2;
         for (int i = 0; i < cubic.spans; ++i)
             for (int k = 0; k < count && knot[i + 1] > knot[i]; ++k)
-                m_places.push_back(knot[i] + (knot[i + 1] - knot[i]) * (k + 0.5) / count);
+                m_places.push_back(
+                    knot[i] + (knot[i + 1] - knot[i]) *
+                                  std::clamp(static_cast<double>(k) / (count - 1), kInside, 1 - kInside));
         m_values.resize(m_places.size() * m_size);
         for (size_t i = 0; i < m_places.size(); ++i)
             if (!valueAt(m_places[i], valueOf(i))) return false;

@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/fit.h"
 #include "nurbs/forms.h"
+#include "nurbs/knot_removal.h"
 #include "nurbs/knots.h"
 #include "nurbs/polygon.h"
 #include "nurbs/vectors.h"
@@ -89,10 +90,10 @@ class CubicThrough {
     /// last term counts no more than the one before.
     void estimate(int end, int inwards, double* out) const {
         const int count = std::min<int>(4, m_t.size());
-        double t[4];
+        double t[4] = {};
         for (int k = 0; k < count; ++k) t[k] = m_t[end + k * inwards];
         for (int c = 0; c < m_dim; ++c) {
-            double d[4];
+            double d[4] = {};
             for (int k = 0; k < count; ++k) d[k] = point(end + k * inwards)[c];
             for (int order = 1; order < count; ++order)
                 for (int k = count - 1; k >= order; --k) d[k] = (d[k] - d[k - 1]) / (t[k] - t[k - order]);
@@ -118,16 +119,35 @@ zq_cpl nurbs::distinctPoints(const zq_cpl* points, double apart) {
     if (!points || !isFinite(points->values.data(), points->values.size())) return {};
     zq_cpl distinct = *points;
     double length = 0;
-    for (int i = 1; i < points->count(); ++i) length += zq_v_dist(points->point(i), points->point(i - 1), points->dim);
+    for (int i = 1; i < points->count(); ++i)
+        length += zq_v_dist(points->point(i), points->point(i - 1), points->dim);
     zq_cpl_rem_dup(&distinct, std::max(apart, 1e-14 * length));
     return distinct;
 }
 
 namespace {
 
-void setControlPoints(const CubicThrough& cubic, zq_spline& spline) {
-    for (int i = 0; i < spline.cvCount(); ++i) {
-        cubic.controlPoint(&spline.knots[i], spline.cv(i));
+/// The points outside the domain repeat those inside. The one at the seam comes from the longer side, as the others do.
+void closeSeam(Polygon& p) {
+    const int n = p.spans;
+    const auto repeat = [&](int from, int to) { std::copy_n(p.cv(from), p.size, p.cv(to)); };
+    const bool endIsLonger = p.knots[n + 2] - p.knots[n + 1] > p.knots[3] - p.knots[2];
+    endIsLonger ? repeat(n + 1, 1) : repeat(1, n + 1);
+    repeat(n, 0), repeat(2, n + 2);
+}
+
+/// Fills the points of a cubic whose knots are set.
+void setControlPoints(const CubicThrough& cubic, Polygon& p, bool periodic) {
+    for (int i = 0; i < p.cvCount(); ++i) cubic.controlPoint(&p.knots[i], p.cv(i));
+    if (periodic) closeSeam(p);
+}
+
+void setControlPoints(const CubicThrough& cubic, zq_spline& spline, bool periodic) {
+    Polygon p{3, spline.spans, spline.dim, spline.knots,
+              std::vector<double>(static_cast<size_t>(spline.cvCount()) * spline.dim)};
+    setControlPoints(cubic, p, periodic);
+    for (int i = 0; i < p.cvCount(); ++i) {
+        std::copy_n(p.cv(i), p.size, spline.cv(i));
         if (spline.rational) spline.cv(i)[spline.dim] = 1;
     }
     zq_boxdel(&spline);
@@ -146,26 +166,38 @@ std::vector<double> simpleKnots(const zq_spline* spline, const zq_cpl* points, i
 
 }  // namespace
 
+Polygon nurbs::cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool periodic) {
+    Polygon p;
+    p.degree = 3, p.spans = static_cast<int>(parameters.size()) - 1, p.size = points.dim;
+    p.knots.assign(2, parameters.front());
+    p.knots.insert(p.knots.end(), parameters.begin(), parameters.end());
+    p.knots.insert(p.knots.end(), 2, parameters.back());
+    if (periodic) repeatKnots(p.knots, 3, p.spans);
+    p.cvs.resize(static_cast<size_t>(p.cvCount()) * p.size);
+    CubicThrough cubic(std::move(parameters), points.values.data(), points.dim);
+    periodic ? cubic.findPeriodicSlopes() : cubic.findSlopes(nullptr, nullptr);
+    setControlPoints(cubic, p, periodic);
+    return p;
+}
+
 int zq_bs_cub_intp_kn(const zq_cpl* points, zq_spline* spline, const double* startDerivative,
                       const double* endDerivative) {
     const std::vector<double> bounds = simpleKnots(spline, points, spline ? spline->spans + 1 : 0);
     if (bounds.empty()) return -1;
     CubicThrough cubic(bounds, points->values.data(), spline->dim);
     cubic.findSlopes(startDerivative, endDerivative);
-    setControlPoints(cubic, *spline);
+    setControlPoints(cubic, *spline, false);
     return 0;
 }
 
 int zq_bsp_cub_coef(const zq_cpl* points, zq_spline* spline) {
     const std::vector<double> bounds = simpleKnots(spline, points, spline ? spline->spans : 0);
-    if (bounds.empty() || spline->form != ZQ_FORM_PERIODIC) return -1;
+    if (bounds.size() < 4 || spline->form != ZQ_FORM_PERIODIC) return -1;
     std::vector<double> closed = points->values;
     closed.insert(closed.end(), points->point(0), points->point(0) + points->dim);
     CubicThrough cubic(bounds, closed.data(), spline->dim);
     cubic.findPeriodicSlopes();
-    setControlPoints(cubic, *spline);
-    for (int i = spline->spans; i < spline->cvCount(); ++i)  // the same but for rounding
-        std::copy_n(spline->cv(i - spline->spans), spline->stride(), spline->cv(i));
+    setControlPoints(cubic, *spline, true);
     return 0;
 }
 

@@ -136,15 +136,17 @@ int MC_remove_excess_knots_rel(zq_spline* spline) {
     return MC_remove_excess_knots(spline, std::max(kLeastKnotTolerance, 1e-6 * mean));
 }
 
-void MC_verify_spline(zq_spline* spline) {
-    if (!hasRoom(spline)) return;
-    // Copies of a knot move together.
-    std::vector<double>& knots = spline->knots;
+void mirrorFallenKnots(std::vector<double>& knots) {
     for (size_t i = 1; i < knots.size(); ++i) {
         const double fallen = knots[i], mirrored = 2 * knots[i - 1] - fallen;
         if (!(fallen < knots[i - 1])) continue;
         for (size_t j = i; j < knots.size() && knots[j] == fallen; ++j) knots[j] = mirrored;
     }
+}
+
+void MC_verify_spline(zq_spline* spline) {
+    if (!hasRoom(spline)) return;
+    mirrorFallenKnots(spline->knots);
     MC_fix_weights(spline, false);
     MC_remove_excess_knots(spline, kLeastKnotTolerance);
     zq_boxdel(spline);

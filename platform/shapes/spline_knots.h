@@ -1,6 +1,8 @@
 // Knots of single splines: how they are spaced, and the repairs for what fits, merges and files leave behind. Repairs happen
 // in place; null and unusable splines are left alone.
 #pragma once
+#include <vector>
+
 #include "nurbs/knots.h"
 
 /// Spans that aren't empty.
@@ -23,6 +25,9 @@ int MC_remove_excess_knots_rel(zq_spline* spline);
 /// Puts a damaged spline right: knots that fall back are mirrored at the one before, weights near or below 0 become 1, knots
 /// in excess go.
 void MC_verify_spline(zq_spline* spline);
+
+/// The same for any list of knots. Copies move together.
+void mirrorFallenKnots(std::vector<double>& knots);
 
 /// Takes copies of multiple knots away while the shape stays within the tolerance, which shrinks with a spline below size 1.
 void MC_remove_redundant_knots(zq_spline* spline, double tolerance);

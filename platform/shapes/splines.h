@@ -30,7 +30,7 @@ inline zq_cnode* MC_node_first(zq_spline* spline) {
 inline zq_cnode* MC_node_last(zq_spline* spline) {
     return endt_node(spline);
 }
-/// The node of the next (last) control point; null at the end (start).
+/// The node of the next (previous) control point; null at the end (start).
 inline zq_cnode* MC_cv_next(const zq_cnode* node) {
     return node ? node->next : nullptr;
 }

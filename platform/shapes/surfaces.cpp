@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "nurbs/fit.h"
 #include "nurbs/polygon.h"
 #include "nurbs/surface_forms.h"
 #include "nurbs/surfaces.h"
 #include "nurbs/tolerances.h"
+#include "shapes/spline_knots.h"
 
 using nurbs::directionOf;
 
@@ -62,36 +64,42 @@ int MS_raise_degree_V(zq_surface* surface, int degree) {
 int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
                        int spansV, int directions) {
     if (!nurbs::isSound(surface) || directions < 1 || directions > 3) return -1;
-    constexpr int kMostSpans = 256;
-    const bool u = directions & 1, v = directions & 2;
-    if ((u && degreeU < 1) || (v && degreeV < 1)) return -1;
-    const bool grows = (u && spansU < 1) || (v && spansV < 1);
-    for (int spans = 1; spans <= kMostSpans; spans += (spans + 2) / 3) {
-        const auto evenly = [spans](bool wanted, int degree, int given) {
-            return wanted ? nurbs::EvenSpans{degree, given > 0 ? given : spans} : nurbs::EvenSpans{};
-        };
-        double deviation = 0;
-        zq_surface* rebuilt =
-            nurbs::rebuilt(*surface, evenly(u, degreeU, spansU), evenly(v, degreeV, spansV), &deviation);
-        if (rebuilt && (!grows || deviation <= tolerance)) return zq_srf_transfer(&rebuilt, surface);
-        zq_delete(&rebuilt);
-        if (!grows) break;
+    const int degrees[] = {degreeU, degreeV}, given[] = {spansU, spansV};
+    nurbs::EvenSpans kinds[2];
+    bool grows[2] = {};
+    for (const int d : {0, 1}) {
+        if (!(directions & (d + 1))) continue;
+        if (degrees[d] < 1) return -1;
+        kinds[d] = {degrees[d], std::max(1, given[d])};
+        grows[d] = given[d] < 1;
     }
-    return -1;
+
+    constexpr int kMostSpans = 256;
+    double deviation = 0;
+    zq_surface* nearest = nurbs::rebuilt(*surface, kinds[0], kinds[1], &deviation);
+    while (nearest && (grows[0] || grows[1]) && deviation > tolerance) {
+        // More spans go to the direction that gains more by them.
+        zq_surface* better = nullptr;
+        int chosen = 0;
+        for (const int d : {0, 1}) {
+            if (!grows[d] || kinds[d].spans >= kMostSpans) continue;
+            nurbs::EvenSpans finer[] = {kinds[0], kinds[1]};
+            finer[d].spans += (finer[d].spans + 2) / 3;
+            double off = 0;
+            zq_surface* tried = nurbs::rebuilt(*surface, finer[0], finer[1], &off);
+            if (tried && (!better || off < deviation)) std::swap(better, tried), deviation = off, chosen = d;
+            zq_delete(&tried);
+        }
+        zq_delete(&nearest);
+        nearest = better;
+        kinds[chosen].spans += (kinds[chosen].spans + 2) / 3;
+    }
+    return nearest ? zq_srf_transfer(&nearest, surface) : -1;
 }
 
 // Repairs
 
 namespace {
-
-void mirrorFallenKnots(std::vector<double>& knots) {
-    for (size_t i = 1; i < knots.size(); ++i) {
-        const double fallen = knots[i], mirrored = 2 * knots[i - 1] - fallen;
-        if (!(fallen < knots[i - 1])) continue;
-        // Copies of a knot move together.
-        for (size_t j = i; j < knots.size() && knots[j] == fallen; ++j) knots[j] = mirrored;
-    }
-}
 
 /// How many knots at the start have its value, beyond those that clamp it.
 int surplusAtStart(const zq_surface::Direction& d) {
