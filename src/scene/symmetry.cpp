@@ -8,7 +8,6 @@
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/layers/layers.h"
-#include "scene/matrices.h"
 #include "scene/undo.h"
 #include "scene/walkers.h"
 #include "scene/world_matrices.h"
