@@ -9,8 +9,13 @@ int nested = 0;
 
 namespace qxDMD {
 
-Dag_node* AttributeCloneMap::find(const Dag_node* from) const {
-    const auto found = m_nodes.find(from);
+const AttributeCloneMap::Nodes& AttributeCloneMap::nodeMap() {
+    for (const auto& [from, to] : std::exchange(m_added, {})) m_nodes[from] = to;
+    return m_nodes;
+}
+
+Dag_node* AttributeCloneMap::find(const Dag_node* from) {
+    const auto found = nodeMap().find(from);
     return found == m_nodes.end() ? nullptr : found->second;
 }
 

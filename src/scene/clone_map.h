@@ -7,6 +7,7 @@
 #pragma once
 #include <functional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 struct Dag_node;
@@ -18,10 +19,10 @@ class AttributeCloneMap {
     using Nodes = std::unordered_map<const Dag_node*, Dag_node*>;
 
     /// The newest copy of a node counts.
-    void add(const Dag_node* from, Dag_node* to) { m_nodes[from] = to; }
+    void add(const Dag_node* from, Dag_node* to) { m_added.emplace_back(from, to); }
     /// Null for a node that wasn't copied.
-    Dag_node* find(const Dag_node* from) const;
-    const Nodes& nodeMap() const { return m_nodes; }
+    Dag_node* find(const Dag_node* from);
+    const Nodes& nodeMap();
 
     /// To be done when all copies are made, the last one first.
     void defer(std::function<void()> action) { m_deferred.push_back(std::move(action)); }
@@ -29,6 +30,8 @@ class AttributeCloneMap {
 
  private:
     Nodes m_nodes;
+    std::vector<std::pair<const Dag_node*, Dag_node*>>
+        m_added;  ///< not in the map yet: most copies ask for none
     std::vector<std::function<void()>> m_deferred;
 };
 

@@ -5,6 +5,7 @@
 
 #include "base/linear/matrix.h"
 #include "base/report.h"
+#include "nurbs/build.h"
 #include "scene/clone_map.h"
 #include "scene/construction_plane.h"
 #include "scene/copies.h"
@@ -12,6 +13,7 @@
 #include "scene/flags.h"
 #include "scene/hangers.h"
 #include "scene/instances.h"
+#include "scene/surface_curves.h"
 #include "scene/symmetry.h"
 #include "scene/transform.h"
 #include "scene/world_matrices.h"
@@ -161,4 +163,12 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool
     }
     DAG_allow_symmetry(true);
     return copies;
+}
+
+MO_Curve_on_Surface* MO_cos_copy_in_place(const MO_Curve_on_Surface* cos) {
+    if (!cos || !cos->surfaceNode) return nullptr;
+    zq_spline* spline = zq_copy(cos->spline);
+    MO_Curve_on_Surface* copy = DAG_create_curve_on_surface(cos->surfaceNode, spline);
+    if (!copy) zq_delete(&spline);
+    return copy;
 }

@@ -1,6 +1,5 @@
 #include "scene/instances.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "events/events.h"

@@ -3,13 +3,11 @@
 #include <ranges>
 
 #include "base/linear/shapes.h"
-#include "events/events.h"
 #include "scene/construction_plane.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/layers/layers.h"
-#include "scene/matrices.h"
 #include "scene/undo.h"
 #include "scene/walkers.h"
 #include "scene/world_matrices.h"
@@ -33,19 +31,12 @@ Dag_node* makePair(Dag_node* leaf) {
     if (!DAG_is_not_group(leaf) || DAG_is_instanced(leaf)) return nullptr;
     Dag_node* left = newGroup("left_sym", leaf);
     Dag_node* right = newGroup("right_sym", leaf);
-
-    const TalgorithmDag graph(false);
-    const DagPlace place = DagPlace::of({leaf, leaf});
-    graph.prune({leaf, leaf});
-    graph.insert({left, left}, place.asOfNow());
-    graph.insert({leaf, leaf}, DagPlace::lastBelow(left));
-    graph.insert({right, right}, DagPlace::instanceOf(left));
+    DAG_insert_beside(leaf, left);
+    DAG_group_general(left, leaf, false, true);
+    DAG_insert_instance(left, right);
     DAG_set_left_symmetric(left, true);
     DAG_set_right_symmetric(right, true);
     MO_symm_mirror_transform(right);
-
-    MSG_send_dag_inserted(left);
-    MSG_send_dag_inserted(right);
     return right;
 }
 
@@ -53,10 +44,7 @@ Dag_node* removePair(Dag_node* leaf) {
     Dag_node* left = DAG_get_parent(leaf);
     if (!DAG_get_symmetric(left)) return nullptr;
     Dag_node* right = DAG_get_right_symmetric(left->nextInstance) ? left->nextInstance : nullptr;
-
-    const TalgorithmDag graph(false);
-    graph.prune({leaf, leaf});
-    graph.insert({leaf, leaf}, DagPlace::behind(left));
+    DAG_group_node_beside(left, leaf, false);
     if (DAG_get_first_child(left)) return leaf;  // something else was put there
     DAG_delete_node(right);
     DAG_delete_node(left);
@@ -67,8 +55,6 @@ Dag_node* removePair(Dag_node* leaf) {
 
 Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make) {
     if (!leaf) return nullptr;
-    VO_undo_call_unsupported("DAG_instance_node_symmetry");
-    const qxHearthBase::Unrecorded unrecorded;
     return make ? makePair(leaf) : removePair(leaf);
 }
 
@@ -91,56 +77,43 @@ void MO_symm_mirror_transform(Dag_node* rightGroup) {
 
 namespace {
 
-/// A switch is a function of the node, which may be null, and the value. Undo switches back.
-using Switch = void (*)(Dag_node* node, bool value);
-
 class dagUndoAllowSymmetry final : public qxDMD::UndoCommand<dagUndoAllowSymmetry> {
  public:
-    dagUndoAllowSymmetry(qxUndo::Group* group, const char* label, Switch routine, Dag_node* node, bool value)
-        : UndoCommand(group, label), m_routine(routine), m_node(node), m_value(value) {
-        declare(node);
-    }
-    bool apply() override { return m_routine(m_node, m_value), true; }
-    bool undo() override { return m_routine(m_node, !m_value), true; }
+    dagUndoAllowSymmetry(qxUndo::Group* group, const char* label, void (*routine)(bool), bool value)
+        : UndoCommand(group, label), m_routine(routine), m_value(value) {}
+    bool apply() override { return m_routine(m_value), true; }
+    bool undo() override { return m_routine(!m_value), true; }
 
  private:
-    Switch m_routine;
-    Dag_node* m_node;
+    void (*m_routine)(bool);
     bool m_value;
 };
 
-void run(const char* label, Switch routine, Dag_node* node, bool value) {
+void run(const char* label, void (*routine)(bool), bool value) {
     VO_undo_call_supported(label);
-    qxHearthBase::runCommand<dagUndoAllowSymmetry>(label, routine, node, value);
-}
-
-void allowAtLeaf(Dag_node* leaf, bool value) {
-    if (!value)
-        DAG_instance_node_symmetry(leaf, false);
-    else if (!DAG_get_symmetric(leaf->parent) && LY_layer_effectively_symmetric_of(leaf->layer))
-        DAG_instance_node_symmetry(leaf, true);
+    qxHearthBase::runCommand<dagUndoAllowSymmetry>(label, routine, value);
 }
 
 }  // namespace
 
 void DAG_allow_symmetry(bool value) {
-    run(
-        "TalgorithmDagUndo::allowSymmetry",
-        [](Dag_node*, bool allowed) { DAG_symmetryUpkeep.suspend(!allowed); }, nullptr, value);
+    run("TalgorithmDagUndo::allowSymmetry", DAG_symmetryUpkeep.allow, value);
+    DAG_symmetryUpkeep.update();
 }
 
 void DAG_allow_symmetry_node(Dag_node* node, bool value) {
-    if (node) run("TalgorithmDagUndo::allowSymmetry", DAG_symmetryUpkeep.allowBelow, node, value);
+    if (node) DAG_symmetryUpkeep.updateBelow(node, value);
 }
 
 void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value) {
-    if (leaf) run("TalgorithmDagUndo::allowSymmetryAtLeaf", allowAtLeaf, leaf, value);
+    if (!leaf) return;
+    const bool isPossible =
+        !value || (!DAG_get_symmetric(leaf->parent) && LY_layer_effectively_symmetric_of(leaf->layer));
+    if (isPossible) DAG_instance_node_symmetry(leaf, value);
 }
 
 void DAG_allow_symmetry_layer_callback(bool value) {
-    run(
-        "TalgorithmDagUndo::allowSymmetryLyCallback",
-        [](Dag_node*, bool allowed) { DAG_symmetryUpkeep.allowLayerCallback(allowed); }, nullptr, value);
+    run("TalgorithmDagUndo::allowSymmetryLyCallback", DAG_symmetryUpkeep.allowLayerCallback, value);
 }
 
 // ---- Lifting

@@ -6,8 +6,7 @@
 struct Dag_node;
 
 /// Puts the leaf into a pair of its own and answers the right group; null for groups and for leaves with instances.
-/// Without `make` takes it out again, deletes the pair and answers the leaf; null when it wasn't in one. Neither can be
-/// undone by itself: see the switches.
+/// Without `make` takes it out again, deletes the pair and answers the leaf; null when it wasn't in one. Undoable.
 Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make);
 /// Makes a right group reflect what lies in it, wherever the pair has come to. Without undo.
 void MO_symm_mirror_transform(Dag_node* rightGroup);
@@ -23,9 +22,12 @@ void DAG_allow_symmetry_layer_callback(bool value);
 
 /// How the switches reach what keeps symmetry up. Filled in while the library is being loaded.
 struct DAG_SymmetryUpkeep {
-    void (*suspend)(bool suspended) = [](bool) {};
-    void (*allowBelow)(Dag_node* node, bool value) = [](Dag_node*, bool) {};
+    // These count, and change nothing in the scene: undo makes the opposite call.
+    void (*allow)(bool value) = [](bool) {};
     void (*allowLayerCallback)(bool value) = [](bool) {};
+    // These make pairs and take them away, as the count says or as told, with edits that are recorded.
+    void (*update)() = [] {};
+    void (*updateBelow)(Dag_node* node, bool value) = [](Dag_node*, bool) {};
 };
 inline constinit DAG_SymmetryUpkeep DAG_symmetryUpkeep;
 

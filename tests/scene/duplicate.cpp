@@ -132,6 +132,19 @@ TEST_F(Duplicate, ScalesAndTurnsInTheFrameOfThePlaneANodeWasMadeIn) {
     }
 }
 
+TEST_F(Duplicate, PutsCurvesOnTheirOwnSurface) {
+    Dag_node* node = DAG_new_surface_node(newSurface());
+    DAG_insert_below(VO_getWorld(), node);
+    const MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, newSpline(1, 1, 0.5));
+    edit([&] { MO_cos_copy_in_place(curve); });
+    const zq_spline* copy = DAG_get_cos_spline_n(node, 2);
+    ASSERT_TRUE(copy && copy != curve->spline);
+    EXPECT_EQ(copy->cvs, curve->spline->cvs);
+    undo();
+    EXPECT_EQ(DAG_get_curve_on_surface_n(node, 2), nullptr);
+    EXPECT_EQ(MO_cos_copy_in_place(nullptr), nullptr);
+}
+
 // ---- What programs hang on nodes
 
 TEST_F(Duplicate, TakesBlindDataAlongWhenAsked) {

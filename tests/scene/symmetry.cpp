@@ -46,7 +46,8 @@ class Symmetry : public Scene {
 TEST_F(Symmetry, APairShowsTheLeafAndItsReflection) {
     make("last", group);
     const std::string before = dumpScene();
-    Dag_node* right = DAG_instance_node_symmetry(leaves[0], true);
+    Dag_node* right = nullptr;
+    edit([&] { right = DAG_instance_node_symmetry(leaves[0], true); });
     EXPECT_EQ(children(group), "left_sym(spline) right_sym(spline) spline#2 last");
     EXPECT_TRUE(DAG_get_right_symmetric(right));
     const Point mirrored = Point(3, 0, 0) * MO_global_affine(right, true);
@@ -54,7 +55,10 @@ TEST_F(Symmetry, APairShowsTheLeafAndItsReflection) {
 
     EXPECT_EQ(DAG_instance_node_symmetry(group, true), nullptr);
     EXPECT_EQ(DAG_instance_node_symmetry(leaves[1], false), nullptr);
-    EXPECT_EQ(DAG_instance_node_symmetry(leaves[0], false), leaves[0]);
+    edit([&] { EXPECT_EQ(DAG_instance_node_symmetry(leaves[0], false), leaves[0]); });
+    EXPECT_EQ(dumpScene(), before);
+    undo();
+    undo();
     EXPECT_EQ(dumpScene(), before);
 }
 
@@ -62,7 +66,7 @@ TEST_F(Symmetry, SwitchesAreUndone) {
     static int suspensions;
     suspensions = 0;
     const DAG_SymmetryUpkeep before = DAG_symmetryUpkeep;
-    DAG_symmetryUpkeep.suspend = [](bool suspended) { suspensions += suspended ? 1 : -1; };
+    DAG_symmetryUpkeep.allow = [](bool value) { suspensions += value ? -1 : 1; };
     edit([&] {
         DAG_allow_symmetry(false);
         DAG_allow_symmetry_at_leaf(leaves[0], true);
@@ -94,6 +98,9 @@ TEST_F(Symmetry, FilesHoldTheLeavesAlone) {
     DAG_restore_symmetric_leaves(lifted);
     EXPECT_EQ(dumpScene(), before);
 }
+
+const bool added =
+    addRandomEdit([](RandomScene& scene) { DAG_instance_node_symmetry(scene.node(), scene.below(2)); });
 
 // ---- Questions that other rooms put to the scene's geometry
 

@@ -1,0 +1,78 @@
+// What copying a node costs in a branch of 10,000 and of 300,000 (a tree of groups with curves in them), beside making
+// the same branch from nothing. The time per node must not depend on the size of the branch.
+#include <benchmark/benchmark.h>
+
+#include "base/undo.h"
+#include "nurbs/build.h"
+#include "scene/copies.h"
+#include "scene/duplicate.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "universe/universe.h"
+
+namespace {
+
+constexpr int kChildren = 10;
+
+zq_spline* newSpline() {
+    return zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1);
+}
+
+/// Groups of ten groups, until there are enough nodes, with a curve in each.
+Dag_node* newBranch(int64_t count) {
+    Dag_node* top = DAG_new_node("branch");
+    std::vector<Dag_node*> groups = {top};
+    for (size_t at = 0; count > 0; ++at)
+        for (int i = 0; i < kChildren; ++i, count -= 2) {
+            Dag_node* group = groups.emplace_back(DAG_new_node("group"));
+            DAG_insert_below(groups[at], group);
+            DAG_insert_below(group, DAG_new_spline_node(newSpline(), "curve"));
+        }
+    return top;
+}
+
+void perNode(benchmark::State& state) {
+    state.counters["perNode"] =
+        benchmark::Counter(static_cast<double>(state.range(0)),
+                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+}
+
+template <class Make>
+void branch(benchmark::State& state, Make make) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    qxUndo::Manager& history = *qxUndo::getInstalledManager();
+    Dag_node* original = newBranch(state.range(0));
+    DAG_insert_below(VO_getWorld(), original);
+    for (auto _ : state) {
+        history.openGroup("make");
+        make(original, state.range(0));
+        history.closeGroup();
+        state.PauseTiming();
+        history.undo();
+        history.clear();
+        state.ResumeTiming();
+    }
+    perNode(state);
+    DAG_delete_node(original);
+    VO_freeUniverse(&universe, false);
+}
+
+void Make(benchmark::State& state) {
+    branch(state, [](Dag_node*, int64_t count) { DAG_insert_below(VO_getWorld(), newBranch(count)); });
+}
+void Copy(benchmark::State& state) {
+    branch(state,
+           [](Dag_node* original, int64_t) { DAG_insert_below(VO_getWorld(), DAG_copy_node(original)); });
+}
+void Duplicate(benchmark::State& state) {
+    branch(state, [](Dag_node* original, int64_t) {
+        MO_DupOptions options;
+        options.translation[0] = 1;
+        MO_duplicate_nodes({&original, 1}, false, &options);
+    });
+}
+BENCHMARK(Make)->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Copy)->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Duplicate)->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
