@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "scene/flags.h"
-#include "scene/transform.h"
+#include "scene/world_matrices.h"
 
 using qxLinear::AffineMatrix;
 
@@ -20,24 +20,16 @@ Dag_node* parentOnPath(const Dag_node* node, const Dag_path* path) {
 
 }  // namespace
 
-AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path, bool includeOwn) {
-    AffineMatrix matrix;
-    if (!node) return matrix;
-    if (includeOwn) matrix = DAG_transform_to_matrix(node->transform);
-    while ((node = parentOnPath(node, path))) matrix.postMult(DAG_transform_to_matrix(node->transform));
-    return matrix;
-}
-
 bool DagNodeInstance::isSurface() const {
     return type() == DAG_SURFACE || type() == DAG_SURFACE_WITH_CURVES || type() == DAG_SURFACE_TRIMMED;
 }
 
 AffineMatrix DagNodeInstance::worldMatrix() const {
-    return MO_path_global_affine(m_node, path());
+    return MO_path_global_affine(m_node, path(), true);
 }
 
 AffineMatrix DagNodeInstance::inverseWorldMatrix() const {
-    return worldMatrix().inverse().value_or(AffineMatrix());
+    return MO_path_inverse_global_affine(m_node, path(), true);
 }
 
 bool DagNodeInstance::isMirrored() const {

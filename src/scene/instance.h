@@ -39,8 +39,7 @@ class DagNodeInstance {
     bool isSurface() const;
     bool hasMesh() const { return DAG_get_mesh(m_node) != nullptr; }
 
-    // Between the node's own space and the world, the construction plane left out. The inverse of a matrix that has none
-    // is the identity.
+    // Between the node's own space and the world, the construction plane left out
     qxLinear::AffineMatrix worldMatrix() const;
     qxLinear::AffineMatrix inverseWorldMatrix() const;
     qxLinear::AffineMatrixFlt worldMatrixFlt() const { return qxLinear::AffineMatrixFlt(worldMatrix()); }
@@ -64,7 +63,3 @@ class DagNodeInstance {
     Dag_node* m_node = nullptr;
     std::unique_ptr<Dag_path> m_path;
 };
-
-/// From the node's space to the world along a path, with the node's own transform or without.
-qxLinear::AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path,
-                                             bool includeOwn = true);
