@@ -209,6 +209,36 @@ zq_spline* zq_bs_cir_CrN(const double* centre, double radius, const double* norm
     return withError(zq_bs_carc_ang(centre, normal, radius, start.data(), 0, 2 * pi, dim), error);
 }
 
+// A piece climbs from one end to the other without knowing its angle in between; short ones do it evenly enough.
+zq_spline* zq_bs_helix(double pitch, double angle0, double angle1, double tolerance) {
+    const double direction = angle1 < angle0 ? -1 : 1, sweep = std::abs(angle1 - angle0);
+    if (!std::isfinite(pitch) || !std::isfinite(sweep) || !(sweep > ZQ_tol_mach) || !(tolerance > 0))
+        return nullptr;
+    const auto unevenness = [&](int pieces) {
+        const double angle = sweep / pieces, w = std::cos(angle / 2);
+        double worst = 0;
+        for (int i = 1; i < 16; ++i) {
+            const double s = i / 32.0, a = (1 - s) * (1 - s), b = 2 * w * s * (1 - s), c = s * s;
+            // The point's angle from the middle of the piece, and its share of the climb.
+            const double x = (a + c) * w + b / w, y = (c - a) * std::sin(angle / 2);
+            worst = std::max(worst, std::abs(std::atan2(y, x) / angle - (c + b / 2) / (a + b + c) + 0.5));
+        }
+        return worst * std::abs(pitch) * angle / (2 * pi);
+    };
+    int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - 1e-9)));
+    constexpr int kMostPieces = 1 << 16;
+    while (pieces < kMostPieces && unevenness(pieces) > tolerance) pieces += (pieces + 1) / 2;
+
+    const double t0 = direction * angle0, t1 = direction * angle1, weight = std::cos(sweep / pieces / 2);
+    const auto at = [&](double t, double scale) {
+        return Vector(scale * std::cos(t), scale * direction * std::sin(t),
+                      direction * pitch * (t - t0) / (2 * pi));
+    };
+    return conic(
+        3, t0, t1, pieces, weight, [&](double t) { return at(t, 1); },
+        [&](double a, double b) { return at((a + b) / 2, 1 / weight); });
+}
+
 // Other conics
 
 zq_spline* zq_bs_ell(const double* centre, const double* A, const double* B, double t0, double t1, int dim) {

@@ -25,6 +25,10 @@ zq_spline* zq_bs_cir_3pt(const double* a, const double* b, const double* c, int 
 zq_spline* zq_bs_cir_CrN(const double* centre, double radius, const double* normal, int dim = 3,
                          int* error = nullptr);
 
+/// About the z axis at distance 1, climbing by the pitch in a whole turn, from height 0 on. No spline does that exactly:
+/// the distance is, the height within the tolerance.
+zq_spline* zq_bs_helix(double pitch, double angle0, double angle1, double tolerance);
+
 /// centre + cos t A + sin t B, for t from t0 to t1.
 zq_spline* zq_bs_ell(const double* centre, const double* A, const double* B, double t0, double t1,
                      int dim = 3);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <memory>
 #include <numbers>
 
@@ -55,12 +56,12 @@ void give(const Vector& v, double* out) {
     std::copy_n(v.data(), 3, out);
 }
 
-/// The point P of a profile turned as the unit vector Q of the xy plane has turned from the x axis. `data` holds a
-/// point on the axis and its unit direction.
+/// The point P of a profile turned as the unit vector Q of the xy plane has turned from the x axis, and moved along the
+/// axis by Q's height. `data` holds a point on the axis and its unit direction.
 void turned(const double* P, const double* Q, const double* data, double* out) {
     const Vector point(data), axis(data + 3), fromPoint = Vector(P) - point;
     const Vector height = axis * dot(fromPoint, axis), radial = fromPoint - height;
-    give(point + height + radial * Q[0] + cross(axis, radial) * Q[1], out);
+    give(point + height + axis * Q[2] + radial * Q[0] + cross(axis, radial) * Q[1], out);
 }
 void turnedBy(const double* Q, const double* P, const double* data, double* out) {
     turned(P, Q, data, out);
@@ -72,10 +73,9 @@ Spline spaceCopy(const zq_spline* spline) {
     return copy && copy->dim == 3 ? std::move(copy) : nullptr;
 }
 
-/// Revolves a profile; u runs about the axis or along the profile.
-zq_surface* revolve(const zq_spline* profile, const Vector& point, Vector axis, double angle0, double angle1,
-                    bool aboutInU) {
-    constexpr double origin[] = {0, 0, 0}, x[] = {1, 0, 0}, z[] = {0, 0, 1};
+/// Revolves a profile as a curve about the z axis, at distance 1, tells; u runs along that curve or the profile.
+zq_surface* revolveAlong(const Spline& arc, const zq_spline* profile, const Vector& point, Vector axis,
+                         bool aboutInU) {
     const Spline p = spaceCopy(profile);
     const double length = axis.length();
     if (!p || !(length > ZQ_tol_mach)) return nullptr;
@@ -83,10 +83,16 @@ zq_surface* revolve(const zq_spline* profile, const Vector& point, Vector axis, 
     double data[6];
     give(point, data);
     give(axis, data + 3);
-    const Spline arc(zq_bs_carc_ang(origin, z, 1, x, angle0, angle1));
     if (!arc) return nullptr;
     return finished(aboutInU ? zq_srf_aff(arc.get(), p.get(), turnedBy, data)
                              : zq_srf_aff(p.get(), arc.get(), turned, data));
+}
+
+zq_surface* revolve(const zq_spline* profile, const Vector& point, const Vector& axis, double angle0,
+                    double angle1, bool aboutInU) {
+    constexpr double origin[] = {0, 0, 0}, x[] = {1, 0, 0}, z[] = {0, 0, 1};
+    return revolveAlong(Spline(zq_bs_carc_ang(origin, z, 1, x, angle0, angle1)), profile, point, axis,
+                        aboutInU);
 }
 
 }  // namespace
@@ -149,6 +155,14 @@ zq_surface* zq_srf_rev_seg_fit(const zq_spline* profile, const double* point, co
                                double angle0, double angle1, int* error) {
     if (!areFinite({point, axis}) || !std::isfinite(angle1 - angle0)) return withError(nullptr, -1, error);
     return withError(revolve(profile, Vector(point), Vector(axis), angle0, angle1, false), -1, error);
+}
+
+zq_surface* zq_srf_rev_seg_fit_helix(const zq_spline* profile, const double* point, const double* axis,
+                                     double pitch, double angle0, double angle1, double tolerance,
+                                     int* error) {
+    if (!areFinite({point, axis}) || !std::isfinite(angle1 - angle0)) return withError(nullptr, -1, error);
+    const Spline helix(zq_bs_helix(pitch, angle0, angle1, tolerance));
+    return withError(revolveAlong(helix, profile, Vector(point), Vector(axis), false), -1, error);
 }
 
 zq_surface* zq_srf_sph(const double* centre, double radius) {
@@ -330,21 +344,22 @@ double gap(const Spline& a, int endA, const Spline& b, int endB) {
     return (endOf(a, endA) - endOf(b, endB)).length();
 }
 
-/// Turns four curves so that each ends where the next one starts.
+/// Turns four curves so that each ends where the next one starts, or as near as any choice of directions gets.
 void orient(Spline (&ring)[4]) {
-    const auto nearest = [&](int end) {
-        return std::min(gap(ring[0], end, ring[1], 0), gap(ring[0], end, ring[1], 1));
-    };
-    const auto behind = [&](int end) {
-        return std::min(gap(ring[0], end, ring[3], 0), gap(ring[0], end, ring[3], 1));
-    };
-    if (nearest(0) + behind(1) < nearest(1) + behind(0)) zq_bs_dir_rev(ring[0].get());
-    for (int i = 1; i < 4; ++i) {
-        const double next = i == 3 ? gap(ring[i], 1, ring[0], 0) - gap(ring[i], 0, ring[0], 0) : 0;
-        if (gap(ring[i - 1], 1, ring[i], 1) + std::max(0.0, -next) <
-            gap(ring[i - 1], 1, ring[i], 0) + std::max(0.0, next))
-            zq_bs_dir_rev(ring[i].get());
+    Vector ends[4][2];
+    for (int i = 0; i < 8; ++i) ends[i / 2][i % 2] = endOf(ring[i / 2], i % 2);
+    int best = 0;
+    double least = std::numeric_limits<double>::max();
+    for (int turned = 0; turned < 16; ++turned) {
+        double gaps = 0;
+        for (int i = 0; i < 4; ++i) {
+            const int next = (i + 1) % 4, lastOfThis = !(turned >> i & 1), firstOfNext = turned >> next & 1;
+            gaps += (ends[i][lastOfThis] - ends[next][firstOfNext]).length();
+        }
+        if (gaps < least) least = gaps, best = turned;
     }
+    for (int i = 0; i < 4; ++i)
+        if (best >> i & 1) zq_bs_dir_rev(ring[i].get());
 }
 
 /// Ends of weight 1, so that curves agree at their corners as weighted points too. Unequal ends take a common factor in

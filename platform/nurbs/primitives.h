@@ -51,6 +51,12 @@ zq_surface* zq_srf_rev_fit(const zq_spline* profile, const double* p1, const dou
 zq_surface* zq_srf_rev_seg_fit(const zq_spline* profile, const double* point, const double* axis,
                                double angle0, double angle1, int* error = nullptr);
 
+/// The same while the profile climbs along the axis, by the pitch in a whole turn and from 0 at the first angle. Radii are
+/// exact, heights right within the tolerance.
+zq_surface* zq_srf_rev_seg_fit_helix(const zq_spline* profile, const double* point, const double* axis,
+                                     double pitch, double angle0, double angle1, double tolerance,
+                                     int* error = nullptr);
+
 /// Straight lines between points with the same parameter, which runs over [t0, t1] along them: in v (direction 1) or u.
 zq_surface* zq_srf_rule(const zq_spline* a, const zq_spline* b, double t0, double t1, int direction = 1);
 /// The same between points at the same share of both lengths, for the two pieces of a curve.

@@ -5,6 +5,7 @@
 
 #include "base/report.h"
 #include "base/signals.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
@@ -26,6 +27,7 @@ void run(const char* label, Args&&... args) {
 
 /// Out of the scene: the name is free for others, its text stays.
 void retire(Dag_node* node) {
+    api_notify_node_deleted(node);
     node->state |= DAG_STATE_DELETED;
     if (!node->name.empty()) VO_removeShaderName(node->name.c_str());
 }
@@ -120,6 +122,7 @@ class dagUndoDeleteContents final : public qxDMD::UndoCommand<dagUndoDeleteConte
     bool apply() override {
         const auto leaving = DAG_contents(m_type).leaving;
         if (!hasBeenDone() && m_contents && leaving) leaving(m_node, m_contents);
+        api_notify_contents_deleted(m_node);
         return put(nullptr, DAG_GROUP_EMPTY);
     }
     bool undo() override { return put(m_contents, m_type); }

@@ -1,5 +1,7 @@
 // Surfaces with known answers, and curves to trim them with.
 #pragma once
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 

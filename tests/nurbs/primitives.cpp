@@ -157,6 +157,28 @@ TEST(SweptSurfaces, RevolveAnyProfile) {
     }
 }
 
+TEST(SweptSurfaces, HelixClimbsEvenly) {
+    const double foot[] = {4, 0, 0}, end[] = {6, 0, 0}, origin[3] = {}, z[] = {0, 0, 1};
+    const Spline spoke(zq_bs_line_2pt(foot, end));
+    for (const double last : {15.0, -8.0}) {
+        const Surface s(zq_srf_rev_seg_fit_helix(spoke.get(), origin, z, 3, 1, last, 1e-5));
+        ASSERT_TRUE(s);
+        const double sign = last < 1 ? -1 : 1;
+        for (int i = 0; i <= 1000; ++i) {
+            double p[3];
+            zq_eval_srf_0(0.5, s->v.start() + (s->v.end() - s->v.start()) * i / 1000, s.get(), p);
+            EXPECT_NEAR(std::hypot(p[0], p[1]), 5, kExact * 10);
+            // The angle, as many turns on as the height says.
+            const double climbed = 1 + p[2] / 3 * 2 * pi;
+            const double off = std::remainder(climbed - std::atan2(p[1], p[0]), 2 * pi);
+            EXPECT_NEAR(off * 3 / (2 * pi), 0, 1.01e-5) << last;
+        }
+        double p[3];
+        zq_eval_srf_0(0, sign * last, s.get(), p);
+        EXPECT_NEAR(p[2], 3 * (last - 1) / (2 * pi), kExact * 10);
+    }
+}
+
 TEST(SweptSurfaces, ExtrudedAndRuled) {
     const double way[] = {0, 0, 5}, origin[3] = {}, x[] = {1, 0, 0}, z[] = {0, 0, 1}, raised[] = {0, 0, 2};
     const Spline circle(zq_bs_cir_CrN(origin, 3, z)), other(zq_bs_carc_ang(raised, z, 3, x, 0, 2 * pi));

@@ -1,0 +1,74 @@
+// Brings two things together: curves, a curve and a surface, two surfaces. Their difference in space is a function of N
+// parameters, each kept in a window.
+#pragma once
+#include <algorithm>
+#include <cmath>
+
+namespace nurbs {
+
+/// Walks x to where the difference is least and answers its length. `difference(x, r, columns)` fills the difference and
+/// its derivative by each parameter and answers false where there is none. Fast where the least distance is small, as it
+/// is between partners that meet.
+template <int N, class Difference>
+double approach(Difference difference, const double* from, const double* to, double* x) {
+    constexpr int kSteps = 60;
+    double r[3], columns[N][3];
+    double best = HUGE_VAL, damping = 0;
+    double last[N];
+    std::copy_n(x, N, last);
+    for (int step = 0; step < kSteps; ++step) {
+        if (!difference(x, r, columns)) return HUGE_VAL;
+        const double square = r[0] * r[0] + r[1] * r[1] + r[2] * r[2];
+        if (!(square < best)) {
+            // No better: a shorter step from the last place, in a steeper direction.
+            std::copy_n(last, N, x);
+            if (damping > 1e8) break;
+            damping = std::max(10 * damping, 1e-6);
+            if (!difference(x, r, columns)) break;
+        } else {
+            best = square;
+            damping *= 0.1;
+            std::copy_n(x, N, last);
+            if (square == 0) break;
+        }
+
+        double a[N][N + 1], scale[N];
+        bool held[N];
+        for (int i = 0; i < N; ++i) {
+            for (int j = 0; j < N; ++j)
+                a[i][j] = columns[i][0] * columns[j][0] + columns[i][1] * columns[j][1] +
+                          columns[i][2] * columns[j][2];
+            a[i][N] = -(columns[i][0] * r[0] + columns[i][1] * r[1] + columns[i][2] * r[2]);
+            scale[i] = a[i][i];
+            held[i] = (x[i] <= from[i] && a[i][N] <= 0) || (x[i] >= to[i] && a[i][N] >= 0) || scale[i] == 0;
+        }
+        for (int i = 0; i < N; ++i) {
+            a[i][i] += damping * scale[i] + 1e-14 * scale[i];
+            if (!held[i]) continue;
+            for (int j = 0; j < N; ++j) a[i][j] = a[j][i] = 0;
+            a[i][i] = 1, a[i][N] = 0;
+        }
+        // Positive definite: elimination needs no pivots.
+        for (int k = 0; k < N; ++k)
+            for (int i = k + 1; i < N; ++i) {
+                const double f = a[i][k] / a[k][k];
+                for (int j = k; j <= N; ++j) a[i][j] -= f * a[k][j];
+            }
+        bool moves = false;
+        for (int i = N - 1; i >= 0; --i) {
+            double by = a[i][N];
+            for (int j = i + 1; j < N; ++j) by -= a[i][j] * a[j][N];
+            a[i][N] = by / a[i][i];
+        }
+        for (int i = 0; i < N; ++i) {
+            const double next = std::clamp(x[i] + a[i][N], from[i], to[i]);
+            moves = moves || std::abs(next - x[i]) > 1e-15 * (std::abs(x[i]) + to[i] - from[i]);
+            x[i] = next;
+        }
+        if (!moves) break;
+    }
+    if (best < HUGE_VAL) std::copy_n(last, N, x);
+    return std::sqrt(best);
+}
+
+}  // namespace nurbs

@@ -1,0 +1,78 @@
+#include <cmath>
+
+#include "nurbs/closest.h"
+#include "nurbs/records.h"
+#include "nurbs/region.h"
+#include "nurbs/rings.h"
+#include "nurbs/tolerances.h"
+#include "nurbs/trim_curve.h"
+
+using namespace nurbs;
+
+namespace {
+
+/// The nearest place on the edges of a face that lies nearer than `found`.
+bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& found) {
+    bool any = false;
+    zq_for_ring(face.outer, [&](const zq_boundary* boundary) {
+        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+            const TrimCurve curve(edge->pedge, face.surface);
+            if (!curve) return;
+            const std::vector<double> breaks = curve.breaks();
+            for (size_t i = 1; i < breaks.size(); ++i) {
+                double distance, uv[2];
+                const double t = curve.nearest(point, breaks[i - 1], breaks[i], &distance);
+                if (!(distance < found.distance) || !curve.at(t, uv, nullptr)) continue;
+                found = {uv[0], uv[1], distance};
+                any = true;
+            }
+        });
+    });
+    return any;
+}
+
+/// The place of a face that lies nearer than `within`.
+bool closestOnFace(const zq_face* face, const double* point, SurfacePoint& found, double within) {
+    if (!face) return false;
+    const SurfaceSearch search(face->surface, SurfaceSearch::Use::Once);
+    SurfacePoint place;
+    if (!search.closest(point, place, within)) return false;
+    const Region region(face);
+    const auto isInside = [&](double u, double v) { return region.contains(u, v, ZQ_tol_knot); };
+    if (region.empty() || isInside(place.u, place.v)) {
+        found = place;
+        return true;
+    }
+    // The surface comes nearest where the face isn't: its edges, or another of the surface's hills and hollows.
+    const SurfaceSearch::Accept accept = isInside;
+    SurfacePoint best;
+    best.distance = within;
+    bool any = closestOnBoundary(*face, point, best);
+    if (search.closest(point, place, best.distance, nullptr, &accept)) best = place, any = true;
+    if (any) found = best;
+    return any;
+}
+
+}  // namespace
+
+int zq_cls_pt_face(const zq_face* face, const double* point, double* uv, int* error) {
+    SurfacePoint found;
+    const bool any = closestOnFace(face, point, found, 1e300);
+    if (any && uv) uv[0] = found.u, uv[1] = found.v;
+    if (error) *error = any ? 0 : -1;
+    return any;
+}
+
+zq_face* zq_cls_pt_sh(const zq_shell* shell, const double* point, double* uv, double* distance) {
+    zq_face* nearest = nullptr;
+    SurfacePoint best;
+    best.distance = 1e300;
+    if (shell)
+        zq_for_ring(shell->first, [&](zq_face* face) {
+            if (closestOnFace(face, point, best, best.distance)) nearest = face;
+        });
+    if (!nearest) return nullptr;
+    if (uv) uv[0] = best.u, uv[1] = best.v;
+    if (distance) *distance = best.distance;
+    return nearest;
+}

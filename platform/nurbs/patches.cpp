@@ -1,0 +1,118 @@
+#include "nurbs/patches.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "nurbs/approach.h"
+#include "nurbs/bezier_weights.h"
+#include "nurbs/closest.h"
+#include "nurbs/records.h"
+
+namespace nurbs {
+namespace {
+
+/// The cone around chords along one direction. In a rational patch rows of control points mix with weights of their own,
+/// which turns chords a little towards the other direction.
+Cone chords(const std::vector<Vector3>& points, const std::vector<double>& weights, int count, int step,
+            int rows, int rowStep, double* length) {
+    std::vector<Vector3> steps;
+    double turned = 0;
+    for (int i = 0; i + 1 < count; ++i) {
+        double least = HUGE_VAL, most = 0, shortest = HUGE_VAL, extent = 0;
+        for (int j = 0; j < rows; ++j) {
+            const int k = i * step + j * rowStep;
+            const Vector3 chord = points[k + step] - points[k];
+            steps.push_back(chord);
+            const double ratio = weights[k + step] / weights[k];
+            least = std::min(least, ratio), most = std::max(most, ratio);
+            shortest = std::min(shortest, nurbs::length(chord));
+            extent = std::max(extent, nurbs::length(points[k] - points[i * step]));
+        }
+        if (most > least * (1 + 1e-12)) turned = std::max(turned, (most / least - 1) * extent / shortest);
+    }
+    double longest = 0;
+    for (int j = 0; j < rows; ++j) {
+        double run = 0;
+        for (int i = 0; i + 1 < count; ++i) run += nurbs::length(steps[i * rows + j]);
+        longest = std::max(longest, run);
+    }
+    *length = longest;
+    Cone cone = coneOf(steps);
+    cone.angle = turned < 1 ? cone.angle + std::asin(turned) : std::numbers::pi;
+    return cone;
+}
+
+Cone normalsOf(const Cone& u, const Cone& v) {
+    const Vector3 normal = cross(u.axis, v.axis);
+    const double sine = length(normal);
+    if (u.angle > 1.5 || v.angle > 1.5 || sine < 1e-12) return {unit(normal), std::numbers::pi};
+    const double off = 2 * std::sin(0.5 * u.angle) + 2 * std::sin(0.5 * v.angle);
+    return {1 / sine * normal, off < sine ? std::asin(off / sine) : std::numbers::pi};
+}
+
+}  // namespace
+
+Patch::Patch(const SurfaceView& s, int numberU, int numberV, const Window& part)
+    : surface(&s), spanU(numberU), spanV(numberV), window(part) {
+    const int n = s.degreeU + 1, m = s.degreeV + 1;
+    std::vector<double> weightsU(n * n), weightsV(m * m), rows(4 * n * m), weights(n * m);
+    bezierWeights(s.knotsU, n - 1, spanU, window.from[0], window.to[0], weightsU.data());
+    bezierWeights(s.knotsV, m - 1, spanV, window.from[1], window.to[1], weightsV.data());
+    for (int r = 0; r < m; ++r) {
+        const double* cv =
+            s.cvs + (static_cast<size_t>(spanV + r) * (s.spansU + s.degreeU) + spanU) * s.stride;
+        for (int i = 0; i < n; ++i)
+            for (int k = 0; k < n; ++k)
+                for (int c = 0; c < s.stride; ++c)
+                    rows[4 * (i * m + r) + c] += weightsU[i * n + k] * cv[k * s.stride + c];
+    }
+    points.resize(n * m);
+    for (int i = 0; i < n; ++i)
+        for (int j = 0; j < m; ++j) {
+            double sum[4] = {};
+            for (int k = 0; k < m; ++k)
+                for (int c = 0; c < s.stride; ++c) sum[c] += weightsV[j * m + k] * rows[4 * (i * m + k) + c];
+            const double weight = weights[i * m + j] = s.stride > 3 ? sum[3] : 1;
+            points[i * m + j] = {sum[0] / weight, sum[1] / weight, sum[2] / weight};
+        }
+    min = max = points[0];
+    for (const Vector3& p : points)
+        for (int c = 0; c < 3; ++c) min[c] = std::min(min[c], p[c]), max[c] = std::max(max[c], p[c]);
+    alongU = chords(points, weights, n, m, m, 1, &lengthU);
+    alongV = chords(points, weights, m, 1, n, m, &lengthV);
+    normals = normalsOf(alongU, alongV);
+}
+
+std::array<Patch, 2> Patch::halves(int direction) const {
+    Window first = window, second = window;
+    first.to[direction] = second.from[direction] = 0.5 * (window.from[direction] + window.to[direction]);
+    return {Patch(*surface, spanU, spanV, first), Patch(*surface, spanU, spanV, second)};
+}
+
+bool isMeetable(const zq_surface* s) {
+    if (!s || s->dim != 3 || s->rational < 0 || !SurfaceSearch(s, SurfaceSearch::Use::Once).isUsable())
+        return false;
+    if (s->rational)
+        for (size_t i = 3; i < s->cvs.size(); i += 4)
+            if (!(s->cvs[i] > 0)) return false;
+    return true;
+}
+
+double approachSurface(const SplineView& curve, const SurfaceView& surface, const double* from,
+                       const double* to, double* x) {
+    const auto difference = [&](const double* at, double* r, double(*columns)[3]) {
+        double p[2 * 3], s[3 * 3];
+        if (!evaluate(curve, at[0], 1, p, at[0] >= to[0] ? Side::Left : Side::Right) ||
+            !evaluate(surface, at[1], at[2], 1, s, at[1] >= to[1] ? Side::Left : Side::Right,
+                      at[2] >= to[2] ? Side::Left : Side::Right))
+            return false;
+        for (int c = 0; c < 3; ++c) {
+            r[c] = p[c] - s[c];
+            columns[0][c] = p[3 + c], columns[1][c] = -s[3 + c], columns[2][c] = -s[6 + c];
+        }
+        return true;
+    };
+    return approach<3>(difference, from, to, x);
+}
+
+}  // namespace nurbs

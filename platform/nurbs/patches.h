@@ -1,0 +1,35 @@
+// Parts of surfaces with what bounds them: the points around them and the directions they take.
+#pragma once
+#include "nurbs/arcs.h"
+#include "nurbs/surface_walk.h"
+
+namespace nurbs {
+
+/// Part of one span of a surface in space.
+struct Patch {
+    Patch(const SurfaceView& surface, int spanU, int spanV, const Window& window);
+
+    std::array<Patch, 2> halves(int direction) const;
+    /// The direction in which the patch is longer, in space.
+    int longer() const { return lengthU >= lengthV ? 0 : 1; }
+    double size() const { return length(max - min); }
+
+    const SurfaceView* surface;
+    int spanU, spanV;
+    Window window;
+    std::vector<Vector3> points;  ///< of the Bezier form, v running fastest
+    Vector3 min, max;
+    double lengthU = 0, lengthV = 0;
+    Cone alongU, alongV;  ///< of every chord in that direction
+    /// Around the normals of all planes that two chords can span, one of each direction.
+    Cone normals;
+};
+
+/// A surface in space with positive weights. False for any other.
+bool isMeetable(const zq_surface* surface);
+
+/// Brings a curve and a surface together: x is t, u, v. Answers the distance left.
+double approachSurface(const SplineView& curve, const SurfaceView& surface, const double* from,
+                       const double* to, double* x);
+
+}  // namespace nurbs

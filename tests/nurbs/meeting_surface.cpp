@@ -1,0 +1,129 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "nurbs/closest.h"
+#include "nurbs/evaluate.h"
+#include "nurbs/intersect.h"
+#include "nurbs/vectors.h"
+#include "surfaces.h"
+
+namespace {
+
+struct DeleteCurve {
+    void operator()(zq_curve* c) const { zq_delete(&c); }
+};
+using Curve = std::unique_ptr<zq_curve, DeleteCurve>;
+
+Spline makeLine(std::array<double, 3> a, std::array<double, 3> b) {
+    Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1));
+    std::copy_n(a.data(), 3, s->cv(0));
+    std::copy_n(b.data(), 3, s->cv(1));
+    return s;
+}
+
+std::string listed(const zq_csxh& header) {
+    std::ostringstream out;
+    for (const zq_csxd& h : header.hits)
+        out << "\n  " << h.t << (h.overlap ? " overlap to " : " place ") << h.end << " uv " << h.uv[0] << " "
+            << h.uv[1] << " off " << h.distance;
+    return out.str();
+}
+
+TEST(CurveMeetsSurface, EveryPlaceOnce) {
+    const Surface sphere = makeSphere(2), cylinder = makeCylinder(1, -3, 3);
+    const struct {
+        const char* name;
+        const zq_surface* surface;
+        Spline curve;
+        int places, overlaps;
+    } cases[] = {
+        {"through a sphere", sphere.get(), makeLine({-3, 0.1, 0.2}, {3, 0.3, 0.1}), 2, 0},
+        {"through its poles", sphere.get(), makeLine({0, 0, -3}, {0, 0, 3}), 2, 0},
+        {"along its side", sphere.get(), makeLine({-3, 0, 2}, {3, 0, 2}), 1, 0},
+        {"past it", sphere.get(), makeLine({-3, 0, 2.00001}, {3, 0, 2.00001}), 0, 0},
+        {"its equator", sphere.get(), makeCircle(2), 0, 1},
+        {"a ring inside", sphere.get(), makeCircle(1.9), 0, 0},
+        {"a line on a cylinder that ends first", cylinder.get(), makeLine({1, 0, -5}, {1, 0, 5}), 0, 1},
+        {"a line that ends on a cylinder", cylinder.get(), makeLine({0, 0, 0}, {0, 1, 0}), 1, 0},
+    };
+    for (const auto& c : cases) {
+        const Curve curve(zq_crv_bs(zq_bs_copy(c.curve.get())));
+        const auto header = zq_bld_csxh_eps(curve.get(), c.surface, 1e-7);
+        ASSERT_EQ(zq_x_crv_srf_eps(header.get()), 0) << c.name;
+        int overlaps = 0;
+        for (const zq_csxd& hit : header->hits) {
+            overlaps += hit.overlap;
+            double p[3], q[3];
+            EXPECT_EQ(zq_eval1_0(hit.end, curve.get(), p), 0);
+            EXPECT_EQ(zq_eval2_0(hit.endUv[0], hit.endUv[1], c.surface, q), 0);
+            EXPECT_LE(zq_v_dist(p, q, 3), 1e-7) << c.name;
+            EXPECT_LE(hit.distance, 1e-7) << c.name;
+        }
+        EXPECT_EQ(header->hits.size() - overlaps, c.places) << c.name << listed(*header);
+        EXPECT_EQ(overlaps, c.overlaps) << c.name << listed(*header);
+    }
+}
+
+/// The curve's side of a graph z = f(x, y) changes once for every crossing.
+TEST(CurveMeetsSurface, RandomCurvesThroughAWavySheet) {
+    for (const int degree : {1, 2, 3, 5, 11}) {
+        Surface sheet(zq_bld_srf(3, degree, 3, 8, 8, 0, 0, 0));
+        for (auto* d : {&sheet->u, &sheet->v})
+            for (int i = 0; i < d->knotCount(); ++i) d->knots[i] = std::clamp(i - d->degree + 1, 0, 8);
+        const auto greville = [](const zq_surface::Direction& d, int i) {
+            double sum = 0;
+            for (int k = 0; k < d.degree; ++k) sum += d.knots[i + k];
+            return sum / d.degree;
+        };
+        // x = 2u - 8 and y = 2v - 8 exactly.
+        for (int j = 0; j < sheet->v.cvCount(); ++j)
+            for (int i = 0; i < sheet->u.cvCount(); ++i) {
+                const double x = 2 * greville(sheet->u, i) - 8, y = 2 * greville(sheet->v, j) - 8;
+                const double point[3] = {x, y, 2 * std::sin(1.7 * x) * std::cos(1.3 * y)};
+                std::copy_n(point, 3, sheet->cv(i, j));
+            }
+        for (unsigned seed = 0; seed < 8; ++seed) {
+            const Spline s = makeSpline({3, 3, seed % 2 == 1, Kind::Clamped}, 7, seed);
+            const auto side = [&](double t) {
+                double p[3], q[3];
+                zq_eval_bs_0(t, s.get(), p);
+                zq_eval2_0((p[0] + 8) / 2, (p[1] + 8) / 2, sheet.get(), q);
+                return p[2] > q[2];
+            };
+            size_t changes = 0;
+            constexpr int kSteps = 20000;
+            bool last = side(s->start());
+            for (int i = 1; i <= kSteps; ++i) {
+                const bool now = side(s->start() + (s->end() - s->start()) * i / kSteps);
+                changes += now != last;
+                last = now;
+            }
+            const auto header = zq_bld_csxh_eps(nullptr, nullptr, 1e-7);
+            ASSERT_EQ(zq_x_bs_srf_spec_eps(s.get(), sheet.get(), header.get()), 0);
+            EXPECT_EQ(header->hits.size(), changes)
+                << "degree " << degree << " seed " << seed << listed(*header);
+        }
+    }
+}
+
+TEST(RayMeetsSurface, AheadOrOnTheWholeLine) {
+    const Surface sphere = makeSphere(2);
+    const double inside[3] = {0, 0, 1}, up[3] = {0, 0, 0.5}, none[3] = {0, 0, 0};
+    std::vector<ZqRayHit> hits;
+    ASSERT_EQ(zq_x_ray_srf_eps(inside, up, sphere.get(), 1, 1e-6, &hits), 0);
+    ASSERT_EQ(hits.size(), 1);
+    EXPECT_NEAR(hits[0].t, 2, 1e-9);
+    EXPECT_NEAR(hits[0].point[2], 2, 1e-9);
+    ASSERT_EQ(zq_x_ray_srf_eps(inside, up, sphere.get(), 0, 1e-6, &hits), 0);
+    ASSERT_EQ(hits.size(), 2);
+    EXPECT_NEAR(hits[0].t, -6, 1e-9);
+    EXPECT_EQ(zq_x_ray_srf_eps(inside, none, sphere.get(), 0, 1e-6, &hits), -1);
+    EXPECT_TRUE(hits.empty());
+    const double outside[3] = {0, 0, 5};
+    EXPECT_EQ(zq_x_ray_srf_eps(outside, up, sphere.get(), 1, 1e-6, &hits), 0);
+    EXPECT_TRUE(hits.empty());
+}
+
+}  // namespace
