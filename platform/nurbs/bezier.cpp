@@ -1,6 +1,5 @@
 #include "nurbs/bezier.h"
 
-<<<<<<< HEAD
 #include <algorithm>
 #include <vector>
 
@@ -110,23 +109,3 @@ int zq_eval_pow(double s, const zq_spline* piece, int order, double* out) {
         std::copy_n(sums, (order + 1) * size, out);
     return 0;
 }
-=======
-#include <array>
-
-namespace nurbs {
-
-const double* binomials(int n) {
-    static constexpr int kRows = 2 * kMaxDegree + 1;
-    static const auto table = [] {
-        std::array<std::array<double, kRows>, kRows> rows{};
-        for (int i = 0; i < kRows; ++i) {
-            rows[i][0] = 1;
-            for (int j = 1; j <= i; ++j) rows[i][j] = rows[i - 1][j - 1] + rows[i - 1][j];
-        }
-        return rows;
-    }();
-    return table[n].data();
-}
-
-}  // namespace nurbs
->>>>>>> nurbs-meet
