@@ -82,7 +82,9 @@ TEST_F(KernelPackets, NumbersComeBackToTheLastBit) {
 TEST_F(KernelPackets, FacesShareTheirSurfaceAndTwinsMeetAgain) {
     const Surface plane = makePlane();
     const Face one = makeFace(plane.get(), {makeLoop({{0, 0}, {1, 0}, {1, 1}}), makeCircle(0.7, 0.3, 0.1)});
-    const Shell torus(zq_sh_srf(makeTorus(3, 1).get()));
+    const Surface ring = makeTorus(3, 1);
+    const Shell torus(
+        zq_sh_face(zq_bld_face(nullptr, nullptr, nullptr, ring.get(), 0, 0, zq_bld_srf_bnd(ring.get(), 1))));
     ASSERT_EQ(zq_n_sh_null_twin(torus.get(), 0), 0);
     write({one.get(), torus.get(), plane.get()});
 
@@ -135,13 +137,13 @@ TEST_F(KernelPackets, HostileBytes) {
     const Shell shell(zq_sh_srf(plane.get()));
     write({face.get(), shell.get()});
     const std::string whole = packets.bytes;
-    int read_ = 0, refused = 0;
+    int accepted = 0, refused = 0;
     for (size_t at = 8; at < whole.size(); ++at) {
         for (const unsigned char change : {0x01, 0x80, 0xFF}) {
             packets.bytes = whole;
             packets.bytes[at] = static_cast<char>(packets.bytes[at] ^ change);
             const std::vector<zq_ob*> objects = read();
-            (status == ioGood ? read_ : refused)++;
+            (status == ioGood ? accepted : refused)++;
             for (zq_ob* object : objects) {
                 zq_box(object);
                 if (object && object->kind == ZqKind::Face)
@@ -150,7 +152,7 @@ TEST_F(KernelPackets, HostileBytes) {
             }
         }
     }
-    EXPECT_GT(read_, 100);
+    EXPECT_GT(accepted, 100);
     EXPECT_GT(refused, 100);
 }
 
