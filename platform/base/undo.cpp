@@ -43,13 +43,32 @@ bool Command::undoIt() {
     return undone;
 }
 
-Group::Group(std::string name, Group* parent) : Command(parent, ""), m_name(std::move(name)) {
+constinit Surroundings surroundings;
+
+namespace {
+
+class Within {
+ public:
+    explicit Within(void* noted) : m_before(surroundings.get()) { surroundings.set(noted); }
+    ~Within() { surroundings.set(m_before); }
+    Within(const Within&) = delete;
+    Within& operator=(const Within&) = delete;
+
+ private:
+    void* m_before;
+};
+
+}  // namespace
+
+Group::Group(std::string name, Group* parent)
+    : Command(parent, ""), m_name(std::move(name)), m_surroundings(surroundings.get()) {
     noteDone();
 }
 
 // The command that frees a record goes last, after those that still point to it: in a group that is done that
 // is a deletion, behind its elders; in an undone one the creation, before everything else.
 Group::~Group() {
+    const Within within(m_surroundings);
     if (lastWasDoIt())
         for (auto& command : m_commands) command.reset();
     while (!m_commands.empty()) m_commands.pop_back();
@@ -63,12 +82,14 @@ void Group::add(std::unique_ptr<Command> command) {
 }
 
 bool Group::apply() {
+    const Within within(m_surroundings);
     bool applied = true;
     for (auto& command : m_commands) applied &= command->redoIt();
     return applied;
 }
 
 bool Group::undo() {
+    const Within within(m_surroundings);
     bool undone = true;
     for (auto command = m_commands.rbegin(); command != m_commands.rend(); ++command)
         undone &= (*command)->undoIt();

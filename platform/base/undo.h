@@ -76,6 +76,14 @@ class Covered {
     static int s_depth;
 };
 
+/// What commands find around them when they run: which scene is current. A group notes it when it opens, and its
+/// commands find it again whenever they are replayed or dropped.
+struct Surroundings {
+    void* (*get)() = [] { return static_cast<void*>(nullptr); };
+    void (*set)(void* noted) = [](void*) {};
+};
+extern Surroundings surroundings;
+
 /// Commands that are undone and redone as one, in reverse and in filing order. Groups nest.
 class Group : public Command {
  public:
@@ -99,6 +107,7 @@ class Group : public Command {
     std::string m_name;
     std::vector<std::unique_ptr<Command>> m_commands;
     size_t m_bytes = 0;  ///< of the commands, as they were when they were filed
+    void* m_surroundings;
 };
 
 /// The history: closed groups that can be undone, undone groups that can be redone, and the open group.

@@ -4,6 +4,7 @@
 
 #include "../scene/shapes.h"
 #include "base/undo.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
@@ -135,6 +136,12 @@ TEST_F(Deletions, OnlyWhatIsGone) {
     zq_delete(&face);
     for (const size_t i : {8, 9, 10}) EXPECT_FALSE(m_scene.things[i]->key()) << i;
     for (const size_t i : {0, 1, 2, 4, 5, 6, 7}) EXPECT_TRUE(m_scene.things[i]->key()) << i;
+
+    Thing joint(m_scene.group);
+    joint.m_type = kJointType;
+    api_notify_joint_deleted(m_scene.group);
+    EXPECT_FALSE(joint.isValid());
+    EXPECT_TRUE(m_scene.things[0]->isValid());
 
     // Another instance goes on showing the geometry.
     Dag_node* instance = DAG_new_node("instance");

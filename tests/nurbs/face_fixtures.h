@@ -9,6 +9,8 @@
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
 
+namespace face_tests {
+
 template <class Object>
 struct Deleter {
     void operator()(Object* object) const { zq_delete(&object); }
@@ -105,3 +107,7 @@ inline Face makeFace(const zq_surface* surface, std::vector<zq_curve*> loops) {
     int error = 0;
     return Face(zq_face_crv_uv_arr_t(surface, static_cast<int>(loops.size()), loops.data(), 1e-9, &error));
 }
+
+}  // namespace face_tests
+
+using namespace face_tests;

@@ -9,6 +9,8 @@
 #include "fixtures.h"
 #include "nurbs/build.h"
 
+namespace meeting {
+
 struct DeleteSurface {
     void operator()(zq_surface* s) const { zq_delete(&s); }
 };
@@ -102,3 +104,7 @@ inline Surface makeSphere(double r) {
 inline Surface makeCylinder(double r, double from, double to) {
     return makeTurned({{r, from, 1}, {r, to, 1}}, {0, 1}, 1);
 }
+
+}  // namespace meeting
+
+using namespace meeting;

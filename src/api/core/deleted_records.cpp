@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <thread>
 
+#include "api/core/dictionary.h"
 #include "api/core/friend.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -74,6 +75,19 @@ int nodeDeleted(Dag_node* node) {
     return invalidate(VoHashKey(node));
 }
 
+/// A joint is filed under its node, which goes on without it.
+int jointDeleted(Dag_node* node) {
+    struct : VoDictionaryIterator {
+        int func(VoHashable* wrapper) override {
+            const bool isJoint = static_cast<VoObject*>(wrapper)->type() == kJointType;
+            if (isJoint) VoFriend::setHashKey(wrapper, VoHashKey());
+            return 0;
+        }
+    } joints;
+    VoFriend::applyToAll(VoHashKey(node), joints);
+    return 0;
+}
+
 void curveOnSurfaceDeleted(int, MO_Curve_on_Surface* curve) {
     invalidate(VoHashKey(curve));
 }
@@ -116,6 +130,7 @@ void installDeletionHooks() {
     MSG_connect_cos_deleted(curveOnSurfaceDeleted);
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
+    api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(
         [](int layer) { return invalidate(VoHashKey(nullptr, VoFriend::createLayerIDForSetData(layer))); });
     api_set_keyframe_deleted_hook(

@@ -4,6 +4,7 @@
 #include "api/core/friend.h"
 #include "base/initializer.h"
 #include "base/memory.h"
+#include "base/system.h"
 #include "events/events.h"
 #include "universe/universe.h"
 #include "vorel/VoMessage.h"
@@ -26,7 +27,7 @@ void apiGeneralInit() {
     qxUtil::Initializer::initializeAll();
     MA_init();
     MSG_initTrace();
-    if (!VO_getFirstUniverse()) VO_createUniverse_nostage();
+    if (!VO_getFirstUniverse()) VO_createUniverse(false);
 }
 
 }  // namespace
@@ -38,6 +39,7 @@ VoStatusCode VoUniverse::initialize(int, bool) {
     apiGeneralInit();
     started = true;
     VoFriend::initMessages();
+    setVorelLocation();
     return kSuccess;
 }
 
