@@ -23,12 +23,58 @@ constexpr size_t kLeastEdge = 40;
 constexpr size_t kLeastBoundary = 7;
 constexpr size_t kLeastFace = 16;
 
+constexpr int kMostCoordinates = 4;
+
 // ---- The fields, for both ways
+
+// Most control points have the weight 1. Then it isn't stored: a quarter less to wait for.
+
+/// The points without their weights. False when one of them has another weight.
+bool dropWeights(const std::vector<double>& cvs, int dim, std::vector<double>& points) {
+    const size_t count = cvs.size() / (dim + 1);
+    points.resize(count * dim);
+    const double* from = cvs.data();
+    double* to = points.data();
+    bool allOnes = true;
+    for (size_t i = 0; i < count; ++i) {
+        for (int c = 0; c < dim; ++c) *to++ = *from++;
+        allOnes = allOnes && *from++ == 1;
+    }
+    return allOnes;
+}
+
+template <class Object>
+void pointFields(ioWriteContext& io, const Object& object) {
+    std::vector<double> points;
+    const bool weightless = object.rational == 1 && dropWeights(object.cvs, object.dim, points);
+    io(weightless);
+    if (!weightless) return io(object.cvs);
+    io.writeUInt64(points.size());
+    io(points);
+}
+
+/// Read to the end of the room that they need with weights, and moved to their places from there.
+template <class Object>
+void pointFields(ioReadContext& io, Object& object) {
+    if (!io.getBool()) return io(object.cvs);
+    const size_t size = io.getCount(sizeof(double));
+    const int dim = object.dim;
+    if (dim < 1 || dim > kMostCoordinates || size % dim) return io.rejectPacket();
+    const size_t count = size / dim;
+    object.cvs.resize(size + count);
+    double* to = object.cvs.data();
+    const double* from = to + count;
+    if (!io.readDoubleArray(to + count, size)) return;
+    for (size_t i = 0; i < count; ++i) {
+        for (int c = 0; c < dim; ++c) *to++ = *from++;
+        *to++ = 1;
+    }
+}
 
 template <class Io>
 void fields(Io& io, zq_spline& spline) {
-    io(spline.type, spline.dim, spline.degree, spline.spans, spline.rational, spline.form);
-    io(spline.knots, spline.cvs);
+    io(spline.type, spline.dim, spline.degree, spline.spans, spline.rational, spline.form, spline.knots);
+    pointFields(io, spline);
 }
 
 template <class Io>
@@ -41,7 +87,7 @@ void fields(Io& io, zq_surface& surface) {
     io(surface.dim, surface.rational);
     fields(io, surface.u);
     fields(io, surface.v);
-    io(surface.cvs);
+    pointFields(io, surface);
 }
 
 template <class Io>
@@ -61,7 +107,7 @@ bool isForm(ZqForm form) {
     return form >= ZQ_FORM_INVALID && form <= ZQ_FORM_PERIODIC;
 }
 bool isPointSize(int dim, int rational) {
-    return dim >= 1 && dim <= 4 && rational >= -1 && rational <= 1;
+    return dim >= 1 && dim <= kMostCoordinates && rational >= -1 && rational <= 1;
 }
 
 /// Of a spline, or of a surface in one direction. No count is larger than an array that was read.
