@@ -121,6 +121,10 @@ Error File::sync() {
     return errno == EINVAL || errno == ENOTSUP ? Error() : Error::ofSystem(errno);
 }
 
+void File::startSync() {
+    ::sync_file_range(m_descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 Error File::query(FileStatus& status) const {
     status = {};
     struct stat found;

@@ -75,6 +75,8 @@ class File {
     int64_t size() const;  ///< -1 for anything but a plain file
     /// Returns when the disk has what was written. A folder opened for reading syncs the names in it.
     qxUtil::Error sync();
+    /// Sets the disk to work on it and doesn't wait.
+    void startSync();
 
     /// A path that nothing lies at is no error: the status says so.
     qxUtil::Error query(FileStatus& status) const;

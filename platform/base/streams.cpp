@@ -15,6 +15,8 @@ Error IOStream::seek(int64_t) {
 
 // Large enough that the system calls no longer show, small enough to stay in the processor's cache.
 constexpr size_t kBufferSize = 256 * 1024;
+/// The disk begins with long files while they are being written: who waits for it in the end waits less.
+constexpr size_t kDiskStep = 8 * 1024 * 1024;
 
 FileIOStream::FileIOStream() : m_file("") {}
 
@@ -96,6 +98,11 @@ Error FileIOStream::write(const void* source, size_t size, size_t& done) {
     }
     m_writeError = m_file.write(source, size, done);
     if (m_position >= 0) m_position += static_cast<int64_t>(done);
+    m_notOnDisk += done;
+    if (m_notOnDisk >= kDiskStep) {
+        m_file.startSync();
+        m_notOnDisk = 0;
+    }
     return m_writeError;
 }
 

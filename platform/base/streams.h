@@ -67,6 +67,7 @@ class FileIOStream final : public IOStream {
     size_t m_filled = 0;      // bytes read ahead of the caller ...
     size_t m_taken = 0;       // ... and how many of them the caller has
     size_t m_pending = 0;     // bytes waiting to be written
+    size_t m_notOnDisk = 0;   // bytes that the disk wasn't told of yet
     int64_t m_position = -1;  // of the system in the file: behind what was read ahead, before what is pending
     qxUtil::Error m_writeError;
 };

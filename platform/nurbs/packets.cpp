@@ -23,12 +23,58 @@ constexpr size_t kLeastEdge = 40;
 constexpr size_t kLeastBoundary = 7;
 constexpr size_t kLeastFace = 16;
 
+constexpr int kMostCoordinates = 4;
+
 // ---- The fields, for both ways
+
+// Most control points have the weight 1. Then it isn't stored: a quarter less to wait for.
+
+/// The points without their weights. False when one of them has another weight.
+bool dropWeights(const std::vector<double>& cvs, int dim, std::vector<double>& points) {
+    const size_t count = cvs.size() / (dim + 1);
+    points.resize(count * dim);
+    const double* from = cvs.data();
+    double* to = points.data();
+    bool allOnes = true;
+    for (size_t i = 0; i < count; ++i) {
+        for (int c = 0; c < dim; ++c) *to++ = *from++;
+        allOnes = allOnes && *from++ == 1;
+    }
+    return allOnes;
+}
+
+template <class Object>
+void pointFields(ioWriteContext& io, const Object& object) {
+    std::vector<double> points;
+    const bool weightless = object.rational == 1 && dropWeights(object.cvs, object.dim, points);
+    io(weightless);
+    if (!weightless) return io(object.cvs);
+    io.writeUInt64(points.size());
+    io(points);
+}
+
+/// Read to the end of the room that they need with weights, and moved to their places from there.
+template <class Object>
+void pointFields(ioReadContext& io, Object& object) {
+    if (!io.getBool()) return io(object.cvs);
+    const size_t size = io.getCount(sizeof(double));
+    const int dim = object.dim;
+    if (dim < 1 || dim > kMostCoordinates || size % dim) return io.rejectPacket();
+    const size_t count = size / dim;
+    object.cvs.resize(size + count);
+    double* to = object.cvs.data();
+    const double* from = to + count;
+    if (!io.readDoubleArray(to + count, size)) return;
+    for (size_t i = 0; i < count; ++i) {
+        for (int c = 0; c < dim; ++c) *to++ = *from++;
+        *to++ = 1;
+    }
+}
 
 template <class Io>
 void fields(Io& io, zq_spline& spline) {
-    io(spline.type, spline.dim, spline.degree, spline.spans, spline.rational, spline.form);
-    io(spline.knots, spline.cvs);
+    io(spline.type, spline.dim, spline.degree, spline.spans, spline.rational, spline.form, spline.knots);
+    pointFields(io, spline);
 }
 
 template <class Io>
@@ -41,7 +87,7 @@ void fields(Io& io, zq_surface& surface) {
     io(surface.dim, surface.rational);
     fields(io, surface.u);
     fields(io, surface.v);
-    io(surface.cvs);
+    pointFields(io, surface);
 }
 
 template <class Io>
@@ -61,7 +107,7 @@ bool isForm(ZqForm form) {
     return form >= ZQ_FORM_INVALID && form <= ZQ_FORM_PERIODIC;
 }
 bool isPointSize(int dim, int rational) {
-    return dim >= 1 && dim <= 4 && rational >= -1 && rational <= 1;
+    return dim >= 1 && dim <= kMostCoordinates && rational >= -1 && rational <= 1;
 }
 
 /// Of a spline, or of a surface in one direction. No count is larger than an array that was read.
@@ -84,19 +130,24 @@ bool isSound(const zq_surface& surface) {
                static_cast<size_t>(surface.u.cvCount()) * surface.v.cvCount() * surface.stride();
 }
 
-bool isSound(const zq_curve* curve) {
-    if (!curve) return true;
-    return isForm(curve->form) && isPointSize(curve->dim, 0) &&
-           !zq_find_in_ring(curve->first, [](const zq_spline* piece) { return !isSound(*piece); });
+/// A chain of pieces with at least this many coordinates.
+bool isSound(const zq_curve& curve, int leastDim) {
+    return curve.first && isForm(curve.form) && isPointSize(curve.dim, 0) &&
+           !zq_find_in_ring(curve.first, [=](const zq_spline* piece) {
+               return piece->dim < leastDim || !isSound(*piece);
+           });
 }
 
 bool isSound(const zq_tedge& edge) {
-    return isSound(edge.pedge) && isSound(edge.edge);
+    return (!edge.pedge || isSound(*edge.pedge, 2)) && (!edge.edge || isSound(*edge.edge, 3));
+}
+
+bool canCarryFaces(const zq_surface* surface) {
+    return surface && surface->dim >= 3 && isSound(*surface);
 }
 
 bool isSound(const zq_face& face) {
-    return face.surface && isSound(*face.surface) &&
-           !zq_find_in_ring(face.outer, [](const zq_boundary* boundary) {
+    return canCarryFaces(face.surface) && !zq_find_in_ring(face.outer, [](const zq_boundary* boundary) {
                return zq_find_in_ring(boundary->first, [](const zq_tedge* edge) { return !isSound(*edge); });
            });
 }
@@ -111,20 +162,16 @@ void writeCurve(ioWriteContext& io, const zq_curve* curve) {
     zq_for_ring(curve->first, [&](const zq_spline* piece) { write(io, *piece); });
 }
 
-std::unique_ptr<zq_spline> readSpline(ioReadContext& io) {
-    auto spline = std::make_unique<zq_spline>();
-    fields(io, *spline);
-    if (!isSound(*spline)) io.rejectPacket();
-    return spline;
-}
-
 std::unique_ptr<zq_curve> readCurve(ioReadContext& io) {
     if (!io.getBool()) return nullptr;
     auto curve = std::make_unique<zq_curve>();
     io(curve->dim, curve->form);
-    if (!isForm(curve->form) || !isPointSize(curve->dim, 0)) io.rejectPacket();
     curve->pieces = static_cast<int>(io.getCount(kLeastSpline));
-    for (int i = 0; i < curve->pieces; ++i) zq_join_ring(curve->first, readSpline(io).release());
+    for (int i = 0; i < curve->pieces; ++i) {
+        auto* piece = new zq_spline;
+        zq_join_ring(curve->first, piece);
+        fields(io, *piece);
+    }
     return curve;
 }
 
@@ -188,7 +235,7 @@ class FaceReader {
  private:
     void readFace(zq_face& face) {
         face.surface = zq_srf_share(io.getReference<zq_surface>());
-        if (!face.surface) io.rejectPacket();
+        if (!canCarryFaces(face.surface)) io.rejectPacket();
         io(face.flipNormal, face.type);
         const size_t boundaries = io.getCount(kLeastBoundary);
         for (size_t i = 0; i < boundaries; ++i) {
@@ -211,6 +258,7 @@ class FaceReader {
         m_edges.push_back({edge, twin});
         edge->pedge = readCurve(io).release();
         edge->edge = readCurve(io).release();
+        if (!isSound(*edge)) io.rejectPacket();
     }
 
     /// Only edges that name each other are twins.
@@ -246,7 +294,7 @@ void WriteInterface::writeZQSpline(const zq_spline* spline) {
 }
 
 void WriteInterface::writeZQCurve(const zq_curve* curve) {
-    if (!curve || io.isReferenceDefined(curve) || !isSound(curve)) return;
+    if (!curve || io.isReferenceDefined(curve) || !isSound(*curve, 1)) return;
     io.startPacket(kCurve, curve);
     writeCurve(io, curve);
     io.endPacket();
@@ -339,11 +387,15 @@ void ReadInterface::deleteUnclaimed() {
 
 struct PacketReader {
     static void spline(ReadInterface& read) {
-        zq_spline* spline = readSpline(read.io).release();
+        auto* spline = new zq_spline;
         read.io.defineReference<nurbs::deleteObject>(spline);
+        fields(read.io, *spline);
+        if (!isSound(*spline)) read.io.rejectPacket();
     }
     static void curve(ReadInterface& read) {
-        read.io.defineReference<nurbs::deleteObject>(readCurve(read.io).release());
+        zq_curve* curve = readCurve(read.io).release();
+        read.io.defineReference<nurbs::deleteObject>(curve);
+        if (!curve || !isSound(*curve, 1)) read.io.rejectPacket();
     }
     static void surface(ReadInterface& read) {
         auto* surface = new zq_surface;

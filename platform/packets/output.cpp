@@ -83,6 +83,12 @@ void ioBufferedStreamOutput::Impl::writeOldest() {
 
 void ioBufferedStreamOutput::Impl::endBlock() {
     if (filled == 0) return;
+    if (!compress && packing.empty()) {
+        const auto size = static_cast<uint32_t>(std::exchange(filled, 0));
+        BlockHeader header{size, size};
+        header.sum = blockSum(header, number++, content.get());
+        return writeBlock(header, content.get());
+    }
     // Elsewhere the next blocks are packed meanwhile, as many as there are likely to be free processors.
     const auto policy = async ? std::launch::async | std::launch::deferred : std::launch::deferred;
     packing.push_back(std::async(policy, [bytes = std::move(content), size = std::exchange(filled, 0),

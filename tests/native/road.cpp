@@ -1,11 +1,14 @@
 // A scene to a file and back.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
 
 #include "base/files.h"
 #include "files/native/packet_file.h"
+#include "nurbs/build.h"
 #include "scene/edits.h"
+#include "scene/geometry.h"
 #include "scene/node.h"
 #include "scene/transform.h"
 #include "universe/universe.h"
@@ -18,6 +21,14 @@ class Road : public testing::Test {
     ~Road() override {
         VO_freeUniverse(&m_universe, false);
         std::filesystem::remove(path);
+    }
+    VO_Universe* storeAndRead() const {
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
+        hearthPacketFile in;
+        VO_Universe* read = in.readSceneStream(path.c_str());
+        EXPECT_TRUE(read) << in.getStatus();
+        return read;
     }
     const std::string path = qxOS::CreateTemporaryFileName() + ".wire";
 
@@ -47,12 +58,36 @@ TEST_F(Road, GroupsAndInstances) {
     DAG_insert_beside(wheel, DAG_new_node("body"));
     const std::string shape = shapeOf(VO_getWorld());
 
-    hearthPacketFile out;
-    ASSERT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
-    hearthPacketFile in;
-    VO_Universe* read = in.readSceneStream(path.c_str());
-    ASSERT_TRUE(read) << in.getStatus();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
     EXPECT_EQ(shapeOf(read->world), shape);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(Road, GeometryComesBackToTheLastBit) {
+    zq_spline* arc = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 4, 1, ZQ_FORM_OPEN, 1);
+    for (double& value : arc->cvs) value = 1.0 / 3 + 0.1 * static_cast<double>(&value - arc->cvs.data());
+    arc->cvs[0] = -0.0;
+    zq_surface* plate = zq_bld_srf(3, 3, 2, 2, 2, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    for (double& value : plate->cvs) value = 2.0 / 7 + 0.3 * static_cast<double>(&value - plate->cvs.data());
+    const std::vector<double> arcPoints = arc->cvs, platePoints = plate->cvs;
+
+    Dag_node* curve = DAG_new_spline_node(arc, "arc");
+    Dag_node* surface = DAG_new_surface_node(plate, "plate");
+    DAG_insert_beside(VO_getWorld(), curve);
+    DAG_insert_beside(curve, surface);
+    DAG_insert_instance(surface, DAG_new_node("copy"));
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+
+    const Dag_node* readCurve = read->world->next;
+    ASSERT_TRUE(DAG_get_zq_spline(readCurve));
+    EXPECT_EQ(std::memcmp(DAG_get_zq_spline(readCurve)->cvs.data(), arcPoints.data(), arcPoints.size() * 8),
+              0);
+    const Dag_node* readSurface = readCurve->next;
+    ASSERT_TRUE(DAG_get_zq_surface(readSurface));
+    EXPECT_EQ(DAG_get_zq_surface(readSurface)->cvs, platePoints);
+    EXPECT_EQ(DAG_get_zq_surface(readSurface->next), DAG_get_zq_surface(readSurface));
     VO_freeUniverse(&read, false);
 }
 

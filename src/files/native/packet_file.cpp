@@ -132,7 +132,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
 
 void hearthPacketFile::setHeader(VO_Universe& universe, bool checksum) {
     header.setChecksummed(checksum);
-    header.setCompressed(checksum);
+    header.setCompressed(false);
     header.setAuthor(VO_getUniverseAuthor(&universe));
     header.setIopUuid(VO_getUniverseUsdUuid(&universe).asString().c_str());
     header.setIopFileName(VO_getUniverseUsdFileName(&universe));
@@ -144,8 +144,8 @@ void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStream
     setHeader(universe, checksum);
     writeHeader(header, stream);
     stream.checksum(checksum);
-    stream.compress(checksum);
-    stream.async(checksum && async);
+    stream.compress(false);
+    stream.async(header.getCompressed() && async);
 
     const auto registry = makePacketRegistry(nullptr);
     const auto context = ioWriteContextAlloc(stream, checksum, registry.get());

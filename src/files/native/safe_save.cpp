@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/threads.h"
 #include "base/uuid.h"
 #include "files/native/header.h"
 #include "files/native/packet_file.h"
@@ -41,12 +42,17 @@ int32_t writeAside(const std::string& path, bool verify,
     ioBufferedStreamOutput stream;
     if (!stream.openFile(path)) return hpfNotOpened;
     int32_t status = write(stream);
+    stream.flush();
+    // Reading the file back costs no time of its own while the disk is at work.
+    std::future<bool> verified;
+    if (status == hpfGood && verify)
+        verified = qxThread::Std::Pool::shared().submit([&] { return verifyFile(path); });
     stream.sync();
     stream.close();
-    if (status == hpfGood && !stream.isGood())
-        status = stream.getStatus() == ioStreamNoRoom ? hpfNoRoom : hpfNotOpened;
-    if (status == hpfGood && verify && !verifyFile(path)) status = hpfNotVerified;
-    return status;
+    const bool intact = !verified.valid() || verified.get();
+    if (status != hpfGood) return status;
+    if (!stream.isGood()) return stream.getStatus() == ioStreamNoRoom ? hpfNoRoom : hpfNotOpened;
+    return intact ? hpfGood : hpfNotVerified;
 }
 
 int32_t swapSavedFile(const std::string& target, const std::string& saved) {
@@ -86,7 +92,7 @@ bool verifyStreamChecksum(ioBufferedStreamInput& stream) {
     hpfFileHeader header;
     if (!readHeader(header, stream)) return false;
     stream.checksum(true);
-    std::vector<char> block(1 << 20);
+    std::vector<char> block(256 * 1024);
     while (stream.readData(block.data(), static_cast<int64_t>(block.size())) > 0) {
     }
     return stream.getStatus() == ioStreamEnd;

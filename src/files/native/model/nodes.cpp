@@ -5,6 +5,7 @@
 
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/matrices.h"
 #include "scene/node.h"
@@ -164,6 +165,7 @@ void readContents(hpfReadInterface& read, Dag_node* node, uint32_t typeWord) {
             instance->down = taken;
             instance->typeWord = node->typeWord;
         }
+        DAG_own_contents(node);
     } else {
         read.io.readReferenceId();
     }
