@@ -59,6 +59,15 @@ Dag_node* DAG_new_camera_up(AR_camera_info* camera, const char* name) {
     return DAG_new_leaf_node(camera, DAG_CAMERA_UP, name);
 }
 
+bool DU_branch_has_parallel_camera(const Dag_node* node) {
+    bool found = false;
+    DAG_for_each_below(const_cast<Dag_node*>(node), [&](const Dag_node* below) {
+        const AR_camera_info* camera = DAG_get_camera(below);
+        found |= camera && camera->kind != AR_camera_info::Perspective;
+    });
+    return found;
+}
+
 void DAG_delete_camera(AR_camera_info* camera) {
     if (!camera) return;
     api_notify_camera_deleted(camera);

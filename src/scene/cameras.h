@@ -63,6 +63,9 @@ Dag_node* DAG_new_camera_eye(AR_camera_info* camera, const char* name = nullptr)
 Dag_node* DAG_new_camera_view(AR_camera_info* camera, const char* name = nullptr);
 Dag_node* DAG_new_camera_up(AR_camera_info* camera, const char* name = nullptr);
 
+/// There is a camera without perspective among the nodes of the branch.
+bool DU_branch_has_parallel_camera(const Dag_node* node);
+
 /// Frees the record. Its nodes stay, as empty groups.
 void DAG_delete_camera(AR_camera_info* camera);
 

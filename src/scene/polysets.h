@@ -19,6 +19,7 @@ struct DAG_PolygonRooms {
     /// Moves the render information of one to the other, which loses its own. Nothing where there is none.
     void (*moveRenderInfo)(PS_Polyset* from, PS_Polyset* to) = nullptr;
 
+    PS_Polyset* (*polysetOfVertex)(const void* vertex) = nullptr;
     /// Where the render information of slot 0 is, or goes.
     AR_ObjectInfo** (*renderInfoOfPolyset)(PS_Polyset* polyset) = nullptr;
 
