@@ -63,6 +63,10 @@ class VOREL_API VoUniverse {
     /// The current one for null. A neighbour takes its place; the last stage is followed by an empty one.
     static VoStatusCode deleteStage(const char* name);
     static VoStatusCode deleteAllStages();
+    /// Moves everything in a stage into the current one; the stage goes. Names that are taken get numbers, and wrappers go
+    /// on with their objects.
+    static VoStatusCode mergeStage(const char* name);
+    static VoStatusCode mergeAllStages();
     /// A new list of VoNameItem, for the caller to delete.
     static VoList* stageNames();
 
