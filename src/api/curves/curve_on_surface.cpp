@@ -29,6 +29,7 @@
 #include "scene/upper_rooms.h"
 #include "scene/world_matrices.h"
 #include "shapes/spline_knots.h"
+#include "shapes/splines.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoTM.h"
@@ -358,10 +359,12 @@ struct CopyErrors {
 /// The pieces of the curve in the surface's own space, each at least a cubic. Null when it lies on no surface.
 zq_spline* spaceCurve(const MO_Curve_on_Surface* curve) {
     const zq_surface* surface = DAG_get_zq_surface(curve->surfaceNode);
+    zq_spline* inParameters = MC_copy_to_xy(curve->spline);
     zq_curve* fitted =
-        surface ? zq_crv_fit_bs_uv(curve->spline, surface, get_trim_crv_fit_tolerance()) : nullptr;
+        surface ? zq_crv_fit_bs_uv(inParameters, surface, get_trim_crv_fit_tolerance()) : nullptr;
     zq_spline* pieces = zq_bs_crv(fitted);
     zq_delete(&fitted);
+    zq_delete(&inParameters);
     zq_for_ring(pieces, [](zq_spline* piece) {
         if (piece->degree < 3) zq_set_deg_bs(piece, 3);
     });
