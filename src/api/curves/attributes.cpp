@@ -23,12 +23,12 @@ VoAttributes* VoAttributes::nextAttribute() const {
     return record ? VoFriend::constructAttributes(record->next, m_parent) : nullptr;
 }
 
-#define ATTRIBUTE_CLASS(Class, objectType)                  \
-    VoObjectType Class::type() const {                      \
-        return objectType;                                  \
-    }                                                       \
-    VoObject* Class::copyWrapper() const {                  \
-        return VoFriend::construct<Class>(key(), m_parent); \
+#define ATTRIBUTE_CLASS(Class, objectType)                                                         \
+    VoObjectType Class::type() const {                                                             \
+        return objectType;                                                                         \
+    }                                                                                              \
+    VoObject* Class::copyWrapper() const {                                                         \
+        return recordOf<Attributes>(this) ? VoFriend::construct<Class>(key(), m_parent) : nullptr; \
     }
 ATTRIBUTE_CLASS(VoAttributes, kAttributesType)
 ATTRIBUTE_CLASS(VoArcAttributes, kArcAttributesType)

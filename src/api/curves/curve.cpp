@@ -37,7 +37,7 @@ VoObjectType VoCurve::type() const {
 }
 
 VoObject* VoCurve::copyWrapper() const {
-    return VoFriend::construct<VoCurve>(key(), false);
+    return VoFriend::constructCurve(recordOf<Spline_surface>(this));
 }
 
 VoStatusCode VoCurve::deleteObject() {

@@ -18,7 +18,7 @@ VoObjectType VoCurveCV::type() const {
 }
 
 VoObject* VoCurveCV::copyWrapper() const {
-    return VoFriend::construct<VoCurveCV>(key(), m_parent);
+    return VoFriend::constructCurveCV(recordOf<zq_cnode>(this), m_parent);
 }
 
 VoCurve* VoCurveCV::curve() const {
