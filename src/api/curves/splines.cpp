@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/forms.h"
 #include "scene/geometry.h"
+#include "scene/surface_curves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
@@ -61,6 +62,15 @@ void setUnaffectedVertex(const Spline_surface* curve, zq_spline* spline, int i, 
 void transformed(const double* position, const double (*matrix)[4], double* out) {
     std::copy_n(position, 4, out);
     GM_trans_Pw(matrix, out);
+}
+
+MO_Curve_on_Surface* newCurveOnSurface(zq_spline* spline) {
+    DAG_prepare_zq_spline(spline);
+    for (int i = 0; i < spline->cvCount(); ++i) spline->cv(i)[2] = 0;
+    zq_boxdel(spline);
+    MO_Curve_on_Surface* curve = MO_cos_alloc(nullptr);
+    curve->spline = spline;
+    return curve;
 }
 
 VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {

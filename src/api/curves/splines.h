@@ -29,6 +29,9 @@ void setUnaffectedVertex(const Spline_surface* curve, zq_spline* spline, int i, 
 /// x, y, z and w through a matrix; the two may be the same.
 void transformed(const double* position, const double (*matrix)[4], double* out);
 
+/// A curve that lies on no surface yet. It takes the spline over, whose z becomes 0.
+MO_Curve_on_Surface* newCurveOnSurface(zq_spline* spline);
+
 /// A copy of the spline on a new node of the scene. Null without a scene.
 VoCurve* curveCopyFromZQSpline(const zq_spline* spline);
 
