@@ -48,9 +48,7 @@ AffineMatrix about(const Point& fixed, const AffineMatrix& change) {
 }
 
 AffineMatrix turned(const Vector& degrees) {
-    DagTransform transform;
-    for (int i = 0; i < 3; ++i) transform.rotation[i] = degrees[i];
-    return DAG_transform_to_matrix(transform);
+    return DAG_rotation_to_matrix({degrees[0], degrees[1], degrees[2]});
 }
 
 /// Scales and turns along the axes of the plane that the node was made in.
@@ -98,12 +96,6 @@ Dag_node* copyBeside(Dag_node* node, const MO_DupOptions* options) {
     return copy;
 }
 
-bool cannotBeInstanced(const Dag_node* node) {
-    const uint32_t type = DAG_get_type(node);
-    return type == DAG_LIGHT || DAG_type_is_camera(type) || type == DAG_CLUSTER || type == DAG_TEXTURE ||
-           type == DAG_HANDLE || type == DAG_IK_HANDLE;
-}
-
 }  // namespace
 
 bool MO_init_dup_options(MO_DupOptions* options) {
@@ -144,7 +136,8 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool
     bool possible = true;
     if (instance)
         for (Dag_node* node : nodes)
-            DAG_for_each_below(node, [&](const Dag_node* below) { possible &= !cannotBeInstanced(below); });
+            DAG_for_each_below(
+                node, [&](const Dag_node* below) { possible &= !DAG_type_is_single(DAG_get_type(below)); });
     if (!possible) return copies;
 
     MO_set_dup_transform(options);

@@ -22,6 +22,7 @@ struct MO_DupOptions {
     int32_t hierarchy = 3;
     float timeOffset = 0;
 
+    bool copyClusters = true;  ///< for the room that keeps clusters
     bool copyBlindData = false;
     int32_t curveOnSurfaceMode = 0;  ///< 0: the selection's nodes are duplicated; else its curves on surface
 };

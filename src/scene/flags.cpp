@@ -8,6 +8,8 @@
 #include "scene/polysets.h"
 #include "scene/undo.h"
 #include "scene/upper_rooms.h"
+#include "scene/walkers.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -106,6 +108,21 @@ bool DAG_get_scan_data(const Dag_node* node) {
 void DAG_set_scan_data(Dag_node* node, bool value) {
     if (DAG_get_type(node) != DAG_CURVE || DAG_get_scan_data(node) == value) return;
     dagUndoSetFlag(setStateBits, node, kScanData, value, "DAG_set_scan_data");
+}
+
+bool MO_set_dashed(Dag_node* node, bool dashed) {
+    for (DagEachNodeOnceWalker walk(node); walk.notAtEnd(); walk.nextSkipInstances()) {
+        Dag_node* each = walk.current();
+        if (DAG_get_templated(each)) {
+            walk.prune();
+        } else if (DAG_type_has_splines(DAG_get_type(each)) || DAG_get_type(each) == DAG_POLYSET) {
+            DAG_set_disp_dashed(each, dashed);
+        } else if (!DAG_is_group_type(each)) {
+            api_prompt_printf("Only curves and surfaces can be %s.", dashed ? "dashed" : "solid");
+            return false;
+        }
+    }
+    return true;
 }
 
 bool DAG_has_hanger_140(const Dag_node* node) {

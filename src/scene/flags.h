@@ -64,6 +64,10 @@ bool DAG_get_draw_flag_4000(const Dag_node* node);
 bool DAG_get_tangent_locked(const Dag_node* node);
 void DAG_set_tangent_locked(Dag_node* node, bool value);
 
+/// Dashes or undashes the curves and surfaces at and below a node; templates stay as they are. At the first node that has
+/// no lines it ends with false, and the user is told.
+bool MO_set_dashed(Dag_node* node, bool dashed);
+
 /// The node is the target of a constraint: hanger 140 hangs on it.
 bool DAG_has_hanger_140(const Dag_node* node);
 

@@ -40,6 +40,11 @@ constexpr bool DAG_type_has_splines(uint32_t type) {
 constexpr bool DAG_type_is_camera(uint32_t type) {
     return type >= DAG_CAMERA_EYE && type <= DAG_CAMERA_UP;
 }
+/// The types that stand for a thing there is once: it can't be in two places.
+constexpr bool DAG_type_is_single(uint32_t type) {
+    return type == DAG_LIGHT || DAG_type_is_camera(type) || type == DAG_CLUSTER || type == DAG_TEXTURE ||
+           type == DAG_HANDLE || type == DAG_IK_HANDLE;
+}
 
 // ---- Links
 

@@ -12,6 +12,8 @@ struct DAG_PolygonRooms {
     void (*freePolyset)(PS_Polyset* polyset, Dag_node* node) = nullptr;
     PS_Polyset* (*copyPolyset)(const PS_Polyset* polyset) = nullptr;
     size_t (*bytesOfPolyset)(const PS_Polyset* polyset) = nullptr;
+    /// Three numbers each. False without vertices.
+    bool (*boxOfPolyset)(const PS_Polyset* polyset, double* min, double* max) = nullptr;
     bool (*getDrawMode)(const PS_Polyset* polyset, int mode) = nullptr;
     void (*setDrawMode)(PS_Polyset* polyset, int mode, bool on) = nullptr;
     /// Moves the render information of one to the other, which loses its own. Nothing where there is none.
@@ -26,6 +28,7 @@ struct DAG_PolygonRooms {
     void (*freeMesh)(MO_Mesh* mesh) = nullptr;
     MO_Mesh* (*copyMesh)(const MO_Mesh* mesh) = nullptr;
     size_t (*bytesOfMesh)(const MO_Mesh* mesh) = nullptr;
+    bool (*boxOfMesh)(const MO_Mesh* mesh, double* min, double* max) = nullptr;
     /// Where it keeps its draw flags, which are those of geometry records.
     uint32_t* (*drawFlagsOfMesh)(MO_Mesh* mesh) = nullptr;
     AR_ObjectInfo** (*renderInfoOfMesh)(MO_Mesh* mesh) = nullptr;

@@ -58,9 +58,9 @@ const MO_PersistentId* findId(Hanger* list, int32_t index) {
     return hanger ? static_cast<const MO_PersistentId*>(hanger->data) : nullptr;
 }
 
-MO_PersistentId* newId() {
+MO_PersistentId* newId(const MO_PersistentId& value = MO_new_persistent_id()) {
     auto* id = qx::newRecord<MO_PersistentId>();
-    *id = MO_new_persistent_id();
+    *id = value;
     return id;
 }
 
@@ -111,6 +111,11 @@ bool MO_trim_region_set_pid(zq_face* region, int32_t index) {
 
 void MO_node_remove_pids(Dag_node* node, int32_t index) {
     while (Hanger* hanger = DAG_find_hanger(node, HL_PERSISTENT_ID, index)) DAG_delete_hanger(node, hanger);
+}
+
+void MO_node_replace_pid(Dag_node* node, int32_t index, const MO_PersistentId& id) {
+    MO_node_remove_pids(node, index);
+    if (node) DAG_add_hanger(node, HL_PERSISTENT_ID, index, newId(id));
 }
 
 void MO_assign_pids(std::span<Dag_node* const> nodes) {

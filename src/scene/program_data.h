@@ -40,6 +40,8 @@ bool MO_node_set_pid(Dag_node* node, int32_t index);
 bool MO_cos_set_pid(MO_Curve_on_Surface* cos, int32_t index);
 bool MO_trim_region_set_pid(zq_face* region, int32_t index);
 void MO_node_remove_pids(Dag_node* node, int32_t index);
+/// Sets or replaces the node's identifier of that index. Undoable.
+void MO_node_replace_pid(Dag_node* node, int32_t index, const MO_PersistentId& id);
 
 /// Indices 1 to 3, for the nodes and what is drawn on them and cut out of them.
 void MO_assign_pids(std::span<Dag_node* const> nodes);

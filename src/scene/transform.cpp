@@ -64,10 +64,10 @@ void store(double (&target)[3], const Vector& v) {
     for (int i = 0; i < 3; ++i) target[i] = v[i];
 }
 
-void rotate(AffineMatrix& matrix, const DagTransform& t) {
-    matrix.rotateZ(toRadians(t.rotation[2]));
-    matrix.rotateY(toRadians(t.rotation[1]));
-    matrix.rotateX(toRadians(t.rotation[0]));
+void rotate(AffineMatrix& matrix, const double (&degrees)[3]) {
+    matrix.rotateZ(toRadians(degrees[2]));
+    matrix.rotateY(toRadians(degrees[1]));
+    matrix.rotateX(toRadians(degrees[0]));
 }
 
 /// What happens to a point that has been scaled.
@@ -75,7 +75,7 @@ AffineMatrix rotationStage(const DagTransform& t) {
     AffineMatrix matrix;
     matrix.translate(Vector(t.translation));
     matrix.translate(Vector(t.rotatePivotPlusTranslation));
-    rotate(matrix, t);
+    rotate(matrix, t.rotation);
     matrix.translate(Vector(t.negRotatePivot));
     return matrix;
 }
@@ -99,6 +99,12 @@ AffineMatrix DAG_transform_to_matrix(const DagTransform& t) {
     matrix.translate(Vector(t.scalePivotPlusTranslation));
     matrix.scale(t.scale[0], t.scale[1], t.scale[2]);
     matrix.translate(Vector(t.negScalePivot));
+    return matrix;
+}
+
+AffineMatrix DAG_rotation_to_matrix(const double (&degrees)[3]) {
+    AffineMatrix matrix;
+    rotate(matrix, degrees);
     return matrix;
 }
 
@@ -137,7 +143,7 @@ bool DAG_transform_set_rotate_pivot(DagTransform& t, const Point& pivot) {
     if (!toScaled) return false;
     const Vector place(pivot * *toScaled);
     AffineMatrix rotation;
-    rotate(rotation, t);
+    rotate(rotation, t.rotation);
     const Vector moved = (place + Vector(t.negRotatePivot)) * rotation;
     store(t.rotatePivotPlusTranslation, Vector(t.rotatePivotPlusTranslation) + moved);
     store(t.negRotatePivot, -place);

@@ -17,6 +17,8 @@ void DAG_copy_transform(const Dag_node* from, Dag_node* to);
 DagTransform DAG_transform_sum(const DagTransform& a, const DagTransform& b);
 
 qxLinear::AffineMatrix DAG_transform_to_matrix(const DagTransform& transform);
+/// About x, then y, then z.
+qxLinear::AffineMatrix DAG_rotation_to_matrix(const double (&degrees)[3]);
 /// Replaces translation, rotation and scale by those of the matrix. The pivots go to the origin or, when they
 /// are kept, stay where they are in the parent's space. False, with nothing changed, for a matrix that no
 /// transform stands for.

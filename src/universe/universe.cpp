@@ -6,6 +6,8 @@
 #include "scene/hangers.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
+#include "scene/sets.h"
+#include "scene/upper_rooms.h"
 #include "universe/managers.h"
 #include "universe/names.h"
 #include "universe/stages.h"
@@ -73,6 +75,19 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     if (sendEvents) MSG_send_universe_deleted(freed);
     delete freed;
     *universe = nullptr;
+}
+
+void VO_clearUniverse() {
+    VO_Universe* universe = VO_getUniverse();
+    if (!universe) return;
+    VO_undo_call_unsupported("VO_clearUniverse");
+    const qxHearthBase::Unrecorded unrecorded;
+    DAG_upperRooms.clearPicks();
+    MSG_send_delete_all(1);
+    DAG_delete_list(DAG_get_next(universe->world));
+    MSG_send_delete_all(0);
+    ST_deleteAllSets();
+    free_hanger_list(std::exchange(universe->hangers, nullptr));
 }
 
 VO_Universe* VO_getFirstUniverse() {

@@ -80,6 +80,9 @@ VO_Universe* VO_deleteUniverse(VO_Universe** universe);
 /// Deletes the scene and everything else of the universe, and clears the pointer.
 void VO_freeUniverse(VO_Universe** universe, bool sendEvents);
 
+/// Deletes everything in the current universe, for good. The layers stay.
+void VO_clearUniverse();
+
 VO_Universe* VO_getFirstUniverse();
 VO_Universe* VO_getNextUniverse(const VO_Universe* universe);
 VO_Universe* VO_findUniverse(const char* name);

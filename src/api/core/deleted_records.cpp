@@ -75,6 +75,15 @@ int nodeDeleted(Dag_node* node) {
     return invalidate(VoHashKey(node));
 }
 
+/// Every universe has layers of the same numbers.
+int layerDeleted(int layer) {
+    struct : VoDictionaryIterator {
+        int func(VoHashable* wrapper) override { return VoFriend::setHashKey(wrapper, VoHashKey()), 0; }
+    } wrappers;
+    VoFriend::applyToAll(VoHashKey(nullptr, VoFriend::createLayerIDForSetData(layer)), wrappers);
+    return 0;
+}
+
 /// A joint is filed under its node, which goes on without it.
 int jointDeleted(Dag_node* node) {
     struct : VoDictionaryIterator {
@@ -131,8 +140,7 @@ void installDeletionHooks() {
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
     api_set_joint_deleted_hook(jointDeleted);
-    api_set_layer_deleted_hook(
-        [](int layer) { return invalidate(VoHashKey(nullptr, VoFriend::createLayerIDForSetData(layer))); });
+    api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
         [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
     api_set_keyframes_deleted_hook(nullptr);  // the keyframes' class knows what is in a list

@@ -4,6 +4,7 @@
 
 #include "application/lists.h"
 #include "application/undo.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
@@ -49,6 +50,7 @@ void enter(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
 }
 
 void leave(LayerTable& table, MO_Layer& layer) {
+    api_notify_layer_deleted(layer.number);
     if (layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
     while (MO_Layer* child = layer.firstChild) {  // it came in without a record
         layer_unlink(child);

@@ -1,0 +1,75 @@
+// More operations on nodes. Unless it says otherwise they answer kInvalidArgument for null and kInvalidWrapper for a node
+// that is gone.
+#pragma once
+#include "vorel/VoDagNode.h"
+
+class VOREL_API VoDagNodeExt {
+ public:
+    static bool isVisible(const VoDagNode* node);
+    /// The node is one of a pair that is reflected in the plane of their layer.
+    static bool isSymmetric(const VoDagNode* node);
+
+    // ---- The transform, without the updates that the operations of VoDagNode bring
+
+    static VoStatusCode setLocalRotatePivotIn(VoDagNode* node, double x, double y, double z);
+    static VoStatusCode setLocalRotatePivotOut(VoDagNode* node, double x, double y, double z);
+    static VoStatusCode setLocalScalePivotIn(VoDagNode* node, double x, double y, double z);
+    static VoStatusCode setLocalScalePivotOut(VoDagNode* node, double x, double y, double z);
+    /// The rotation is in degrees about x, y and z. The pivots stay.
+    static VoStatusCode setTransformation(VoDagNode* node, const double translation[3],
+                                          const double rotation[3], const double scale[3]);
+    /// Takes the matrix the other way round than VoTM: points are columns, and the translation is the last column.
+    /// kFailure for a matrix that no transform stands for.
+    static VoStatusCode setTransformation(VoDagNode* node, const double matrix[4][4]);
+
+    /// A node that stands for a construction plane, at the top level, for the caller to delete the wrapper. Null when the
+    /// matrix can't be taken apart.
+    static VoDagNode* createConstructionPlane(const VoTM& matrix);
+
+    // ---- The colour of diagnostic shading. Numbers from 0 to 1; kInvalidArgument for others.
+
+    static VoStatusCode getDiagColor(const VoDagNode* node, float& red, float& green, float& blue,
+                                     float& alpha);
+    static VoStatusCode setDiagColor(VoDagNode* node, float red, float green, float blue, float alpha);
+    static VoStatusCode getDiagSpecular(const VoDagNode* node, float& specularity);
+    static VoStatusCode setDiagSpecular(VoDagNode* node, float specularity);
+    static VoStatusCode getDiagTransparency(const VoDagNode* node, float& transparency);
+    static VoStatusCode setDiagTransparency(VoDagNode* node, float transparency);
+
+    // ---- What the node carries
+
+    /// The bytes of a hanger: size 0 and null when there is none.
+    static VoStatusCode getHanger(const VoDagNode* node, int kind, int id, long& size, const char*& data);
+    /// The node's identifier, 36 characters and a zero, or as four numbers. kFailure when it has none.
+    static VoStatusCode getUniqueIdentifier(const VoDagNode* node, char text[37]);
+    static VoStatusCode getUniqueIdentifier(const VoDagNode* node, unsigned int id[4]);
+    static VoStatusCode setUniqueIdentifier(VoDagNode* node, const unsigned int id[4]);
+    /// See VoDagNode::version. `modified`: the node has changed since.
+    static VoStatusCode getVersionNumber(const VoDagNode* node, unsigned int& version, bool& modified);
+    /// Minimum x, y and z, then maximum, in the node's own space. Cameras and lights have none: the user is told.
+    static VoStatusCode getBoundingBox(VoDagNode* node, double box[6]);
+
+    // ---- Walks over a node and everything below it, groups before what lies in them. The wrapper lives until the
+    // function returns.
+
+    /// Meets what lies in an instanced group once below each of its instances.
+    static VoStatusCode iteratorDagNode(VoDagNode& root, void (*function)(VoDagNode*));
+    static VoStatusCode iteratorDagEachNodeOnce(VoDagNode& root, void (*function)(VoDagNode*));
+
+    // ---- Copies of many nodes with the same options, which hold until they are set again
+
+    /// The arguments are those of VoDagNode::VoCopyOptions. With `copyBlindData`, the copies take along the blind data of
+    /// the user types listed.
+    static VoStatusCode setCopyOptionFlags(bool fromInterface, bool instanceCopy, bool copyAnimation,
+                                           bool copyClusters, int numCopies, VoParamControlType control,
+                                           VoHierarchyType hierarchy, double timeOffset,
+                                           const double translation[3], const double rotation[3],
+                                           const double scale[3], bool copyBlindData, int count,
+                                           const int* userTypes);
+    static VoStatusCode setCopyOptionFlags(VoHierarchyType hierarchy, bool copyBlindData, int count,
+                                           const int* userTypes);
+    /// The last copy, for the caller to delete. Null until options are set, and for nodes that can't be copied. With
+    /// `processClusters` off, clusters take the copies in with copyObjectCleanup, all at once.
+    static VoDagNode* copyObject(VoDagNode* node, bool processClusters);
+    static VoStatusCode copyObjectCleanup();
+};

@@ -1,0 +1,52 @@
+#include "api/core/updates.h"
+
+#include <utility>
+
+#include "events/events.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+bool updatesOn = true;
+bool updateNeeded = false;
+
+void update() {
+    updateNeeded = !updatesOn;
+    if (updatesOn) MSG_send_update();
+}
+
+void updateNowOrLater(bool immediate, bool& pending) {
+    pending = !immediate;
+    if (immediate) return update();
+    updateNeeded = true;
+}
+
+}  // namespace
+
+VoStatusCode VoUniverse::doUpdates(bool on) {
+    updatesOn = on;
+    if (on && updateNeeded) update();
+    return kSuccess;
+}
+
+void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending) {
+    if (!node) return;
+    MSG_send_dag_modified_geometry(node);
+    updateNowOrLater(immediate, pending);
+}
+
+void performNodeUpdate(Dag_node* node, bool immediate, bool& pending) {
+    if (!node) return;
+    if (immediate) MSG_send_dag_modified(node);
+    updateNowOrLater(immediate, pending);
+}
+
+void setGeometryDoUpdates(bool& immediate, bool& pending, bool on) {
+    immediate = on;
+    if (on && std::exchange(pending, false)) update();
+}
+
+void setNodeDoUpdates(Dag_node* node, bool& immediate, bool& pending, bool on) {
+    if (on && pending) MSG_send_dag_modified(node);
+    setGeometryDoUpdates(immediate, pending, on);
+}

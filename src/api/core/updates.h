@@ -1,0 +1,14 @@
+// When a change made through a wrapper reaches what depends on it. Geometry wrappers keep two flags each: `immediate`,
+// true from the start, and `pending`, false: a change waits for the wrapper's updates to be switched on again.
+#pragma once
+
+struct Dag_node;
+
+/// After a change of the node's geometry. Null is ignored, as below.
+void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending);
+/// After a change of its transform.
+void performNodeUpdate(Dag_node* node, bool immediate, bool& pending);
+
+// The wrapper's own doUpdates. Switched on, it makes up for what is pending.
+void setGeometryDoUpdates(bool& immediate, bool& pending, bool on);
+void setNodeDoUpdates(Dag_node* node, bool& immediate, bool& pending, bool on);

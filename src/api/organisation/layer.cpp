@@ -1,0 +1,264 @@
+#include "vorel/VoLayer.h"
+
+#include "api/core/guards.h"
+#include "scene/layers/layers.h"
+
+namespace {
+
+VoLayer* wrapperOf(int number) {
+    return number == LY_NONE ? nullptr : VoFriend::constructLayer(number);
+}
+
+VoStatusCode done(bool success) {
+    return success ? kSuccess : kFailure;
+}
+
+}  // namespace
+
+VoLayer::VoLayer() = default;
+
+VoObjectType VoLayer::type() const {
+    return kLayerType;
+}
+
+int VoLayer::number() const {
+    return isValid() ? key().getNum() - VoFriend::createLayerIDForSetData(0) : -1;
+}
+
+// ---- Making and naming
+
+VoStatusCode VoLayer::bind(int number, const char* name) {
+    if (!number || number == LY_NONE) return kFailure;
+    LY_set_name(number, name);
+    setData(nullptr, VoFriend::createLayerIDForSetData(number));
+    return kSuccess;
+}
+
+VoStatusCode VoLayer::create(int& number, const char* name) {
+    if (isValid()) return kAlreadyCreated;
+    number = LY_create(true);
+    return bind(number, name);
+}
+VoStatusCode VoLayer::create(const char* name) {
+    int number = 0;
+    return create(number, name);
+}
+VoStatusCode VoLayer::create(int number) {
+    if (isValid() || LY_exists(number)) return kAlreadyCreated;
+    return LY_ensure_layer(number) ? bind(number, nullptr) : kFailure;
+}
+VoStatusCode VoLayer::createFolder(int& number, const char* name) {
+    if (isValid()) return kAlreadyCreated;
+    number = LY_create_folder();
+    return bind(number, name);
+}
+VoStatusCode VoLayer::createFolder(const char* name) {
+    int number = 0;
+    return createFolder(number, name);
+}
+
+const char* VoLayer::name() const {
+    return isValid() ? LY_layer_name_of(number()) : nullptr;
+}
+
+VoStatusCode VoLayer::setName(const char* name) {
+    if (!isValid()) return kInvalidWrapper;
+    if (!name) return kInvalidArgument;
+    return done(number() && LY_set_name(number(), name));
+}
+
+VoStatusCode VoLayer::deleteObject() {
+    if (!isValid()) return kInvalidWrapper;
+    return done(number() && LY_delete_layer_of(number()));
+}
+
+VoObject* VoLayer::copyWrapper() const {
+    return isValid() ? VoFriend::constructLayer(number()) : nullptr;
+}
+
+// ---- The tree
+
+VoLayer* VoLayer::neighbour(int (*numberOf)(int)) const {
+    if (!isValid()) return fail(31010, kInvalidWrapper), nullptr;
+    return wrapperOf(numberOf(number()));
+}
+
+VoLayer* VoLayer::nextLayer() const {
+    return neighbour(LY_next_layer_number);
+}
+VoLayer* VoLayer::prevLayer() const {
+    return neighbour(LY_prev_layer_number);
+}
+VoLayer* VoLayer::childLayer() const {
+    return neighbour([](int number) { return LY_layer_number(LY_first_child_of(number)); });
+}
+VoLayer* VoLayer::parentLayer() const {
+    return neighbour([](int number) { return LY_layer_number(LY_parent_folder_of(number)); });
+}
+
+bool VoLayer::isFolder() const {
+    if (!isValid()) return fail(31010, kInvalidWrapper), false;
+    return LY_is_folder(number());
+}
+
+VoStatusCode VoLayer::assignChild(int layer) {
+    if (!isValid()) return fail(31010, kInvalidWrapper);
+    if (!layer || !LY_is_folder(number())) return kFailure;
+    LY_set_parent(number(), layer);
+    return kSuccess;
+}
+VoStatusCode VoLayer::assignParent(int folder) {
+    if (!isValid()) return fail(31010, kInvalidWrapper);
+    if (!number() || !LY_is_folder(folder)) return kFailure;
+    LY_set_parent(folder, number());
+    return kSuccess;
+}
+VoStatusCode VoLayer::assignSiblingOnLeft(int layer) {
+    if (!isValid()) return fail(31010, kInvalidWrapper);
+    if (!layer || !number()) return kFailure;
+    LY_place_left_of(layer, number());
+    return kSuccess;
+}
+VoStatusCode VoLayer::assignSiblingOnRight(int layer) {
+    if (!isValid()) return fail(31010, kInvalidWrapper);
+    if (!layer) return kFailure;
+    LY_place_after(layer, number());
+    return kSuccess;
+}
+
+// ---- What it does to objects
+
+bool VoLayer::invisible() const {
+    return isValid() && LY_invisible_flag_of(number());
+}
+VoStatusCode VoLayer::setInvisible(bool on) {
+    if (!isValid()) return kInvalidWrapper;
+    if (on) return done(LY_layer_visible_of(number()) && LY_hide_of(number()));
+    return done(!LY_layer_shown_of(number()) && LY_show_of(number()));
+}
+
+VoStatusCode VoLayer::pickability(VoLayerPickType& type) const {
+    if (!isValid()) return kInvalidWrapper;
+    const bool pickable = LY_layer_active_of(number());
+    type = !pickable ? kLayerNotPickable : LY_layer_snappable_of(number()) ? kLayerReference : kLayerPickable;
+    return kSuccess;
+}
+VoStatusCode VoLayer::setPickability(VoLayerPickType type) {
+    if (!isValid()) return kInvalidWrapper;
+    if (type < kLayerNotPickable || type > kLayerPickable) return kInvalidArgument;
+    if (type == kLayerReference) LY_set_snappable_of(number(), true);
+    type == kLayerNotPickable ? LY_make_unpickable_of(number()) : LY_make_pickable_of(number());
+    return kSuccess;
+}
+
+bool VoLayer::playback() const {
+    return isValid() && LY_playback_of(number());
+}
+VoStatusCode VoLayer::setPlayback(bool on) {
+    if (!isValid()) return kInvalidWrapper;
+    if (!number()) return fail(31003);
+    LY_set_playback_of(number(), on);
+    return kSuccess;
+}
+
+bool VoLayer::isPicked() const {
+    return isValid() && LY_is_picked_of(number());
+}
+VoStatusCode VoLayer::pick() {
+    return isValid() ? done(LY_set_picked(number(), true)) : kInvalidWrapper;
+}
+VoStatusCode VoLayer::unpick() {
+    return isValid() ? done(LY_set_picked(number(), false)) : kInvalidWrapper;
+}
+
+bool VoLayer::visibleInLayerBar() const {
+    return isValid() && LY_in_layers_bar_of(number());
+}
+VoStatusCode VoLayer::setVisibleInLayerBar(bool on) {
+    if (!isValid()) return kInvalidWrapper;
+    LY_set_in_layers_bar_of(number(), on);
+    return kSuccess;
+}
+
+VoStatusCode VoLayer::customColor(unsigned char& red, unsigned char& green, unsigned char& blue,
+                                  unsigned char& alpha) const {
+    if (!isValid()) return kInvalidWrapper;
+    const LayerColour* colour = LY_custom_color(number());
+    if (!colour) return kFailure;
+    red = (*colour)[0];
+    green = (*colour)[1];
+    blue = (*colour)[2];
+    alpha = (*colour)[3];
+    return kSuccess;
+}
+VoStatusCode VoLayer::setCustomColor(unsigned char red, unsigned char green, unsigned char blue,
+                                     unsigned char alpha) {
+    if (!isValid()) return kInvalidWrapper;
+    const LayerColour colour = {red, green, blue, alpha};
+    LY_set_custom_color_of(number(), &colour);
+    return kSuccess;
+}
+
+// ---- Symmetry
+
+bool VoLayer::isSymmetric() const {
+    return isValid() && LY_layer_symmetric_of(number());
+}
+VoStatusCode VoLayer::setSymmetric(bool on) {
+    return isValid() ? done(LY_set_symmetric_of(number(), on)) : kInvalidWrapper;
+}
+
+namespace {
+
+struct Plane {
+    double origin[3] = {0, 0, 0};
+    double normal[3] = {0, 1, 0};
+};
+using PlanePart = double (Plane::*)[3];
+
+VoStatusCode read(int layer, PlanePart part, double& x, double& y, double& z) {
+    Plane plane;
+    if (!LY_get_symmetry_plane(layer, plane.origin, plane.normal)) return kFailure;
+    x = (plane.*part)[0];
+    y = (plane.*part)[1];
+    z = (plane.*part)[2];
+    return kSuccess;
+}
+
+/// The errors are those of a layer without a plane, and of a plane that isn't taken.
+VoStatusCode write(int layer, PlanePart part, const double (&value)[3], int noPlane, int refused) {
+    Plane plane;
+    if (!LY_get_symmetry_plane(layer, plane.origin, plane.normal)) return fail(noPlane);
+    for (int i = 0; i < 3; ++i) (plane.*part)[i] = value[i];
+    return LY_set_symmetry_plane(layer, plane.origin, plane.normal) ? kSuccess : fail(refused);
+}
+
+}  // namespace
+
+VoStatusCode VoLayer::symmetricOrigin(double& x, double& y, double& z) const {
+    if (!isValid()) return fail(31008, kInvalidWrapper);
+    if (!isSymmetric()) return fail(31009, kInvalidWrapper);
+    return read(number(), &Plane::origin, x, y, z);
+}
+VoStatusCode VoLayer::symmetricNormal(double& x, double& y, double& z) const {
+    if (!isValid()) return fail(31010, kInvalidWrapper);
+    if (!isSymmetric()) return fail(31011, kInvalidWrapper);
+    return read(number(), &Plane::normal, x, y, z);
+}
+VoStatusCode VoLayer::setSymmetricOrigin(double x, double y, double z) {
+    if (!isSymmetric()) return kInvalidWrapper;
+    return write(number(), &Plane::origin, {x, y, z}, 31005, 31004);
+}
+VoStatusCode VoLayer::setSymmetricNormal(double x, double y, double z) {
+    if (!isSymmetric()) return kInvalidWrapper;
+    return write(number(), &Plane::normal, {x, y, z}, 31007, 31006);
+}
+
+int VoLayer::startNumber() {
+    return LY_start_number();
+}
+VoStatusCode VoLayer::setStartNumber(int number) {
+    if (!LY_is_valid_number(number)) return kInvalidArgument;
+    LY_set_start_number(number);
+    return kSuccess;
+}

@@ -1,0 +1,51 @@
+#include "api/scene/graph.h"
+
+#include "api/scene/walks.h"
+#include "display/drawable.h"
+#include "scene/edits.h"
+#include "scene/symmetry.h"
+#include "scene/symmetry_view.h"
+#include "universe/universe.h"
+#include "vorel/VoDagNode.h"
+
+namespace api {
+
+VoDagNode* seenFrom(Dag_node* node) {
+    for (; node; node = MO_symm_next_sibling(node))
+        if (DI_is_node_drawable(node))
+            if (VoDagNode* wrapper = VoFriend::constructDagNode(node)) return wrapper;
+    return nullptr;
+}
+
+VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result) {
+    return walk(first, iterator, result, [](const VoDagNode& node) { return node.nextNode(); });
+}
+
+namespace {
+
+/// What stands in the graph for a node.
+Dag_node* placeOf(Dag_node* node) {
+    Dag_node* wrapper = MO_symm_wrapper(node);
+    return DAG_get_first_instance(wrapper ? wrapper : node);
+}
+
+bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)) {
+    Dag_node* moved = placeOf(node);
+    if (moved == VO_getWorld()) return false;
+    const Dag_node* parent = insert == DAG_insert_below_ichain ? anchor : DAG_get_parent(anchor);
+    insert(anchor, moved);
+    if (DAG_get_parent(moved) != parent) return false;
+    if (moved != DAG_get_first_instance(node)) MO_symm_mirror_transform(moved->nextInstance);
+    return true;
+}
+
+}  // namespace
+
+bool moveBelow(Dag_node* group, Dag_node* node) {
+    return move(DAG_get_first_instance(group), node, DAG_insert_below_ichain);
+}
+bool moveBeside(Dag_node* sibling, Dag_node* node) {
+    return move(placeOf(sibling), node, DAG_insert_beside_ichain);
+}
+
+}  // namespace api

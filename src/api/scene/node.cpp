@@ -1,0 +1,182 @@
+// VoDagNode: its life, name and place in the graph.
+#include <cstring>
+#include <string_view>
+
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "api/scene/graph.h"
+#include "display/drawable.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/render_info.h"
+#include "scene/symmetry_view.h"
+#include "scene/upper_rooms.h"
+#include "scene/walkers.h"
+#include "universe/universe.h"
+#include "vorel/VoGroupNode.h"
+
+VoDagNode::VoDagNode() = default;
+VoDagNode::~VoDagNode() = default;
+
+Dag_node* VoDagNode::dagNode() const {
+    return recordOf<Dag_node>(this);
+}
+
+VoStatusCode VoDagNode::create() {
+    Dag_node* world = VO_getWorld();
+    if (!world) return kFailure;
+    Dag_node* node = DAG_new_node(nullptr);
+    if (!node) return kNotCreated;
+    setData(node);
+    DAG_insert_beside(world, node);
+    return kSuccess;
+}
+
+VoStatusCode VoDagNode::deleteObject() {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    if (node == VO_getWorld()) return fail(20000);
+    DAG_upperRooms.unpickNode(node);
+    if (!DI_is_node_drawable(node)) {
+        DAG_insert_beside(VO_getWorld(), node);
+        return fail(20001);
+    }
+    DAG_delete_node(node);
+    return kSuccess;
+}
+
+VoObjectType VoDagNode::type() const {
+    return kDagNodeType;
+}
+
+const char* VoDagNode::name() const {
+    return DAG_get_name(dagNode());
+}
+
+VoStatusCode VoDagNode::setName(const char* name) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    if (!name) return kInvalidArgument;
+    const std::string request = name;  // it may be the node's own
+    DAG_set_name(node, request.c_str());
+    if (node->name.empty()) return kFailure;
+    if (node->name == request) return kSuccess;
+    return node->name.starts_with(request) ? kNameMadeUnique : kFailure;
+}
+
+VoObject* VoDagNode::copyWrapper() const {
+    return VoFriend::constructNullDagNode(dagNode());
+}
+
+bool VoDagNode::isInstanceable() const {
+    Dag_node* node = dagNode();
+    bool possible = node != nullptr;
+    DAG_for_each_below(node,
+                       [&](const Dag_node* each) { possible &= !DAG_type_is_single(DAG_get_type(each)); });
+    return possible;
+}
+
+int VoDagNode::version() const {
+    const Dag_node* node = dagNode();
+    return node ? static_cast<int>(DAG_get_version(node)) : kInvalidWrapper;
+}
+
+bool VoDagNode::extractType(int& kind, void*& record, void*& parent) const {
+    constexpr int kNodeItem = 1;
+    Dag_node* node = dagNode();
+    if (!node) return false;
+    kind = kNodeItem;
+    record = node;
+    parent = DAG_get_parent(node);
+    return true;
+}
+
+// ---- The graph
+
+VoDagNode* VoDagNode::nextNode() const {
+    return api::seenFrom(MO_symm_next_sibling(dagNode()));
+}
+
+VoDagNode* VoDagNode::prevNode() const {
+    const Dag_node* world = VO_getWorld();
+    Dag_node* node = MO_symm_prev_sibling(dagNode());
+    for (; node && node != world; node = MO_symm_prev_sibling(node))
+        if (DI_is_node_drawable(node))
+            if (VoDagNode* wrapper = VoFriend::constructDagNode(node)) return wrapper;
+    return nullptr;
+}
+
+VoGroupNode* VoDagNode::parentNode() const {
+    return VoFriend::constructGroupNode(MO_symm_parent(dagNode()));
+}
+
+namespace {
+
+VoDagNode* search(Dag_node* first, std::string_view name) {
+    DagEachNodeOnceWalker walk(first, true);
+    for (; walk.notAtEnd(); walk.nextSkipInstances()) {
+        Dag_node* node = walk.current();
+        if (node->name != name || DAG_get_symmetric(node)) continue;
+        return DI_is_node_drawable(node) ? VoFriend::constructDagNode(node) : nullptr;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+VoDagNode* VoDagNode::searchAcross(const char* name) const {
+    return name ? search(dagNode(), name) : nullptr;
+}
+VoDagNode* VoDagNode::searchBelow(const char* name) const {
+    return name ? search(DAG_get_first_child(dagNode()), name) : nullptr;
+}
+
+VoStatusCode VoDagNode::addSiblingNode(VoDagNode* sibling) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    Dag_node* moved = recordOf<Dag_node>(sibling);
+    if (!moved) return kInvalidArgument;
+    if (sibling == this) return kFailure;
+    if (isAncestorAnInstance() && !sibling->isInstanceable()) return kFailure;
+    if (MO_symm_parent(node) == MO_symm_parent(moved)) return kSuccess;
+    return api::moveBeside(node, moved) ? kSuccess : kFailure;
+}
+
+bool VoDagNode::isInstanced() const {
+    return DAG_is_instanced(dagNode());
+}
+
+bool VoDagNode::isAncestorAnInstance() const {
+    for (const Dag_node* group = MO_symm_parent(dagNode()); group; group = group->parent)
+        if (DAG_is_instanced(group)) return true;
+    return false;
+}
+
+bool VoDagNode::isAConstructionPlane() const {
+    return DAG_get_disp_const_plane(dagNode());
+}
+
+VoJoint* VoDagNode::joint() const {
+    Dag_node* node = dagNode();
+    return DAG_get_joint_data(node) ? VoFriend::constructJoint(node) : nullptr;
+}
+
+// ---- Updates
+
+VoStatusCode VoDagNode::doUpdates(bool on) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    setNodeDoUpdates(node, m_immediate, m_pending, on);
+    return kSuccess;
+}
+
+VoStatusCode VoDagNode::sendGeometryModifiedMessage() {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    performGeometryUpdate(node, m_immediate, m_pending);
+    return kSuccess;
+}
+
+void VoDagNode::updatePerform() {
+    performNodeUpdate(dagNode(), m_immediate, m_pending);
+}

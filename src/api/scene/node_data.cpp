@@ -1,0 +1,189 @@
+// VoDagNode: its layer, how it is drawn, and what programs keep on it.
+#include <algorithm>
+#include <iterator>
+
+#include "api/core/blind_data.h"
+#include "api/core/guards.h"
+#include "scene/bounding_boxes.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/hangers.h"
+#include "scene/layers/assignment.h"
+#include "scene/layers/layers.h"
+#include "scene/metadata.h"
+#include "scene/program_data.h"
+#include "scene/render_info.h"
+#include "scene/world_matrices.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoPersistentID.h"
+
+// ---- The layer
+
+VoLayer* VoDagNode::layer() const {
+    const Dag_node* node = dagNode();
+    return node ? VoFriend::constructLayer(LY_node_layer_number(node)) : nullptr;
+}
+
+VoStatusCode VoDagNode::setLayer(int number) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    return layer_assign_node(node, number) ? kSuccess : kFailure;
+}
+VoStatusCode VoDagNode::setLayer(const VoLayer* layer) {
+    if (!dagNode()) return kInvalidWrapper;
+    return VoFriend::isValid(layer) ? setLayer(layer->number()) : kInvalidArgument;
+}
+
+// ---- Drawing
+
+namespace {
+
+struct DisplayMode {
+    VoDisplayModeType mode;
+    bool (*isSet)(const Dag_node* node);
+    bool (*set)(Dag_node* node, bool on);
+};
+
+template <void (*setter)(Dag_node*, bool)>
+bool setAlways(Dag_node* node, bool on) {
+    setter(node, on);
+    return true;
+}
+
+constexpr DisplayMode kDisplayModes[] = {
+    {kDisplayBoundingBox, DAG_get_disp_bounding_box, setAlways<DAG_set_disp_bounding_box>},
+    {kDisplayInvisible, DAG_get_disp_invisible, setAlways<DAG_set_disp_invisible>},
+    {kDisplayTemplate, DAG_get_templated, setAlways<DAG_set_templated>},
+    {kDisplayDashed, DAG_get_disp_dashed, MO_set_dashed},
+    {kDisplayConstructionPlane, DAG_get_disp_const_plane, setAlways<DAG_set_disp_const_plane>},
+    {kDisplayCompressed, DAG_get_disp_sbd_compressed, setAlways<DAG_set_disp_sbd_compressed>},
+};
+
+const DisplayMode* find(VoDisplayModeType mode) {
+    const auto* found = std::ranges::find(kDisplayModes, mode, &DisplayMode::mode);
+    return found == std::end(kDisplayModes) ? nullptr : found;
+}
+
+}  // namespace
+
+bool VoDagNode::isDisplayModeSet(VoDisplayModeType mode) const {
+    const DisplayMode* known = find(mode);
+    return known && known->isSet(dagNode());
+}
+
+VoStatusCode VoDagNode::setDisplayMode(VoDisplayModeType mode, bool on) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    const DisplayMode* known = find(mode);
+    if (!known) return kInvalidArgument;
+    if (mode == kDisplayBoundingBox && DAG_get_disp_invisible(node)) return fail(20005);
+    return known->set(node, on) ? kSuccess : kFailure;
+}
+
+VoStatusCode VoDagNode::getSurfaceOrientation(bool& turned) const {
+    const Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    turned = DAG_get_surface_orientation(node);
+    return kSuccess;
+}
+VoStatusCode VoDagNode::setSurfaceOrientation(bool turned) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    DAG_set_surface_orientation(node, turned);
+    return kSuccess;
+}
+
+VoStatusCode VoDagNode::boundingBox(double corners[8][4]) const {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    if (!DAG_get_disp_bounding_box(node)) return fail(20002);
+    if (!corners) return kInvalidArgument;
+    MO_bbox_update(node);
+    const MO_Box& box = *MO_bbox_record(node);
+    const qxLinear::AffineMatrix toWorld = MO_global_affine(node, true);
+    for (int i = 0; i < 8; ++i) {
+        const qxLinear::Point corner(box.corner(i & 4)[0], box.corner(i & 2)[1], box.corner(i & 1)[2]);
+        const qxLinear::HPoint inWorld(corner * toWorld);
+        std::copy_n(inWorld.data(), 4, corners[i]);
+    }
+    return kSuccess;
+}
+
+// ---- A program's own data
+
+namespace {
+
+constexpr int kNodeItem = 1;
+constexpr int kAnyIndex = -1;
+
+}  // namespace
+
+VoStatusCode VoDagNode::blindData(int userType, long& size, const char*& data) const {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    getHangerData(kNodeItem, node, HL_BLIND_DATA, userType, size, data);
+    return size || data ? kSuccess : kFailure;
+}
+VoStatusCode VoDagNode::setBlindData(int userType, long size, const char* data) {
+    Dag_node* node = dagNode();
+    return node ? setHangerData(kNodeItem, node, HL_BLIND_DATA, userType, size, data) : kInvalidWrapper;
+}
+VoStatusCode VoDagNode::removeBlindData(int userType) {
+    Dag_node* node = dagNode();
+    return node ? removeHangerData(kNodeItem, node, HL_BLIND_DATA, userType) : kInvalidWrapper;
+}
+
+VoStatusCode VoDagNode::comment(long& size, const char*& text) const {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    getHangerData(kNodeItem, node, HL_DATA_BLOCK, kAnyIndex, size, text);
+    return kSuccess;
+}
+VoStatusCode VoDagNode::setComment(long size, const char* text) {
+    Dag_node* node = dagNode();
+    return node ? setHangerData(kNodeItem, node, HL_DATA_BLOCK, kAnyIndex, size, text) : kInvalidWrapper;
+}
+VoStatusCode VoDagNode::removeComment() {
+    Dag_node* node = dagNode();
+    return node ? removeHangerData(kNodeItem, node, HL_DATA_BLOCK, kAnyIndex) : kInvalidWrapper;
+}
+
+// ---- Identifiers
+
+namespace {
+
+constexpr int kIndexOfLibrary = 1;
+
+}  // namespace
+
+VoStatusCode VoDagNode::hasPersistentID(int index) const {
+    const Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    return MO_node_get_pid(node, index) ? kSuccess : kFailure;
+}
+
+VoStatusCode VoDagNode::persistentID(VoPersistentID*& id, int index) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    if (index == kIndexOfLibrary) MO_node_set_pid(node, index);
+    const MO_PersistentId* found = MO_node_get_pid(node, index);
+    if (!found) return kFailure;
+    id = VoFriend::allocate<VoPersistentID>(found->words[0], found->words[1], found->words[2],
+                                            found->words[3]);
+    return id ? kSuccess : kNotCreated;
+}
+
+VoStatusCode VoDagNode::setPersistentID(const VoPersistentID& id, int index) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    if (index == kIndexOfLibrary) return kInvalidArgument;
+    MO_PersistentId stored;
+    id.id(stored.words[0], stored.words[1], stored.words[2], stored.words[3]);
+    MO_node_replace_pid(node, index, stored);
+    return kSuccess;
+}
+
+bool VoDagNode::hasToolMetaData() const {
+    return qxDMD::DagNodeMetadata::exists(dagNode());
+}

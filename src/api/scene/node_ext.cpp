@@ -1,0 +1,290 @@
+#include <algorithm>
+#include <vector>
+
+#include "api/core/blind_data.h"
+#include "api/core/guards.h"
+#include "base/linear/matrix.h"
+#include "scene/bounding_boxes.h"
+#include "scene/colour.h"
+#include "scene/construction_plane.h"
+#include "scene/duplicate.h"
+#include "scene/flags.h"
+#include "scene/transform.h"
+#include "scene/walkers.h"
+#include "universe/universe.h"
+#include "vorel/VoDagNodeExt.h"
+#include "vorel/VoTM.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// Runs the operation on the node behind a wrapper.
+template <class Operation>
+VoStatusCode on(const VoDagNode* wrapper, Operation operation) {
+    if (!wrapper) return kInvalidArgument;
+    auto* node = recordOf<Dag_node>(wrapper);
+    return node ? operation(node) : kInvalidWrapper;
+}
+
+}  // namespace
+
+bool VoDagNodeExt::isVisible(const VoDagNode* node) {
+    const auto* record = recordOf<Dag_node>(node);
+    return record && !DAG_get_disp_invisible(record);
+}
+bool VoDagNodeExt::isSymmetric(const VoDagNode* node) {
+    return DAG_get_symmetric(recordOf<Dag_node>(node));
+}
+
+// ---- The transform
+
+namespace {
+
+VoStatusCode setPivot(VoDagNode* wrapper, double (DagTransform::*part)[3], const Vector& value) {
+    return on(wrapper, [&](Dag_node* node) {
+        DagTransform transform = DAG_transform_get(node);
+        std::copy_n(value.data(), 3, transform.*part);
+        DAG_transform_set(node, transform);
+        return kSuccess;
+    });
+}
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::setLocalRotatePivotIn(VoDagNode* node, double x, double y, double z) {
+    return setPivot(node, &DagTransform::negRotatePivot, {x, y, z});
+}
+VoStatusCode VoDagNodeExt::setLocalRotatePivotOut(VoDagNode* node, double x, double y, double z) {
+    return setPivot(node, &DagTransform::rotatePivotPlusTranslation, {x, y, z});
+}
+VoStatusCode VoDagNodeExt::setLocalScalePivotIn(VoDagNode* node, double x, double y, double z) {
+    return setPivot(node, &DagTransform::negScalePivot, {x, y, z});
+}
+VoStatusCode VoDagNodeExt::setLocalScalePivotOut(VoDagNode* node, double x, double y, double z) {
+    return setPivot(node, &DagTransform::scalePivotPlusTranslation, {x, y, z});
+}
+
+VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double translation[3],
+                                             const double rotation[3], const double scale[3]) {
+    return on(wrapper, [&](Dag_node* node) {
+        if (!translation || !rotation || !scale) return kInvalidArgument;
+        DagTransform transform = DAG_transform_get(node);
+        std::copy_n(translation, 3, transform.translation);
+        std::copy_n(rotation, 3, transform.rotation);
+        std::copy_n(scale, 3, transform.scale);
+        DAG_transform_set(node, transform);
+        return kSuccess;
+    });
+}
+
+VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double matrix[4][4]) {
+    return on(wrapper, [&](Dag_node*) {
+        if (!matrix) return kInvalidArgument;
+        const VoTM rows = VoTM(matrix).transpose();
+        Point translation;
+        Vector scale, rotation, shear;
+        const AffineMatrix affine(VoFriend::getMatrix(rows));
+        if (!hearthDecompose(affine, translation, scale, rotation, shear)) return kFailure;
+        return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
+    });
+}
+
+VoDagNode* VoDagNodeExt::createConstructionPlane(const VoTM& matrix) {
+    double translation[3], scale[3], rotation[3], shear[3];
+    if (!VO_getWorld() || matrix.decompose(translation, scale, rotation, shear) != kSuccess) return nullptr;
+    return VoFriend::constructDagNode(MO_create_cplane_node(Point(translation), Vector(rotation)));
+}
+
+// ---- The colour of diagnostic shading
+
+namespace {
+
+bool isShare(float value) {
+    return value >= 0 && value <= 1;
+}
+
+VoStatusCode setShare(VoDagNode* wrapper, void (*set)(Dag_node*, float), float value) {
+    return on(wrapper, [&](Dag_node* node) {
+        if (!isShare(value)) return kInvalidArgument;
+        set(node, value);
+        return kSuccess;
+    });
+}
+
+VoStatusCode getShare(const VoDagNode* wrapper, float (*get)(const Dag_node*), float& value) {
+    return on(wrapper, [&](const Dag_node* node) {
+        value = get(node);
+        return kSuccess;
+    });
+}
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::getDiagColor(const VoDagNode* wrapper, float& red, float& green, float& blue,
+                                        float& alpha) {
+    return on(wrapper, [&](const Dag_node* node) {
+        DAG_get_colour_rgba(node, &red, &green, &blue, &alpha);
+        return kSuccess;
+    });
+}
+VoStatusCode VoDagNodeExt::setDiagColor(VoDagNode* wrapper, float red, float green, float blue, float alpha) {
+    return on(wrapper, [&](Dag_node* node) {
+        if (!isShare(red) || !isShare(green) || !isShare(blue) || !isShare(alpha)) return kInvalidArgument;
+        DAG_set_colour_rgba(node, red, green, blue, alpha);
+        return kSuccess;
+    });
+}
+VoStatusCode VoDagNodeExt::getDiagSpecular(const VoDagNode* node, float& specularity) {
+    return getShare(node, DAG_get_colour_specularity, specularity);
+}
+VoStatusCode VoDagNodeExt::setDiagSpecular(VoDagNode* node, float specularity) {
+    return setShare(node, DAG_set_colour_specularity, specularity);
+}
+VoStatusCode VoDagNodeExt::getDiagTransparency(const VoDagNode* node, float& transparency) {
+    return getShare(node, DAG_get_colour_transparency, transparency);
+}
+VoStatusCode VoDagNodeExt::setDiagTransparency(VoDagNode* node, float transparency) {
+    return setShare(node, DAG_set_colour_transparency, transparency);
+}
+
+// ---- What the node carries
+
+VoStatusCode VoDagNodeExt::getHanger(const VoDagNode* wrapper, int kind, int id, long& size,
+                                     const char*& data) {
+    constexpr int kNodeItem = 1;
+    return on(wrapper, [&](Dag_node* node) {
+        getHangerData(kNodeItem, node, kind, id, size, data);
+        return kSuccess;
+    });
+}
+
+VoStatusCode VoDagNodeExt::getUniqueIdentifier(const VoDagNode* wrapper, char text[37]) {
+    return on(wrapper, [&](const Dag_node* node) {
+        if (!text) return kInvalidArgument;
+        if (!node->uuid.valid()) return kFailure;
+        std::ranges::copy(node->uuid.asString(), text);
+        text[36] = 0;
+        return kSuccess;
+    });
+}
+VoStatusCode VoDagNodeExt::getUniqueIdentifier(const VoDagNode* wrapper, unsigned int id[4]) {
+    return on(wrapper, [&](const Dag_node* node) {
+        if (!id) return kInvalidArgument;
+        if (!node->uuid.valid()) return kFailure;
+        std::ranges::copy(node->uuid.get(), id);
+        return kSuccess;
+    });
+}
+VoStatusCode VoDagNodeExt::setUniqueIdentifier(VoDagNode* wrapper, const unsigned int id[4]) {
+    return on(wrapper, [&](Dag_node* node) {
+        if (!id) return kInvalidArgument;
+        DAG_set_uuid(node, {id[0], id[1], id[2], id[3]});
+        return kSuccess;
+    });
+}
+
+VoStatusCode VoDagNodeExt::getVersionNumber(const VoDagNode* wrapper, unsigned int& version, bool& modified) {
+    return on(wrapper, [&](const Dag_node* node) {
+        version = DAG_get_version(node);
+        modified = DAG_get_modified(node);
+        return kSuccess;
+    });
+}
+
+VoStatusCode VoDagNodeExt::getBoundingBox(VoDagNode* wrapper, double box[6]) {
+    return on(wrapper, [&](Dag_node* node) {
+        if (!box) return kInvalidArgument;
+        MO_bbox_update(node);
+        const MO_Box& found = *MO_bbox_record(node);
+        std::copy_n(found.min, 3, box);
+        std::copy_n(found.max, 3, box + 3);
+        return kSuccess;
+    });
+}
+
+// ---- Walks
+
+namespace {
+
+void show(Dag_node* node, void (*function)(VoDagNode*)) {
+    const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructDagNode(node));
+    if (wrapper) function(wrapper.get());
+}
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::iteratorDagNode(VoDagNode& root, void (*function)(VoDagNode*)) {
+    return on(&root, [&](Dag_node* node) {
+        if (!function) return kInvalidArgument;
+        for (DagWalker walk(node); walk.notAtEnd(); walk.next()) show(walk.current(), function);
+        return kSuccess;
+    });
+}
+VoStatusCode VoDagNodeExt::iteratorDagEachNodeOnce(VoDagNode& root, void (*function)(VoDagNode*)) {
+    return on(&root, [&](Dag_node* node) {
+        if (!function) return kInvalidArgument;
+        for (DagEachNodeOnceWalker walk(node); walk.notAtEnd(); walk.nextSkipInstances())
+            show(walk.current(), function);
+        return kSuccess;
+    });
+}
+
+// ---- Copies
+
+namespace {
+
+struct {
+    bool isSet = false;
+    VoDagNode::VoCopyOptions options;
+    std::vector<int> userTypes;  ///< of the blind data to copy
+} preset;
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::setCopyOptionFlags(bool fromInterface, bool instanceCopy, bool copyAnimation,
+                                              bool copyClusters, int numCopies, VoParamControlType control,
+                                              VoHierarchyType hierarchy, double timeOffset,
+                                              const double translation[3], const double rotation[3],
+                                              const double scale[3], bool copyBlindData, int count,
+                                              const int* userTypes) {
+    if (!translation || !rotation || !scale || (count > 0 && !userTypes)) return kInvalidArgument;
+    VoDagNode::VoCopyOptions options;
+    options.m_options->fromInterface = fromInterface;
+    options.setInstanceCopy(instanceCopy);
+    options.setCopyAnimation(copyAnimation);
+    options.setCopyClusters(copyClusters);
+    options.setNumCopies(numCopies);
+    options.setParameterControl(control);
+    options.setHierarchy(hierarchy);
+    options.setTimeOffset(timeOffset);
+    options.setTranslation(translation[0], translation[1], translation[2]);
+    options.setRotation(rotation[0], rotation[1], rotation[2]);
+    options.setScale(scale[0], scale[1], scale[2]);
+    preset.options = options;
+    preset.userTypes.clear();
+    if (copyBlindData && count > 0) preset.userTypes.assign(userTypes, userTypes + count);
+    preset.isSet = true;
+    return kSuccess;
+}
+
+VoStatusCode VoDagNodeExt::setCopyOptionFlags(VoHierarchyType hierarchy, bool copyBlindData, int count,
+                                              const int* userTypes) {
+    constexpr double kNoStep[3] = {0, 0, 0};
+    constexpr double kSameSize[3] = {1, 1, 1};
+    return setCopyOptionFlags(false, false, false, false, 1, kAllParameters, hierarchy, 0, kNoStep, kNoStep,
+                              kSameSize, copyBlindData, count, userTypes);
+}
+
+VoDagNode* VoDagNodeExt::copyObject(VoDagNode* node, bool) {
+    if (!preset.isSet || !VoFriend::isValid(node) || !node->isInstanceable()) return nullptr;
+    if (preset.userTypes.empty()) return node->copyObject(&preset.options);
+    return node->copyObject(&preset.options, static_cast<int>(preset.userTypes.size()),
+                            preset.userTypes.data());
+}
+
+VoStatusCode VoDagNodeExt::copyObjectCleanup() {
+    return kSuccess;
+}

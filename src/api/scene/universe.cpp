@@ -1,0 +1,115 @@
+// VoUniverse: walking and emptying the scene, and its layers.
+#include "universe/universe.h"
+#include "api/core/classes.h"
+#include "api/scene/graph.h"
+#include "api/scene/walks.h"
+#include "scene/layers/layers.h"
+#include "scene/sets.h"
+#include "scene/symmetry_view.h"
+#include "scene/walkers.h"
+#include "vorel/VoUniverse.h"
+
+// ---- Nodes
+
+VoDagNode* VoUniverse::firstDagNode() {
+    return isInitialized() ? api::seenFrom(MO_symm_next_sibling(VO_getWorld())) : nullptr;
+}
+
+VoStatusCode VoUniverse::applyIteratorToDagNodes(VoIterator* iterator, int& result) {
+    return isInitialized() ? api::walkNodes(firstDagNode(), iterator, result) : kFailure;
+}
+
+VoStatusCode VoUniverse::deleteAll() {
+    if (!isInitialized()) return kFailure;
+    VO_clearUniverse();
+    return kSuccess;
+}
+
+// ---- Sets
+
+VoSet* VoUniverse::firstSet() {
+    return isInitialized() ? VoFriend::constructSet(ST_firstSet()) : nullptr;
+}
+
+VoStatusCode VoUniverse::applyIteratorToSets(VoIterator* iterator, int& result) {
+    if (!isInitialized()) return kFailure;
+    VoObject* first = seen(firstSet());
+    return api::walk(first, iterator, result, [](const VoObject& set) -> VoObject* {
+        return seen(VoFriend::constructSet(ST_nextSet(recordOf<Set>(&set))));
+    });
+}
+
+// ---- Layers
+
+namespace {
+
+/// In the order of the folders, each before what lies in it.
+int nextLayerNumber(int number) {
+    LayerWalker walk(LY_first_layer(), true);
+    while (walk.notAtEnd() && walk.currentNumber() != number) walk.next();
+    if (walk.notAtEnd()) walk.next();
+    while (walk.currentIsFolder()) walk.next();
+    return walk.notAtEnd() ? walk.currentNumber() : LY_NONE;
+}
+
+}  // namespace
+
+VoLayer* VoUniverse::firstLayer() {
+    return isInitialized() ? VoFriend::constructLayer(0) : nullptr;
+}
+
+VoLayer* VoUniverse::nextLayer(const VoLayer* layer) {
+    if (!isInitialized() || !VoFriend::isValid(layer)) return nullptr;
+    const int next = nextLayerNumber(layer->number());
+    return next == LY_NONE ? nullptr : VoFriend::constructLayer(next);
+}
+
+VoStatusCode VoUniverse::nextLayerD(VoLayer* layer) {
+    if (!isInitialized()) return fail(54013);
+    if (!VoFriend::isValid(layer)) return kInvalidArgument;
+    const int next = nextLayerNumber(layer->number());
+    if (next == LY_NONE) return fail(54014);
+    VoFriend::setDataOf(layer, nullptr, VoFriend::createLayerIDForSetData(next));
+    return kSuccess;
+}
+
+VoStatusCode VoUniverse::applyIteratorToLayers(VoIterator* iterator, int& result) {
+    if (!isInitialized()) return kFailure;
+    if (!iterator) return kInvalidArgument;
+    std::vector<int> numbers;  // the iterator may delete layers
+    for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
+        numbers.push_back(walk.currentNumber());
+    for (const int number : numbers) {
+        if (!LY_exists(number)) continue;
+        const std::unique_ptr<VoLayer> layer(VoFriend::constructLayer(number));
+        result = iterator->func(layer.get());
+        if (result) break;
+    }
+    return kSuccess;
+}
+
+VoLayer* VoUniverse::creationLayer() {
+    return isInitialized() ? VoFriend::constructLayer(LY_current_layer_number()) : nullptr;
+}
+
+VoStatusCode VoUniverse::setCreationLayer(const VoLayer* layer) {
+    if (!isInitialized()) return fail(54015);
+    if (!VoFriend::isValid(layer)) return kInvalidArgument;
+    return LY_set_current(layer->number()) ? kSuccess : fail(54016);
+}
+
+VoLayer* VoUniverse::layerByName(const char* name) {
+    const int number = name ? LY_find_by_name(name) : LY_NONE;
+    return number == LY_NONE ? nullptr : VoFriend::constructLayer(number);
+}
+
+VoLayer* VoUniverse::layerByNumber(int number) {
+    return LY_exists(number) ? VoFriend::constructLayer(number) : nullptr;
+}
+
+bool VoUniverse::layersEnabled() {
+    return true;
+}
+VoStatusCode VoUniverse::setLayersEnabled(bool on) {
+    return on ? kSuccess : kFailure;
+}

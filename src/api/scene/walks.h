@@ -1,0 +1,37 @@
+// What the walks of the interface have in common.
+#pragma once
+#include <memory>
+
+#include "api/core/guards.h"
+#include "vorel/VoIterator.h"
+
+class VoDagNode;
+
+namespace api {
+
+/// Lets the wrapper stand for the neighbour that its D form asks for.
+template <class Record>
+VoStatusCode moveOn(VoHashable* wrapper, Record* neighbour) {
+    if (!VoFriend::isValid(wrapper)) return kInvalidWrapper;
+    if (!neighbour) return kFailure;
+    VoFriend::setDataOf(wrapper, neighbour);
+    return kSuccess;
+}
+
+/// Calls the iterator for a wrapper, which is taken over, and for those that follow it, until it answers something else
+/// than 0.
+template <class Wrapper, class Next>
+VoStatusCode walk(Wrapper* first, VoIterator* iterator, int& result, Next next) {
+    std::unique_ptr<Wrapper> wrapper(first);
+    if (!iterator) return kInvalidArgument;
+    while (wrapper) {
+        result = iterator->func(wrapper.get());
+        if (result) break;
+        wrapper.reset(next(*wrapper));
+    }
+    return kSuccess;
+}
+
+VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result);
+
+}  // namespace api

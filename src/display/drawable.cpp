@@ -1,0 +1,22 @@
+#include "display/drawable.h"
+
+#include "options/global.h"
+#include "scene/cameras.h"
+#include "scene/flags.h"
+#include "scene/layers/layers.h"
+
+namespace {
+
+bool isOfOrthographicCamera(const Dag_node* node) {
+    const AR_camera_info* camera = DAG_type_is_camera(DAG_get_type(node)) ? DAG_get_camera(node) : nullptr;
+    return camera && camera->kind != AR_camera_info::Perspective;
+}
+
+}  // namespace
+
+bool DI_is_node_drawable(const Dag_node* node) {
+    if (!node || DAG_get_type(node) == DAG_IK_HANDLE || isOfOrthographicCamera(node)) return false;
+    // Nearly everything is visible, and asking for an option costs more than the rest.
+    const bool visible = !DAG_get_disp_invisible(node) && !LY_node_hidden_by_layer(node);
+    return visible || tuiIntegerOption("mo_sbd_showinvisible") != 0;
+}

@@ -1,0 +1,26 @@
+// Local axes: a frame of a node's own, to turn it about and move it along. It starts as the node's axes; three more angles
+// let the user choose another one without a change of the transform.
+#pragma once
+#include "base/linear/matrix.h"
+
+struct Dag_node;
+
+struct MO_LocalAxes {
+    double rotation[3] = {0, 0, 0};  ///< degrees about x, y and z, before the node's own rotation
+    int32_t shown = 0;
+};
+/// The node's record, which a node may lack.
+const MO_LocalAxes* mo_lcl_axes_get(const Dag_node* node);
+/// Made when there is none. Null for null. Without undo.
+MO_LocalAxes* mo_lcl_axes_get_or_create(Dag_node* node);
+
+/// The frame in the world: unit axes, at the node's rotate pivot.
+qxLinear::AffineMatrix mo_lcl_axes_compute(const Dag_node* node);
+/// Lets the frame's x axis point along `x` and its y axis lie towards `y`. False, and nothing changes, when the two
+/// don't span a plane. Without undo.
+bool mo_lcl_axes_set_axes(Dag_node* node, const qxLinear::Vector& x, const qxLinear::Vector& y);
+
+// Undoable. False, and nothing changes, below a group that is pressed flat. The new angles are those next to the old
+// ones, so that full turns add up.
+bool mo_lcl_axes_rotate_by(Dag_node* node, const qxLinear::Vector& degrees);
+bool mo_lcl_axes_translate_by(Dag_node* node, const qxLinear::Vector& distances);
