@@ -2,6 +2,7 @@
 // date whenever the list is entered: the arrays of the record may have been edited, or moved, since.
 #include <algorithm>
 #include <mutex>
+#include <unordered_set>
 
 #include "nurbs/build.h"
 #include "nurbs/records.h"
@@ -69,6 +70,19 @@ struct zq_cnodes : NodeStore<zq_cnode> {
             spare.push_back(order[i]);
         }
         order.erase(order.begin() + at, order.begin() + at + count);
+    }
+    void restore(const std::vector<zq_cnode*>& former) {
+        const std::unordered_set<zq_cnode*> staying(former.begin(), former.end());
+        const std::unordered_set<zq_cnode*> present(order.begin(), order.end());
+        for (zq_cnode* node : order) {
+            if (staying.contains(node)) continue;
+            report(node);
+            spare.push_back(node);
+        }
+        std::erase_if(spare, [&](zq_cnode* node) { return staying.contains(node); });
+        for (zq_cnode* node : former)
+            if (!present.contains(node)) *node = zq_cnode{};
+        order = former;
     }
     void fit(zq_spline& s) {
         const bool current = order.size() == s.knots.size() && knotData == s.knots.data() &&
@@ -299,6 +313,18 @@ void pointsRemoved(zq_spline& spline, int at, int count) {
     spline.nodes->remove(at + spline.nodes->degree - 1, count);
     spline.nodes->stride = 0;  // the links have changed even where the arrays look the same
     spline.nodes->fit(spline);
+}
+
+std::vector<zq_cnode*> nodeOrder(zq_spline& spline) {
+    const zq_cnodes* nodes = nodesOf(&spline);
+    return nodes ? nodes->order : std::vector<zq_cnode*>();
+}
+
+void restoreNodeOrder(zq_spline& spline, const std::vector<zq_cnode*>& order) {
+    if (!spline.nodes || order.size() != spline.knots.size()) return;
+    const ZqKernelLock lock;
+    if (spline.nodes->order != order) spline.nodes->restore(order);
+    spline.nodes->link(spline);
 }
 
 void rowsInserted(zq_surface& surface, bool alongV, int at, int count) {

@@ -260,4 +260,9 @@ void pointsRemoved(zq_spline& spline, int at, int count);
 void rowsInserted(zq_surface& surface, bool alongV, int at, int count);  ///< rows across u, or across v
 void rowsRemoved(zq_surface& surface, bool alongV, int at, int count);
 
+/// The spline's nodes in their order. Whoever puts its former arrays back has the nodes follow with it: those that went in
+/// the meantime return, with nothing hanging on them.
+std::vector<zq_cnode*> nodeOrder(zq_spline& spline);
+void restoreNodeOrder(zq_spline& spline, const std::vector<zq_cnode*>& order);
+
 }  // namespace nurbs

@@ -1,6 +1,9 @@
 #include "scene/curve_attributes.h"
 
+#include <algorithm>
+#include <iterator>
 #include <type_traits>
+#include <utility>
 
 #include "base/memory.h"
 #include "events/events.h"
@@ -31,27 +34,42 @@ Attributes* make(const Attributes* source) {
     return record;
 }
 
+template <class Record>
+void exchangeFields(Attributes* a, Attributes* b) {
+    using Fields = typename Record::OwnFields;
+    std::swap(static_cast<Fields&>(static_cast<Record&>(*a)), static_cast<Fields&>(static_cast<Record&>(*b)));
+}
+
 struct KindRow {
     int32_t kind;
     Attributes* (*make)(const Attributes* source);  ///< a copy of the source's fields; null: as new
+    void (*exchange)(Attributes* a, Attributes* b);
 };
+template <class Record>
+constexpr KindRow rowOf(int32_t kind) {
+    return {kind, make<Record>, exchangeFields<Record>};
+}
 constexpr KindRow kKinds[] = {
-    {ATTRIBUTE_ARC, make<ArcAttributes>},
-    {ATTRIBUTE_AXIS, make<AxisAttributes>},
-    {ATTRIBUTE_CONIC, make<ConicAttributes>},
-    {ATTRIBUTE_CURVE, make<CurveAttributes>},
-    {ATTRIBUTE_LINE, make<LineAttributes>},
-    {ATTRIBUTE_PLANE, make<PlaneAttributes>},
-    {ATTRIBUTE_GENERAL, make<GeneralAttributes>},
-    {ATTRIBUTE_REVOLVED, make<RevolvedAttributes>},
-    {ATTRIBUTE_CENTRE_RADIUS, make<CentreRadiusAttributes>},
-    {ATTRIBUTE_RECTANGLE, make<RectangleAttributes>},
+    rowOf<ArcAttributes>(ATTRIBUTE_ARC),
+    rowOf<AxisAttributes>(ATTRIBUTE_AXIS),
+    rowOf<ConicAttributes>(ATTRIBUTE_CONIC),
+    rowOf<CurveAttributes>(ATTRIBUTE_CURVE),
+    rowOf<LineAttributes>(ATTRIBUTE_LINE),
+    rowOf<PlaneAttributes>(ATTRIBUTE_PLANE),
+    rowOf<GeneralAttributes>(ATTRIBUTE_GENERAL),
+    rowOf<RevolvedAttributes>(ATTRIBUTE_REVOLVED),
+    rowOf<CentreRadiusAttributes>(ATTRIBUTE_CENTRE_RADIUS),
+    rowOf<RectangleAttributes>(ATTRIBUTE_RECTANGLE),
 };
 
+const KindRow* rowFor(int32_t kind) {
+    const auto* row = std::ranges::find(kKinds, kind, &KindRow::kind);
+    return row == std::end(kKinds) ? nullptr : row;
+}
+
 Attributes* makeOfKind(int32_t kind, const Attributes* source) {
-    for (const KindRow& row : kKinds)
-        if (row.kind == kind) return row.make(source);
-    return nullptr;
+    const KindRow* row = rowFor(kind);
+    return row ? row->make(source) : nullptr;
 }
 
 [[maybe_unused]] const bool hangersKnowTheirs = [] {
@@ -88,6 +106,14 @@ Attributes* MO_copy_attribute_list(const Attributes* list) {
             MO_add_key_point(copy, k->id, k->flags & 1, k->display, k->position);
     }
     return copies;
+}
+
+void MO_exchange_attribute_values(Attributes* a, Attributes* b) {
+    if (!a || !b || a->kind != b->kind) return;
+    rowFor(a->kind)->exchange(a, b);
+    std::swap(a->second, b->second);
+    std::swap(a->word, b->word);
+    std::swap(a->keyPoints, b->keyPoints);
 }
 
 bool MO_add_key_point(Attributes* record, int32_t id, bool mark, uint16_t display, const double position[3]) {
@@ -167,6 +193,16 @@ RectangleAttributes* MO_get_kind12_attributes(const Dag_node* node) {
 
 bool MO_attach_attribute(zq_spline* spline, Attributes* list) {
     return spline && list && hang(zq_first_cv_node(spline), list, list->kind);
+}
+
+Attributes* MO_detach_attributes(zq_spline* spline) {
+    Hanger* hanger = DAG_attributes_hanger(spline);
+    if (!hanger) return nullptr;
+    zq_cnode* cv = zq_first_cv_node(spline);
+    cv->hangers = MO_unlink_hanger(cv->hangers, hanger);
+    auto* list = static_cast<Attributes*>(std::exchange(hanger->data, nullptr));
+    free_hanger(hanger);
+    return list;
 }
 
 bool MO_node_attach_attribute(Dag_node* node, Attributes* list, int32_t kind) {

@@ -125,6 +125,8 @@ Attributes* MO_alloc_attribute(int32_t kind, int32_t second = 1);
 void MO_free_attribute(Attributes* record);
 void MO_free_attribute_list(Attributes* list);
 Attributes* MO_copy_attribute_list(const Attributes* list);
+/// Two records of one kind exchange everything but their places in their lists.
+void MO_exchange_attribute_values(Attributes* a, Attributes* b);
 
 /// Appends a key point; false for a null record.
 bool MO_add_key_point(Attributes* record, int32_t id, bool mark, uint16_t display, const double position[3]);
@@ -150,6 +152,8 @@ LineAttributes* MO_get_line_attributes(const Dag_node* node);
 RectangleAttributes* MO_get_kind12_attributes(const Dag_node* node);
 
 bool MO_attach_attribute(zq_spline* spline, Attributes* list);
+/// The list is the caller's from then on. Null when there is none.
+Attributes* MO_detach_attributes(zq_spline* spline);
 /// Appends to the list that the node has. Planes and revolved surfaces hang on the node's surface, others on its spline.
 bool MO_node_attach_attribute(Dag_node* node, Attributes* list, int32_t kind);
 /// True also when there is nothing to copy.

@@ -1,9 +1,11 @@
 #include "geometry/curves/pieces.h"
 
 #include "nurbs/build.h"
+#include "nurbs/conics.h"
 #include "nurbs/curves.h"
 #include "nurbs/forms.h"
 #include "nurbs/knots.h"
+#include "nurbs/vectors.h"
 
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);
@@ -19,4 +21,32 @@ zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     }
     zq_bs_chv_ln(whole, start, end);
     return whole;
+}
+
+zq_curve* DT_closeCurve(zq_spline* pieces) {
+    if (!pieces) return nullptr;
+    constexpr double kGap = 1e-6;
+    zq_spline* piece = pieces;
+    do {
+        zq_spline* next = piece->next;
+        double end[3], start[3];
+        if (zq_set_pt_soe_bs(piece, 1, end) != 0 || zq_set_pt_soe_bs(next, 0, start) != 0) return nullptr;
+        if (zq_v_dist(end, start, piece->dim) > kGap) {
+            zq_spline* bridge = zq_bs_line_2pt(end, start, piece->dim);
+            if (!bridge) return nullptr;
+            if (piece->rational) zq_bs_make_rat(bridge);
+            bridge->prev = piece, bridge->next = next;
+            piece->next = next->prev = bridge;
+        }
+        piece = next;
+    } while (piece != pieces);
+
+    zq_curve* curve = zq_crv_bs(pieces);
+    if (!curve) return nullptr;
+    zq_crv_re_par(pieces->start(), curve);
+    zq_set_form_crv_invalid(curve);
+    if (zq_get_form_crv(curve) > ZQ_FORM_OPEN) return curve;
+    curve->first = nullptr;
+    zq_delete(&curve);
+    return nullptr;
 }

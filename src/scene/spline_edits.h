@@ -1,0 +1,21 @@
+// Changing the spline of a curve where it stands. The control vertices that an edit keeps stay the same ones, with all that
+// hangs on them, and undo brings back the others.
+#pragma once
+#include <functional>
+
+#include "nurbs/fwd.h"
+
+struct Attributes;
+struct Spline_surface;
+
+/// Changes a record's spline, undoably while a node shows it. When the edit answers false the spline is put back as it was,
+/// and that is the answer. What the curve was built as no longer fits it and goes, undoably as well; in its place the curve
+/// may get another description, which is taken over in any case.
+///
+/// Whoever edits tells others of the change. Undo and redo do that by themselves.
+bool DAG_edit_zq_spline(Spline_surface* ss, const std::function<bool(zq_spline*)>& edit,
+                        Attributes* description = nullptr);
+
+/// Changes the records that tell what the curve was built as, and builds its spline anew from them. They stay the same
+/// records. False, and no change, when the edit answers false or there is no such curve.
+bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes*)>& edit);
