@@ -10,18 +10,9 @@
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "universe/universe.h"
+#include "vorel/VoGroupNode.h"
 
 namespace {
-
-class NodeWrapper final : public VoObject {
- public:
-    VoObjectType type() const override { return kDagNodeType; }
-    std::unique_ptr<NodeWrapper> next() const {
-        Dag_node* node = DAG_get_next(VoFriend::recordOf<Dag_node>(this));
-        return std::unique_ptr<NodeWrapper>(node ? VoFriend::construct<NodeWrapper>(VoHashKey(node))
-                                                 : nullptr);
-    }
-};
 
 /// A group with that many nodes below it.
 class Scene {
@@ -56,11 +47,10 @@ void walkRecords(benchmark::State& state) {
 
 void walkWrappers(benchmark::State& state) {
     const Scene scene(state.range(0));
-    for (auto _ : state) {
-        std::unique_ptr<NodeWrapper> wrapper(
-            VoFriend::construct<NodeWrapper>(VoHashKey(DAG_get_first_child(scene.group))));
-        for (; wrapper; wrapper = wrapper->next()) benchmark::DoNotOptimize(VoIsValid(wrapper.get()));
-    }
+    const std::unique_ptr<VoGroupNode> group(VoFriend::constructGroupNode(scene.group));
+    for (auto _ : state)
+        for (std::unique_ptr<VoDagNode> node(group->childNode()); node; node.reset(node->nextNode()))
+            benchmark::DoNotOptimize(node->type());
     perNode(state);
 }
 
@@ -68,9 +58,9 @@ void walkWrappers(benchmark::State& state) {
 void fileAndDelete(benchmark::State& state) {
     const Scene scene(state.range(0));
     for (auto _ : state) {
-        std::vector<std::unique_ptr<NodeWrapper>> wrappers;
+        std::vector<std::unique_ptr<VoDagNode>> wrappers;
         for (Dag_node* node = DAG_get_first_child(scene.group); node; node = DAG_get_next(node))
-            wrappers.emplace_back(VoFriend::construct<NodeWrapper>(VoHashKey(node)));
+            wrappers.emplace_back(VoFriend::constructDagNode(node));
     }
     perNode(state);
 }
@@ -80,8 +70,8 @@ void invalidate(benchmark::State& state) {
     const int64_t count = state.range(0), each = state.range(1);
     const Scene scene(0);
     std::vector<int> records(static_cast<size_t>(count / each));
-    std::vector<std::unique_ptr<NodeWrapper>> wrappers(static_cast<size_t>(count));
-    for (auto& wrapper : wrappers) wrapper = std::make_unique<NodeWrapper>();
+    std::vector<std::unique_ptr<VoDagNode>> wrappers(static_cast<size_t>(count));
+    for (auto& wrapper : wrappers) wrapper = std::make_unique<VoDagNode>();
     for (auto _ : state) {
         state.PauseTiming();
         for (size_t i = 0; i < wrappers.size(); ++i)

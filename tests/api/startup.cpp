@@ -1,11 +1,52 @@
 // Starting the library, once.
+#include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoIterator.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoStatusHandler.h"
 #include "vorel/VoUniverse.h"
 #include "wrappers.h"
 
 namespace {
 
-TEST(Startup, HappensOnce) {
+struct NoVisit final : VoIterator {
+    int func(VoObject*) override { return ADD_FAILURE(), 1; }
+};
+
+/// A program that forgets to start the library gets answers, and an error where there is one for it.
+void expectNothing() {
+    NoVisit iterator;
+    int result = 7;
+    long size = 7;
+    const char* data = nullptr;
+    const struct {
+        VoStatusCode status;
+        int error;
+    } answers[] = {
+        {VoUniverse::applyIteratorToDagNodes(&iterator, result), 0},
+        {VoUniverse::applyIteratorToLayers(&iterator, result), 0},
+        {VoUniverse::applyIteratorToSets(&iterator, result), 0},
+        {VoUniverse::deleteAll(), 0},
+        {VoUniverse::blindData(1, size, data), 0},
+        {VoUniverse::deleteAllStages(), 0},
+        {VoUniverse::setCurrentStage("main"), 0},
+        {VoGroupNode().create(), 0},
+        {VoLayer().create("layer"), 0},
+        {VoUniverse::nextLayerD(nullptr), 54013},
+        {VoUniverse::setCreationLayer(nullptr), 54015},
+    };
+    for (const auto& each : answers) EXPECT_EQ(each.status, kFailure) << &each - answers;
+    EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 54015);
+    EXPECT_EQ(VoUniverse::firstDagNode(), nullptr);
+    EXPECT_EQ(VoUniverse::firstLayer(), nullptr);
+    EXPECT_EQ(VoUniverse::creationLayer(), nullptr);
+    EXPECT_EQ(VoUniverse::layerByName("DefaultLayer"), nullptr);
+    EXPECT_EQ(VoUniverse::currentStage(), nullptr);
+}
+
+void start() {
     ASSERT_FALSE(VoUniverse::isInitialized());
+    expectNothing();
     EXPECT_EQ(VoUniverse::initialize(), kSuccess);
     EXPECT_TRUE(VoUniverse::isInitialized());
     EXPECT_EQ(VoUniverse::initialize(), kAlreadyCreated);
@@ -15,6 +56,16 @@ TEST(Startup, HappensOnce) {
     EXPECT_TRUE(thing.isValid());
     VoFriend::invalidateAll(VoHashKey(VO_getWorld()));
     EXPECT_FALSE(thing.isValid());
+}
+
+/// In a process of its own: other tests start the library too.
+TEST(Startup, HappensOnce) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto startAndLeave = [] {
+        start();
+        std::exit(testing::Test::HasFailure());
+    };
+    EXPECT_EXIT(startAndLeave(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -67,7 +67,8 @@ VoStatusCode VoUniverse::setStageVisibility(const char* name, bool visible) {
 }
 
 const char* VoUniverse::stageWindowSource() {
-    return nameOf(VO_getWindowUniverse());
+    const VO_Stage* stage = VO_Stage::windowStage();
+    return stage ? stage->name().c_str() : nullptr;
 }
 VoStatusCode VoUniverse::setStageWindowSource(const char* name) {
     return done(VO_StageAPI_setWindowSource(name));

@@ -1,0 +1,151 @@
+// Programs may call anything on a wrapper whose object is gone, and hand over nothing for any argument: there is an
+// answer, and no crash. Every class has a line here with its operations, deleteObject last.
+#include <tuple>
+
+#include "api/core/classes.h"
+#include "scene/edits.h"
+#include "scene/layers/layers.h"
+#include "wrappers.h"
+
+namespace {
+
+/// Picks the overload with these arguments.
+template <class... Args>
+struct Of {
+    template <class Class, class Answer>
+    constexpr auto operator()(Answer (Class::*operation)(Args...)) const {
+        return operation;
+    }
+    template <class Class, class Answer>
+    constexpr auto operator()(Answer (Class::*operation)(Args...) const) const {
+        return operation;
+    }
+    template <class Answer>
+    constexpr auto operator()(Answer (*function)(Args...)) const {
+        return function;
+    }
+};
+template <class... Args>
+constexpr Of<Args...> of;
+
+/// Hands over 0, null, and objects to write to.
+template <class... Args, class Function>
+auto withNothing(Function function) {
+    static std::tuple<std::remove_cvref_t<Args>...> nothing;
+    return std::apply([&](auto&... values) { return function(static_cast<Args>(values)...); }, nothing);
+}
+
+template <class Wrapper, class Class, class Answer, class... Args>
+Answer call(Wrapper& wrapper, Answer (Class::*operation)(Args...)) {
+    return withNothing<Args...>(
+        [&](Args... args) { return (wrapper.*operation)(static_cast<Args>(args)...); });
+}
+template <class Wrapper, class Class, class Answer, class... Args>
+Answer call(Wrapper& wrapper, Answer (Class::*operation)(Args...) const) {
+    return withNothing<Args...>(
+        [&](Args... args) { return (wrapper.*operation)(static_cast<Args>(args)...); });
+}
+/// Static operations get the wrapper first.
+template <class Wrapper, class Class, class Answer, class... Args>
+Answer call(Wrapper& wrapper, Answer (*function)(Class*, Args...)) {
+    return withNothing<Args...>([&](Args... args) { return function(&wrapper, static_cast<Args>(args)...); });
+}
+template <class Wrapper, class Class, class Answer, class... Args>
+Answer call(Wrapper& wrapper, Answer (*function)(Class&, Args...)) {
+    return withNothing<Args...>([&](Args... args) { return function(wrapper, static_cast<Args>(args)...); });
+}
+
+/// The answers that stand for "there is no such object". New wrappers are deleted.
+template <class Answer>
+bool saysNo(Answer answer) {
+    if constexpr (std::is_same_v<Answer, VoStatusCode>) return answer != kSuccess;
+    if constexpr (std::is_same_v<Answer, int>) return answer <= 0 || answer == kInvalidWrapper;
+    if constexpr (std::is_pointer_v<Answer>) {
+        using Object = std::remove_pointer_t<Answer>;
+        if constexpr (Complete<Object>)
+            if constexpr (std::is_base_of_v<VoObject, Object>) delete answer;
+    }
+    return !answer;
+}
+
+/// Takes both wrappers over: one that stands for nothing, and one that stands for an object.
+template <class Wrapper, class... Operations>
+void check(const char* name, Wrapper* empty, Wrapper* bound, Operations... operations) {
+    const std::unique_ptr<Wrapper> invalid(empty), valid(bound);
+    int number = 0;
+    const auto expectNo = [&](bool said) {
+        ++number;
+        EXPECT_TRUE(said) << name << ", operation " << number;
+    };
+    (expectNo(saysNo(call(*invalid, operations))), ...);
+    ASSERT_TRUE(VoIsValid(valid.get())) << name;
+    (saysNo(call(*valid, operations)), ...);
+}
+
+Dag_node* newNode() {
+    Dag_node* node = DAG_new_node("node");
+    DAG_insert_beside(VO_getWorld(), node);
+    return node;
+}
+
+TEST_F(Wrappers, AnswerWhateverIsCalled) {
+    check("VoDagNode", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &VoDagNode::name,
+          &VoDagNode::setName, &VoDagNode::copyWrapper, &VoDagNode::isInstanceable, &VoDagNode::nextNode,
+          &VoDagNode::prevNode, &VoDagNode::parentNode, &VoDagNode::searchAcross, &VoDagNode::searchBelow,
+          &VoDagNode::addSiblingNode, &VoDagNode::isInstanced, &VoDagNode::isAncestorAnInstance,
+          &VoDagNode::isAConstructionPlane, &VoDagNode::joint, &VoDagNode::layer,
+          of<int>(&VoDagNode::setLayer), of<const VoLayer*>(&VoDagNode::setLayer), &VoDagNode::translation,
+          &VoDagNode::rotation, &VoDagNode::scale, &VoDagNode::rotatePivotIn, &VoDagNode::rotatePivotOut,
+          &VoDagNode::scalePivotIn, &VoDagNode::scalePivotOut, &VoDagNode::setTranslation,
+          &VoDagNode::setRotation, &VoDagNode::setScale, &VoDagNode::copyTransform, &VoDagNode::rotatePivot,
+          &VoDagNode::scalePivot, &VoDagNode::setRotatePivot, &VoDagNode::setScalePivot,
+          &VoDagNode::setWorldTranslation, of<double(*)[4]>(&VoDagNode::localTransformationMatrix),
+          of<VoTM&>(&VoDagNode::localTransformationMatrix),
+          of<double(*)[4]>(&VoDagNode::globalTransformationMatrix),
+          of<VoTM&>(&VoDagNode::globalTransformationMatrix),
+          of<double(*)[4]>(&VoDagNode::inverseGlobalTransformationMatrix),
+          of<VoTM&>(&VoDagNode::inverseGlobalTransformationMatrix),
+          of<const VoTM&, double(*)[4]>(&VoDagNode::affectedTransformationMatrix),
+          of<const VoTM&, VoTM&>(&VoDagNode::affectedTransformationMatrix), &VoDagNode::localRotateBy,
+          &VoDagNode::localTranslateBy, &VoDagNode::localRotationAngles, &VoDagNode::setLocalRotationAngles,
+          &VoDagNode::localRotationAxes, &VoDagNode::setLocalRotationAxes, &VoDagNode::isDisplayModeSet,
+          &VoDagNode::setDisplayMode, &VoDagNode::getSurfaceOrientation, &VoDagNode::setSurfaceOrientation,
+          &VoDagNode::boundingBox, &VoDagNode::blindData, &VoDagNode::setBlindData,
+          &VoDagNode::removeBlindData, &VoDagNode::comment, &VoDagNode::setComment, &VoDagNode::removeComment,
+          &VoDagNode::hasPersistentID, &VoDagNode::persistentID, &VoDagNode::setPersistentID,
+          &VoDagNode::hasToolMetaData, &VoDagNode::version,
+          of<const VoDagNode::VoCopyOptions*>(&VoDagNode::copyObject),
+          of<const VoDagNode::VoCopyOptions*, int, const int*>(&VoDagNode::copyObject), &VoDagNode::doUpdates,
+          &VoDagNode::sendGeometryModifiedMessage, &VoDagNode::deleteObject);
+
+    check("VoGroupNode", new VoGroupNode, VoFriend::constructGroupNode(newNode()), &VoGroupNode::copyWrapper,
+          of<>(&VoGroupNode::childNode), of<VoTM&>(&VoGroupNode::childNode), &VoGroupNode::addChildNode,
+          &VoGroupNode::applyIteratorToChildren, &VoGroupNode::isInstanceNode, &VoGroupNode::nextInstance,
+          &VoGroupNode::prevInstance, &VoGroupNode::nextInstanceD, &VoGroupNode::prevInstanceD,
+          &VoGroupNode::deleteObject);
+
+    using Ext = VoDagNodeExt;
+    check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
+          &Ext::isSymmetric, &Ext::setLocalRotatePivotIn, &Ext::setLocalRotatePivotOut,
+          &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
+          of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
+          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor, &Ext::setDiagColor,
+          &Ext::getDiagSpecular, &Ext::setDiagSpecular, &Ext::getDiagTransparency, &Ext::setDiagTransparency,
+          &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
+          of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
+          &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
+          &Ext::copyObject);
+
+    check("VoLayer", new VoLayer, VoFriend::constructLayer(LY_create(false)), &VoLayer::number,
+          &VoLayer::name, &VoLayer::setName, &VoLayer::copyWrapper, &VoLayer::isFolder, &VoLayer::nextLayer,
+          &VoLayer::prevLayer, &VoLayer::childLayer, &VoLayer::parentLayer, &VoLayer::assignChild,
+          &VoLayer::assignParent, &VoLayer::assignSiblingOnLeft, &VoLayer::assignSiblingOnRight,
+          &VoLayer::invisible, &VoLayer::setInvisible, &VoLayer::pickability, &VoLayer::setPickability,
+          &VoLayer::playback, &VoLayer::setPlayback, &VoLayer::isPicked, &VoLayer::pick, &VoLayer::unpick,
+          &VoLayer::visibleInLayerBar, &VoLayer::setVisibleInLayerBar, &VoLayer::customColor,
+          &VoLayer::setCustomColor, &VoLayer::isSymmetric, &VoLayer::setSymmetric, &VoLayer::symmetricOrigin,
+          &VoLayer::symmetricNormal, &VoLayer::setSymmetricOrigin, &VoLayer::setSymmetricNormal,
+          &VoLayer::deleteObject);
+}
+
+}  // namespace
