@@ -1,5 +1,5 @@
-// More operations on nodes. Unless it says otherwise they answer kInvalidArgument for null and kInvalidWrapper for a node
-// that is gone.
+// More operations on nodes. Unless it says otherwise they answer kInvalidWrapper for null and for a node that is gone, and
+// kInvalidArgument for other arguments that are null.
 #pragma once
 #include "vorel/VoDagNode.h"
 
@@ -9,7 +9,11 @@ class VOREL_API VoDagNodeExt {
     /// The node is one of a pair that is reflected in the plane of their layer.
     static bool isSymmetric(const VoDagNode* node);
 
-    // ---- The transform, without the updates that the operations of VoDagNode bring
+    /// Each instance below a group gets copies of its own of what it shared. kInvalidWrapper also for what can't be
+    /// instanced; kInvalidArgument for null.
+    static VoStatusCode expandInstances(VoDagNode* node);
+
+    // ---- The transform, without the updates that the operations of VoDagNode bring. kInvalidArgument for a null node.
 
     static VoStatusCode setLocalRotatePivotIn(VoDagNode* node, double x, double y, double z);
     static VoStatusCode setLocalRotatePivotOut(VoDagNode* node, double x, double y, double z);
@@ -26,7 +30,8 @@ class VOREL_API VoDagNodeExt {
     /// matrix can't be taken apart.
     static VoDagNode* createConstructionPlane(const VoTM& matrix);
 
-    // ---- The colour of diagnostic shading. Numbers from 0 to 1; kInvalidArgument for others.
+    // ---- The colour of diagnostic shading. Numbers from 0 to 1; kInvalidArgument for others, and without a node. Reading
+    // answers kFailure then.
 
     static VoStatusCode getDiagColor(const VoDagNode* node, float& red, float& green, float& blue,
                                      float& alpha);
@@ -46,7 +51,8 @@ class VOREL_API VoDagNodeExt {
     static VoStatusCode setUniqueIdentifier(VoDagNode* node, const unsigned int id[4]);
     /// See VoDagNode::version. `modified`: the node has changed since.
     static VoStatusCode getVersionNumber(const VoDagNode* node, unsigned int& version, bool& modified);
-    /// Minimum x, y and z, then maximum, in the node's own space. Cameras and lights have none: the user is told.
+    /// Minimum x, y and z, then maximum, in the node's own space. Cameras and lights have none: the user is told. kFailure
+    /// without a node.
     static VoStatusCode getBoundingBox(VoDagNode* node, double box[6]);
 
     // ---- Walks over a node and everything below it, groups before what lies in them. The wrapper lives until the

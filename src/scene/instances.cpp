@@ -107,3 +107,28 @@ Dag_node* DAG_instance_node(Dag_node* node, bool force, const MO_DupOptions* opt
     DAG_insert_instance(node, instance);
     return instance;
 }
+
+namespace {
+
+void giveOwnChildren(Dag_node* instance) {
+    Dag_node* copy = DAG_copy_node(instance);
+    if (!copy) return;
+    Dag_node* first = DAG_get_first_instance(instance);
+    DAG_prune_node(instance);  // which leaves the contents to the others
+    DAG_insert_beside(first, instance);
+    DAG_insert_below_list(instance, DAG_get_first_child(copy));
+    DAG_delete_node(copy);
+}
+
+}  // namespace
+
+void MO_expand_instances(Dag_node* group) {
+    std::vector<Dag_node*> open{group};
+    while (!open.empty()) {
+        Dag_node* node = open.back();
+        open.pop_back();
+        if (DAG_get_symmetric(node)) continue;
+        if (DAG_get_prev_instance(node)) giveOwnChildren(node);
+        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next) open.push_back(child);
+    }
+}

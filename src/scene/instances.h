@@ -16,3 +16,7 @@ bool DAG_remove_instance_group(Dag_node* node);
 /// instance group can be made.
 struct MO_DupOptions;
 Dag_node* DAG_instance_node(Dag_node* node, bool force, const MO_DupOptions* options = nullptr);
+
+/// Ends the sharing below a group: each instance there, the group itself included, gets copies of its own of what it
+/// shared. The first of a chain keeps the originals, and mirrored leaves stay so.
+void MO_expand_instances(Dag_node* group);

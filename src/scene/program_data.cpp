@@ -108,6 +108,12 @@ bool MO_cos_set_pid(MO_Curve_on_Surface* cos, int32_t index) {
 bool MO_trim_region_set_pid(zq_face* region, int32_t index) {
     return ensureId(region, index);
 }
+void MO_cos_replace_pid(MO_Curve_on_Surface* cos, int32_t index, const MO_PersistentId& id) {
+    if (!cos) return;
+    if (Hanger* former = MO_find_hanger(cos->hangers, HL_PERSISTENT_ID, index))
+        cos->hangers = MO_remove_hanger(cos->hangers, former);
+    cos->hangers = insert_hanger(cos->hangers, HL_PERSISTENT_ID, index, newId(id));
+}
 
 void MO_node_remove_pids(Dag_node* node, int32_t index) {
     while (Hanger* hanger = DAG_find_hanger(node, HL_PERSISTENT_ID, index)) DAG_delete_hanger(node, hanger);

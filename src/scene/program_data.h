@@ -39,6 +39,8 @@ const MO_PersistentId* MO_trim_region_get_pid(const zq_face* region, int32_t ind
 bool MO_node_set_pid(Dag_node* node, int32_t index);
 bool MO_cos_set_pid(MO_Curve_on_Surface* cos, int32_t index);
 bool MO_trim_region_set_pid(zq_face* region, int32_t index);
+/// Sets or replaces the curve's identifier of that index.
+void MO_cos_replace_pid(MO_Curve_on_Surface* cos, int32_t index, const MO_PersistentId& id);
 void MO_node_remove_pids(Dag_node* node, int32_t index);
 /// Sets or replaces the node's identifier of that index. Undoable.
 void MO_node_replace_pid(Dag_node* node, int32_t index, const MO_PersistentId& id);

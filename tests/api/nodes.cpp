@@ -196,6 +196,10 @@ TEST_F(Nodes, SharedByInstancesAreMetOncePerInstanceOrOnce) {
     VoDagNodeExt::iteratorDagEachNodeOnce(*car, count);
     EXPECT_EQ(nuts, 1);
 
+    const Group copyOfCar(static_cast<VoGroupNode*>(car->copyObject()));
+    EXPECT_EQ(VoDagNodeExt::expandInstances(copyOfCar.get()), kSuccess);
+    EXPECT_EQ(shown(Node(copyOfCar->childNode())), "wheel#4(nut#2) wheel#5(nut#4) wheel#6(nut#3)");
+
     const Node camera = wrap(newCameraEye(), car.get());
     EXPECT_FALSE(car->isInstanceable());
     EXPECT_EQ(nut->addChildNode(camera.get()), kFailure) << "it would be in three places";

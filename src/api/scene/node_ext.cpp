@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "api/core/blind_data.h"
@@ -9,6 +10,7 @@
 #include "scene/construction_plane.h"
 #include "scene/duplicate.h"
 #include "scene/flags.h"
+#include "scene/instances.h"
 #include "scene/transform.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
@@ -23,10 +25,9 @@ namespace {
 
 /// Runs the operation on the node behind a wrapper.
 template <class Operation>
-VoStatusCode on(const VoDagNode* wrapper, Operation operation) {
-    if (!wrapper) return kInvalidArgument;
+VoStatusCode on(const VoDagNode* wrapper, Operation operation, VoStatusCode withoutNode = kInvalidWrapper) {
     auto* node = recordOf<Dag_node>(wrapper);
-    return node ? operation(node) : kInvalidWrapper;
+    return node ? operation(node) : withoutNode;
 }
 
 }  // namespace
@@ -39,11 +40,21 @@ bool VoDagNodeExt::isSymmetric(const VoDagNode* node) {
     return DAG_get_symmetric(recordOf<Dag_node>(node));
 }
 
+VoStatusCode VoDagNodeExt::expandInstances(VoDagNode* wrapper) {
+    if (!wrapper) return kInvalidArgument;
+    return on(wrapper, [&](Dag_node* node) {
+        if (!wrapper->isInstanceable()) return kInvalidWrapper;
+        MO_expand_instances(node);
+        return kSuccess;
+    });
+}
+
 // ---- The transform
 
 namespace {
 
 VoStatusCode setPivot(VoDagNode* wrapper, double (DagTransform::*part)[3], const Vector& value) {
+    if (!wrapper) return kInvalidArgument;
     return on(wrapper, [&](Dag_node* node) {
         DagTransform transform = DAG_transform_get(node);
         std::copy_n(value.data(), 3, transform.*part);
@@ -69,8 +80,8 @@ VoStatusCode VoDagNodeExt::setLocalScalePivotOut(VoDagNode* node, double x, doub
 
 VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double translation[3],
                                              const double rotation[3], const double scale[3]) {
+    if (!wrapper || !translation || !rotation || !scale) return kInvalidArgument;
     return on(wrapper, [&](Dag_node* node) {
-        if (!translation || !rotation || !scale) return kInvalidArgument;
         DagTransform transform = DAG_transform_get(node);
         std::copy_n(translation, 3, transform.translation);
         std::copy_n(rotation, 3, transform.rotation);
@@ -81,15 +92,14 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double tr
 }
 
 VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double matrix[4][4]) {
-    return on(wrapper, [&](Dag_node*) {
-        if (!matrix) return kInvalidArgument;
-        const VoTM rows = VoTM(matrix).transpose();
-        Point translation;
-        Vector scale, rotation, shear;
-        const AffineMatrix affine(VoFriend::getMatrix(rows));
-        if (!hearthDecompose(affine, translation, scale, rotation, shear)) return kFailure;
-        return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
-    });
+    if (!wrapper || !matrix) return kInvalidArgument;
+    if (!VoFriend::isValid(wrapper)) return kInvalidWrapper;
+    const VoTM rows = VoTM(matrix).transpose();
+    const AffineMatrix affine(VoFriend::getMatrix(rows));
+    Point translation;
+    Vector scale, rotation, shear;
+    if (!hearthDecompose(affine, translation, scale, rotation, shear)) return kFailure;
+    return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
 }
 
 VoDagNode* VoDagNodeExt::createConstructionPlane(const VoTM& matrix) {
@@ -107,35 +117,33 @@ bool isShare(float value) {
 }
 
 VoStatusCode setShare(VoDagNode* wrapper, void (*set)(Dag_node*, float), float value) {
-    return on(wrapper, [&](Dag_node* node) {
-        if (!isShare(value)) return kInvalidArgument;
-        set(node, value);
-        return kSuccess;
-    });
+    auto* node = recordOf<Dag_node>(wrapper);
+    if (!node || !isShare(value)) return kInvalidArgument;
+    set(node, value);
+    return kSuccess;
 }
 
 VoStatusCode getShare(const VoDagNode* wrapper, float (*get)(const Dag_node*), float& value) {
-    return on(wrapper, [&](const Dag_node* node) {
-        value = get(node);
-        return kSuccess;
-    });
+    const auto* node = recordOf<Dag_node>(wrapper);
+    if (!node) return kFailure;
+    value = get(node);
+    return kSuccess;
 }
 
 }  // namespace
 
 VoStatusCode VoDagNodeExt::getDiagColor(const VoDagNode* wrapper, float& red, float& green, float& blue,
                                         float& alpha) {
-    return on(wrapper, [&](const Dag_node* node) {
-        DAG_get_colour_rgba(node, &red, &green, &blue, &alpha);
-        return kSuccess;
-    });
+    const auto* node = recordOf<Dag_node>(wrapper);
+    if (!node) return kFailure;
+    DAG_get_colour_rgba(node, &red, &green, &blue, &alpha);
+    return kSuccess;
 }
 VoStatusCode VoDagNodeExt::setDiagColor(VoDagNode* wrapper, float red, float green, float blue, float alpha) {
-    return on(wrapper, [&](Dag_node* node) {
-        if (!isShare(red) || !isShare(green) || !isShare(blue) || !isShare(alpha)) return kInvalidArgument;
-        DAG_set_colour_rgba(node, red, green, blue, alpha);
-        return kSuccess;
-    });
+    auto* node = recordOf<Dag_node>(wrapper);
+    if (!node || !std::ranges::all_of(std::array{red, green, blue, alpha}, isShare)) return kInvalidArgument;
+    DAG_set_colour_rgba(node, red, green, blue, alpha);
+    return kSuccess;
 }
 VoStatusCode VoDagNodeExt::getDiagSpecular(const VoDagNode* node, float& specularity) {
     return getShare(node, DAG_get_colour_specularity, specularity);
@@ -195,14 +203,17 @@ VoStatusCode VoDagNodeExt::getVersionNumber(const VoDagNode* wrapper, unsigned i
 }
 
 VoStatusCode VoDagNodeExt::getBoundingBox(VoDagNode* wrapper, double box[6]) {
-    return on(wrapper, [&](Dag_node* node) {
-        if (!box) return kInvalidArgument;
-        MO_bbox_update(node);
-        const MO_Box& found = *MO_bbox_record(node);
-        std::copy_n(found.min, 3, box);
-        std::copy_n(found.max, 3, box + 3);
-        return kSuccess;
-    });
+    return on(
+        wrapper,
+        [&](Dag_node* node) {
+            if (!box) return kInvalidArgument;
+            MO_bbox_update(node);
+            const MO_Box& found = *MO_bbox_record(node);
+            std::copy_n(found.min, 3, box);
+            std::copy_n(found.max, 3, box + 3);
+            return kSuccess;
+        },
+        kFailure);
 }
 
 // ---- Walks

@@ -1,0 +1,33 @@
+// A circular arc, in the space of its node. Changes of an arc reshape its curve and can be undone. In a curve of several
+// pieces, lines next to the arc follow it; where anything else meets the end that has to move, the answer is kFailure.
+#pragma once
+#include "vorel/VoAttributes.h"
+
+class VOREL_API VoArcAttributes : public VoAttributes {
+ public:
+    VoObjectType type() const override;
+    VoObject* copyWrapper() const override;
+
+    VoStatusCode centerPoint(double& x, double& y, double& z) const;
+    VoStatusCode startPoint(double& x, double& y, double& z) const;
+    VoStatusCode endPoint(double& x, double& y, double& z) const;
+    double radius() const;
+    double sweep() const;  ///< degrees
+
+    /// Where the arc starts and ends, in degrees about its z axis, and the axes that these angles are measured in.
+    VoStatusCode calculateStartAndEndAngles(double& startAngle, double& endAngle, double xAxis[3],
+                                            double yAxis[3], double zAxis[3]) const;
+
+    /// Move one end. The other one and the middle of the arc stay.
+    VoStatusCode setStartPoint(double x, double y, double z);
+    VoStatusCode setEndPoint(double x, double y, double z);
+    /// The centre stays, and so do the directions of the ends.
+    VoStatusCode setRadius(double radius);
+    /// Set the sweep by moving the end point (the start point); a full circle at the most.
+    VoStatusCode setSweepFromEndPoint(double degrees);
+    VoStatusCode setSweepFromStartPoint(double degrees);
+
+ protected:
+    friend class VoFriend;
+    using VoAttributes::VoAttributes;
+};

@@ -1,0 +1,38 @@
+// A trimmed face: a surface, an outer boundary, and the boundaries of its holes.
+#pragma once
+#include "vorel/VoZQWrapper.h"
+
+class VOREL_API VoZQExt::VoFace final : public VoWrapper {
+ public:
+    /// Takes the implementation over.
+    explicit VoFace(VoFaceImpl* implementation);
+    ~VoFace() override;
+    VoFace* copyWrapper() const override;
+
+    // As they were when the wrapper was made: the faces from this one on round its shell, and the boundaries, the outer one
+    // first
+    int nFaces() const;
+    VoFace* faceAtIndex(size_t index) const;
+    int nLoops() const;
+    VoBoundary* loopAtIndex(size_t index) const;
+
+    bool hasSurface() const;
+    VoZQSurface* srf() const;  ///< null without one
+    bool hasOb() const;
+    /// Makes the boundary the outer one.
+    void setOb(VoBoundary* boundary);
+    int flipnorm() const;
+    int ftype() const;
+
+    /// Adds a boundary between two others, or at the end when both are null.
+    VoBoundary* addBoundary(VoBoundary* next, VoBoundary* prev, int type);
+    /// Takes the face out of its shell. This wrapper owns it from then on.
+    void delink();
+
+    /// By the address of the kernel object, for sets and maps.
+    bool operator<(const VoFace& other) const;
+
+ private:
+    friend struct VoZQExt::Kernel;
+    std::unique_ptr<VoFaceImpl> m_impl;
+};

@@ -1,0 +1,200 @@
+// VoCurve: changing a curve.
+#include <algorithm>
+#include <cmath>
+
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "api/curves/numbers.h"
+#include "api/curves/splines.h"
+#include "events/events.h"
+#include "geometry/curves/growing.h"
+#include "nurbs/curves.h"
+#include "nurbs/forms.h"
+#include "nurbs/knots.h"
+#include "scene/spline_edits.h"
+#include "scene/world_matrices.h"
+#include "vorel/VoCurve.h"
+
+void VoCurve::updatePerform() {
+    performGeometryUpdate(VoFriend::getCurveDagNode(this), m_immediate, m_pending);
+}
+
+/// Runs an edit that answers false when it fails, with an error of its own or none.
+template <class Edit>
+VoStatusCode VoCurve::change(Edit edit, int error) {
+    if (!DAG_edit_zq_spline(recordOf<Spline_surface>(this), edit)) return error ? fail(error) : kFailure;
+    updatePerform();
+    return kSuccess;
+}
+
+VoStatusCode VoCurve::doUpdates(bool on) {
+    if (!recordOf<Spline_surface>(this)) return kInvalidWrapper;
+    setGeometryDoUpdates(m_immediate, m_pending, on);
+    return kSuccess;
+}
+
+// ---- Knots and vertices
+
+VoStatusCode VoCurve::setKnotVector(const double knots[]) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    const int count = numberOfKnots();
+    if (!record || count < 2) return kInvalidWrapper;
+    if (!knots) return fail(14000, kInvalidArgument);
+    if (!api::areAscending(knots, count)) return fail(14001, kInvalidArgument);
+    if (!api::haveOpenEnds(knots, count)) return fail(14002, kInvalidArgument);
+    DAG_edit_zq_spline(record, [&](zq_spline* spline) {
+        const bool periodic = zq_get_form_bs(spline) == ZQ_FORM_PERIODIC;
+        spline->knots = api::allKnots(knots, spline->degree, spline->spans, periodic);
+        return true;
+    });
+    updatePerform();
+    return kSuccess;
+}
+
+VoStatusCode VoCurve::setRealKnotVector(const double knots[]) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!knots || !api::areAscending(knots, realNumberOfKnots())) return kInvalidArgument;
+    DAG_edit_zq_spline(record, [&](zq_spline* spline) {
+        std::copy_n(knots, spline->knots.size(), spline->knots.begin());
+        spline->form = ZQ_FORM_OPEN;
+        return true;
+    });
+    updatePerform();
+    return kSuccess;
+}
+
+VoStatusCode VoCurve::setCVsUnaffectedPosition(const double CVs[][4]) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!CVs) return kInvalidArgument;
+    if (!record->node) return kFailure;
+    DAG_edit_zq_spline(record, [&](zq_spline* spline) {
+        const int count = api::vertexCount(record);
+        for (int i = 0; i < count; ++i) api::setUnaffectedVertex(record, spline, i, CVs[i]);
+        return true;
+    });
+    updatePerform();
+    return kSuccess;
+}
+
+VoStatusCode VoCurve::setCVsUnaffectedPositionInclMultiples(const double CVs[][4]) {
+    return setCVsUnaffectedPosition(CVs);
+}
+
+// ---- Growing
+
+VoStatusCode VoCurve::append(const double position[4], VoPointType type) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!position) return fail(14045, kInvalidArgument);
+    if (type != kCV && type != kEditPoint) return fail(14046, kInvalidArgument);
+    if (!record->node || form() == kPeriodic) return kFailure;
+
+    double matrix[4][4], point[4];
+    MO_get_inverse_global_matrix(record->node, matrix, true);
+    api::transformed(position, matrix, point);
+    const auto appendPoint = type == kCV ? MC_append_cv : MC_append_edit_point;
+    const bool grown =
+        DAG_edit_zq_spline(record, [&](zq_spline* spline) { return appendPoint(spline, point); });
+    if (grown) MSG_send_dag_modified_geometry(record->node);
+    return kSuccess;
+}
+
+VoStatusCode VoCurve::insert(double t) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    const zq_spline* spline = DAG_ss_get_zq_spline(record);
+    if (!spline) return kInvalidWrapper;
+    if (!record->node) return fail(14043);
+    if (!(t >= spline->start() && t <= spline->end())) return kInvalidArgument;
+    if (!DAG_edit_zq_spline(record, [t](zq_spline* s) { return MC_insert_edit_point(s, t); }))
+        return fail(14044);
+    MSG_send_dag_modified_geometry(record->node);
+    return kSuccess;
+}
+
+VoStatusCode VoCurve::extendCurve(double distance, double endCV[4]) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (numberOfSpans() < 1) return fail(14049);
+    if (api::vertexCount(record) < 4) return fail(14050);
+    if (!record->node && !m_ownsRecord) return fail(14051);
+    if (!(distance > 0)) return kFailure;
+    return change([&](zq_spline* spline) {
+        const double end = spline->end();
+        if (zq_bs_xtd_right(spline, end + distance) != 0 || zq_bs_add_kn(end, 1, spline) < 0) return false;
+        if (endCV) std::copy_n(spline->cv(spline->cvCount() - 1), 4, endCV);
+        return true;
+    });
+}
+
+VoStatusCode VoCurve::adjustEndSpan(double distance) {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (numberOfSpans() < 1) return fail(14055);
+    if (!record->node && !m_ownsRecord) return fail(14056);
+    if (!(distance > 0)) return kFailure;
+    return change([&](zq_spline* spline) {
+        double last[4];
+        std::copy_n(spline->cv(spline->cvCount() - 1), 4, last);
+        const double start = spline->knots[spline->degree + spline->spans - 2];
+        if (zq_bs_xtd_right(spline, start + distance) != 0) return false;
+        std::copy_n(last, 4, spline->cv(spline->cvCount() - 1));
+        return true;
+    });
+}
+
+// ---- Other shapes of the same curve
+
+VoStatusCode VoCurve::incrementDegree() {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (numberOfSpans() < 1) return fail(14052);
+    if (!record->node && !m_ownsRecord) return fail(14053);
+    return change(
+        [](zq_spline* spline) {
+            zq_spline* higher = zq_bs_deg_up(spline);
+            return higher && zq_bs_transfer(&higher, spline) == 0;
+        },
+        14054);
+}
+
+VoStatusCode VoCurve::reverseCurve() {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!record->node && !m_ownsRecord) return fail(14047);
+    return change(
+        [](zq_spline* spline) {
+            if (zq_bs_dir_rev(spline) != 0) return false;
+            if (!spline->nodes) return true;
+            // Control vertices stay with their points.
+            std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
+            std::reverse(nodes.begin() + spline->degree - 1, nodes.end());
+            nurbs::restoreNodeOrder(*spline, nodes);
+            return true;
+        },
+        14048);
+}
+
+VoStatusCode VoCurve::trimCurve(double t0, double t1) {
+    constexpr double kShortest = 1e-9;
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!(t1 - t0 > kShortest)) return kInvalidArgument;
+    if (!record->node && !m_ownsRecord) return fail(14057);
+    return change(
+        [&](zq_spline* spline) {
+            zq_spline* piece = zq_bs_trim(t0, t1, spline);
+            return piece && zq_bs_transfer(&piece, spline) == 0;
+        },
+        14058);
+}
+
+VoStatusCode VoCurve::periodicToNonPeriodic() const {
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return fail(14039);
+    if (record->node) return fail(14040);
+    zq_spline* spline = DAG_ss_get_zq_spline(record);
+    if (!spline || zq_get_form_bs(spline) != ZQ_FORM_PERIODIC) return fail(14041);
+    return zq_bs_mek(spline, 0) == 0 ? kSuccess : fail(14042);
+}

@@ -1,0 +1,101 @@
+#include "vorel/VoCurveNode.h"
+
+#include <cstring>
+
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "api/curves/splines.h"
+#include "nurbs/forms.h"
+#include "scene/attribute_edits.h"
+#include "scene/contents_swap.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/upper_rooms.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNodeExt.h"
+
+VoCurveNode::VoCurveNode() = default;
+VoCurveNode::~VoCurveNode() = default;
+
+VoObjectType VoCurveNode::type() const {
+    return kCurveNodeType;
+}
+
+VoObject* VoCurveNode::copyWrapper() const {
+    return VoFriend::constructCurveNode(dagNode());
+}
+
+VoStatusCode VoCurveNode::create(VoCurve* curve) {
+    auto* record = recordOf<Spline_surface>(curve);
+    if (!record) return kInvalidArgument;
+    if (record->node) return kAlreadyCreated;
+    if (const VoStatusCode status = VoDagNode::create(); status != kSuccess) return status;
+    record->node = dagNode();
+    DAG_swap_contents(dagNode(), DAG_CURVE, record, "VoCurveNode::create");
+    DAG_upperRooms.resetDisplayToggles(dagNode());
+    return kSuccess;
+}
+
+VoCurve* VoCurveNode::curve() const {
+    return VoFriend::constructCurve(DAG_get_spline_surface(dagNode()), false);
+}
+
+VoCurve* VoCurveNode::curve(VoTM& tm) const {
+    VoCurve* found = curve();
+    if (found) affectedTransformationMatrix(tm, tm);
+    return found;
+}
+
+// ---- Joining
+
+namespace {
+
+bool isClosed(zq_spline* spline) {
+    return api::formOf(spline) != kOpen || zq_q_bs_clsd(spline);
+}
+
+}  // namespace
+
+VoCurveNodeJoinErrors VoCurveNode::join(VoCurveNode* other) {
+    Dag_node *first = dagNode(), *second = recordOf<Dag_node>(other);
+    if (!first || !second) return kJoinFailure;
+    if (first == second) return kJoinSameNode;
+    zq_spline *spline = DAG_get_zq_spline(first), *added = DAG_get_zq_spline(second);
+    if (!spline || !added) return kJoinNoGeometry;
+    if (spline->spans < 1 || added->spans < 1) return kJoinNoAttributes;
+    if (isClosed(spline) || isClosed(added)) return kJoinClosedCurve;
+    if (DAG_get_scan_data(first) || DAG_get_scan_data(second)) return kJoinEndError;
+    if (!MO_join_node_attributes(first, second)) return kJoinFailure;
+    bool pending = false;
+    performGeometryUpdate(first, true, pending);
+    return kJoinSuccess;
+}
+
+// ---- Scan data
+
+VoStatusCode VoCurveNodeExt::convertToScanData(VoCurveNode* node) {
+    auto* record = recordOf<Dag_node>(node);
+    const zq_spline* spline = DAG_get_zq_spline(record);
+    if (!spline || spline->degree != 1) return kInvalidWrapper;
+    DAG_set_disp_draw_edit_points(record, false);
+    DAG_set_scan_data(record, true);
+    constexpr const char kUnnamed[] = "curve";
+    const char* name = DAG_get_name(record);
+    const char behind = name && std::strncmp(name, kUnnamed, 5) == 0 ? name[5] : '?';
+    if (behind == '\0' || behind == '#') DAG_set_name(record, "sectiondata");
+    return kSuccess;
+}
+
+int VoCurveNodeExt::scanData(const VoCurveNode* node) {
+    const auto* record = recordOf<Dag_node>(node);
+    return record ? int(DAG_get_scan_data(record)) : int(kInvalidWrapper);
+}
+
+int VoCurveNodeExt::scanDataNoisy(const VoCurveNode* node) {
+    return recordOf<Dag_node>(node) ? kSuccess : kInvalidWrapper;
+}
+
+VoStatusCode VoCurveNodeExt::setScanDataNoisy(VoCurveNode* node, int) {
+    return recordOf<Dag_node>(node) ? kSuccess : kInvalidWrapper;
+}
