@@ -7,6 +7,10 @@
 /// digits; one that folds back on itself, to about 1e-8 of the area. `error` (may be null) becomes 0, or -1 for a null or
 /// unusable surface, an error that the result 0 then stands for.
 double zq_area_srf(const zq_surface* surface, double tolerance, int* error = nullptr);
+/// The area within the boundaries of a face, just as right. With `moved`, that of the same part of another surface: a copy
+/// of the face's own that lies elsewhere.
+double zq_mp_area_fac(const zq_face* face, double tolerance, int* error = nullptr,
+                      const zq_surface* moved = nullptr);
 
 /// Principal curvatures of a surface or a face's surface, the larger one first. Positive where the surface bends towards
 /// its normal. The directions they go with are unit vectors in space; at umbilics any two at right angles.

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "nurbs/build.h"
+#include "nurbs/curves.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/knot_removal.h"
 #include "nurbs/knots.h"
@@ -174,6 +175,22 @@ zq_spline* zq_bs_srf_e(const zq_surface* surface, int edge) {
     const int direction = edge % 2 == 0;
     const Direction& d = directionOf(*surface, direction);
     return zq_bs_srf_u_v(direction, edge == 1 || edge == 2 ? d.end() : d.start(), surface);
+}
+
+zq_curve* zq_crv_srf(const zq_surface* surface) {
+    if (!isMesh(surface)) return nullptr;
+    zq_curve* boundary = nullptr;
+    for (int edge = 0; edge < 4; ++edge) {
+        if (zq_q_srf_sing(surface, edge)) continue;
+        zq_spline* side = zq_bs_srf_e(surface, edge);
+        if (edge > 1) zq_bs_dir_rev(side);
+        if (boundary)
+            zq_crv_app_bs(boundary, side);
+        else
+            boundary = zq_crv_bs(side);
+    }
+    if (boundary) zq_crv_re_par(0, boundary);
+    return boundary;
 }
 
 zq_curve* zq_crv_srf_u(double u, const zq_surface* surface) {

@@ -11,6 +11,8 @@ zq_spline* zq_bs_srf_v(double v, const zq_surface* surface, zq_spline* reused = 
 /// The curve at constant u (direction 0) or v (1).
 zq_spline* zq_bs_srf_u_v(int direction, double t, const zq_surface* surface, zq_spline* reused = nullptr);
 zq_spline* zq_bs_srf_e(const zq_surface* surface, int edge);
+/// All edges in a row, beginning with the first one. Those that are one point are left out.
+zq_curve* zq_crv_srf(const zq_surface* surface);
 zq_curve* zq_crv_srf_u(double u, const zq_surface* surface);
 zq_curve* zq_crv_srf_v(double v, const zq_surface* surface);
 

@@ -129,12 +129,15 @@ bool hasRoom(const zq_surface* s) {
 
 }  // namespace
 
+void MS_mirror_fallen_knots(zq_surface* surface) {
+    if (!hasRoom(surface)) return;
+    for (const bool v : {false, true}) mirrorFallenKnots(directionOf(*surface, v).knots);
+}
+
 void MS_verify_surface(zq_surface* surface) {
     if (!hasRoom(surface)) return;
-    for (const bool v : {false, true}) {
-        dropRowsAtStart(*surface, v);
-        mirrorFallenKnots(directionOf(*surface, v).knots);
-    }
+    for (const bool v : {false, true}) dropRowsAtStart(*surface, v);
+    MS_mirror_fallen_knots(surface);
     zq_boxdel(surface);
 }
 

@@ -43,7 +43,9 @@ int MS_raise_degree_V(zq_surface* surface, int degree);
 int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
                        int spansV, int directions);
 
-/// Puts a damaged surface right: surplus rows at its start go, knots that fall back are mirrored at the one before.
+/// Knots that fall back are mirrored at the one before.
+void MS_mirror_fallen_knots(zq_surface* surface);
+/// Puts a damaged surface right: the same, and surplus rows at its start go.
 void MS_verify_surface(zq_surface* surface);
 /// Puts a knot in the middle of every span, in both directions; how many there were to put, -1 for an unusable surface.
 int MS_subdivide_spans(zq_surface* surface);

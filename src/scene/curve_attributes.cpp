@@ -194,6 +194,9 @@ RectangleAttributes* MO_get_kind12_attributes(const Dag_node* node) {
 bool MO_attach_attribute(zq_spline* spline, Attributes* list) {
     return spline && list && hang(zq_first_cv_node(spline), list, list->kind);
 }
+bool MO_attach_attribute(zq_surface* surface, Attributes* list) {
+    return surface && list && hang(zq_cv_node(surface, 0, 0), list, list->kind);
+}
 
 Attributes* MO_detach_attributes(zq_spline* spline) {
     Hanger* hanger = DAG_attributes_hanger(spline);
@@ -226,9 +229,7 @@ bool MO_node_attach_attribute(Dag_node* node, Attributes* list, int32_t kind) {
         case ATTRIBUTE_PLANE:
         case ATTRIBUTE_REVOLVED:
         case ATTRIBUTE_CENTRE_RADIUS:
-            if (zq_surface* surface = DAG_get_zq_surface(node))
-                return hang(zq_cv_node(surface, 0, 0), list, kind);
-            return false;
+            return MO_attach_attribute(DAG_get_zq_surface(node), list);
         default:
             return false;
     }

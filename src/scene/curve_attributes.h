@@ -90,7 +90,7 @@ struct PlaneFields {
 };
 struct GeneralFields {};
 struct RevolvedFields {
-    double startAngle = 0, endAngle = 0;
+    double startAngle = 0, endAngle = 0;  ///< radians
 };
 struct CentreRadiusFields {
     double radius = 0;
@@ -152,6 +152,7 @@ LineAttributes* MO_get_line_attributes(const Dag_node* node);
 RectangleAttributes* MO_get_kind12_attributes(const Dag_node* node);
 
 bool MO_attach_attribute(zq_spline* spline, Attributes* list);
+bool MO_attach_attribute(zq_surface* surface, Attributes* list);
 /// The list is the caller's from then on. Null when there is none.
 Attributes* MO_detach_attributes(zq_spline* spline);
 /// Appends to the list that the node has. Planes and revolved surfaces hang on the node's surface, others on its spline.

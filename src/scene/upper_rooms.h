@@ -46,6 +46,8 @@ struct DAG_UpperRooms {
     /// Makes curves on surface of the trim edges of a surface that has none yet.
     void (*curvesFromTrimEdges)(Dag_node* node) = [](Dag_node*) {};
     bool (*isCurveInUse)(const MO_Curve_on_Surface* cos) = [](const MO_Curve_on_Surface*) { return false; };
+    /// A command with construction history made the node or something below it.
+    bool (*hasHistory)(const Dag_node* node) = [](const Dag_node*) { return false; };
 
     // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
     // is told of a curve's or surface's control nodes once, with the first of them.
