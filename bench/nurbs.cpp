@@ -2,10 +2,12 @@
 // order, as picking and trimming do.
 #include <benchmark/benchmark.h>
 
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <TColStd_Array1OfInteger.hxx>
 #include <TColStd_Array1OfReal.hxx>
 #include <TColStd_Array2OfReal.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <random>
 
@@ -101,5 +103,53 @@ void surfaceFirstDerivativesRival(benchmark::State& state) {
     }
 }
 BENCHMARK(surfaceFirstDerivativesRival)->Arg(1)->Arg(50)->Arg(2000);
+
+/// Second derivatives on one rational curve of a degree.
+void curveSecondDerivatives(benchmark::State& state) {
+    std::mt19937 engine(1);
+    std::uniform_real_distribution<double> unit(0.5, 1.5);
+    zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, state.range(0), kSpans, 1, 0, 1);
+    for (double& x : s->cvs) x = unit(engine);
+    const auto where = visits(1);
+    size_t i = 0;
+    double p[3], p1[3], p2[3];
+    for (auto _ : state) {
+        zq_eval_bs_2(where[i++ % kVisits].u, s, p, p1, p2);
+        benchmark::DoNotOptimize(p);
+        benchmark::DoNotOptimize(p1);
+        benchmark::DoNotOptimize(p2);
+    }
+    zq_delete(&s);
+}
+BENCHMARK(curveSecondDerivatives)->Arg(3)->Arg(5);
+
+void curveSecondDerivativesRival(benchmark::State& state) {
+    const int degree = state.range(0);
+    std::mt19937 engine(1);
+    std::uniform_real_distribution<double> unit(0.5, 1.5);
+    TColgp_Array1OfPnt poles(1, kSpans + degree);
+    TColStd_Array1OfReal weights(1, kSpans + degree), knots(1, kSpans + 1);
+    for (int i = 1; i <= kSpans + degree; ++i) {
+        poles(i) = gp_Pnt(unit(engine), unit(engine), unit(engine));
+        weights(i) = unit(engine);
+    }
+    TColStd_Array1OfInteger multiplicities(1, kSpans + 1);
+    for (int i = 0; i <= kSpans; ++i) {
+        knots(i + 1) = i;
+        multiplicities(i + 1) = i == 0 || i == kSpans ? degree + 1 : 1;
+    }
+    const Geom_BSplineCurve curve(poles, weights, knots, multiplicities, degree);
+    const auto where = visits(1);
+    size_t i = 0;
+    gp_Pnt p;
+    gp_Vec p1, p2;
+    for (auto _ : state) {
+        curve.D2(where[i++ % kVisits].u, p, p1, p2);
+        benchmark::DoNotOptimize(p);
+        benchmark::DoNotOptimize(p1);
+        benchmark::DoNotOptimize(p2);
+    }
+}
+BENCHMARK(curveSecondDerivativesRival)->Arg(3)->Arg(5);
 
 }  // namespace

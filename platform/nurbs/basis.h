@@ -49,29 +49,36 @@ inline void basisValues(const double* knots, int degree, int span, double t, dou
     }
 }
 
-/// Values and first derivatives: out[0 .. degree] and out[stride ...].
-inline void basisFirst(const double* knots, int degree, int span, double t, double* values, double* first) {
-    if (degree == 0) {
-        values[0] = 1, first[0] = 0;
-        return;
-    }
-    basisValues(knots, degree - 1, span + 1, t, values);
-    // The last step of the recursion gives the values, the differences of the same quotients the derivatives.
-    const double* k = knots + span + degree;
-    double carriedValue = 0, carriedSlope = 0;
-    for (int r = 0; r < degree; ++r) {
-        const double right = k[r] - t, left = t - k[r - degree];
-        const double part = values[r] / (right + left);
-        values[r] = carriedValue + right * part;
-        first[r] = carriedSlope - degree * part;
-        carriedValue = left * part;
-        carriedSlope = degree * part;
-    }
-    values[degree] = carriedValue;
-    first[degree] = carriedSlope;
-}
-
 /// Values and derivatives up to `order`: table[k * (degree + 1) + i] is the k-th derivative of function i.
-void basisDerivatives(const double* knots, int degree, int span, double t, int order, double* table);
+inline void basisDerivatives(const double* knots, int degree, int span, double t, int order, double* table) {
+    const int n = degree + 1;
+    std::fill(table, table + (order + 1) * n, 0.0);
+    table[0] = 1;
+    const double* k = knots + span + degree;
+    double perLength[kMaxDegree];
+    for (int j = 1; j <= degree; ++j) {
+        for (int r = 0; r < j; ++r) perLength[r] = 1 / (k[r] - k[r - j]);
+        // A derivative is the difference of the next lower one's functions of one degree less. Only the last steps
+        // of the recursion matter for it; the highest goes first, as it reads what the others overwrite.
+        for (int d = std::min(order - degree + j, j); d > 0; --d) {
+            const double* lower = table + (d - 1) * n;
+            double* own = table + d * n;
+            double carried = 0;
+            for (int r = 0; r < j; ++r) {
+                const double part = j * lower[r] * perLength[r];
+                own[r] = carried - part;
+                carried = part;
+            }
+            own[j] = carried;
+        }
+        double carried = 0;
+        for (int r = 0; r < j; ++r) {
+            const double part = table[r] * perLength[r];
+            table[r] = carried + (k[r] - t) * part;
+            carried = (t - k[r - j]) * part;
+        }
+        table[j] = carried;
+    }
+}
 
 }  // namespace nurbs

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/measure.h"
 
@@ -70,6 +72,10 @@ int zq_box_get(const zq_ob* object, zq_mmbox* box) {
         case ZqKind::Curve:
             includeRing(found, static_cast<const zq_curve*>(object)->first);
             break;
+        case ZqKind::CurveList:
+            for (const zq_curve* curve : static_cast<const zq_crvl*>(object)->curves)
+                if (const zq_mmbox* part = zq_box(curve)) zq_box_box_join(&found, part, &found, 4);
+            break;
         case ZqKind::Surface:
             includePoints(found, *static_cast<const zq_surface*>(object));
             break;
@@ -116,6 +122,9 @@ void zq_boxdel(zq_ob* object) {
             return zq_boxdel(static_cast<zq_face*>(object)->surface);
         case ZqKind::Shell:
             return dropRing(static_cast<zq_shell*>(object)->first);
+        case ZqKind::CurveList:
+            for (zq_curve* curve : static_cast<zq_crvl*>(object)->curves) zq_boxdel(curve);
+            return;
         case ZqKind::Spline:
             return zq_sub_str_clr(static_cast<zq_spline*>(object));
         case ZqKind::Surface:
@@ -125,4 +134,70 @@ void zq_boxdel(zq_ob* object) {
 
 void zq_box_set(zq_ob* object, const zq_mmbox* box) {
     if (object) delete object->box.exchange(box ? new zq_mmbox(*box) : nullptr);
+}
+
+zq_mmbox* zq_bld_mmbox(const double* min, const double* max, int dim) {
+    auto* box = new zq_mmbox{};
+    if (!min || !max) zq_set_box_init(box, dim);
+    for (int c = 0; min && max && c < std::clamp(dim, 0, 4); ++c) {
+        box->min[c] = std::min(min[c], max[c]);
+        box->max[c] = std::max(min[c], max[c]);
+    }
+    return box;
+}
+
+void zq_db_mmbox(zq_mmbox** box) {
+    if (box) delete std::exchange(*box, nullptr);
+}
+
+int zq_q_box_valid(const zq_mmbox* box, int dim) {
+    for (int c = 0; box && c < dim; ++c)
+        if (!(box->min[c] <= box->max[c])) return 0;
+    return box != nullptr;
+}
+
+int zq_box_Xin(const zq_mmbox* a, const zq_mmbox* b, int dim) {
+    for (int c = 0; a && b && c < dim; ++c)
+        if (!(a->min[c] >= b->min[c] && a->max[c] <= b->max[c])) return 0;
+    return a && b;
+}
+
+int zq_box_Xover(const zq_mmbox* a, const zq_mmbox* b, int dim, double tolerance) {
+    for (int c = 0; a && b && c < dim; ++c)
+        if (!(a->min[c] <= b->max[c] + tolerance && b->min[c] <= a->max[c] + tolerance)) return 0;
+    return a && b;
+}
+
+int zq_box_box_meet(const zq_mmbox* a, const zq_mmbox* b, int dim) {
+    return zq_box_Xover(a, b, dim, 0);
+}
+
+double zq_box_Xld2(const zq_mmbox* a, const zq_mmbox* b, int dim) {
+    double sum = 0;
+    for (int c = 0; a && b && c < dim; ++c) {
+        const double gap = std::max({0.0, a->min[c] - b->max[c], b->min[c] - a->max[c]});
+        sum += gap * gap;
+    }
+    return sum;
+}
+
+double zq_box_Xgd2(const zq_mmbox* a, const zq_mmbox* b, int dim) {
+    double sum = 0;
+    for (int c = 0; a && b && c < dim; ++c) {
+        const double reach = std::max(a->max[c] - b->min[c], b->max[c] - a->min[c]);
+        sum += reach * reach;
+    }
+    return sum;
+}
+
+void zq_pt_mid_box(const zq_mmbox* box, int dim, double* point) {
+    for (int c = 0; box && point && c < dim; ++c) point[c] = (box->min[c] + box->max[c]) / 2;
+}
+
+void zq_tr_box_scl(zq_mmbox* box, double factor, int dim) {
+    for (int c = 0; box && c < dim; ++c) {
+        const double middle = (box->min[c] + box->max[c]) / 2,
+                     half = factor * (box->max[c] - box->min[c]) / 2;
+        box->min[c] = middle - half, box->max[c] = middle + half;
+    }
 }

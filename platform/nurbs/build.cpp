@@ -79,6 +79,17 @@ zq_spline* zq_bld_bs_kn(int dim, zq_spline* next, zq_spline* prev, int type, int
     return spline;
 }
 
+zq_spline* zq_bs_data(int dim, int degree, int spans, int rational, const double* knots,
+                      const double* points) {
+    if (!knots || !points || spans < 1) return nullptr;
+    zq_spline* spline = zq_bld_bs(dim, nullptr, nullptr, 0, degree, spans, rational, ZQ_FORM_INVALID);
+    if (!spline) return nullptr;
+    for (int i = 0; i < spline->knotCount(); ++i)
+        spline->knots[i] = knots[std::clamp(i - (degree - 1), 0, spans)];
+    std::copy_n(points, spline->cvs.size(), spline->cvs.begin());
+    return spline;
+}
+
 zq_curve* zq_bld_crv(int dim, int form) {
     if (dim < 1 || dim > kMaxPointDim || !isForm(form)) return nullptr;
     auto* curve = new zq_curve;
@@ -281,6 +292,12 @@ zq_ob* nurbs::copyObject(const zq_ob* object) {
             return zq_bs_copy(static_cast<const zq_spline*>(object));
         case ZqKind::Curve:
             return zq_crv_copy(static_cast<const zq_curve*>(object));
+        case ZqKind::CurveList: {
+            auto* copy = new zq_crvl;
+            for (const zq_curve* curve : static_cast<const zq_crvl*>(object)->curves)
+                copy->curves.push_back(zq_crv_copy(curve));
+            return copy;
+        }
         case ZqKind::Surface:
             return zq_srf_copy(static_cast<const zq_surface*>(object));
         case ZqKind::Face:
@@ -304,6 +321,9 @@ void nurbs::deleteObject(zq_ob* object) {
             break;
         case ZqKind::Curve:
             delete static_cast<zq_curve*>(object);
+            break;
+        case ZqKind::CurveList:
+            delete static_cast<zq_crvl*>(object);
             break;
         case ZqKind::Surface:
             if (auto* surface = static_cast<zq_surface*>(object); --surface->shares == 0) delete surface;
@@ -355,6 +375,8 @@ int zq_count(const zq_ob* object) {
             return ringLength(static_cast<const zq_spline*>(object));
         case ZqKind::Curve:
             return ringLength(static_cast<const zq_curve*>(object)->first);
+        case ZqKind::CurveList:
+            return static_cast<int>(static_cast<const zq_crvl*>(object)->curves.size());
         case ZqKind::Surface:
             return 1;
         case ZqKind::TrimEdge:
@@ -395,6 +417,7 @@ int zq_domain(const zq_ob* object, double* domain) {
             return zq_domain(static_cast<const zq_face*>(object)->surface, domain);
         case ZqKind::TrimEdge:
             return zq_domain(static_cast<const zq_tedge*>(object)->pedge, domain);
+        case ZqKind::CurveList:
         case ZqKind::Boundary:
         case ZqKind::Shell:
             break;

@@ -11,6 +11,10 @@ zq_spline* zq_bld_bs(int dim, zq_spline* next, zq_spline* prev, int type, int de
 zq_spline* zq_bld_bs_kn(int dim, zq_spline* next, zq_spline* prev, int type, int degree, int spans,
                         int rational, int form, int clamped);
 
+/// A clamped open spline from arrays: spans + 1 knots and all control points as they are stored.
+zq_spline* zq_bs_data(int dim, int degree, int spans, int rational, const double* knots,
+                      const double* points);
+
 zq_curve* zq_bld_crv(int dim, int form = ZQ_FORM_INVALID);
 /// Curves made of a spline take it over, with the pieces it is chained to.
 zq_curve* zq_crv_bs(zq_spline* spline);

@@ -1,10 +1,11 @@
 #include <algorithm>
 #include <vector>
 
-#include "nurbs/bezier.h"
+#include "nurbs/bernstein.h"
 #include "nurbs/closest.h"
 #include "nurbs/point4.h"
 #include "nurbs/records.h"
+#include "nurbs/surface_knots.h"
 #include "nurbs/surface_walk.h"
 
 // As on curves, Bernstein coefficients of the squared distance bound every patch and tell where one walk downhill ends
@@ -428,23 +429,11 @@ class Search {
     std::vector<Point4> m_points;
 };
 
-bool isSound(const zq_surface* s) {
-    if (!s || s->dim < 1 || (s->rational < 0 ? s->dim + 1 : s->dim) > 3) return false;
-    for (const zq_surface::Direction* d : {&s->u, &s->v}) {
-        if (d->degree < 1 || d->degree > kMaxDegree || d->spans < 1) return false;
-        if (d->knots.size() != static_cast<size_t>(d->knotCount())) return false;
-        for (size_t i = 0; i < d->knots.size(); ++i)
-            if (!std::isfinite(d->knots[i]) || (i > 0 && d->knots[i] < d->knots[i - 1])) return false;
-        if (!(d->start() < d->end())) return false;
-    }
-    if (s->cvs.size() != static_cast<size_t>(s->u.cvCount()) * s->v.cvCount() * s->stride()) return false;
-    return std::all_of(s->cvs.begin(), s->cvs.end(), [](double x) { return std::isfinite(x); });
-}
-
 }  // namespace
 
 SurfaceSearch::SurfaceSearch(const zq_surface* surface, Use use) {
-    if (isSound(surface)) m_data = std::make_unique<const Data>(*surface, use);
+    if (isSound(surface) && SurfaceView(*surface).dim <= 3)
+        m_data = std::make_unique<const Data>(*surface, use);
 }
 SurfaceSearch::~SurfaceSearch() = default;
 SurfaceSearch::SurfaceSearch(SurfaceSearch&&) noexcept = default;

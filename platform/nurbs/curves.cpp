@@ -57,17 +57,8 @@ void insertAfter(zq_spline& piece, zq_spline& added) {
 zq_spline* zq_bs_trim(double t0, double t1, const zq_spline* spline) {
     if (!isSound(spline) || !std::isfinite(t0) || !std::isfinite(t1)) return nullptr;
     Polygon p = polygonOf(*spline);
-    const double start = p.start(), end = p.end(), period = end - start;
-    if (spline->form == ZQ_FORM_PERIODIC && (t0 < start || t1 > end)) {
-        if (t1 - t0 > period + ZQ_tol_knot) return nullptr;
-        const double shift = period * std::floor((t0 - start) / period);
-        t0 -= shift, t1 -= shift;
-        p = unrolled(p);
-    }
-    t0 = std::clamp(snapToKnot(p.knots, t0, ZQ_tol_knot), p.start(), p.end());
-    t1 = std::clamp(snapToKnot(p.knots, t1, ZQ_tol_knot), p.start(), p.end());
-    if (t1 - t0 <= ZQ_tol_knot) return nullptr;
-    return withPolygon(*spline, part(p, t0, t1));
+    if (!cutDown(p, spline->form == ZQ_FORM_PERIODIC, t0, t1, ZQ_tol_knot)) return nullptr;
+    return withPolygon(*spline, std::move(p));
 }
 
 zq_curve* zq_crv_trim(const zq_curve* curve, double t0, double t1) {
@@ -168,11 +159,8 @@ int zq_bs_tmerge(zq_spline* a, const zq_spline* b) {
             for (double& x : added->cvs) x *= end / start;
     }
     if (fits) {
-        zq_bs_re_par(whole->end(), added);
         Polygon p = polygonOf(*whole);
-        p.knots.insert(p.knots.end(), added->knots.begin() + degree, added->knots.end());
-        p.cvs.insert(p.cvs.end(), added->cvs.begin() + p.size, added->cvs.end());
-        p.spans += added->spans + degree - 1;
+        append(p, polygonOf(*added));
         setPolygon(*whole, std::move(p));
         whole->type = 0;
         zq_set_form_bs_invalid(whole);

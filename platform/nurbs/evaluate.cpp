@@ -1,67 +1,12 @@
 #include "nurbs/evaluate.h"
 
-#include <cstring>
+#include <algorithm>
 
+#include "nurbs/bicubic.h"
 #include "nurbs/records.h"
 
 namespace nurbs {
 
-void basisDerivatives(const double* knots, int degree, int span, double t, int order, double* table) {
-    // The triangle of basis functions of every degree, with the knot differences that built them below its diagonal.
-    const int n = degree + 1;
-    double triangle[(kMaxDegree + 1) * (kMaxDegree + 1)];
-    auto at = [&](int row, int column) -> double& { return triangle[row * n + column]; };
-    const double* k = knots + span + degree;
-
-    at(0, 0) = 1;
-    for (int j = 1; j <= degree; ++j) {
-        double carried = 0;
-        for (int r = 0; r < j; ++r) {
-            const double right = k[r] - t, left = t - k[r - j];
-            at(j, r) = right + left;
-            const double part = at(r, j - 1) / at(j, r);
-            at(r, j) = carried + right * part;
-            carried = left * part;
-        }
-        at(j, j) = carried;
-    }
-    for (int r = 0; r <= degree; ++r) table[r] = at(r, degree);
-    std::fill(table + n, table + n * (order + 1), 0.0);
-
-    double row[2][kMaxDegree + 1];
-    for (int r = 0; r <= degree; ++r) {
-        double *previous = row[0], *current = row[1];
-        previous[0] = 1;
-        double factor = degree;
-        for (int d = 1; d <= std::min(order, degree); ++d) {
-            const int rest = degree - d;
-            double sum = 0;
-            for (int j = 0; j <= d; ++j) {
-                const int function = r - d + j;
-                double value = 0;
-                if (function >= 0 && function <= rest) {
-                    const double after = j < d ? previous[j] : 0, before = j > 0 ? previous[j - 1] : 0;
-                    value = (after - before) / at(rest + 1, function);
-                    sum += value * at(function, rest);
-                }
-                current[j] = value;
-            }
-            table[d * n + r] = sum * factor;
-            factor *= rest;
-            std::swap(previous, current);
-        }
-    }
-}
-
-namespace {
-
-double intoPeriod(double t, double start, double end) {
-    const double period = end - start;
-    if (t >= start && t <= end) return t;
-    return t - period * std::floor((t - start) / period);
-}
-
-/// Derivatives of a quotient: `h` holds coordinates and weight per order, `out` the coordinates.
 void divideByWeight(const double* h, int order, int dim, double* out) {
     const int stride = dim + 1;
     const double w = 1 / h[dim];
@@ -73,6 +18,14 @@ void divideByWeight(const double* h, int order, int dim, double* out) {
                 value -= binomial[k][i] * h[i * stride + dim] * out[(k - i) * dim + c];
             out[k * dim + c] = value * w;
         }
+}
+
+namespace {
+
+double intoPeriod(double t, double start, double end) {
+    const double period = end - start;
+    if (t >= start && t <= end) return t;
+    return t - period * std::floor((t - start) / period);
 }
 
 void divideSurfaceByWeight(const double* h, int order, int dim, double* out) {
@@ -94,10 +47,16 @@ void divideSurfaceByWeight(const double* h, int order, int dim, double* out) {
     }
 }
 
-void basisTable(const double* knots, int degree, int span, double t, int order, double* table) {
-    if (order == 0) return basisValues(knots, degree, span, t, table);
-    if (order == 1) return basisFirst(knots, degree, span, t, table, table + degree + 1);
-    basisDerivatives(knots, degree, span, t, order, table);
+/// Sums the control points of one span. `Stride` known at compile time lets the inner loops run in registers.
+template <int Stride>
+void sumSpan(const SplineView& s, const double* cv, const double* basis, int order, double* sums) {
+    const int stride = Stride ? Stride : s.stride, n = s.degree + 1;
+    for (int d = 0; d <= order; ++d) {
+        double sum[Stride ? Stride : 5] = {};
+        for (int i = 0; i < n; ++i)
+            for (int c = 0; c < stride; ++c) sum[c] += basis[d * n + i] * cv[i * stride + c];
+        std::copy_n(sum, stride, sums + d * stride);
+    }
 }
 
 /// Sums the control points of one patch. `Stride` known at compile time lets the inner loops run in registers.
@@ -127,53 +86,6 @@ void sumPatch(const SurfaceView& s, const double* first, const double* nu, const
             sums[5 * stride + c] += nv[2 * m + j] * row[0][c];
         }
     }
-}
-
-// Nearly every surface of a model is bicubic and rational, and most evaluations want the first derivatives: that case
-// runs without loops over unknown counts. Both directions share their arithmetic, u in one lane and v in the other.
-
-typedef double Pair __attribute__((vector_size(16)));
-typedef double Point4 __attribute__((vector_size(32), aligned(8)));
-
-/// The four cubic functions of a span and their derivatives, in u and v at once.
-inline void cubicPair(const double* ku, const double* kv, double u, double v, Pair* values, Pair* first) {
-    const Pair t = {u, v};
-    const auto knot = [&](int i) { return Pair{ku[i], kv[i]}; };
-    const Pair l1 = t - knot(-1), l2 = t - knot(-2), l3 = t - knot(-3);
-    const Pair r1 = knot(0) - t, r2 = knot(1) - t, r3 = knot(2) - t;
-    const Pair a = 1 / (r1 + l1);
-    const Pair b0 = r1 * a / (r1 + l2), b1 = l1 * a / (r2 + l1);
-    const Pair c0 = r1 * b0 / (r1 + l3), c1 = (l2 * b0 + r2 * b1) / (r2 + l2), c2 = l1 * b1 / (r3 + l1);
-    values[0] = r1 * c0;
-    values[1] = l3 * c0 + r2 * c1;
-    values[2] = l2 * c1 + r3 * c2;
-    values[3] = l1 * c2;
-    first[0] = -3 * c0;
-    first[1] = 3 * (c0 - c1);
-    first[2] = 3 * (c1 - c2);
-    first[3] = 3 * c2;
-}
-
-void bicubicRational(const SurfaceView& s, int spanU, int spanV, double u, double v, double* out) {
-    const size_t row = static_cast<size_t>(s.spansU + 3) * 4;
-    const double* cv = s.cvs + spanV * row + spanU * 4;
-    Pair n[4], d[4];
-    cubicPair(s.knotsU + spanU + 3, s.knotsV + spanV + 3, u, v, n, d);
-
-    Point4 p = {}, pu = {}, pv = {};
-    for (int j = 0; j < 4; ++j, cv += row) {
-        const auto* c = reinterpret_cast<const Point4*>(cv);
-        const Point4 along = n[0][0] * c[0] + n[1][0] * c[1] + n[2][0] * c[2] + n[3][0] * c[3];
-        const Point4 slope = d[0][0] * c[0] + d[1][0] * c[1] + d[2][0] * c[2] + d[3][0] * c[3];
-        p += n[j][1] * along;
-        pu += n[j][1] * slope;
-        pv += d[j][1] * along;
-    }
-    const double w = 1 / p[3];
-    p *= w;
-    pu = (pu - pu[3] * p) * w;
-    pv = (pv - pv[3] * p) * w;
-    for (int c = 0; c < 3; ++c) out[c] = p[c], out[3 + c] = pu[c], out[6 + c] = pv[c];
 }
 
 }  // namespace
@@ -208,16 +120,17 @@ bool evaluate(const SplineView& s, double t, int order, double* out, Side side) 
 
     const int span = findSpan(s.knots, s.degree, s.spans, t, side);
     double basis[(kMaxOrder + 1) * (kMaxDegree + 1)];
-    basisTable(s.knots, s.degree, span, t, order, basis);
+    basisDerivatives(s.knots, s.degree, span, t, order, basis);
 
-    double sums[(kMaxOrder + 1) * 5] = {};
+    double sums[(kMaxOrder + 1) * 5];
     double* target = s.stride > s.dim ? sums : out;
-    std::fill(target, target + (order + 1) * s.stride, 0.0);
     const double* cv = s.cvs + static_cast<size_t>(span) * s.stride;
-    for (int i = 0; i <= s.degree; ++i, cv += s.stride)
-        for (int d = 0; d <= order; ++d)
-            for (int c = 0; c < s.stride; ++c)
-                target[d * s.stride + c] += basis[d * (s.degree + 1) + i] * cv[c];
+    if (s.stride == 4)
+        sumSpan<4>(s, cv, basis, order, target);
+    else if (s.stride == 3)
+        sumSpan<3>(s, cv, basis, order, target);
+    else
+        sumSpan<0>(s, cv, basis, order, target);
     if (s.stride > s.dim) divideByWeight(sums, order, s.dim, out);
     return true;
 }
@@ -232,13 +145,9 @@ bool evaluate(const SurfaceView& s, double u, double v, int order, double* out, 
 
     const int spanU = findSpan(s.knotsU, s.degreeU, s.spansU, u, sideU);
     const int spanV = findSpan(s.knotsV, s.degreeV, s.spansV, v, sideV);
-    if (order == 1 && s.stride == 4 && s.dim == 3 && s.degreeU == 3 && s.degreeV == 3) {
-        bicubicRational(s, spanU, spanV, u, v, out);
-        return true;
-    }
     double nu[3 * (kMaxDegree + 1)], nv[3 * (kMaxDegree + 1)];
-    basisTable(s.knotsU, s.degreeU, spanU, u, order, nu);
-    basisTable(s.knotsV, s.degreeV, spanV, v, order, nv);
+    basisDerivatives(s.knotsU, s.degreeU, spanU, u, order, nu);
+    basisDerivatives(s.knotsV, s.degreeV, spanV, v, order, nv);
 
     const double* first = s.cvs + (static_cast<size_t>(spanV) * (s.spansU + s.degreeU) + spanU) * s.stride;
     double sums[6 * 5];
@@ -263,7 +172,8 @@ constexpr int kMaxDim = 5;
 
 void copyOut(const double* from, int dim, std::initializer_list<double*> outputs) {
     for (double* output : outputs) {
-        if (output) std::memcpy(output, from, dim * sizeof(double));
+        if (output)
+            for (int c = 0; c < dim; ++c) output[c] = from[c];
         from += dim;
     }
 }
@@ -356,7 +266,9 @@ int zq_eval2_0(double u, double v, const zq_ob* o, double* P) {
     return evalSurface(u, v, surfaceOf(o), 0, {P});
 }
 int zq_eval2_1(double u, double v, const zq_ob* o, double* P, double* Pu, double* Pv) {
-    return evalSurface(u, v, surfaceOf(o), 1, {P, Pu, Pv});
+    const zq_surface* surface = surfaceOf(o);
+    if (surface && evaluateBicubic(*surface, u, v, P, Pu, Pv)) return 0;
+    return evalSurface(u, v, surface, 1, {P, Pu, Pv});
 }
 int zq_eval2_2(double u, double v, const zq_ob* o, double* P, double* Pu, double* Pv, double* Puu,
                double* Puv, double* Pvv) {

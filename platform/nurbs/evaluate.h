@@ -73,6 +73,10 @@ struct SurfaceView {
     bool periodicU = false, periodicV = false;
 };
 
+/// Derivatives of a quotient. `weighted` holds coordinates and weight of each derivative from 0 to `order`, `out` gets
+/// the coordinates of the curve's.
+void divideByWeight(const double* weighted, int order, int dim, double* out);
+
 /// Derivatives 0 to `order` (at most kMaxOrder), one after the other, `dim` doubles each.
 bool evaluate(const SplineView& spline, double t, int order, double* out, Side side = Side::Right);
 

@@ -5,6 +5,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/knots.h"
 #include "nurbs/tolerances.h"
 
 namespace {
@@ -68,6 +69,11 @@ int zq_q_bs_mek(const zq_spline* spline) {
     if (!spline || spline->knots.empty()) return 0;
     const auto& knots = spline->knots;
     return spline->start() - knots.front() <= ZQ_tol_knot && knots.back() - spline->end() <= ZQ_tol_knot;
+}
+
+int zq_bs_seam_conti(zq_spline* spline) {
+    const int form = zq_get_form_bs(spline);
+    return form == ZQ_FORM_PERIODIC ? spline->degree - 1 : form == ZQ_FORM_CLOSED ? 0 : -1;
 }
 
 int zq_get_form_bs(zq_spline* spline) {
@@ -145,6 +151,14 @@ int zq_bs_make_rat(zq_spline* spline) {
     return 0;
 }
 
+int zq_bs_wtab(zq_spline* spline, double first) {
+    if (!spline || spline->rational != 1 || spline->cvs.empty()) return -1;
+    const double factor = first / spline->cv(0)[spline->dim];
+    if (!std::isfinite(factor) || factor == 0) return -1;
+    for (double& x : spline->cvs) x *= factor;
+    return 0;
+}
+
 int zq_bs_to_hom(zq_spline* spline) {
     if (!spline) return -1;
     if (spline->rational) spline->rational = -1;
@@ -218,4 +232,21 @@ int zq_set_pt_soe_bs(const zq_spline* spline, int end, double* point) {
 int zq_set_pt_soe_crv(const zq_curve* curve, int end, double* point) {
     if (!curve || !curve->first) return -1;
     return zq_set_pt_soe_bs(end ? curve->first->prev : curve->first, end, point);
+}
+
+int zq_bs_set_end_der(zq_spline* spline, int end, const double* derivative) {
+    if (!nurbs::isSound(spline) || !derivative || end < 0 || end > 1 || spline->rational < 0) return -1;
+    if (!zq_q_bs_mek(spline) && zq_bs_mek(spline, end ? 1 : -1) != 0) return -1;
+    const int m = spline->degree, dim = spline->dim;
+    const int at = end ? spline->cvCount() - 1 : 0, beside = end ? at - 1 : 1;
+    const double length =
+        end ? spline->end() - spline->knots[spline->spans + m - 2] : spline->knots[m] - spline->start();
+    const double *p = spline->cv(at), step = (end ? -1 : 1) * length / m;
+    double* q = spline->cv(beside);
+    // The derivative of a quotient at its end: m / length * w1 / w0 * (P1 - P0).
+    for (int c = 0; c < dim; ++c)
+        q[c] = spline->rational ? p[c] / p[dim] * q[dim] + derivative[c] * step * p[dim]
+                                : p[c] + derivative[c] * step;
+    zq_boxdel(spline);
+    return 0;
 }

@@ -9,6 +9,10 @@ int zq_q_bsp(const zq_spline* spline, double knotTolerance, double distanceToler
 int zq_q_bs_clsd(const zq_spline* spline);  ///< 1 when the ends meet, whatever the form
 int zq_q_bs_mek(const zq_spline* spline);   ///< 1 when both end knots are as multiple as the degree
 
+/// How many derivatives run on across the seam: -1 for an open spline, 0 for one that only closes, degree - 1 for a
+/// periodic one.
+int zq_bs_seam_conti(zq_spline* spline);
+
 /// The spline's form, found out when it isn't known.
 int zq_get_form_bs(zq_spline* spline);
 /// Finds it out again. A periodic spline stays so while it repeats at all.
@@ -24,6 +28,8 @@ int zq_set_form_crv_invalid(zq_curve* curve);
 
 /// Gives every control point the weight 1. Nothing to do for a rational spline.
 int zq_bs_make_rat(zq_spline* spline);
+/// Multiplies all weights so that the first one gets this value. The shape stays.
+int zq_bs_wtab(zq_spline* spline, double first);
 /// Rational splines count their weight as one more plain coordinate and back, for work that adds points up.
 int zq_bs_to_hom(zq_spline* spline);
 int zq_bs_to_real(zq_spline* spline);
@@ -37,6 +43,8 @@ int zq_crv_dim_down(zq_curve* curve, int dim = 2);
 /// The point at the start (0) or the end (1), out of its weight.
 int zq_set_pt_soe_bs(const zq_spline* spline, int end, double* point);
 int zq_set_pt_soe_crv(const zq_curve* curve, int end, double* point);
+/// Moves the point beside an end so that the curve leaves (0) or arrives (1) with this derivative. Clamps the end.
+int zq_bs_set_end_der(zq_spline* spline, int end, const double* derivative);
 
 namespace nurbs {
 

@@ -4,6 +4,7 @@
 struct zq_ob;
 struct zq_spline;
 struct zq_curve;
+struct zq_crvl;
 struct zq_surface;
 struct zq_face;
 struct zq_boundary;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "nurbs/basis.h"
 #include "nurbs/build.h"
 #include "nurbs/forms.h"
+#include "nurbs/knot_removal.h"
 #include "nurbs/polygon.h"
 #include "nurbs/tolerances.h"
 
@@ -57,94 +57,6 @@ void addCopies(zq_spline& s, double t, int copies) {
     pointsInserted(s, std::min(span + 1 + (s.degree - before) / 2, s.cvCount() - copies), copies);
 }
 
-/// Distances between stored points that are sure to keep the curve within a tolerance. Weighted points are moved to
-/// a place near the origin meanwhile, where their size says nothing.
-class HomogeneousTolerance {
- public:
-    HomogeneousTolerance(const zq_spline& s, double tolerance) : m_dim(s.dim), m_allowed(tolerance) {
-        if (s.rational <= 0) return;
-        const zq_mmbox* box = zq_box(&s);
-        if (!box) return;
-        double radius = 0, lightest = std::numeric_limits<double>::max();
-        for (int c = 0; c < m_dim; ++c) {
-            m_centre[c] = (box->min[c] + box->max[c]) / 2;
-            radius = std::hypot(radius, (box->max[c] - box->min[c]) / 2);
-        }
-        for (int i = 0; i < s.cvCount(); ++i) lightest = std::min(lightest, std::abs(s.cv(i)[m_dim]));
-        m_weighted = true;
-        m_allowed = tolerance * lightest / (1 + radius);
-    }
-
-    double allowed() const { return m_allowed; }
-    void enter(Polygon& p) const { shift(p, -1); }
-    void leave(Polygon& p) const { shift(p, 1); }
-
- private:
-    void shift(Polygon& p, double sign) const {
-        if (!m_weighted) return;
-        for (int i = 0; i < p.cvCount(); ++i)
-            for (int c = 0; c < m_dim; ++c) p.cv(i)[c] += sign * m_centre[c] * p.cv(i)[m_dim];
-    }
-
-    int m_dim;
-    bool m_weighted = false;
-    double m_centre[4] = {};
-    double m_allowed;
-};
-
-int lastKnot(const std::vector<double>& knots, double t) {
-    return static_cast<int>(std::upper_bound(knots.begin(), knots.end(), t) - knots.begin()) - 1;
-}
-
-/// Removes one copy of an inner knot; in a periodic polygon from every period.
-double removeCopy(Polygon& p, bool periodic, double t, double allowed, int* point) {
-    if (!periodic) return removeKnot(p, lastKnot(p.knots, t), allowed, point);
-    const double start = p.start(), end = p.end(), period = end - start;
-    Polygon laidOut = unrolled(p);
-    double moved = 0;
-    for (const int k : {1, 0, -1}) {
-        const double copy = snapToKnot(laidOut.knots, t + k * period, 1e-9 * period);
-        int gone = 0;
-        const double m = removeKnot(laidOut, lastKnot(laidOut.knots, copy), allowed, &gone);
-        if (m < 0) return -1;
-        moved = std::max(moved, m);
-        if (k == 0) *point = gone - p.spans;
-    }
-    p = rolledUp(laidOut, start, end);
-    return moved;
-}
-
-/// Removes knots one after the other. How far each span has moved already is kept, so that the sum stays allowed.
-class Reduction {
- public:
-    explicit Reduction(Polygon& p) : m_p(p), m_moved(p.knots.size(), 0.0) {}
-
-    void run(double allowed) {
-        for (int knot = m_p.degree; knot < m_p.degree - 1 + m_p.spans;)
-            if (!remove(knot, allowed)) ++knot;
-    }
-
-    const std::vector<int>& gone() const { return m_gone; }
-
- private:
-    bool remove(int knot, double allowed) {
-        const auto from = m_moved.begin() + std::max(0, knot - m_p.degree);
-        const auto to = m_moved.begin() + std::min<int>(knot + m_p.degree, m_moved.size());
-        const double before = *std::max_element(from, to);
-        int point = 0;
-        const double moved = removeKnot(m_p, knot, allowed - before, &point);
-        if (moved < 0) return false;
-        std::fill(from, to, before + moved);
-        m_moved.erase(m_moved.begin() + knot);
-        m_gone.push_back(point);
-        return true;
-    }
-
-    Polygon& m_p;
-    std::vector<double> m_moved;
-    std::vector<int> m_gone;
-};
-
 template <class Map>
 int mapKnots(zq_spline* spline, Map map) {
     if (!spline || spline->knots.empty()) return -1;
@@ -152,19 +64,12 @@ int mapKnots(zq_spline* spline, Map map) {
     return 0;
 }
 
-/// The distinct values among the knots inside the domain.
-std::vector<double> innerKnots(const zq_spline& s, double tolerance) {
-    std::vector<double> values;
-    for (int i = s.degree; i < s.degree - 1 + s.spans; ++i) {
-        const double t = s.knots[i];
-        if (t - s.start() <= tolerance || s.end() - t <= tolerance) continue;
-        if (values.empty() || t - values.back() > tolerance) values.push_back(t);
-    }
-    return values;
+RemovalBound boundOf(const zq_spline& s, double tolerance) {
+    return {s.cvs, {s.dim, s.stride(), s.rational > 0}, tolerance};
 }
 
 int removeCopies(zq_spline& s, double t, int count, double tolerance) {
-    const HomogeneousTolerance bound(s, tolerance);
+    const RemovalBound bound = boundOf(s, tolerance);
     double left = bound.allowed();
     int removed = 0;
     for (; removed < count && std::binary_search(s.knots.begin(), s.knots.end(), t); ++removed) {
@@ -183,7 +88,7 @@ int removeCopies(zq_spline& s, double t, int count, double tolerance) {
 
 int addMissing(const zq_spline& from, zq_spline& to, double tolerance, bool allCopies) {
     const Polygon source = polygonOf(from);
-    for (const double t : innerKnots(from, tolerance)) {
+    for (const double t : innerKnots(source, tolerance)) {
         if (t <= to.start() || t >= to.end()) continue;
         const int copies = allCopies ? std::min(multiplicity(source, t, tolerance), to.degree) : 1;
         if (zq_bs_add_kn_eps(t, copies, &to, tolerance) < 0) return -1;
@@ -228,42 +133,28 @@ int zq_bs_rem_knot(zq_spline* spline, const zq_cnode* node, int count, double to
 int zq_bs_rem_kn_red(zq_spline* spline, double tolerance) {
     if (!isSound(spline) || !(tolerance > 0)) return 0;
     if (spline->form == ZQ_FORM_PERIODIC) {
-        const auto knots = innerKnots(*spline, 0);
+        const auto knots = innerKnots(polygonOf(*spline), 0);
         for (const double t : knots) removeCopies(*spline, t, spline->degree, tolerance / knots.size());
         return 1;
     }
-    const HomogeneousTolerance bound(*spline, tolerance);
+    const RemovalBound bound = boundOf(*spline, tolerance);
     Polygon p = polygonOf(*spline);
     bound.enter(p);
-    Reduction reduction(p);
-    // Knots that mean nothing go first, so that they don't use up what others need.
-    reduction.run(bound.allowed() * 1e-3);
-    reduction.run(bound.allowed());
-    if (reduction.gone().empty()) return 1;
+    const std::vector<int> gone = removeRedundant(p, bound.allowed());
+    if (gone.empty()) return 1;
     bound.leave(p);
     setPolygon(*spline, std::move(p));
     if (spline->nodes)
-        for (const int point : reduction.gone()) pointsRemoved(*spline, point, 1);
+        for (const int point : gone) pointsRemoved(*spline, point, 1);
     return 1;
 }
 
 int zq_bs_rem_kn_mult(zq_spline* spline) {
     if (!isSound(spline)) return -1;
     Polygon p = polygonOf(*spline);
-    const int m = p.degree;
-    // With more copies than the degree, several points in a row have the same knots and only one can count.
-    for (int knot = m; knot < m - 1 + p.spans;) {
-        if (p.knots[knot] != p.knots[knot - m]) {
-            ++knot;
-            continue;
-        }
-        const auto point = p.cvs.begin() + static_cast<std::ptrdiff_t>(knot - m + 1) * p.size;
-        p.cvs.erase(point, point + p.size);
-        p.knots.erase(p.knots.begin() + knot);
-        --p.spans;
-    }
+    removeExcess(p);
     if (p.spans != spline->spans) setPolygon(*spline, std::move(p));
-    for (const double t : innerKnots(*spline, 0))
+    for (const double t : innerKnots(polygonOf(*spline), 0))
         removeCopies(*spline, t, multiplicity(polygonOf(*spline), t, 0) - 1, ZQ_tol_dist);
     return 0;
 }
@@ -334,11 +225,7 @@ int zq_bs_mek(zq_spline* spline, int end) {
 
 int zq_bsp_end_kn(zq_spline* spline) {
     if (!isSound(spline) || spline->form != ZQ_FORM_PERIODIC) return -1;
-    const int m = spline->degree, n = spline->spans;
-    const double period = spline->end() - spline->start();
-    auto& knots = spline->knots;
-    for (int i = m - 2; i >= 0; --i) knots[i] = knots[i + n] - period;
-    for (int i = m + n; i < spline->knotCount(); ++i) knots[i] = knots[i - n] + period;
+    repeatKnots(spline->knots, spline->degree, spline->spans);
     return 0;
 }
 

@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "nurbs/approach.h"
-#include "nurbs/bezier.h"
+#include "nurbs/bernstein.h"
 #include "nurbs/closest.h"
 #include "nurbs/records.h"
 

@@ -152,9 +152,33 @@ Polygon part(const Polygon& polygon, double from, double to) {
     return p;
 }
 
-// The raised spline is the mean of degree + 1 copies of the old one, each with other knots inserted: copy i has the
-// new knots without every (degree + 1)-th, beginning with knot i.
-Polygon raised(const Polygon& p) {
+bool cutDown(Polygon& p, bool periodic, double from, double to, double tolerance) {
+    const double start = p.start(), end = p.end(), period = end - start;
+    const bool acrossSeam = periodic && (from < start || to > end);
+    if (acrossSeam) {
+        if (to - from > period + tolerance) return false;
+        const double shift = period * std::floor((from - start) / period);
+        from -= shift, to -= shift;
+    }
+    Polygon laidOut = acrossSeam ? unrolled(p) : Polygon{};
+    const Polygon& whole = acrossSeam ? laidOut : p;
+    from = std::clamp(snapToKnot(whole.knots, from, tolerance), whole.start(), whole.end());
+    to = std::clamp(snapToKnot(whole.knots, to, tolerance), whole.start(), whole.end());
+    if (!(to - from > tolerance)) return false;
+    p = part(whole, from, to);
+    return true;
+}
+
+void append(Polygon& p, const Polygon& added) {
+    const double shift = p.end() - added.start();
+    for (size_t i = p.degree; i < added.knots.size(); ++i) p.knots.push_back(added.knots[i] + shift);
+    p.cvs.insert(p.cvs.end(), added.cvs.begin() + p.size, added.cvs.end());
+    p.spans += added.spans + p.degree - 1;
+}
+
+// The product is the mean of degree + 1 copies of the old spline, each with other knots inserted: copy i has the new
+// knots without every (degree + 1)-th, beginning with knot i. The factor's value at the knot left out goes with it.
+Polygon timesLinear(const Polygon& p, double atStart, double atEnd) {
     const int m = p.degree, group = m + 1;
     Polygon result;
     result.degree = group;
@@ -166,6 +190,7 @@ Polygon raised(const Polygon& p) {
     const int knotCount = static_cast<int>(result.knots.size());
     result.spans = knotCount - 2 * group + 1;
     result.cvs.assign(static_cast<size_t>(result.cvCount()) * p.size, 0);
+    const double slope = (atEnd - atStart) / (p.end() - p.start());
 
     for (int i = 0; i < group; ++i) {
         std::vector<double> knots, added;
@@ -179,11 +204,17 @@ Polygon raised(const Polygon& p) {
             const int first = j % group == i ? j + 1 : j;  // the first of its knots that the copy has
             const double* cv =
                 copy.cv(first - (first + group - 1 - i) / group);  // less those left out before it
-            for (int c = 0; c < p.size; ++c) result.cv(j)[c] += cv[c];
+            const double leftOut = result.knots[j + (i - j % group + group) % group];
+            const double factor = atStart + slope * (leftOut - p.start());
+            for (int c = 0; c < p.size; ++c) result.cv(j)[c] += factor * cv[c];
         }
     }
     for (double& x : result.cvs) x /= group;
     return result;
+}
+
+Polygon raised(const Polygon& p) {
+    return timesLinear(p, 1, 1);
 }
 
 void extendEnd(Polygon& p, double t) {

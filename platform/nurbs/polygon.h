@@ -39,8 +39,16 @@ void clampEnd(Polygon& polygon);
 /// The part between two parameters of the domain, clamped.
 Polygon part(const Polygon& polygon, double from, double to);
 
+/// Cuts the polygon down to [from, to], snapped to its knots within the tolerance. A periodic one may be cut across its
+/// seam, `to` counting up to one period past `from`. False, and no change, for a part shorter than the tolerance.
+bool cutDown(Polygon& polygon, bool periodic, double from, double to, double tolerance);
+/// Appends a clamped polygon of this degree to a clamped one: its knots follow on, its first point gives way.
+void append(Polygon& polygon, const Polygon& added);
+
 /// One degree more; continuity stays as it was. Both ends have to be clamped.
 Polygon raised(const Polygon& polygon);
+/// The same times a factor that runs evenly from one value at the start to another at the end.
+Polygon timesLinear(const Polygon& polygon, double atStart, double atEnd);
 
 /// Moves the start (end) of the domain to t, the first (last) span growing or shrinking with it. That end is clamped
 /// afterwards. t has to lie on the right side of the other end of that span.

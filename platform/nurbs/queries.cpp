@@ -224,6 +224,7 @@ int zq_q_G1(const zq_ob* object) {
         }
         case ZqKind::Face:
             return zq_q_G1(static_cast<const zq_face*>(object)->surface);
+        case ZqKind::CurveList:
         case ZqKind::TrimEdge:
         case ZqKind::Boundary:
         case ZqKind::Shell:
@@ -280,6 +281,12 @@ int zq_check(const zq_ob* object) {
             for (const zq_spline* p = first; p; p = p->next == first ? nullptr : p->next)
                 if (!isSound(p)) return -1;
             return first ? 0 : -1;
+        }
+        case ZqKind::CurveList: {
+            const auto& curves = static_cast<const zq_crvl*>(object)->curves;
+            return std::all_of(curves.begin(), curves.end(),
+                               [](const zq_curve* c) { return zq_check(c) == 0; }) -
+                   1;
         }
         case ZqKind::Surface: {
             const auto& s = *static_cast<const zq_surface*>(object);
@@ -346,6 +353,14 @@ int zq_compare(const zq_ob* a, const zq_ob* b) {
             return compareRings(static_cast<const zq_curve*>(a)->first,
                                 static_cast<const zq_curve*>(b)->first,
                                 [](const zq_spline* p, const zq_spline* q) { return zq_compare(p, q); });
+        case ZqKind::CurveList: {
+            const auto &p = static_cast<const zq_crvl*>(a)->curves,
+                       &q = static_cast<const zq_crvl*>(b)->curves;
+            if (p.size() != q.size()) return kSpans;
+            for (size_t i = 0; i < p.size(); ++i)
+                if (const int code = zq_compare(p[i], q[i])) return code;
+            return 0;
+        }
         case ZqKind::Surface:
             return zq_srf_compare(static_cast<const zq_surface*>(a), static_cast<const zq_surface*>(b),
                                   tolerance, tolerance, tolerance);

@@ -38,6 +38,10 @@ zq_curve::~zq_curve() {
     deleteRing(first);
 }
 
+zq_crvl::~zq_crvl() {
+    for (zq_curve* curve : curves) delete curve;
+}
+
 zq_tedge::~zq_tedge() {
     if (boundary)
         unlink(*this, boundary->first);

@@ -26,6 +26,7 @@ struct zq_snodes;
 enum class ZqKind : int32_t {
     Spline = 11,
     Curve = 12,
+    CurveList = 13,
     Surface = 20,
     TrimEdge = 25,
     Boundary = 26,
@@ -94,6 +95,14 @@ struct zq_curve : zq_ob {
     ZqForm form = ZQ_FORM_INVALID;
     int pieces = 0;
     zq_spline* first = nullptr;
+};
+
+/// Curves side by side, owned by the list.
+struct zq_crvl : zq_ob {
+    zq_crvl() : zq_ob(ZqKind::CurveList) {}
+    ~zq_crvl();
+
+    std::vector<zq_curve*> curves;
 };
 
 /// One tensor-product surface. The control points of one u row follow each other; cv(i, j) is the i-th in u of row j.

@@ -64,6 +64,10 @@ int zq_transform(zq_ob* object, Matrix m) {
                     [&](zq_spline* piece) { transformPoints(*piece, m); });
             zq_boxdel(object);
             return 1;
+        case ZqKind::CurveList:
+            for (zq_curve* curve : static_cast<zq_crvl*>(object)->curves) zq_transform(curve, m);
+            zq_boxdel(object);
+            return 1;
         case ZqKind::Surface:
             transformPoints(*static_cast<zq_surface*>(object), m);
             return 1;
@@ -120,12 +124,24 @@ int zq_rotate(zq_ob* object, const double* point, const double* axis, double ang
     return zq_transform(object, m);
 }
 
-int zq_tr_bs_scl(zq_spline* spline, const double* factors) {
-    if (!spline || !factors) return 0;
-    for (int i = 0; i < spline->cvCount(); ++i)
-        for (int c = 0; c < spline->dim; ++c) spline->cv(i)[c] *= factors[c];
-    zq_boxdel(spline);
+namespace {
+
+template <class Record>
+int scalePoints(Record* record, const double* factors) {
+    if (!record || !factors) return 0;
+    for (size_t i = 0; i < record->cvs.size(); i += record->stride())
+        for (int c = 0; c < record->dim; ++c) record->cvs[i + c] *= factors[c];
+    zq_boxdel(record);
     return 1;
+}
+
+}  // namespace
+
+int zq_tr_bs_scl(zq_spline* spline, const double* factors) {
+    return scalePoints(spline, factors);
+}
+int zq_tr_srf_scl(zq_surface* surface, const double* factors) {
+    return scalePoints(surface, factors);
 }
 
 int zq_tr_bs_trn(zq_spline* spline, const double* vector) {

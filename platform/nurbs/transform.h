@@ -14,6 +14,7 @@ int zq_rotate(zq_ob* object, const double* point, const double* axis,
 
 int zq_tr_bs_scl(zq_spline* spline,
                  const double* factors);  ///< each coordinate by its own factor, about the origin
+int zq_tr_srf_scl(zq_surface* surface, const double* factors);
 int zq_tr_bs_trn(zq_spline* spline, const double* vector);
 
 int zq_curve_transform_fmatrix(const float* matrix, zq_spline* spline);  ///< 16 numbers, row by row

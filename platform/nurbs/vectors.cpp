@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/linear.h"
+#include "base/memory.h"
 
 namespace {
 
@@ -141,6 +142,16 @@ double zq_d_pt_to_pln(const double* point, const double* origin, const double* n
 
 void zq_tr_pt_pln(const double* point, const double* origin, const double* normal, double* out) {
     zq_V_ApbB(point, -zq_d_pt_to_pln(point, origin, normal), normal, out, 3);
+}
+
+double* zq_al_dbl(int count) {
+    return count > 0 ? static_cast<double*>(MA_calloc(count, sizeof(double))) : nullptr;
+}
+double* zq_vo_dbl(int count) {
+    return zq_al_dbl(count);
+}
+void zq_dal_dbl(double* array, int) {
+    MA_free(array);
 }
 
 void zq_heap_sort_dk(const double* keys, int* index, int count) {

@@ -118,5 +118,10 @@ double zq_d_pt_to_ln(const double* point, const double* A, const double* B, int 
 double zq_d_pt_to_pln(const double* point, const double* origin, const double* normal);
 void zq_tr_pt_pln(const double* point, const double* origin, const double* normal, double* out);
 
+/// Arrays of doubles that records keep, all 0 at first; freed with `zq_dal_dbl`.
+double* zq_al_dbl(int count);
+double* zq_vo_dbl(int count);
+void zq_dal_dbl(double* array, int count = 0);
+
 /// Orders `index` so that the keys it names ascend.
 void zq_heap_sort_dk(const double* keys, int* index, int count);

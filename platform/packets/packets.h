@@ -408,9 +408,9 @@ class ioReadContext final : public ioContext {
     template <class T>
     void items(std::vector<T>& items) {
         if (!itemPresent()) return;
+        const size_t count = getCount(io_detail::leastSize<T>);
         items.clear();
-        items.resize(
-            getCount(io_detail::leastSize<T>));  // at once: references wait at the address of their field
+        items.resize(count);  // at once: references wait at the address of their field
         for (T& item : items) io_detail::walk(*this, item);
     }
     bool text(std::string& text);

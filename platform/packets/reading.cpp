@@ -90,7 +90,8 @@ struct ioReadContext::Impl {
     PacketHeader header;
     ioPacketType* type = nullptr;
     const void* callerFrame = nullptr;
-    std::vector<Section> sections{1};
+    std::vector<Section> sections =
+        std::vector<Section>(1);  // never empty, so that values can always be asked for
     bool dropped = false;
     std::vector<char> buffer;
     const char* window = nullptr;  // its end ...
@@ -183,7 +184,7 @@ bool ioReadContext::Impl::readPacket(ioClientReadContext& client) {
     }
     if (!readable) return false;
     const bool wentWell = close();
-    if (type) client.postPacketRead();
+    if (type) client.postPacketRead();  // it may halt the read
     return wentWell && self.m_status == ioGood;
 }
 
@@ -241,14 +242,16 @@ bool ioReadContext::Impl::load(uint64_t size) {
     return true;
 }
 
-/// Passes over what the reader left, and lets others refer to the packet.
+/// Passes over what the reader left, and lets others refer to the packet. Between packets there is nothing to
+/// read.
 bool ioReadContext::Impl::close() {
     references.closePacket(!dropped);
     if (references.mistaken()) self.fail(ioUnreadable);
-    if (self.m_status != ioGood) return false;
-    sections.resize(1);
-    const uint64_t padded = header.length + padding(header.length, 8);
-    return skipTo(padded);
+    const bool passed = self.m_status == ioGood && skipTo(header.length + padding(header.length, 8));
+    sections.assign(1, {});
+    window = self.m_at = self.m_stop = nullptr;
+    windowEnd = 0;
+    return passed;
 }
 
 void ioReadContext::invalidPacket() {

@@ -25,7 +25,3 @@ zq_face* TR_face_list_copy(zq_face* ring) {
     });
     return copies;
 }
-
-void TR_free_face_list(zq_face** ring) {
-    if (ring) zq_empty_ring(*ring, [](zq_face* face) { zq_delete(&face); });
-}

@@ -7,6 +7,3 @@ void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
 
 /// A ring of copies, on the same surface.
 zq_face* TR_face_list_copy(zq_face* ring);
-
-/// Frees the whole ring and clears the pointer.
-void TR_free_face_list(zq_face** ring);

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "nurbs/records.h"
+#include "nurbs/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/faces.h"
 
 Trim_info::Trim_info() = default;
 
 Trim_info::~Trim_info() {
-    TR_free_face_list(&face);
-    for (zq_face*& ring : stageFaces) TR_free_face_list(&ring);
+    zq_db_face_l(&face);
+    for (zq_face*& ring : stageFaces) zq_db_face_l(&ring);
 }
 
 TrimDivideMap::Curves& TrimDivideMap::curves() {
@@ -30,7 +30,7 @@ void MO_face_ring_set_owner(Trim_info* trims, zq_surface* surface) {
 }
 
 void MO_face_ring_free(Trim_info* trims) {
-    if (trims) TR_free_face_list(&trims->face);
+    if (trims) zq_db_face_l(&trims->face);
 }
 
 void MO_trim_record_set_surface(Trim_info* trims, zq_surface* surface) {
@@ -76,7 +76,7 @@ void MO_trim_record_clear(Trim_info* trims) {
     MO_face_ring_free(trims);
     trims->selectors.clear();
     trims->savedSelectors.clear();
-    for (zq_face*& ring : trims->stageFaces) TR_free_face_list(&ring);
+    for (zq_face*& ring : trims->stageFaces) zq_db_face_l(&ring);
     trims->stageFaces.clear();
 }
 
@@ -194,7 +194,7 @@ void MO_trim_record_set_stage_faces(Trim_info* trims, int32_t stage) {
     if (!trims || stage < 1) return;
     if (trims->stageFaces.size() < static_cast<size_t>(stage)) trims->stageFaces.resize(stage);
     zq_face*& ring = trims->stageFaces[stage - 1];
-    TR_free_face_list(&ring);
+    zq_db_face_l(&ring);
     ring = TR_face_list_copy(trims->face);
 }
 

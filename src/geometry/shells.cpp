@@ -1,6 +1,7 @@
 #include "geometry/shells.h"
 
 #include "nurbs/build.h"
+#include "nurbs/faces.h"
 #include "nurbs/forms.h"
 #include "nurbs/rings.h"
 #include "nurbs/surface_forms.h"
@@ -22,15 +23,10 @@ void MO_shell_make_rational(zq_shell* shell) {
 
 void MO_shell_fix_null_twin(zq_shell* shell) {
     if (!shell) return;
-    shell->closed = 1;
-    zq_for_ring(shell->first, [&](const zq_face* face) {
-        if (!face->outer) shell->closed = 0;  // the sides of a whole surface have no edges
-        zq_for_ring(face->outer, [&](const zq_boundary* loop) {
-            zq_for_ring(loop->first, [&](const zq_tedge* edge) {
-                if (!edge->twin) shell->closed = 0;
-            });
-        });
-    });
+    const auto isWhole = [](const zq_face* face) {
+        return !face->outer;
+    };  // its sides have no edges to count
+    shell->closed = zq_n_sh_null_twin(shell, 1) == 0 && !zq_find_in_ring(shell->first, isWhole);
 }
 
 bool MO_face_remove_marked_loops(zq_face* face) {

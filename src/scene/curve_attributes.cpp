@@ -147,6 +147,10 @@ Attributes* MO_spline_first_attribute(zq_spline* spline) {
     return listOf(DAG_attributes_hanger(spline));
 }
 
+Attributes* MO_surface_first_attribute(zq_surface* surface) {
+    return listOf(DAG_attributes_hanger(surface));
+}
+
 Attributes* MO_get_typed_curve_attributes(const Dag_node* node) {
     Attributes* list = MO_get_curve_attributes(node);
     return list && list->kind ? list : nullptr;

@@ -131,11 +131,18 @@ bool MO_add_key_point(Attributes* record, int32_t id, bool mark, uint16_t displa
 void MO_remove_key_point(Attributes* record, Keypoint* keyPoint);
 Keypoint* MO_find_key_point(const Attributes* record, int32_t id);
 
+/// Records follow a matrix (rows from the right, translation last) that scales evenly, key points and all. Radii of
+/// centre-and-radius records and the edges of rectangles stay.
+void MO_transform_attribute(Attributes* record, const double (*matrix)[4]);
+void MO_transform_attribute_list(Attributes* list, const double (*matrix)[4]);
+void MO_transform_key_points(Attributes* record, const double (*matrix)[4]);
+
 // ---- On nodes and splines. Operations that hang a list take it over when they answer true.
 
 /// The node's list; null when there is none.
 Attributes* MO_get_curve_attributes(const Dag_node* node);
 Attributes* MO_spline_first_attribute(zq_spline* spline);
+Attributes* MO_surface_first_attribute(zq_surface* surface);
 // The node's list where it begins with a record of that kind
 Attributes* MO_get_typed_curve_attributes(const Dag_node* node);  ///< any kind
 ConicAttributes* MO_get_conic_attributes(const Dag_node* node);

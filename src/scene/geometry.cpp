@@ -8,6 +8,7 @@
 #include "events/events.h"
 #include "geometry/shells.h"
 #include "nurbs/build.h"
+#include "nurbs/faces.h"
 #include "nurbs/forms.h"
 #include "nurbs/rings.h"
 #include "nurbs/surface_forms.h"
@@ -100,6 +101,7 @@ void DAG_prepare_zq_surface(zq_surface* surface) {
 
 void DAG_prepare_zq_shell(zq_shell* shell) {
     if (!shell) return;
+    zq_sh_no_flipnrm(shell);
     MO_shell_remove_marked_loops(shell);
     MO_shell_make_rational(shell);
     MO_shell_fix_null_twin(shell);

@@ -259,3 +259,10 @@ bool Ar_Name_Space_set_option(NameSpace* space, bool reuseNumbers) {
     space->reuseNumbers = reuseNumbers;
     return true;
 }
+
+std::string fileSafeName(std::string name) {
+    std::erase_if(name, [](unsigned char c) {
+        return c < ' ' || std::string_view("*?\"<>|:").find(char(c)) != std::string_view::npos;
+    });
+    return name.empty() ? "N" : name;
+}

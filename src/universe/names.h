@@ -67,6 +67,9 @@ void Ar_Name_Space_unlock(NameSpace* space);
 /// Off: a requested number is kept only above all others of its base name. On from the start.
 bool Ar_Name_Space_set_option(NameSpace* space, bool reuseNumbers);
 
+/// Without the characters that may not stand in a file name; folder separators stay. An emptied name becomes "N".
+std::string fileSafeName(std::string name);
+
 inline constexpr char Ar_Name_Separator = '#';
 
 struct Ar_SplitName {

@@ -3,9 +3,12 @@
 #include "application/undo.h"
 #include "events/events.h"
 #include "scene/edits.h"
+#include "scene/hangers.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
+#include "universe/managers.h"
 #include "universe/names.h"
+#include "universe/stages.h"
 
 VO_Universe::VO_Universe() = default;
 VO_Universe::~VO_Universe() = default;
@@ -18,12 +21,15 @@ struct {
     VO_Universe* first = nullptr;
     VO_Universe* last = nullptr;
     VO_Universe* current = nullptr;
+    VO_Universe* window = nullptr;
+    VO_Universe* environment = nullptr;
 } universes;
 
 void unlink(VO_Universe* universe) {
     (universe->prev ? universe->prev->next : universes.first) = universe->next;
     (universe->next ? universe->next->prev : universes.last) = universe->prev;
-    if (universes.current == universe) universes.current = nullptr;
+    for (VO_Universe** role : {&universes.current, &universes.window, &universes.environment})
+        if (*role == universe) *role = nullptr;
 }
 
 }  // namespace
@@ -34,25 +40,10 @@ VO_Universe* VO_insertUniverse() {
     (universes.last ? universes.last->next : universes.first) = universe;
     universes.last = universe;
     if (universes.first == universe) {
+        VO_assignWindowUniverse(universe);
         VO_setUniverse(universe);
-        MSG_send_universe_active(universe);
+        VO_activateCurrentUniverse();
     }
-    return universe;
-}
-
-VO_Universe* VO_createUniverse_nostage() {
-    VO_Universe* universe = VO_insertUniverse();
-    VO_setUniverseName(universe, nullptr);
-    if (VO_getUniverse() != universe) {
-        MSG_send_universe_modified_pre(VO_getUniverse());
-        VO_setUniverse(universe);
-        MSG_send_universe_active(universe);
-    }
-    const qxHearthBase::Unrecorded unrecorded;
-    universe->world = DAG_new_node("world_node");
-    universe->layers = std::make_shared<LayerTable>();
-    layer_table_init_default(*universe->layers);
-    MSG_send_universe_created(universe);
     return universe;
 }
 
@@ -97,6 +88,32 @@ void VO_setUniverse(VO_Universe* universe) {
     universes.current = universe;
 }
 
+bool VO_hasSeveralUniverses() {
+    return universes.first && universes.first->next;
+}
+
+VO_Universe* VO_getWindowUniverse() {
+    return universes.window;
+}
+void VO_setWindowUniverse(VO_Universe* universe) {
+    if (universe && universe->windowLayers) universes.window = universe;
+}
+void VO_assignWindowUniverse(VO_Universe* universe) {
+    universes.window = universe;
+}
+
+VO_Universe* VO_getEnvironmentUniverse() {
+    if (!universes.environment) universes.environment = universes.current;
+    return universes.environment;
+}
+void VO_setEnvironmentUniverse(VO_Universe* universe) {
+    VO_Universe* before = std::exchange(universes.environment, universe);
+    if (before && before->managers) before->managers->environmentLost(before);
+    if (universe && universe->managers) universe->managers->environmentGained(universe);
+}
+
+// ---- Members
+
 Dag_node* VO_getWorld() {
     return universes.current ? universes.current->world : nullptr;
 }
@@ -105,6 +122,54 @@ void VO_setWorld(Dag_node* world) {
 }
 LayerTable* VO_getLayerData() {
     return universes.current ? universes.current->layers.get() : nullptr;
+}
+
+#define VO_ACCESSORS(type, field, name)                                      \
+    type* VO_get##name() {                                                   \
+        return universes.current ? universes.current->field.get() : nullptr; \
+    }                                                                        \
+    void VO_set##name(std::shared_ptr<type> value) {                         \
+        if (universes.current) universes.current->field = std::move(value);  \
+    }
+VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
+
+namespace {
+
+const char* textOrNull(const std::string& text) {
+    return text.empty() ? nullptr : text.c_str();
+}
+
+template <class Value>
+void setHeaderData(VO_Universe* universe, Value VO_Universe::*member, Value value) {
+    if (!universe) return;
+    universe->*member = std::move(value);
+    universe->headerDataSet = true;
+}
+
+}  // namespace
+
+void VO_setUniverseAuthor(VO_Universe* universe, const char* author) {
+    setHeaderData(universe, &VO_Universe::author, std::string(author ? author : ""));
+}
+const char* VO_getUniverseAuthor(const VO_Universe* universe) {
+    return universe ? textOrNull(universe->author) : nullptr;
+}
+void VO_setUniverseUsdFileName(VO_Universe* universe, const char* name) {
+    setHeaderData(universe, &VO_Universe::usdFileName, std::string(name ? name : ""));
+}
+const char* VO_getUniverseUsdFileName(const VO_Universe* universe) {
+    return universe ? textOrNull(universe->usdFileName) : nullptr;
+}
+void VO_setUniverseUsdUuid(VO_Universe* universe, const qxOS::Uuid& uuid) {
+    setHeaderData(universe, &VO_Universe::usdUuid, uuid);
+}
+void VO_invalidateUniverseUsdUuid(VO_Universe* universe) {
+    VO_setUniverseUsdUuid(universe, {});
+}
+qxOS::Uuid VO_getUniverseUsdUuid(VO_Universe* universe) {
+    if (!universe) return {};
+    if (!universe->usdUuid.valid()) universe->usdUuid = qxOS::Uuid::generate();
+    return universe->usdUuid;
 }
 
 // ---- Names
@@ -116,8 +181,11 @@ NameSpace* VO_getUniverseNameSpace() {
 
 void VO_setUniverseName(VO_Universe* universe, const char* name) {
     if (!universe) return;
+    VO_Stage* stage = VO_Stage::find(universe->name.c_str());
     if (!universe->name.empty()) Ar_Release_Name(VO_getUniverseNameSpace(), universe->name.c_str());
-    Ar_New_Name_Unique(VO_getUniverseNameSpace(), name && *name ? name : "Stage", &universe->name);
+    const std::string base = name ? fileSafeName(name) : "Stage";
+    Ar_New_Name_Unique(VO_getUniverseNameSpace(), base.c_str(), &universe->name);
+    if (stage) stage->setName(universe->name);
 }
 
 NameSpace* VO_getShaderNameSpace() {

@@ -4,11 +4,36 @@
 #include <memory>
 #include <string>
 
+#include "base/uuid.h"
+
 struct Dag_node;
 struct Hanger;
 struct LayerTable;
 struct NameSpace;
 class PerUniverseManagerBlock;
+
+// What the rooms above keep in a universe: MEMBER(type, field, name) gives the field, VO_get<name>() and
+// VO_set<name>(). The room that owns a type makes the object; until then the member is null.
+#define VO_UNIVERSE_MEMBERS(MEMBER)                        \
+    MEMBER(IR_ShaderEntry, shaders, ShaderList)            \
+    MEMBER(SetList, sets, SetList)                         \
+    MEMBER(Cluster, clusters, ClusterList)                 \
+    MEMBER(AnimationData, animation, AnimationData)        \
+    MEMBER(CommandList, commands, CommandList)             \
+    MEMBER(DisplayableList, displayables, DisplayableList) \
+    MEMBER(Winlayer, windowLayers, WindowLayerList)        \
+    MEMBER(CameraList, cameras, Cameras)                   \
+    MEMBER(ImagePlaneList, imagePlanes, ImagePlanes)       \
+    MEMBER(AttachmentList, attachments, DeformAttachments) \
+    MEMBER(CD_Cloud, clouds, CloudList)                    \
+    MEMBER(BlendLists, blends, BlendLists)                 \
+    MEMBER(MO_Category, categories, CategoryList)          \
+    MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles) \
+    MEMBER(BookmarkList, bookmarks, BookmarkList)
+
+#define VO_FORWARD(type, field, name) struct type;
+VO_UNIVERSE_MEMBERS(VO_FORWARD)
+#undef VO_FORWARD
 
 /// The universe owns its members and frees them without knowing their types: that is what the shared pointers are
 /// for. Nobody else keeps one.
@@ -20,8 +45,17 @@ struct VO_Universe {
     Dag_node* world = nullptr;  ///< heads the top level of the graph
     std::shared_ptr<LayerTable> layers;
     std::unique_ptr<NameSpace> shaderNames;  ///< names of nodes and shaders
-    Hanger* hangers = nullptr;
+    Hanger* hangers = nullptr;               ///< blind data of the scene as a whole: see blind_data.h
     std::shared_ptr<PerUniverseManagerBlock> managers;
+
+#define VO_FIELD(type, field, name) std::shared_ptr<type> field;
+    VO_UNIVERSE_MEMBERS(VO_FIELD)
+#undef VO_FIELD
+
+    std::string author;
+    std::string usdFileName;  ///< the scene's name and identifier among interoperability files
+    qxOS::Uuid usdUuid;
+    bool headerDataSet = false;  ///< one of these three was set: files then carry them
 
     VO_Universe();
     ~VO_Universe();
@@ -31,8 +65,14 @@ struct VO_Universe {
 
 /// An empty record at the end of the list. The first one becomes current.
 VO_Universe* VO_insertUniverse();
-/// A universe with its world root; it becomes current.
+/// A universe with its world root and a stage that presents it; it becomes current. With `followOption` the user's
+/// option decides whether the stage is visible.
+VO_Universe* VO_createUniverse(bool followOption);
 VO_Universe* VO_createUniverse_nostage();
+/// Takes a universe out of the list and frees it. Its roles and its stage's go to neighbours, and when the last stage
+/// went to a fresh empty one. Answers the universe that is current then, null when that is the fresh one. The pointer
+/// is cleared; a universe that isn't in the list changes nothing.
+VO_Universe* VO_deleteUniverse(VO_Universe** universe);
 /// Deletes the scene and everything else of the universe, and clears the pointer.
 void VO_freeUniverse(VO_Universe** universe, bool sendEvents);
 
@@ -44,10 +84,43 @@ VO_Universe* VO_findUniverse(const char* name);
 VO_Universe* VO_getUniverse();
 /// Makes a universe current and does nothing else; callers restore the previous one with it.
 void VO_setUniverse(VO_Universe* universe);
+/// The full switch: managers and listeners of both universes hear of it.
+void VO_changeUniverse(VO_Universe* universe);
+bool VO_hasSeveralUniverses();
+
+/// The managers of the current universe, which listeners keep their caches in, work only while it is active.
+void VO_activateCurrentUniverse();
+void VO_deactivateCurrentUniverse();
+
+// ---- Two more roles: whose windows are shown, and whose environment and background
+
+VO_Universe* VO_getWindowUniverse();
+/// Only a universe that has windows takes the role; VO_assignWindowUniverse gives it to any.
+void VO_setWindowUniverse(VO_Universe* universe);
+void VO_assignWindowUniverse(VO_Universe* universe);
+/// The current universe, from the first question on, when none was set.
+VO_Universe* VO_getEnvironmentUniverse();
+void VO_setEnvironmentUniverse(VO_Universe* universe);
+
+// ---- Members of the current universe
 
 Dag_node* VO_getWorld();
 void VO_setWorld(Dag_node* world);
 LayerTable* VO_getLayerData();
+#define VO_ACCESSORS(type, field, name) \
+    type* VO_get##name();               \
+    void VO_set##name(std::shared_ptr<type> value);
+VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
+#undef VO_ACCESSORS
+
+void VO_setUniverseAuthor(VO_Universe* universe, const char* author);
+const char* VO_getUniverseAuthor(const VO_Universe* universe);  ///< null when there is none
+void VO_setUniverseUsdFileName(VO_Universe* universe, const char* name);
+const char* VO_getUniverseUsdFileName(const VO_Universe* universe);
+/// Made when there is none yet.
+qxOS::Uuid VO_getUniverseUsdUuid(VO_Universe* universe);
+void VO_setUniverseUsdUuid(VO_Universe* universe, const qxOS::Uuid& uuid);
+void VO_invalidateUniverseUsdUuid(VO_Universe* universe);
 
 // ---- Names
 

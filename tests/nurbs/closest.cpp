@@ -5,11 +5,10 @@
 #include <cmath>
 #include <random>
 
-#include "fixtures.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/vectors.h"
-#include "surfaces.h"
+#include "meeting_fixtures.h"
 
 namespace {
 
@@ -48,8 +47,8 @@ double distanceAt(const zq_surface& s, const double* uv, const double* point) {
 TEST(ClosestOnSurface, IsNeverALocalOne) {
     std::mt19937 engine(11);
     std::uniform_real_distribution<double> place(-9, 9);
-    for (const SurfaceKind& kind : surfaceKinds()) {
-        const Surface s = makeSurface(kind);
+    for (const WildKind& kind : wildKinds()) {
+        const Surface s = makeWild(kind);
         const nurbs::SurfaceSearch search(s.get());
         for (int i = 0; i < 12; ++i) {
             double point[3] = {place(engine), place(engine), place(engine)}, uv[2] = {-1, -1};

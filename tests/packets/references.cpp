@@ -280,6 +280,35 @@ TEST(Registry, IsFilledWhenThePacketsBegin) {
     EXPECT_EQ(packets.registry.lookup(2), nullptr);
 }
 
+TEST(Registry, ClientsAreToldOfEachPacketAndCanStop) {
+    struct Client : ioClientReadContext {
+        using ioClientReadContext::ioClientReadContext;
+        void prePacketRead() override { order += "<"; }
+        void postPacketRead() override {
+            order += ">";
+            EXPECT_EQ(io.getInt(), 0);  // the packet is closed
+            if (order.size() == 6) io.halt();
+        }
+        std::string order;
+    };
+    Packets packets;
+    packets.write([](ioWriteContext& io) {
+        for (int i = 0; i < 3; ++i) writeNode(io, {});
+    });
+    qxOS::MemoryIOStream memory;
+    size_t done = 0;
+    memory.write(packets.bytes.data(), packets.bytes.size(), done);
+    memory.seek(0);
+    ioBufferedStreamInput stream;
+    stream.openIOStream(memory);
+    auto context = ioReadContextAlloc(stream, &packets.registry);
+    Client client(*context);
+    packets.registry.add("node", [&](ioClientReadContext& told) { static_cast<Client&>(told).order += "-"; });
+    context->readFile(&client);
+    EXPECT_EQ(client.order, "<-><->");
+    EXPECT_EQ(context->getStatus(), ioHalted);
+}
+
 TEST(Writing, TellsAFullDisk) {
     ioBufferedStreamOutput stream;
     ASSERT_TRUE(stream.openFile("/dev/full"));

@@ -1,0 +1,256 @@
+#include "scene/world_matrices.h"
+
+// GCC 12 sees uninitialized values where Eigen has none.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+
+#include "base/memory.h"
+#include "scene/construction_plane.h"
+#include "scene/dag_path.h"
+#include "scene/hangers.h"
+#include "scene/node.h"
+#include "scene/transform.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+// ---- The node's own transform
+
+namespace {
+
+AffineMatrix rotationOf(const MO_Quaternion& q) {
+    const Eigen::Matrix3d turned = Eigen::Quaterniond(q[3], q[0], q[1], q[2]).normalized().toRotationMatrix();
+    AffineMatrix matrix;
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j) matrix[i][j] = turned(j, i);  // columns there, rows here
+    return matrix;
+}
+
+AffineMatrix orNothing(const AffineMatrix& matrix) {
+    const auto inverse = matrix.inverse();
+    return inverse ? *inverse : AffineMatrix(0.0);
+}
+
+AffineMatrix matrixOf(const DagTransform& transform, const Dag_node* node) {
+    const auto frame = MO_get_node_quaternion(node);
+    if (!frame) return DAG_transform_to_matrix(transform);
+
+    DagTransform unscaled = transform;
+    std::fill_n(unscaled.scale, 3, 1.0);
+    std::fill_n(unscaled.negScalePivot, 3, 0.0);
+    const AffineMatrix toFrame = rotationOf({-(*frame)[0], -(*frame)[1], -(*frame)[2], (*frame)[3]});
+    AffineMatrix matrix = DAG_transform_to_matrix(unscaled);
+    matrix.preMult(rotationOf(*frame));
+    matrix.scale(transform.scale[0], transform.scale[1], transform.scale[2]);
+    matrix.preMult(toFrame);
+    matrix.translate(Vector(transform.negScalePivot));
+    return matrix;
+}
+
+}  // namespace
+
+AffineMatrix MO_local_affine(const Dag_node* node) {
+    return node ? matrixOf(node->transform, node) : AffineMatrix();
+}
+
+AffineMatrix MO_local_inverse_affine(const Dag_node* node) {
+    return orNothing(MO_local_affine(node));
+}
+
+AffineMatrix MO_local_matrix_no_scale(const Dag_node* node) {
+    DagTransform transform = DAG_transform_get(node);
+    std::fill_n(transform.scale, 3, 1.0);
+    std::fill_n(transform.negScalePivot, 3, 0.0);
+    std::fill_n(transform.scalePivotPlusTranslation, 3, 0.0);
+    return DAG_transform_to_matrix(transform);
+}
+
+AffineMatrix MO_local_matrix_scaled(const Dag_node* node, const DagTransform* reference, double factor) {
+    const DagTransform identity, full = DAG_transform_get(node);
+    if (!reference) reference = &identity;
+    DagTransform part = full;
+    for (auto triple : {&DagTransform::translation, &DagTransform::rotation, &DagTransform::scale})
+        for (int i = 0; i < 3; ++i)
+            (part.*triple)[i] =
+                (reference->*triple)[i] + ((full.*triple)[i] - (reference->*triple)[i]) * factor;
+    return matrixOf(part, node);
+}
+
+std::optional<MO_Quaternion> MO_get_node_quaternion(const Dag_node* node) {
+    const Hanger* hanger = DAG_find_hanger(node, HL_SCALE_ROTATION);
+    if (!hanger || !hanger->data) return std::nullopt;
+    return *static_cast<const MO_Quaternion*>(hanger->data);
+}
+
+void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& quaternion) {
+    if (!node || MO_get_node_quaternion(node) == quaternion) return;
+    if (Hanger* standing = DAG_find_hanger(node, HL_SCALE_ROTATION)) DAG_delete_hanger(node, standing);
+    if (!quaternion) return;
+    auto* kept = qx::newRecord<MO_Quaternion>();
+    *kept = *quaternion;
+    DAG_add_hanger(node, HL_SCALE_ROTATION, -1, kept);
+}
+
+bool MO_has_scale_rotation(const Dag_node* node) {
+    return MO_get_node_quaternion(node).has_value();
+}
+
+namespace {
+
+/// A matrix is a stretch along three perpendicular directions and a rotation behind it.
+struct Stretched {
+    MO_Quaternion frame;
+    Vector scale;
+    AffineMatrix rotation;
+};
+
+Stretched stretchAndTurn(const AffineMatrix& matrix) {
+    Eigen::Matrix3d m;
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j) m(i, j) = matrix[i][j];
+    const Eigen::JacobiSVD<Eigen::Matrix3d> svd(m, Eigen::ComputeFullU | Eigen::ComputeFullV);
+    Eigen::Matrix3d u = svd.matrixU(), v = svd.matrixV();
+    if (u.determinant() < 0) u = -u, v = -v;
+    Eigen::Vector3d scale = svd.singularValues();
+    if (v.determinant() < 0) v = -v, scale = -scale;  // a mirrored matrix is a rotation and negative scales
+
+    // Rows: p u s v' = (p u s u') (u v'), and u takes a point into the frame.
+    const Eigen::Quaterniond frame{u};
+    const Eigen::Matrix3d turn = u * v.transpose();
+    Stretched result{{frame.x(), frame.y(), frame.z(), frame.w()}, {scale[0], scale[1], scale[2]}, {}};
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j) result.rotation[i][j] = turn(i, j);
+    return result;
+}
+
+}  // namespace
+
+bool MO_set_transform_from_affine(const AffineMatrix& matrix, Dag_node* node) {
+    if (!node || !std::all_of(matrix.data(), matrix.data() + 12, [](double x) { return std::isfinite(x); }))
+        return false;
+
+    Point translation;
+    Vector scale, rotation, shear;
+    std::optional<MO_Quaternion> frame;
+    constexpr double kNoShear = 1e-12;
+    if (!hearthDecompose(matrix, translation, scale, rotation, shear) || shear.length() > kNoShear) {
+        const Stretched parts = stretchAndTurn(matrix);
+        Vector unit;
+        hearthDecompose(parts.rotation, translation, unit, rotation, shear);
+        translation = matrix.translation();
+        scale = parts.scale;
+        frame = parts.frame;
+    }
+    DagTransform transform;
+    for (int i = 0; i < 3; ++i) {
+        transform.translation[i] = translation[i];
+        transform.rotation[i] = rotation[i];
+        transform.scale[i] = scale[i];
+    }
+    MO_set_node_quaternion(node, frame);
+    DAG_transform_set(node, transform);
+    return true;
+}
+
+// ---- Through the ancestors
+
+namespace {
+
+/// The group on the way up: the instance that the path names, or the first.
+const Dag_node* groupAbove(const Dag_node* node, const Dag_path* path) {
+    const Dag_node* first = DAG_get_parent(node);
+    if (!path) return first;
+    for (const Dag_node* instance = first; instance; instance = instance->nextInstance)
+        if (std::find(path->nodes.begin(), path->nodes.end(), instance) != path->nodes.end()) return instance;
+    return first;
+}
+
+AffineMatrix globalMatrix(const Dag_node* node, const Dag_path* path, bool own, bool withPlane) {
+    AffineMatrix matrix;
+    if (!node) return matrix;
+    if (own) matrix = MO_local_affine(node);
+    const Dag_node* world = VO_getWorld();
+    if (node == world) return matrix;
+    for (const Dag_node* group = groupAbove(node, path); group; group = groupAbove(group, path))
+        matrix.postMult(MO_local_affine(group));
+    if (withPlane && MO_cplane_is_active()) matrix.postMult(MO_local_affine(world));
+    return matrix;
+}
+
+}  // namespace
+
+AffineMatrix MO_global_affine(const Dag_node* node, bool own) {
+    return globalMatrix(node, nullptr, own, true);
+}
+AffineMatrix MO_true_global_affine(const Dag_node* node, bool own) {
+    return globalMatrix(node, nullptr, own, false);
+}
+AffineMatrix MO_inverse_global_affine(const Dag_node* node, bool own) {
+    return orNothing(MO_global_affine(node, own));
+}
+AffineMatrix MO_true_inverse_global_affine(const Dag_node* node, bool own) {
+    return orNothing(MO_true_global_affine(node, own));
+}
+AffineMatrix MO_path_plain_global_affine(const Dag_node* node, const Dag_path* path, bool own) {
+    return globalMatrix(node, path, own, true);
+}
+AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path, bool own) {
+    return globalMatrix(node, path, own, false);
+}
+AffineMatrix MO_path_inverse_global_affine(const Dag_node* node, const Dag_path* path, bool own) {
+    return orNothing(MO_path_global_affine(node, path, own));
+}
+
+// ---- Lengths
+
+double MO_matrix_scale_length(const AffineMatrix& matrix, double length, bool smallest) {
+    const auto [shortest, longest] =
+        std::minmax({matrix.axis(0).length(), matrix.axis(1).length(), matrix.axis(2).length()});
+    return length * (smallest ? shortest : longest);
+}
+
+double MO_world_to_local_length(const Dag_node* node, double length) {
+    return MO_matrix_scale_length(MO_inverse_global_affine(node, true), length, true);
+}
+double MO_local_to_world_length(const Dag_node* node, double length) {
+    return MO_matrix_scale_length(MO_global_affine(node, true), length, false);
+}
+double MO_instance_world_to_local_length(const Dag_node* node, const Dag_path* path, double length) {
+    return MO_matrix_scale_length(MO_path_inverse_global_affine(node, path, true), length, true);
+}
+double MO_instance_local_to_world_length(const Dag_node* node, const Dag_path* path, double length) {
+    return MO_matrix_scale_length(MO_path_global_affine(node, path, true), length, false);
+}
+
+// ---- Pivots
+
+Point MO_get_world_rotate_pivot(const Dag_node* node) {
+    return DAG_get_rotate_pivot(DAG_transform_get(node)) * MO_global_affine(node, false);
+}
+Point MO_get_world_scale_pivot(const Dag_node* node) {
+    return MO_get_local_scale_pivot(node) * MO_global_affine(node, true);
+}
+Point MO_get_path_rotate_pivot(const Dag_node* node, const Dag_path* path) {
+    return DAG_get_rotate_pivot(DAG_transform_get(node)) * MO_path_plain_global_affine(node, path, false);
+}
+Point MO_get_local_rotate_pivot(const Dag_node* node) {
+    return DAG_get_rotate_pivot(DAG_transform_get(node)) * MO_local_inverse_affine(node);
+}
+Point MO_get_local_scale_pivot(const Dag_node* node) {
+    const DagTransform transform = DAG_transform_get(node);
+    return {-transform.negScalePivot[0], -transform.negScalePivot[1], -transform.negScalePivot[2]};
+}
+
+void MO_set_local_pivots(Dag_node* node, const Point& point) {
+    if (!node) return;
+    DagTransform transform = node->transform;
+    for (int i = 0; i < 3; ++i) {
+        transform.negRotatePivot[i] = transform.negScalePivot[i] = -point[i];
+        transform.rotatePivotPlusTranslation[i] = transform.scalePivotPlusTranslation[i] = point[i];
+    }
+    DAG_transform_set(node, transform);
+}

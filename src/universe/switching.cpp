@@ -1,0 +1,85 @@
+// Making, switching and deleting universes: the operations that also move roles and stages.
+#include <memory>
+
+#include "application/undo.h"
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/layers/table.h"
+#include "universe/managers.h"
+#include "universe/stages.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// The universe's first contents. Nothing of it can be undone: it is there before the first edit.
+VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
+    VO_changeUniverse(universe);
+    const qxHearthBase::Unrecorded unrecorded;
+    universe->world = DAG_new_node("world_node");
+    if (stage && !stage->isVisible()) DAG_set_disp_invisible(universe->world, true);
+    universe->layers = std::make_shared<LayerTable>();
+    layer_table_init_default(*universe->layers);
+    MSG_send_universe_created(universe);
+    return universe;
+}
+
+}  // namespace
+
+VO_Universe* VO_createUniverse(bool followOption) {
+    VO_Universe* universe = VO_insertUniverse();
+    VO_setUniverseName(universe, nullptr);
+    auto* stage = new VO_Stage(universe->name.c_str(), nullptr, followOption);
+    return fill(universe, stage);
+}
+
+VO_Universe* VO_createUniverse_nostage() {
+    VO_Universe* universe = VO_insertUniverse();
+    VO_setUniverseName(universe, nullptr);
+    return fill(universe, nullptr);
+}
+
+void VO_activateCurrentUniverse() {
+    VO_Universe* universe = VO_getUniverse();
+    if (!universe) return;
+    if (universe->managers && !universe->managers->isActive()) universe->managers->activateAll();
+    MSG_send_universe_active(universe);
+}
+
+void VO_deactivateCurrentUniverse() {
+    VO_Universe* universe = VO_getUniverse();
+    if (universe && universe->managers && universe->managers->isActive()) universe->managers->deactivateAll();
+}
+
+void VO_changeUniverse(VO_Universe* universe) {
+    if (!universe) return;
+    MSG_send_universe_modified_pre(VO_getUniverse());
+    if (universe == VO_getUniverse()) return;
+    VO_deactivateCurrentUniverse();
+    VO_setUniverse(universe);
+    if (!VO_getWindowUniverse()) VO_assignWindowUniverse(universe);
+    VO_activateCurrentUniverse();
+}
+
+VO_Universe* VO_deleteUniverse(VO_Universe** universe) {
+    VO_Universe* deleted = universe ? *universe : nullptr;
+    VO_Universe* listed = VO_getFirstUniverse();
+    while (listed && listed != deleted) listed = listed->next;
+    if (!listed) return VO_getUniverse();
+
+    VO_Stage* stage = VO_Stage::find(deleted->name.c_str());
+    VO_Universe* previous = VO_getUniverse() == deleted ? nullptr : VO_getUniverse();
+    VO_changeUniverse(deleted);
+    if (VO_getEnvironmentUniverse() == deleted) VO_setEnvironmentUniverse(nullptr);
+    VO_deactivateCurrentUniverse();
+    VO_freeUniverse(universe, true);
+
+    const bool replaced = stage && !VO_Stage::remove(stage);
+    VO_Universe* current = previous ? previous : VO_getFirstUniverse();
+    if (current) {
+        VO_assignWindowUniverse(current);
+        VO_changeUniverse(current);
+        VO_setEnvironmentUniverse(current);
+    }
+    return replaced ? nullptr : current;
+}

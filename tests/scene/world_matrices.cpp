@@ -1,0 +1,148 @@
+#include "scene/world_matrices.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/undo.h"
+#include "scene/construction_plane.h"
+#include "scene/dag_path.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "scene/transform.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::equivalent;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+class WorldMatrices : public testing::Test {
+ protected:
+    WorldMatrices() { universe = VO_createUniverse_nostage(); }
+    ~WorldMatrices() override {
+        MO_cplane_reset();
+        VO_freeUniverse(&universe, false);
+    }
+
+    Dag_node* node(Dag_node* parent, const DagTransform& transform = {}) {
+        Dag_node* made = DAG_new_node("n");
+        parent ? DAG_insert_below(parent, made) : DAG_insert_beside(universe->world, made);
+        DAG_transform_set(made, transform);
+        return made;
+    }
+    VO_Universe* universe;
+};
+
+DagTransform randomTransform(std::mt19937& random) {
+    std::uniform_real_distribution<double> number(-3, 3);
+    DagTransform t;
+    for (auto triple : {&DagTransform::translation, &DagTransform::scale, &DagTransform::negRotatePivot,
+                        &DagTransform::rotatePivotPlusTranslation, &DagTransform::negScalePivot,
+                        &DagTransform::scalePivotPlusTranslation})
+        for (double& value : t.*triple) value = number(random);
+    for (double& angle : t.rotation) angle = 60 * number(random);
+    return t;
+}
+
+// A point carried by hand through pivots, scale and rotation, against the matrix.
+TEST_F(WorldMatrices, AreTheTransformsOneAfterTheOther) {
+    DagTransform turned, wide, moved;
+    turned.negRotatePivot[0] = -1, turned.rotatePivotPlusTranslation[0] = 1, turned.rotation[2] = 90;
+    wide.negScalePivot[0] = -1, wide.scalePivotPlusTranslation[0] = 1, wide.scale[0] = 2;
+    moved.translation[1] = 10, moved.scale[1] = -3;  // a mirrored parent
+    Dag_node* top = node(nullptr, moved);
+    Dag_node* middle = node(top, turned);
+    Dag_node* leaf = node(middle, wide);
+    // (2,0,0): scaled about 1 to 3, turned about 1 to (1,2,0), mirrored to (1,-6,0), moved to (1,4,0)
+    EXPECT_TRUE(equivalent(Point(2, 0, 0) * MO_global_affine(leaf, true), Point(1, 4, 0), 1e-12));
+    EXPECT_TRUE(equivalent(Point(3, 0, 0) * MO_global_affine(leaf, false), Point(1, 4, 0), 1e-12));
+    EXPECT_TRUE(equivalent(MO_global_affine(leaf, true) * MO_inverse_global_affine(leaf, true),
+                           AffineMatrix(), 1e-12));
+}
+
+TEST_F(WorldMatrices, TheirPathLeadsThroughTheNamedInstance) {
+    DagTransform left, right;
+    left.translation[0] = -5, right.translation[0] = 5;
+    Dag_node* first = node(nullptr, left);
+    Dag_node* leaf = node(first);
+    Dag_node* second = DAG_new_node("second");
+    DAG_insert_instance(first, second);
+    DAG_transform_set(second, right);
+    const Dag_path path{{second}};
+    EXPECT_EQ(MO_path_global_affine(leaf, nullptr, true).translation(), Point(-5, 0, 0));
+    EXPECT_EQ(MO_path_global_affine(leaf, &path, true).translation(), Point(5, 0, 0));
+}
+
+TEST_F(WorldMatrices, AnyMatrixBecomesATransformAndBack) {
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> number(-2, 2);
+    Dag_node* target = node(nullptr);
+    for (int i = 0; i < 500; ++i) {
+        AffineMatrix matrix;
+        for (int row = 0; row < 4; ++row)
+            for (int column = 0; column < 3; ++column) matrix[row][column] = number(random);
+        if (i % 5 == 0) matrix[2][0] = matrix[2][1] = matrix[2][2] = 0;  // pressed flat
+        if (i % 5 == 1) matrix = DAG_transform_to_matrix(randomTransform(random));
+        ASSERT_TRUE(MO_set_transform_from_affine(matrix, target));
+        EXPECT_TRUE(equivalent(MO_local_affine(target), matrix, 1e-9)) << i;
+        EXPECT_TRUE(i % 5 != 1 || !MO_has_scale_rotation(target));
+    }
+    AffineMatrix broken;
+    broken[0][0] = NAN;
+    EXPECT_FALSE(MO_set_transform_from_affine(broken, target));
+}
+
+TEST_F(WorldMatrices, AShearIsUndoneWithItsTransform) {
+    Dag_node* target = node(nullptr);
+    AffineMatrix sheared;
+    sheared[1][0] = 0.5;
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    history->openGroup("shear");
+    MO_set_transform_from_affine(sheared, target);
+    history->closeGroup();
+    history->undo();
+    EXPECT_EQ(MO_local_affine(target), AffineMatrix());
+    history->redo();
+    EXPECT_TRUE(equivalent(MO_local_affine(target), sheared, 1e-12));
+    history->clear();
+}
+
+TEST_F(WorldMatrices, AnActivePlaneCarriesEverything) {
+    DagTransform moved;
+    moved.translation[0] = 1;
+    Dag_node* leaf = node(nullptr, moved);
+    MO_cplane_place({0, 0, 7}, {0, 0, 90});
+    EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(1, 0, 0));
+    MO_cplane_set_active(true);
+    EXPECT_TRUE(equivalent(MO_global_affine(leaf, true).translation(), Point(0, 1, 7), 1e-12));
+    EXPECT_EQ(MO_true_global_affine(leaf, true).translation(), Point(1, 0, 0));
+    EXPECT_TRUE(equivalent(MO_cplane_to_world_point({1, 0, 0}), Point(0, 1, 7), 1e-12));
+    EXPECT_TRUE(equivalent(MO_cplane_to_local_point({0, 1, 7}), Point(1, 0, 0), 1e-12));
+    EXPECT_TRUE(equivalent(MO_cplane_to_local_angles({0, 0, 100}), Vector(0, 0, 10), 1e-9));
+
+    MO_mark_created_in_cplane(leaf);
+    ASSERT_NE(MO_cplane_record(leaf), nullptr);
+    EXPECT_EQ(MO_cplane_record(leaf)->rotation[2], 90);
+    MO_zero_transform_subtree(leaf);
+    EXPECT_EQ(MO_cplane_record(leaf), nullptr);
+    MO_cplane_set_active(false);
+    EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(1, 0, 0));
+}
+
+TEST_F(WorldMatrices, PivotsAndLengthsAreToldInTheWorld) {
+    DagTransform moved, scaled;
+    moved.translation[0] = 10, moved.scale[0] = 4;
+    for (int i = 0; i < 3; ++i) scaled.translation[i] = i + 1;
+    Dag_node* parent = node(nullptr, moved);
+    Dag_node* child = node(parent, scaled);
+    MO_set_local_pivots(child, {1, 0, 0});
+    EXPECT_TRUE(equivalent(MO_get_world_rotate_pivot(child), Point(18, 2, 3), 1e-12));
+    EXPECT_TRUE(equivalent(MO_get_local_rotate_pivot(child), Point(1, 0, 0), 1e-12));
+    EXPECT_DOUBLE_EQ(MO_local_to_world_length(child, 3), 12);
+    EXPECT_DOUBLE_EQ(MO_world_to_local_length(child, 4), 1);
+}
+
+}  // namespace

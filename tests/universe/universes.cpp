@@ -1,0 +1,133 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "events/events.h"
+#include "scene/flags.h"
+#include "universe/blind_data.h"
+#include "universe/managers.h"
+#include "universe/stages.h"
+#include "universe/universe.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Universes : public testing::Test {
+ protected:
+    ~Universes() override {
+        while (VO_getFirstUniverse()) {
+            VO_Universe* universe = VO_getFirstUniverse();
+            VO_freeUniverse(&universe, false);
+        }
+        while (VO_Stage::topStage()) delete VO_Stage::topStage();
+    }
+};
+
+std::vector<int> heard;
+void hear(int code, VO_Universe*) {
+    heard.push_back(code);
+}
+
+TEST_F(Universes, TheFirstOneTakesEveryRole) {
+    VO_Universe* first = VO_createUniverse(false);
+    EXPECT_EQ(first->name, "Stage");
+    EXPECT_EQ(VO_getUniverse(), first);
+    EXPECT_EQ(VO_getWindowUniverse(), first);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), first);
+    VO_Universe* second = VO_createUniverse(false);
+    EXPECT_NE(second->name, "Stage");
+    EXPECT_EQ(VO_getUniverse(), second);
+    EXPECT_EQ(VO_getWindowUniverse(), first);
+    EXPECT_EQ(VO_getEnvironmentUniverse(), first);
+}
+
+struct Watcher : qxDMD::PerUniverseManager {
+    void onActivate() override { ++active; }
+    void onDeactivate() override { --active; }
+    inline static int active = 0;
+};
+
+TEST_F(Universes, OnlyTheFullSwitchIsAnnounced) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    getPerUniverseManager(PerUniverseSlot::Categories,
+                          [] { return std::unique_ptr<qxDMD::PerUniverseManager>(new Watcher); });
+    EXPECT_EQ(Watcher::active, 1);
+    MSG_connect_universe_active(hear);
+    MSG_connect_universe_modified_pre(hear);
+    heard.clear();
+    VO_setUniverse(a);
+    VO_setUniverse(b);
+    EXPECT_TRUE(heard.empty());
+    VO_changeUniverse(b);
+    VO_changeUniverse(a);
+    EXPECT_THAT(heard, ElementsAre(44, 44, 43));
+    EXPECT_EQ(Watcher::active, 0);
+    MSG_disconnect_universe_active(hear);
+    MSG_disconnect_universe_modified_pre(hear);
+}
+
+TEST_F(Universes, DeletingTheLastStageLeavesAFreshOne) {
+    VO_createUniverse(false);
+    VO_Universe* kept = VO_createUniverse(false);
+    VO_Universe* first = VO_getFirstUniverse();
+    EXPECT_EQ(VO_deleteUniverse(&first), kept);
+    EXPECT_EQ(first, nullptr);
+    EXPECT_EQ(VO_Stage::topStage()->universe(), kept);
+    EXPECT_EQ(VO_Stage::windowStage()->universe(), kept);
+
+    EXPECT_EQ(VO_deleteUniverse(&kept), nullptr);
+    ASSERT_NE(VO_getUniverse(), nullptr);
+    EXPECT_EQ(VO_getUniverse()->name, "DefaultStage");
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), VO_getUniverse());
+    EXPECT_EQ(VO_getEnvironmentUniverse(), VO_getUniverse());
+    EXPECT_TRUE(VO_StageAPI_deleteAll());
+    EXPECT_NE(VO_getUniverse(), nullptr);
+}
+
+TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
+    VO_Universe* first = VO_StageAPI_create("Body");
+    VO_Universe* second = VO_StageAPI_create("Body");
+    EXPECT_EQ(first->name, "Body");
+    EXPECT_NE(second->name, "Body");
+    EXPECT_EQ(VO_Stage::find(second->name.c_str())->universe(), second);
+    EXPECT_EQ(VO_getUniverse(), second);
+
+    EXPECT_TRUE(VO_StageAPI_rename("Body", "Door"));
+    EXPECT_EQ(VO_Stage::topStage()->name(), "Door");
+    EXPECT_TRUE(VO_StageAPI_setActive("Door"));
+    EXPECT_EQ(VO_getUniverse(), first);
+    EXPECT_FALSE(VO_StageAPI_setActive("Body"));
+
+    bool visible = false;
+    EXPECT_TRUE(VO_StageAPI_setVisibility("Door", false));
+    EXPECT_TRUE(VO_StageAPI_visibility("Door", &visible));
+    EXPECT_FALSE(visible);
+    EXPECT_TRUE(DAG_get_disp_invisible(first->world));
+
+    VO_StageAPI_setActiveWireFile("/a/Door.wire");
+    EXPECT_EQ(VO_Stage::findByWireFile("/a/door.WIRE"), VO_Stage::activeStage());
+}
+
+TEST_F(Universes, BlindDataHangsOnTheSceneAsAWhole) {
+    int32_t size = -1;
+    void* data = &size;
+    EXPECT_TRUE(VO_setUniverseHanger(50000, 3, 4, &size));
+    VO_getUniverseBlindData(3, &size, &data);
+    EXPECT_EQ(size, 0);
+
+    VO_createUniverse(false);
+    char first[2], second[5];
+    VO_setUniverseHanger(50000, 3, sizeof first, first);
+    VO_setUniverseHanger(50000, 3, sizeof second, second);
+    VO_getUniverseBlindData(3, &size, &data);
+    EXPECT_EQ(size, 5);
+    EXPECT_EQ(data, second);
+    VO_getUniverseHanger(50000, 3, 1, &size, &data);
+    EXPECT_EQ(data, nullptr);
+    EXPECT_FALSE(VO_removeUniverseHanger(50000, 4, 0));
+    EXPECT_TRUE(VO_removeUniverseHanger(50000, 3, 0));
+    EXPECT_FALSE(VO_removeUniverseHanger(50000, 3, 0));
+    VO_setUniverseHanger(50000, 3, sizeof first, first);
+}
+
+}  // namespace
