@@ -20,7 +20,6 @@ struct Patch {
     std::vector<Vector3> points;  ///< of the Bezier form, v running fastest
     Vector3 min, max;
     double lengthU = 0, lengthV = 0;
-    Cone alongU, alongV;  ///< of every chord in that direction
     /// Around the normals of all planes that two chords can span, one of each direction.
     Cone normals;
 };

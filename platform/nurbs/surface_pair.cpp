@@ -251,6 +251,9 @@ class Tracer {
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_pair.join(x, m_pair.from(), m_pair.to(), &start.place, across);
+        // On the other side of a seam the branch only comes to its edge.
+        for (int i = 0; i < 4; ++i)
+            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_pair.to()[i] - m_pair.from()[i])) return false;
         return length(m_pair.frameAt(x).place - start.place) <= 2 * m_pair.tolerance() + 1e-3 * length(chord);
     }
 

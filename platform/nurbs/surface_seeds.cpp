@@ -1,0 +1,162 @@
+#include "nurbs/surface_seeds.h"
+
+#include <algorithm>
+
+#include "nurbs/build.h"
+#include "nurbs/closest.h"
+#include "nurbs/intersect.h"
+#include "nurbs/patches.h"
+#include "nurbs/records.h"
+#include "nurbs/surfaces.h"
+
+namespace nurbs {
+namespace {
+
+/// Only surfaces that keep the tolerance's distance over an area need more steps than this.
+constexpr int kMostSteps = 400000;
+/// Normals of a patch that turn by less than this let one walk find the crossing.
+constexpr double kFlat = 0.35;
+
+class SeedSearch {
+ public:
+    SeedSearch(const zq_surface& a, const zq_surface& b, const SurfacePair& pair, Seeds& seeds)
+        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
+
+    void run() {
+        const std::vector<Patch> a = patches(m_searchA, 0), b = patches(m_searchB, 1);
+        for (const Patch& p : a)
+            for (const Patch& q : b)
+                if (!m_seeds.coincident) meet(p, q);
+        m_seeds.complete = m_steps < kMostSteps;
+    }
+
+    /// Where the edges of one surface meet the other: the ends of all branches that have any.
+    void addEdges(const zq_surface& edged, const zq_surface& other, bool swapped) {
+        for (int edge = 0; edge < 4; ++edge) {
+            zq_spline* spline = zq_bs_srf_e(&edged, edge);
+            zq_csxh header;
+            header.tolerance = m_pair.tolerance();
+            if (zq_x_bs_srf_spec_eps(spline, &other, &header) == 0)
+                for (const zq_csxd& hit : header.hits)
+                    for (const double t : {hit.t, 0.5 * (hit.t + hit.end)}) {
+                        if (t != hit.t && !hit.overlap) continue;
+                        addEdgePlace(edged, other, edge, t, swapped);
+                    }
+            zq_delete(&spline);
+        }
+    }
+
+ private:
+    void addEdgePlace(const zq_surface& edged, const zq_surface& other, int edge, double t, bool swapped) {
+        const double u = edge == 1 ? edged.u.end() : edge == 3 ? edged.u.start() : t;
+        const double v = edge == 0 ? edged.v.start() : edge == 2 ? edged.v.end() : t;
+        double place[3];
+        SurfacePoint foot;
+        if (zq_eval_srf_0(u, v, &edged, place) != 0 ||
+            !(swapped ? m_searchA : m_searchB).closest(place, foot))
+            return;
+        const PairPlace x = swapped ? PairPlace{foot.u, foot.v, u, v} : PairPlace{u, v, foot.u, foot.v};
+        add(x);
+    }
+
+    std::vector<Patch> patches(const SurfaceSearch& search, int i) const {
+        std::vector<Patch> result;
+        const SurfaceView& s = m_pair.surface(i);
+        const double *u = s.knotsU + s.degreeU - 1, *v = s.knotsV + s.degreeV - 1;
+        const double low[3] = {-1e300, -1e300, -1e300}, high[3] = {1e300, 1e300, 1e300};
+        search.forSpansNear(low, high, 0, [&](int k, int l) {
+            result.emplace_back(s, k, l, Window{{u[k], v[l]}, {u[k + 1], v[l + 1]}});
+        });
+        return result;
+    }
+
+    void meet(const Patch& a, const Patch& b) {
+        const double tolerance = m_pair.tolerance();
+        for (int c = 0; c < 3; ++c)
+            if (a.min[c] - b.max[c] > tolerance || b.min[c] - a.max[c] > tolerance) return;
+        if (++m_steps >= kMostSteps || m_seeds.coincident) return;
+        for (const Patch* p : {&a, &b})
+            if (gapAlong(p->normals.axis, a.points, b.points) > tolerance) return;
+
+        const Vector3 &n = a.normals.axis, &m = b.normals.axis;
+        const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
+        if (a.normals.angle + b.normals.angle < between) {
+            if (a.normals.angle < kFlat && b.normals.angle < kFlat) return solve(a, b);
+        } else if (touches(a, b)) {
+            return;
+        }
+        const double size = std::max(a.size(), b.size());
+        if (size <= 0.25 * tolerance) return;
+        if (a.size() >= b.size()) {
+            for (const Patch& half : a.halves(a.longer())) meet(half, b);
+        } else {
+            for (const Patch& half : b.halves(b.longer())) meet(a, half);
+        }
+    }
+
+    void solve(const Patch& a, const Patch& b) {
+        const Window &p = a.window, &q = b.window;
+        const PairPlace from = {p.from[0], p.from[1], q.from[0], q.from[1]},
+                        to = {p.to[0], p.to[1], q.to[0], q.to[1]};
+        PairPlace x;
+        for (int i = 0; i < 4; ++i) x[i] = 0.5 * (from[i] + to[i]);
+        // Where surfaces cross nothing is left between them. Edges that only come close are looked at for themselves.
+        if (m_pair.join(x, from, to) <= std::max(1e-6 * m_pair.tolerance(), 1e-12 * m_pair.size())) add(x);
+    }
+
+    void add(const PairPlace& x) {
+        const bool isTouch = m_pair.frameAt(x).sine < 1e-5;
+        (isTouch ? m_seeds.touches : m_seeds.crossings).push_back(x);
+    }
+
+    /// Whether the first patch keeps within the tolerance of the other surface. Then it is noted how: as a touch, where the
+    /// surfaces part, or as an area.
+    bool touches(const Patch& a, const Patch& b) {
+        const double tolerance = m_pair.tolerance();
+        double least = HUGE_VAL, low = HUGE_VAL, high = -HUGE_VAL;
+        PairPlace nearest = {};
+        const Window& w = a.window;
+        // The middle, then the corners: they fail first.
+        static constexpr double kGrid[9][2] = {{.5, .5}, {0, 0},  {1, 1},  {0, 1}, {1, 0},
+                                               {.5, 0},  {0, .5}, {1, .5}, {.5, 1}};
+        for (const auto& [s, t] : kGrid) {
+            const double u = w.from[0] + s * (w.to[0] - w.from[0]), v = w.from[1] + t * (w.to[1] - w.from[1]);
+            Vector3 place;
+            evaluate(m_pair.surface(0), u, v, 0, place.data());
+            SurfacePoint foot;
+            if (!m_searchB.closest(place.data(), foot, std::nextafter(tolerance, HUGE_VAL))) return false;
+            Vector3 other;
+            evaluate(m_pair.surface(1), foot.u, foot.v, 0, other.data());
+            const double height = dot(place - other, b.normals.axis);
+            low = std::min(low, height), high = std::max(high, height);
+            if (foot.distance < least) least = foot.distance, nearest = {u, v, foot.u, foot.v};
+        }
+        if (high - low < tolerance / 50 && a.size() > 10 * tolerance)
+            m_seeds.coincident = true;
+        else
+            m_seeds.touches.push_back(nearest);
+        return true;
+    }
+
+    const SurfacePair& m_pair;
+    const SurfaceSearch m_searchA, m_searchB;
+    Seeds& m_seeds;
+    int m_steps = 0;
+};
+
+}  // namespace
+
+Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pair) {
+    Seeds seeds;
+    SeedSearch search(a, b, pair, seeds);
+    search.run();
+    if (seeds.coincident) return seeds;
+    std::vector<PairPlace> inside;
+    inside.swap(seeds.crossings);
+    search.addEdges(a, b, false);
+    search.addEdges(b, a, true);
+    seeds.crossings.insert(seeds.crossings.end(), inside.begin(), inside.end());
+    return seeds;
+}
+
+}  // namespace nurbs

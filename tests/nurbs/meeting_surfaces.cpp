@@ -1,0 +1,113 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cmath>
+#include <functional>
+#include <sstream>
+
+#include "meeting_fixtures.h"
+#include "nurbs/evaluate.h"
+#include "nurbs/sections.h"
+#include "nurbs/transform.h"
+#include "nurbs/vectors.h"
+
+namespace {
+
+Surface moved(Surface s, double x, double y, double z) {
+    const double by[3] = {x, y, z};
+    zq_translate(s.get(), by);
+    return s;
+}
+/// About the x axis.
+Surface tilted(Surface s, double angle) {
+    const double origin[3] = {}, axis[3] = {1, 0, 0};
+    zq_rotate(s.get(), origin, axis, angle);
+    return s;
+}
+Surface plane(double size = 20) {
+    return moved(makePlane(4, size), -size / 2, -size / 2, 0);
+}
+
+std::string listed(const zq_Hsegs& header) {
+    std::ostringstream out;
+    for (const zq_xseg& s : header.segments) {
+        const auto &a = s.points.front(), &b = s.points.back();
+        out << "\n  " << s.points.size() << " points from " << a.place[0] << " " << a.place[1] << " "
+            << a.place[2] << " to " << b.place[0] << " " << b.place[1] << " " << b.place[2]
+            << (s.closed ? " closed" : "");
+    }
+    for (const zq_xtouch& t : header.touches)
+        out << "\n  touch at " << t.point[0] << " " << t.point[1] << " " << t.point[2];
+    return out.str();
+}
+
+/// All three curves of every branch agree within the tolerance at each parameter. Answers their whole length.
+double expectTogether(const zq_Hsegs& header, const char* name) {
+    double length = 0, worst = 0;
+    for (const zq_xseg& s : header.segments) {
+        double domain[2], last[3];
+        EXPECT_EQ(zq_domain(s.space, domain), 0);
+        for (int i = 0; i <= 999; ++i) {
+            const double t = domain[0] + (domain[1] - domain[0]) * i / 999;
+            double p[3], q[3], r[3], uv[2];
+            EXPECT_EQ(zq_eval1_0(t, s.space, p), 0);
+            zq_eval1_0(t, s.curve1, uv);
+            zq_eval2_0(uv[0], uv[1], header.surface1, q);
+            zq_eval1_0(t, s.curve2, uv);
+            zq_eval2_0(uv[0], uv[1], header.surface2, r);
+            worst = std::max({worst, zq_v_dist(p, q, 3), zq_v_dist(p, r, 3)});
+            if (i > 0) length += zq_v_dist(p, last, 3);
+            std::copy_n(p, 3, last);
+        }
+    }
+    EXPECT_LE(worst, header.tolerance) << name;
+    return length;
+}
+
+TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
+    const double pi = M_PI;
+    const struct {
+        const char* name;
+        Surface a, b;
+        size_t branches, touches;
+        double length;  ///< of all branches together
+        double tolerance = 1e-4;
+    } cases[] = {
+        {"planes", plane(), tilted(plane(), 0.5), 1, 0, 20},
+        {"planes at a small angle", plane(), tilted(plane(), 1e-3), 1, 0, 20},
+        {"parallel planes", plane(), moved(plane(), 0, 0, 0.01), 0, 0, 0},
+        {"a plane through a sphere's middle", plane(), makeSphere(2), 1, 0, 4 * pi},
+        {"a plane that cuts a tiny cap off", plane(), moved(makeSphere(2), 0, 0, 1.9999), 1, 0,
+         2 * pi * std::sqrt(4 - 1.9999 * 1.9999), 1e-6},
+        {"a plane beside a sphere", plane(), moved(makeSphere(2), 0, 0, 2.01), 0, 0, 0},
+        {"a plane on a sphere", plane(), moved(makeSphere(2), 0.3, 0.2, 2), 0, 1, 0},
+        {"a plane through both sides of a tube", plane(), tilted(makeTube(1, -4, 4), pi / 2), 2, 0, 16},
+        {"a plane along a tube", plane(), moved(tilted(makeTube(1, -4, 4), pi / 2), 0, 0, 1), 1, 0, 8},
+        {"a plane through a ring", tilted(plane(), pi / 2), makeTorus(3, 1), 2, 0, 4 * pi},
+        {"a plane on a ring", moved(plane(), 0, 0, 1), makeTorus(3, 1), 1, 0, 6 * pi},
+        {"tubes that cross", makeTube(1, -4, 4), tilted(makeTube(0.5, -4, 4), pi / 2), 2, 0, 6.6},
+        {"spheres", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 1, 0, 2 * pi * std::sqrt(3)},
+    };
+    for (const auto& c : cases) {
+        const auto before = std::chrono::steady_clock::now();
+        const auto header = zq_bld_ssxh(c.a.get(), c.b.get(), c.tolerance);
+        const int status = zq_x_srf_srf_eps(header.get());
+        const double ms =
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - before).count() * 1e3;
+        if (getenv("TIMES")) std::printf("%8.2f ms  %s%s\n", ms, c.name, listed(*header).c_str());
+        EXPECT_EQ(status, 0) << c.name;
+        EXPECT_EQ(header->segments.size(), c.branches) << c.name << listed(*header);
+        EXPECT_EQ(header->touches.size(), c.touches) << c.name << listed(*header);
+        if (status != 0) continue;
+        EXPECT_NEAR(expectTogether(*header, c.name), c.length, 0.01 * c.length + 1e-9) << c.name;
+    }
+}
+
+TEST(SurfacesMeet, OverAnAreaIsSaid) {
+    const Surface a = plane(), b = moved(makePlane(5, 7), -1, 2, 0);
+    const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
+    EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
+    EXPECT_TRUE(header->segments.empty());
+}
+
+}  // namespace
