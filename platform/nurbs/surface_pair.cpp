@@ -28,6 +28,19 @@ bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) 
                     x[2 * i + 1] >= m_to[2 * i + 1] ? Side::Left : Side::Right);
 }
 
+PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
+    PairPlace beside = x;
+    for (const double inwards : {0.0, 1e-6, 1e-4, 1e-2}) {
+        for (int k = 2 * i; k < 2 * i + 2; ++k)
+            beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
+        double d[9] = {};
+        evaluateAt(i, beside, 1, d);
+        const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
+        if (length(cross(u, v)) > 1e-9 * std::max(dot(u, u), dot(v, v))) break;
+    }
+    return beside;
+}
+
 SurfacePair::Frame SurfacePair::frameAt(const PairPlace& x) const {
     Frame frame;
     frame.x = x;
@@ -36,6 +49,7 @@ SurfacePair::Frame SurfacePair::frameAt(const PairPlace& x) const {
         double d[9] = {};
         evaluateAt(i, x, 1, d);
         places[i] = {d[0], d[1], d[2]};
+        evaluateAt(i, besidePole(i, x), 1, d);
         frame.normals[i] = unit(cross(Vector3{d[3], d[4], d[5]}, Vector3{d[6], d[7], d[8]}));
     }
     frame.place = 0.5 * (places[0] + places[1]);
@@ -95,22 +109,24 @@ PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const
     return change;
 }
 
-std::vector<Vector3> SurfacePair::touchingDirections(const Frame& frame) const {
+SurfacePair::Parting SurfacePair::partingAt(const Frame& frame) const {
     const Vector3 normal = frame.normals[0];
     const Vector3 any = std::abs(normal[0]) < 0.7 ? Vector3{1, 0, 0} : Vector3{0, 1, 0};
     const Vector3 e = unit(cross(normal, any)), f = cross(normal, e);
     // How fast the surfaces part along a direction.
     const auto parting = [&](const Vector3& direction) {
-        const PairPlace d = along(frame.x, direction);
         double heights[2];
         for (int i = 0; i < 2; ++i) {
+            const PairPlace x = besidePole(i, frame.x), d = along(x, direction);
             double s[18] = {};
-            evaluateAt(i, frame.x, 2, s);
-            heights[i] = 0;
+            evaluateAt(i, x, 2, s);
+            Vector3 bend;
             for (int c = 0; c < 3; ++c)
-                heights[i] +=
-                    normal[c] * (s[9 + c] * d[2 * i] * d[2 * i] + 2 * s[12 + c] * d[2 * i] * d[2 * i + 1] +
-                                 s[15 + c] * d[2 * i + 1] * d[2 * i + 1]);
+                bend[c] = s[9 + c] * d[2 * i] * d[2 * i] + 2 * s[12 + c] * d[2 * i] * d[2 * i + 1] +
+                          s[15 + c] * d[2 * i + 1] * d[2 * i + 1];
+            // Each surface bends along its own normal: near poles the other one's would see the parameters turn.
+            const Vector3 own = unit(cross(Vector3{s[3], s[4], s[5]}, Vector3{s[6], s[7], s[8]}));
+            heights[i] = dot(own, bend) * (dot(own, normal) < 0 ? -1 : 1);
         }
         return heights[0] - heights[1];
     };
@@ -118,7 +134,19 @@ std::vector<Vector3> SurfacePair::touchingDirections(const Frame& frame) const {
     // Principal directions of the quadratic form, and where it vanishes.
     const double angle = 0.5 * std::atan2(2 * ef, ee - ff), c = std::cos(angle), s = std::sin(angle);
     const double first = ee * c * c + 2 * ef * c * s + ff * s * s, second = ee + ff - first;
-    const Vector3 p = c * e + s * f, q = -s * e + c * f;
+    return {{c * e + s * f, -s * e + c * f}, {first, second}};
+}
+
+double SurfacePair::reach(const Frame& frame) const {
+    const Parting parting = partingAt(frame);
+    const double fastest = std::max(std::abs(parting.rates[0]), std::abs(parting.rates[1]));
+    return std::sqrt(2 * m_tolerance / std::max(fastest, 1e-300));
+}
+
+std::vector<Vector3> SurfacePair::touchingDirections(const Frame& frame) const {
+    const Parting parting = partingAt(frame);
+    const auto& [p, q] = parting.directions;
+    const double first = parting.rates[0], second = parting.rates[1];
     if (std::abs(second) <= 1e-3 * std::abs(first)) return {q};
     if (std::abs(first) <= 1e-3 * std::abs(second)) return {p};
     if (first * second > 0) return {};

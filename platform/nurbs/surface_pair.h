@@ -31,6 +31,9 @@ class SurfacePair {
     /// point, one along a curve, two where branches cross.
     std::vector<Vector3> touchingDirections(const Frame& frame) const;
 
+    /// How far from a touch the surfaces keep within the tolerance, in the direction in which they part fastest.
+    double reach(const Frame& frame) const;
+
     /// The change of all parameters along a direction in space.
     PairPlace along(const PairPlace& x, const Vector3& direction) const;
 
@@ -43,7 +46,15 @@ class SurfacePair {
     double tolerance() const { return m_tolerance; }
 
  private:
+    /// Two directions across each other, and how fast the surfaces part along them: nothing parts them faster or slower.
+    struct Parting {
+        Vector3 directions[2];
+        double rates[2];
+    };
+    Parting partingAt(const Frame& frame) const;
     bool evaluateAt(int i, const PairPlace& x, int order, double* out) const;
+    /// The same place, or one a little inside where the surface has no normal, as at poles.
+    PairPlace besidePole(int i, const PairPlace& x) const;
 
     SurfaceView m_surfaces[2];
     PairPlace m_from, m_to;

@@ -114,8 +114,10 @@ class SeedSearch {
     bool touches(const Patch& a, const Patch& b) {
         const double tolerance = m_pair.tolerance();
         double least = HUGE_VAL, low = HUGE_VAL, high = -HUGE_VAL;
-        PairPlace nearest = {};
-        const Window& w = a.window;
+        const Window &w = a.window, &start = b.window;
+        const PairPlace &from = m_pair.from(), &to = m_pair.to();
+        const Window all = {{from[2], from[3]}, {to[2], to[3]}};
+        PairPlace nearest = {0, 0, 0.5 * (start.from[0] + start.to[0]), 0.5 * (start.from[1] + start.to[1])};
         // The middle, then the corners: they fail first.
         static constexpr double kGrid[9][2] = {{.5, .5}, {0, 0},  {1, 1},  {0, 1}, {1, 0},
                                                {.5, 0},  {0, .5}, {1, .5}, {.5, 1}};
@@ -123,18 +125,19 @@ class SeedSearch {
             const double u = w.from[0] + s * (w.to[0] - w.from[0]), v = w.from[1] + t * (w.to[1] - w.from[1]);
             Vector3 place;
             evaluate(m_pair.surface(0), u, v, 0, place.data());
-            SurfacePoint foot;
-            if (!m_searchB.closest(place.data(), foot, std::nextafter(tolerance, HUGE_VAL))) return false;
+            const SurfacePoint foot =
+                walkDown(m_pair.surface(1), place.data(), all, nearest[2], nearest[3], 1e-3 * tolerance);
+            if (!(foot.distance <= tolerance)) return false;
             Vector3 other;
             evaluate(m_pair.surface(1), foot.u, foot.v, 0, other.data());
             const double height = dot(place - other, b.normals.axis);
             low = std::min(low, height), high = std::max(high, height);
             if (foot.distance < least) least = foot.distance, nearest = {u, v, foot.u, foot.v};
         }
-        if (high - low < tolerance / 50 && a.size() > 10 * tolerance)
-            m_seeds.coincident = true;
-        else
-            m_seeds.touches.push_back(nearest);
+        m_seeds.touches.push_back(nearest);
+        // Surfaces that keep together this far do more than touch.
+        m_seeds.coincident =
+            high - low < tolerance / 50 && m_pair.reach(m_pair.frameAt(nearest)) > 0.1 * m_pair.size();
         return true;
     }
 
