@@ -185,7 +185,7 @@ class Tracer {
         while (points.size() < kMostPoints) {
             SurfacePair::Frame next;
             const int edge = advance(here, direction, step, next);
-            const Vector3 turned = directionAt(next, here, direction);
+            const Vector3 turned = directionAt(next, here, direction, step);
             const double cosine = dot(turned, direction);
             const double moved = length(next.place - here.place);
             if (next.distance > m_pair.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
@@ -249,13 +249,21 @@ class Tracer {
         return edge;
     }
 
-    /// The way on, on the side where it came from. Between touching surfaces only the way so far tells it.
-    static Vector3 directionAt(const SurfacePair::Frame& next, const SurfacePair::Frame& here,
-                               const Vector3& direction) {
-        if (next.sine > kTouching)
-            return dot(next.direction, direction) < 0 ? -1 * next.direction : next.direction;
+    /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
+    /// shows; it changes only where branches cross, which short steps pass straight. Between touching surfaces the way
+    /// so far tells the direction.
+    Vector3 directionAt(const SurfacePair::Frame& next, const SurfacePair::Frame& here,
+                        const Vector3& direction, double step) const {
         const Vector3 chord = unit(next.place - here.place);
         if (chord == Vector3{}) return direction;
+        if (next.sine > kTouching && here.sine > kTouching) {
+            const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
+            const bool isCrossing =
+                step < 0.02 * m_longest && dot(turned, direction) < -0.97 && dot(chord, direction) > 0.99;
+            return isCrossing ? -1 * turned : turned;
+        }
+        if (next.sine > kTouching)
+            return dot(next.direction, direction) < 0 ? -1 * next.direction : next.direction;
         // On an arc the tangent turns as far behind the chord as before it.
         return unit(2 * dot(chord, direction) * chord - direction);
     }

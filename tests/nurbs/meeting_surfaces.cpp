@@ -103,6 +103,60 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
     }
 }
 
+/// Cells of a fine grid whose corners lie on both sides, joined where they touch: as many groups as there are branches.
+int countBranches(const std::function<double(double, double)>& height, double size) {
+    constexpr int kCells = 600;
+    std::vector<char> isAbove((kCells + 1) * (kCells + 1));
+    for (int i = 0; i <= kCells; ++i)
+        for (int j = 0; j <= kCells; ++j)
+            isAbove[i * (kCells + 1) + j] = height(size * i / kCells, size * j / kCells) > 0;
+    const auto isCut = [&](int i, int j) {
+        const char* c = &isAbove[i * (kCells + 1) + j];
+        const int sum = c[0] + c[1] + c[kCells + 1] + c[kCells + 2];
+        return sum > 0 && sum < 4;
+    };
+    std::vector<char> seen(kCells * kCells);
+    int groups = 0;
+    for (int start = 0; start < kCells * kCells; ++start) {
+        if (seen[start] || !isCut(start / kCells, start % kCells)) continue;
+        ++groups;
+        std::vector<int> open = {start};
+        seen[start] = 1;
+        while (!open.empty()) {
+            const int cell = open.back();
+            open.pop_back();
+            for (int k = 0; k < 9; ++k) {
+                const int i = cell / kCells + k / 3 - 1, j = cell % kCells + k % 3 - 1;
+                if (i < 0 || j < 0 || i >= kCells || j >= kCells || seen[i * kCells + j] || !isCut(i, j))
+                    continue;
+                seen[i * kCells + j] = 1;
+                open.push_back(i * kCells + j);
+            }
+        }
+    }
+    return groups;
+}
+
+TEST(SurfacesMeet, WavySheets) {
+    std::mt19937 engine(4);
+    std::uniform_real_distribution<double> unit(-1, 1);
+    for (int round = 0; round < 12; ++round) {
+        const auto random = [&](double, double) { return unit(engine); };
+        const Surface a = makeSheet(9, 10, random), b = makeSheet(round % 3 ? 6 : 4, 10, random);
+        // Both are graphs over the same square, x = 10 u / spans.
+        const auto height = [&](double x, double y) {
+            double p[3], q[3];
+            zq_eval2_0(x / 10 * a->u.end(), y / 10 * a->v.end(), a.get(), p);
+            zq_eval2_0(x / 10 * b->u.end(), y / 10 * b->v.end(), b.get(), q);
+            return p[2] - q[2];
+        };
+        const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-5);
+        ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+        EXPECT_EQ(header->segments.size(), countBranches(height, 10)) << "round " << round << listed(*header);
+        expectTogether(*header, "sheets");
+    }
+}
+
 TEST(SurfacesMeet, OverAnAreaIsSaid) {
     const Surface a = plane(), b = moved(makePlane(5, 7), -1, 2, 0);
     const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
