@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "nurbs/build.h"
+#include "nurbs/hermite.h"
 #include "nurbs/patches.h"
 #include "nurbs/records.h"
 #include "nurbs/surface_pair.h"
@@ -180,26 +181,18 @@ bool refine(const SurfacePair& pair, std::vector<zq_xseg::Point>& points) {
     return true;
 }
 
-/// Cubics through all points with their derivatives; smooth to the first order.
+/// Cubics through all points with their derivatives.
 zq_curve* cubics(const std::vector<zq_xseg::Point>& points, int dim,
                  const double* (*place)(const zq_xseg::Point&),
                  const double* (*slope)(const zq_xseg::Point&)) {
-    const int pieces = static_cast<int>(points.size()) - 1, spans = 2 * pieces - 1;
-    zq_spline* s = zq_bld_bs(dim, nullptr, nullptr, 0, 3, spans, 0, ZQ_FORM_OPEN);
-    if (!s) return nullptr;
-    auto knot = s->knots.begin();
-    auto cv = s->cvs.begin();
-    knot = std::fill_n(knot, 3, points.front().length);
-    cv = std::copy_n(place(points.front()), dim, cv);
-    for (int i = 0; i < pieces; ++i) {
-        const double third = (points[i + 1].length - points[i].length) / 3;
-        if (i > 0) knot = std::fill_n(knot, 2, points[i].length);
-        for (int c = 0; c < dim; ++c) *cv++ = place(points[i])[c] + third * slope(points[i])[c];
-        for (int c = 0; c < dim; ++c) *cv++ = place(points[i + 1])[c] - third * slope(points[i + 1])[c];
+    std::vector<HermiteNode> nodes(points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        nodes[i].t = points[i].length;
+        std::copy_n(place(points[i]), dim, nodes[i].place);
+        std::copy_n(slope(points[i]), dim, nodes[i].before);
+        std::copy_n(slope(points[i]), dim, nodes[i].after);
     }
-    std::fill_n(knot, 3, points.back().length);
-    std::copy_n(place(points.back()), dim, cv);
-    return zq_crv_bs(s);
+    return zq_crv_bs(hermiteSpline(nodes, dim));
 }
 
 bool isUsable(const zq_Hsegs* header) {

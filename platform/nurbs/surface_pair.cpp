@@ -185,6 +185,11 @@ class Tracer {
         while (points.size() < kMostPoints) {
             SurfacePair::Frame next;
             const int edge = advance(here, direction, step, next);
+            if (edge >= 0 && leadsIn(here, direction, edge) && step > m_pair.tolerance()) {
+                // It comes in here, but the whole step lies beyond its end: a short arc across a corner or an edge.
+                step *= 0.5;
+                continue;
+            }
             const Vector3 turned = directionAt(next, here, direction, step);
             const double cosine = dot(turned, direction);
             const double moved = length(next.place - here.place);
@@ -192,6 +197,11 @@ class Tracer {
                 isRough(here, next, step)) {
                 step *= 0.5;
                 if (step < 1e-3 * m_pair.tolerance()) return End::Lost;
+                continue;
+            }
+            if (edge < 0 && strays(here, direction, next, turned)) {
+                if (step < 4 * m_pair.tolerance()) return End::Edge;
+                step *= 0.5;
                 continue;
             }
             if (points.size() > 2 && passes(start, here, next)) {
@@ -247,6 +257,33 @@ class Tracer {
         }
         next = m_pair.frameAt(x);
         return edge;
+    }
+
+    /// Whether a branch that stands on an edge goes into the domain from there.
+    bool leadsIn(const SurfacePair::Frame& here, const Vector3& direction, int edge) const {
+        const double from = m_pair.from()[edge], to = m_pair.to()[edge], near = 1e-9 * (to - from);
+        const double change = m_pair.along(here.x, direction)[edge];
+        return (here.x[edge] <= from + near && change > near) ||
+               (here.x[edge] >= to - near && change < -near);
+    }
+
+    /// Whether the curve leaves the domain between two places inside and comes back. It ends where it leaves.
+    bool strays(const SurfacePair::Frame& here, const Vector3& direction, const SurfacePair::Frame& next,
+                const Vector3& turned) const {
+        const double length = nurbs::length(next.place - here.place);
+        const PairPlace a = m_pair.along(here.x, direction), b = m_pair.along(next.x, turned);
+        for (int i = 0; i < 4; ++i) {
+            const double from = m_pair.from()[i], to = m_pair.to()[i];
+            const double slack =
+                2 * m_pair.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + 1e-9 * (to - from);
+            for (const double s : {0.2, 0.5, 0.8}) {
+                const double r = 1 - s;
+                const double x = r * r * (1 + 2 * s) * here.x[i] + s * s * (1 + 2 * r) * next.x[i] +
+                                 length * s * r * (r * a[i] - s * b[i]);
+                if (x < from - slack || x > to + slack) return true;
+            }
+        }
+        return false;
     }
 
     /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
