@@ -7,6 +7,7 @@
 
 #include "meeting_fixtures.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/measure.h"
 #include "nurbs/sections.h"
 #include "nurbs/transform.h"
 #include "nurbs/vectors.h"
@@ -162,6 +163,43 @@ TEST(SurfacesMeet, OverAnAreaIsSaid) {
     const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
     EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
     EXPECT_TRUE(header->segments.empty());
+}
+
+TEST(Contours, HeightsAndHorizonsOfASphere) {
+    const Surface sphere = makeSphere(2);
+    zq_Hsegs record;
+    record.surface1 = sphere.get(), record.tolerance = 1e-4;
+    const double up[3] = {0, 0, 3}, aside[3] = {1, 2, 2};
+    const auto lengthOf = [&] {
+        double length = 0;
+        for (const zq_xseg& s : record.segments) {
+            length += zq_len_crv(s.space, 1e-6);
+            EXPECT_EQ(s.curve2, nullptr);
+            double uv[2], p[3], q[3];
+            for (const zq_xseg::Point& point : s.points) {
+                zq_eval1_0(point.length, s.curve1, uv);
+                zq_eval2_0(uv[0], uv[1], sphere.get(), p);
+                zq_eval1_0(point.length, s.space, q);
+                EXPECT_LE(zq_v_dist(p, q, 3), 1e-4);
+            }
+        }
+        return length;
+    };
+    record.value = 3;  // z = 1
+    ASSERT_EQ(zq_contour_2crv(up, &record), 0);
+    EXPECT_NEAR(lengthOf(), 2 * M_PI * std::sqrt(3), 1e-3);
+
+    for (const double cosine : {0.0, 0.5, -0.9}) {
+        record.value = cosine;
+        for (const double* direction : {up, aside}) {
+            ASSERT_EQ(zq_horizon_2crv(direction, &record), 0) << cosine;
+            EXPECT_NEAR(lengthOf(), 4 * M_PI * std::sqrt(1 - cosine * cosine), 1e-2) << cosine;
+        }
+    }
+    const double origin[3] = {0, 0, 5};
+    EXPECT_EQ(zq_srf_contour_2crv(sphere.get(), origin, up, 1e-4, &record), 0);
+    EXPECT_TRUE(record.segments.empty());
+    EXPECT_EQ(zq_srf_contour_2crv(sphere.get(), origin, nullptr, 1e-4, &record), ZQ_SECTION_BAD_INPUT);
 }
 
 }  // namespace
