@@ -1,9 +1,11 @@
 // What a node costs, at 10,000 and at 1,000,000 of them, beside a std::list of records of the same size.
-// Times are per node (or name); `bytes` is what one node holds, its part of the undo history included.
+// Nanoseconds per node, the best of all rounds: the first one also pays the system for fresh memory. `bytes` is what
+// one node holds, its part of the undo history included.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
 #include <chrono>
+#include <cmath>
 #include <list>
 #include <vector>
 
@@ -27,19 +29,29 @@ size_t bytesInUse() {
     return info.uordblks + info.hblkhd;
 }
 
-void report(benchmark::State& state, const double (&seconds)[StepCount], size_t bytes) {
-    const double nodes = static_cast<double>(state.range(0)) * static_cast<double>(state.iterations());
-    for (int step = 0; step < StepCount; ++step)
-        if (seconds[step] > 0) state.counters[kSteps[step]] = seconds[step] * 1e9 / nodes;
-    state.counters["bytes"] = static_cast<double>(bytes) / static_cast<double>(state.range(0));
-}
+/// The best time of each step.
+class Times {
+ public:
+    void note(Step step, double seconds) {
+        if (m_best[step] == 0 || seconds < m_best[step]) m_best[step] = seconds;
+    }
+    void report(benchmark::State& state, size_t bytes) const {
+        const auto nodes = static_cast<double>(state.range(0));
+        for (int step = 0; step < StepCount; ++step)
+            if (m_best[step] > 0) state.counters[kSteps[step]] = std::round(m_best[step] * 1e9 / nodes);
+        state.counters["bytes"] = std::round(static_cast<double>(bytes) / nodes);
+    }
+
+ private:
+    double m_best[StepCount] = {};
+};
 
 /// Every step is an undo group of its own when `recorded`.
 void scene(benchmark::State& state, bool recorded) {
     VO_Universe* universe = VO_createUniverse_nostage();
     qxUndo::Manager& history = *qxUndo::getInstalledManager();
     std::vector<Dag_node*> nodes(static_cast<size_t>(state.range(0)));
-    double seconds[StepCount] = {};
+    Times times;
     size_t bytes = 0;
 
     auto measure = [&](Step step, auto work) {
@@ -47,7 +59,7 @@ void scene(benchmark::State& state, bool recorded) {
         if (recorded) history.openGroup(kSteps[step]);
         work();
         if (recorded) history.closeGroup();
-        seconds[step] += now() - start;
+        times.note(step, now() - start);
     };
     for (auto _ : state) {
         const size_t before = bytesInUse();
@@ -66,21 +78,21 @@ void scene(benchmark::State& state, bool recorded) {
         int found = 0;
         DAG_for_each_below(group, [&](const Dag_node* node) { found += node->layer == 0; });
         benchmark::DoNotOptimize(found);
-        seconds[Walk] += now() - start;
+        times.note(Walk, now() - start);
 
         measure(Delete, [&] { DAG_delete_list(DAG_get_first_child(group)); });
         if (recorded) {
             start = now();
             history.undo();
-            seconds[Undo] += now() - start;
+            times.note(Undo, now() - start);
             history.redo();
             start = now();
             history.clear();
-            seconds[Drop] += now() - start;
+            times.note(Drop, now() - start);
         }
         DAG_delete_node(group);
     }
-    report(state, seconds, bytes);
+    times.report(state, bytes);
     VO_freeUniverse(&universe, false);
 }
 
@@ -90,27 +102,27 @@ void plainList(benchmark::State& state) {
         std::string name;
         char rest[sizeof(Dag_node) - sizeof(std::string) - 2 * sizeof(void*)] = {};
     };
-    double seconds[StepCount] = {};
+    Times times;
     size_t bytes = 0;
     for (auto _ : state) {
         const size_t before = bytesInUse();
         std::list<Record> records;
         double start = now();
         for (int i = 0; i < state.range(0); ++i) records.emplace_back().name = "node#" + std::to_string(i);
-        seconds[Create] += now() - start;
+        times.note(Create, now() - start);
         bytes = bytesInUse() - before;
 
         start = now();
         int found = 0;
         for (const Record& record : records) found += record.rest[0] == 0;
         benchmark::DoNotOptimize(found);
-        seconds[Walk] += now() - start;
+        times.note(Walk, now() - start);
 
         start = now();
         records.clear();
-        seconds[Delete] += now() - start;
+        times.note(Delete, now() - start);
     }
-    report(state, seconds, bytes);
+    times.report(state, bytes);
 }
 
 /// Releases and takes a name again, with so many of the same base name in use.
@@ -128,9 +140,9 @@ void names(benchmark::State& state) {
 }
 
 constexpr auto kMs = benchmark::kMillisecond;
-BENCHMARK_CAPTURE(scene, recorded, true)->Arg(10000)->Arg(1000000)->Unit(kMs);
-BENCHMARK_CAPTURE(scene, unrecorded, false)->Arg(10000)->Arg(1000000)->Unit(kMs);
-BENCHMARK(plainList)->Arg(10000)->Arg(1000000)->Unit(kMs);
+BENCHMARK_CAPTURE(scene, recorded, true)->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
+BENCHMARK_CAPTURE(scene, unrecorded, false)->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
+BENCHMARK(plainList)->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
 BENCHMARK(names)->Arg(10)->Arg(1000000);
 
 }  // namespace

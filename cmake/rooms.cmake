@@ -45,7 +45,17 @@ function(add_platform_rooms)
 endfunction()
 
 function(add_library_rooms)
-  add_rooms(src ${CMAKE_CURRENT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR}/platform ${CMAKE_CURRENT_SOURCE_DIR}/include)
+  add_class_list()
+  add_rooms(src ${CMAKE_CURRENT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR}/platform ${CMAKE_CURRENT_SOURCE_DIR}/include
+                ${CMAKE_CURRENT_BINARY_DIR}/generated)
+endfunction()
+
+# "vorel_classes.h" includes every class of the interface, for the tables that deal with all of them.
+function(add_class_list)
+  file(GLOB headers CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}/include ${CMAKE_CURRENT_SOURCE_DIR}/include/vorel/Vo*.h)
+  list(TRANSFORM headers REPLACE "(.+)" "#include \"\\1\"\n")
+  list(JOIN headers "" includes)
+  file(CONFIGURE OUTPUT generated/vorel_classes.h CONTENT "#pragma once\n${includes}")
 endfunction()
 
 # `vorel_api` is what programs link. `vorel_inside` gives the tests and benchmarks every room, hidden names too.
@@ -69,5 +79,6 @@ function(add_vorel_library)
   target_sources(vorel_inside INTERFACE ${objects})
   target_link_libraries(vorel_inside INTERFACE ${VOREL_THIRD_PARTY})
   target_include_directories(vorel_inside INTERFACE ${CMAKE_CURRENT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR}/platform
-                                                    ${CMAKE_CURRENT_SOURCE_DIR}/include)
+                                                    ${CMAKE_CURRENT_SOURCE_DIR}/include
+                                                    ${CMAKE_CURRENT_BINARY_DIR}/generated)
 endfunction()

@@ -18,6 +18,14 @@ void UndoCommand::declare(const void* record) {
     if (group()) qxUndo::getInstalledManager()->declare(record);
 }
 
+void UndoCommand::declareUse(uint64_t& lastUse) {
+    if (group()) qxUndo::getInstalledManager()->declareUse(lastUse);
+}
+
+void undoForgetUse(uint64_t lastUse) {
+    qxUndo::getInstalledManager()->forgetUse(lastUse);
+}
+
 void undoForget(const void* record) {
     qxUndo::getInstalledManager()->forget(record);
 }

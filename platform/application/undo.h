@@ -18,12 +18,15 @@ class UndoCommand : public qxUndo::Command {
     /// Names a record that the command touches again when it is replayed. Whoever frees such a record outside
     /// the history says so with undoForget.
     void declare(const void* record);
+    /// For records that carry the number of their last use.
+    void declareUse(uint64_t& lastUse);
 };
 
 /// Call it where a record that commands declare (a node, its geometry, a universe) is freed: groups that need
 /// the record leave the history, so that no undo ever reaches it. Free when nothing recorded names the
 /// record.
 void undoForget(const void* record);
+void undoForgetUse(uint64_t lastUse);
 
 /// Suspends recording while it lives, and leaves it as it was before.
 class Unrecorded {

@@ -43,29 +43,53 @@ bool Command::undoIt() {
     return undone;
 }
 
-Group::Group(std::string name, Group* parent) : Command(parent, ""), m_name(std::move(name)) {
+constinit Surroundings surroundings;
+
+namespace {
+
+class Within {
+ public:
+    explicit Within(void* noted) : m_before(surroundings.get()) { surroundings.set(noted); }
+    ~Within() { surroundings.set(m_before); }
+    Within(const Within&) = delete;
+    Within& operator=(const Within&) = delete;
+
+ private:
+    void* m_before;
+};
+
+}  // namespace
+
+Group::Group(std::string name, Group* parent)
+    : Command(parent, ""), m_name(std::move(name)), m_surroundings(surroundings.get()) {
     noteDone();
 }
 
 // The command that frees a record goes last, after those that still point to it: in a group that is done that
 // is a deletion, behind its elders; in an undone one the creation, before everything else.
 Group::~Group() {
+    const Within within(m_surroundings);
     if (lastWasDoIt())
         for (auto& command : m_commands) command.reset();
     while (!m_commands.empty()) m_commands.pop_back();
 }
 
+// The size is asked for now, while the command is at hand; a walk through a large group would fetch them all again.
 void Group::add(std::unique_ptr<Command> command) {
+    const size_t bytes = command->getNumBytesUsed();
+    for (Group* group = this; group; group = group->group()) group->m_bytes += bytes;
     m_commands.push_back(std::move(command));
 }
 
 bool Group::apply() {
+    const Within within(m_surroundings);
     bool applied = true;
     for (auto& command : m_commands) applied &= command->redoIt();
     return applied;
 }
 
 bool Group::undo() {
+    const Within within(m_surroundings);
     bool undone = true;
     for (auto command = m_commands.rbegin(); command != m_commands.rend(); ++command)
         undone &= (*command)->undoIt();
@@ -73,9 +97,7 @@ bool Group::undo() {
 }
 
 size_t Group::getNumBytesUsed() const {
-    size_t bytes = sizeof(*this) + m_commands.capacity() * sizeof(m_commands[0]);
-    for (auto& command : m_commands) bytes += command->getNumBytesUsed();
-    return bytes;
+    return sizeof(*this) + m_commands.capacity() * sizeof(m_commands[0]) + m_bytes;
 }
 
 Manager::~Manager() {
@@ -148,17 +170,25 @@ void Manager::declare(const void* record) {
     if (record && (m_open || m_running)) m_declared[record] = m_number;
 }
 
+void Manager::declareUse(uint64_t& lastUse) {
+    if (m_open || m_running) lastUse = m_number;
+}
+
 void Manager::forget(const void* record) {
     const auto declared = m_declared.find(record);
     if (declared == m_declared.end()) return;
-    const uint64_t newestUse = declared->second;
+    const uint64_t lastUse = declared->second;
     m_declared.erase(declared);
-    if (m_dropping) return;  // the history itself frees what only it still held
+    forgetUse(lastUse);
+}
 
-    const bool inUse = (m_open || m_running) && newestUse == m_number;
-    const bool undone = !m_undone.empty() && newestUse >= m_undone.back().number;
+void Manager::forgetUse(uint64_t lastUse) {
+    if (!lastUse || m_dropping) return;  // what only the history still held, it frees itself
+
+    const bool inUse = (m_open || m_running) && lastUse == m_number;
+    const bool undone = !m_undone.empty() && lastUse >= m_undone.back().number;
     if (inUse || undone || m_running) return endHistory();
-    const auto kept = std::ranges::find_if(m_done, [&](const Step& step) { return step.number > newestUse; });
+    const auto kept = std::ranges::find_if(m_done, [&](const Step& step) { return step.number > lastUse; });
     dropOldest(static_cast<size_t>(kept - m_done.begin()));
 }
 

@@ -76,6 +76,14 @@ class Covered {
     static int s_depth;
 };
 
+/// What commands find around them when they run: which scene is current. A group notes it when it opens, and its
+/// commands find it again whenever they are replayed or dropped.
+struct Surroundings {
+    void* (*get)() = [] { return static_cast<void*>(nullptr); };
+    void (*set)(void* noted) = [](void*) {};
+};
+extern Surroundings surroundings;
+
 /// Commands that are undone and redone as one, in reverse and in filing order. Groups nest.
 class Group : public Command {
  public:
@@ -98,6 +106,8 @@ class Group : public Command {
 
     std::string m_name;
     std::vector<std::unique_ptr<Command>> m_commands;
+    size_t m_bytes = 0;  ///< of the commands, as they were when they were filed
+    void* m_surroundings;
 };
 
 /// The history: closed groups that can be undone, undone groups that can be redone, and the open group.
@@ -124,6 +134,11 @@ class Manager {
     void declare(const void* record);
     /// The record is being freed for good: whatever needs it to be replayed leaves the history.
     void forget(const void* record);
+
+    /// The same for records that come in millions: they carry a number, 0 at first, in place of an entry in a table.
+    void declareUse(uint64_t& lastUse);
+    void forgetUse(uint64_t lastUse);
+
     /// The model was changed past the history: nothing recorded so far can be replayed safely.
     void noteUnrecordedChange();
     void clear();

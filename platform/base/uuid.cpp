@@ -1,7 +1,10 @@
 #include "base/uuid.h"
 
+#include <pthread.h>
 #include <sys/random.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <system_error>
@@ -29,11 +32,45 @@ Uuid::Uuid(std::string_view text) {
     m_words = words;
 }
 
-// The system's generator: it has no state in this process that a fork could duplicate.
+namespace {
+
+constinit std::atomic<unsigned> forks{0};
+
+/// Random words of the system, fetched a page at a time. A forked process doesn't use up what its parent had left.
+class RandomWords {
+ public:
+    void take(std::array<uint32_t, 4>& words) {
+        static const int watching = pthread_atfork(nullptr, nullptr, [] { ++forks; });
+        (void)watching;
+        if (m_left < words.size() || m_fork != forks) refill();
+        m_left -= words.size();
+        std::copy_n(m_words.begin() + static_cast<std::ptrdiff_t>(m_left), words.size(), words.begin());
+    }
+
+ private:
+    void refill() {
+        m_fork = forks;
+        auto* bytes = reinterpret_cast<char*>(m_words.data());
+        for (size_t done = 0; done < sizeof m_words;) {
+            const ssize_t got = getrandom(bytes + done, sizeof m_words - done, 0);
+            if (got < 0 && errno != EINTR)
+                throw std::system_error(errno, std::generic_category(), "random numbers");
+            if (got > 0) done += static_cast<size_t>(got);
+        }
+        m_left = m_words.size();
+    }
+
+    std::array<uint32_t, 256> m_words;
+    size_t m_left = 0;
+    unsigned m_fork = 0;
+};
+
+}  // namespace
+
 Uuid Uuid::generate() {
+    thread_local RandomWords random;
     Uuid uuid;
-    while (getrandom(uuid.m_words.data(), sizeof uuid.m_words, 0) != sizeof uuid.m_words)
-        if (errno != EINTR) throw std::system_error(errno, std::generic_category(), "random numbers");
+    random.take(uuid.m_words);
     // The marks of a random identifier: version 4, variant 1.
     uuid.m_words[1] = (uuid.m_words[1] & 0xFFFF0FFF) | 0x00004000;
     uuid.m_words[2] = (uuid.m_words[2] & 0x3FFFFFFF) | 0x80000000;

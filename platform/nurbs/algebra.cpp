@@ -1,7 +1,9 @@
 #include "nurbs/algebra.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
+#include <utility>
 
 #include "nurbs/basis.h"
 #include "nurbs/bezier.h"
@@ -121,6 +123,74 @@ zq_spline* add(const zq_spline* a, double factor, const zq_spline* b) {
     return joined(pieces, *result);
 }
 
+/// Roots of a Bezier function on [a, b]. The control points change their sign at least as often as the function does.
+class Roots {
+ public:
+    explicit Roots(double tolerance) : m_tolerance(tolerance) {}
+
+    void find(const Function& f, double a, double b, double size) {
+        int changes = 0;
+        double sign = 0, largest = 0;
+        for (const double x : f) {
+            if (x * sign < 0) ++changes;
+            if (x != 0) sign = x;
+            largest = std::max(largest, std::abs(x));
+        }
+        if (largest <= 1e-15 * size) return add(a), add(b);
+        if (f.front() == 0) add(a);
+        if (changes == 1 && f.front() * f.back() < 0) return add(crossing(f, a, b));
+        if (changes > 0) {
+            const double middle = (a + b) / 2;
+            if (b - a <= m_tolerance || !(a < middle && middle < b)) return add(middle);
+            const auto [left, right] = halves(f);
+            find(left, a, middle, size);
+            find(right, middle, b, size);
+        }
+        if (f.back() == 0) add(b);
+    }
+
+    std::vector<double> take() { return std::move(m_roots); }
+
+ private:
+    void add(double t) {
+        if (m_roots.empty() || t - m_roots.back() > m_tolerance) m_roots.push_back(t);
+    }
+
+    static std::pair<Function, Function> halves(Function f) {
+        Function left{f.front()};
+        for (size_t n = f.size() - 1; n > 0; --n) {
+            for (size_t i = 0; i < n; ++i) f[i] = (f[i] + f[i + 1]) / 2;
+            left.push_back(f[0]);
+        }
+        return {left, f};
+    }
+
+    static double valueAt(Function f, double s) {
+        for (size_t n = f.size() - 1; n > 0; --n)
+            for (size_t i = 0; i < n; ++i) f[i] += s * (f[i + 1] - f[i]);
+        return f[0];
+    }
+
+    /// The only root between ends of different signs: secants, and halves where these are slow.
+    double crossing(const Function& f, double a, double b) const {
+        double low = 0, high = 1, atLow = f.front(), atHigh = f.back();
+        for (int i = 0; i < 200 && (high - low) * (b - a) > m_tolerance / 4; ++i) {
+            const double secant = low - atLow * (high - low) / (atHigh - atLow);
+            const double s = i % 3 < 2 && secant > low && secant < high ? secant : (low + high) / 2;
+            const double value = valueAt(f, s);
+            if (value == 0) return a + (b - a) * s;
+            if (value * atLow < 0)
+                high = s, atHigh = value;
+            else
+                low = s, atLow = value;
+        }
+        return a + (b - a) * (low + high) / 2;
+    }
+
+    double m_tolerance;
+    std::vector<double> m_roots;
+};
+
 }  // namespace
 
 zq_spline* zq_bs_der(const zq_spline* spline) {
@@ -178,6 +248,19 @@ zq_spline* zq_bs_dot_bs(const zq_spline* a, const zq_spline* b) {
         p.weight = p.weight * others[i].weight;
     }
     return joined(pieces, *copyA);
+}
+
+std::vector<double> zq_zeros_bs_tol(const zq_spline* spline, double tolerance) {
+    if (!isSound(spline) || !(tolerance >= 0)) return {};
+    double size = 0;
+    for (int i = 0; i < spline->cvCount(); ++i) size = std::max(size, std::abs(spline->cv(i)[0]));
+    Roots roots(std::max(tolerance, 4e-16 * (std::abs(spline->start()) + std::abs(spline->end()))));
+    double start = spline->start();
+    for (const Piece& piece : piecesOf(*spline)) {
+        roots.find(piece.coordinates[0], start, start + piece.length, size);
+        start += piece.length;
+    }
+    return roots.take();
 }
 
 int zq_bs_times_c(zq_spline* spline, double factor) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numbers>
 
-#include "nurbs/bernstein.h"
+#include "nurbs/bezier_weights.h"
 #include "nurbs/knots.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"

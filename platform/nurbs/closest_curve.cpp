@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "nurbs/bernstein.h"
+#include "nurbs/bezier_weights.h"
 #include "nurbs/closest_search.h"
 
 // The squared distance from a point is a polynomial on every piece, or a quotient of two. Its Bernstein coefficients

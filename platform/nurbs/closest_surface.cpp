@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "nurbs/bernstein.h"
+#include "nurbs/bezier_weights.h"
 #include "nurbs/closest.h"
 #include "nurbs/point4.h"
 #include "nurbs/records.h"

@@ -58,17 +58,25 @@ bool isInside(double t, const TrimCurve& curve) {
     return t > curve.start() + margin && t < curve.end() - margin;
 }
 
-/// Divides an edge where the end of another one lies on it. Twins go on in pairs.
-void divideAtEnds(zq_tedge* edge, const zq_tedge* other, double tolerance) {
+/// Divides an edge where an end of another one lies on it, once. Answers whether it did.
+bool divideAtEnd(zq_tedge* edge, const zq_tedge* other, double tolerance) {
     const TrimCurve its(other);
     for (const double end : {its.start(), its.end()}) {
         const TrimCurve own(edge);
         double uv[2], point[3], a[3], b[3], distance;
-        if (!its.at(end, uv, point) || !own.at(own.start(), uv, a) || !own.at(own.end(), uv, b)) return;
+        if (!its.at(end, uv, point) || !own.at(own.start(), uv, a) || !own.at(own.end(), uv, b)) return false;
         if (zq_v_dist(point, a, 3) <= tolerance || zq_v_dist(point, b, 3) <= tolerance) continue;
         const double t = own.nearest(point, own.start(), own.end(), &distance);
-        if (distance <= tolerance) zq_te_divide(edge, t);
+        if (distance <= tolerance && zq_te_divide(edge, t)) return true;
     }
+    return false;
+}
+
+bool divideOnce(const std::vector<zq_tedge*>& ours, const std::vector<zq_tedge*>& theirs, double tolerance) {
+    bool any = false;
+    for (zq_tedge* a : ours)
+        for (zq_tedge* b : theirs) any = divideAtEnd(a, b, tolerance) || divideAtEnd(b, a, tolerance) || any;
+    return any;
 }
 
 /// 1 when two edges draw the same curve in opposite senses, -1 in the same sense, 0 when not.
@@ -226,8 +234,7 @@ int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int chec
     int joined = 0, sameSide = 0;
     zq_for_ring(shell->first, [&](zq_face* other) {
         if (!boxesMeet(face, other)) return;
-        for (zq_tedge* a : openEdges(face))
-            for (zq_tedge* b : openEdges(other)) divideAtEnds(a, b, tolerance), divideAtEnds(b, a, tolerance);
+        while (divideOnce(openEdges(face), openEdges(other), tolerance)) continue;
         for (zq_tedge* a : openEdges(face))
             for (zq_tedge* b : openEdges(other)) {
                 if (a->twin || b->twin) continue;

@@ -49,6 +49,25 @@ int zq_eval2_0normal(double u, double v, const zq_ob* object, double* P, double*
 int zq_eval2_1normal(double u, double v, const zq_ob* object, int quadrant, double* P, double* Pu, double* Pv,
                      double* N);
 
+/// The same under the names that callers of single kinds use.
+inline int zq_eval_srf_1(double u, double v, const zq_ob* surface, double* P, double* Pu, double* Pv) {
+    return zq_eval2_1(u, v, surface, P, Pu, Pv);
+}
+inline int zq_eval_srf_n(double u, double v, const zq_ob* surface, double* N) {
+    return zq_eval2_normal(u, v, surface, ZQ_AFTER, N);
+}
+inline int zq_eval_srf_0_n(double u, double v, const zq_ob* surface, double* P, double* N) {
+    return zq_eval2_0normal(u, v, surface, P, N);
+}
+inline int zq_eval_srf_1_n(double u, double v, const zq_ob* surface, double* P, double* Pu, double* Pv,
+                           double* N) {
+    return zq_eval2_1normal(u, v, surface, ZQ_AFTER, P, Pu, Pv, N);
+}
+inline int zq_eval_face_1_n(double u, double v, const zq_ob* face, double* P, double* Pu, double* Pv,
+                            double* N) {
+    return zq_eval2_1normal(u, v, face, ZQ_AFTER, P, Pu, Pv, N);
+}
+
 namespace nurbs {
 
 /// A spline as its arrays. Compact copies and records evaluate through the same code.

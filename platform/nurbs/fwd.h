@@ -13,6 +13,7 @@ struct zq_shell;
 struct zq_cnode;
 struct zq_snode;
 struct zq_mmbox;
+struct zq_cpl;
 
 namespace qxZQ {
 struct zqCompactSpline;

@@ -159,6 +159,21 @@ int zq_bs_rem_kn_mult(zq_spline* spline) {
     return 0;
 }
 
+int zq_db_cnd(zq_cnode** node) {
+    const int point = node ? zq_cv_index(*node) : -1;
+    if (point < 0) return -1;
+    zq_spline& s = *(*node)->spline;
+    if (s.spans < 2) return -1;
+    s.cvs.erase(s.cvs.begin() + static_cast<std::ptrdiff_t>(point) * s.stride(),
+                s.cvs.begin() + static_cast<std::ptrdiff_t>(point + 1) * s.stride());
+    s.knots.erase(s.knots.begin() + point + s.degree - 1);
+    --s.spans;
+    zq_boxdel(&s);
+    pointsRemoved(s, point, 1);
+    *node = nullptr;
+    return 0;
+}
+
 int zq_mlt_kn_bs(const zq_cnode* node) {
     if (!node || !node->knot) return 0;
     int count = 1;

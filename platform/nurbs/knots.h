@@ -19,6 +19,9 @@ int zq_bs_rem_kn_red(zq_spline* spline, double tolerance);
 /// Removes knots in excess of the degree, one control point each, and what of the multiple ones the shape doesn't need.
 int zq_bs_rem_kn_mult(zq_spline* spline);
 
+/// Takes a control node out with its point and its knot; what follows moves up. The shape changes.
+int zq_db_cnd(zq_cnode** node);
+
 int zq_mlt_kn_bs(const zq_cnode* node);      ///< how many neighbouring nodes share this one's knot
 int zq_n_sp_in_bs(const zq_spline* spline);  ///< spans that aren't empty
 

@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "nurbs/approach.h"
-#include "nurbs/bernstein.h"
+#include "nurbs/bezier_weights.h"
 #include "nurbs/closest.h"
 #include "nurbs/records.h"
 
@@ -19,8 +19,8 @@ struct Chords {
     double turned = 0;
 };
 
-Chords chords(const std::vector<Vector3>& points, const std::vector<double>& weights, int count, int step, int rows,
-              int rowStep) {
+Chords chords(const std::vector<Vector3>& points, const std::vector<double>& weights, int count, int step,
+              int rows, int rowStep) {
     Chords result;
     std::vector<double> runs(rows);
     for (int i = 0; i + 1 < count; ++i) {

@@ -32,6 +32,10 @@ void freeHangers(Hanger*& hangers) {
     hangers = nullptr;
 }
 
+void tellOfEnd(zq_ob* trim) {
+    if (zq_node_hooks.trimFreed) zq_node_hooks.trimFreed(trim);
+}
+
 }  // namespace
 
 zq_curve::~zq_curve() {
@@ -43,6 +47,7 @@ zq_crvl::~zq_crvl() {
 }
 
 zq_tedge::~zq_tedge() {
+    tellOfEnd(this);
     if (boundary)
         unlink(*this, boundary->first);
     else
@@ -62,6 +67,7 @@ zq_tedge::~zq_tedge() {
 }
 
 zq_boundary::~zq_boundary() {
+    tellOfEnd(this);
     if (face)
         unlink(*this, face->outer);
     else
@@ -70,6 +76,7 @@ zq_boundary::~zq_boundary() {
 }
 
 zq_face::~zq_face() {
+    tellOfEnd(this);
     if (shell)
         unlink(*this, shell->first);
     else

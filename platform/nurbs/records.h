@@ -245,6 +245,8 @@ struct ZqNodeHooks {
     void (*surfaceNodeDeleted)(zq_snode*) = nullptr;
     void (*surfaceNodeFreed)(zq_snode*) = nullptr;
     void (*freeHangers)(Hanger*) = nullptr;
+    /// Called for every trim edge, boundary and face, on the thread that frees it.
+    void (*trimFreed)(zq_ob*) = nullptr;
 };
 extern ZqNodeHooks zq_node_hooks;
 

@@ -28,8 +28,8 @@ bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* der
     while (i + 1 < m_pieces.size() && t >= endOf(m_pieces[i])) ++i;
     double c[2 * 5], s[3 * 3];
     const int order = duv || derivative, dim = m_pieces[i].dim;
-    if (!evaluate(m_pieces[i], t, order, c) || !evaluate(m_surface, c[0], c[1], derivative ? 1 : 0, s))
-        return false;
+    if (!evaluate(m_pieces[i], t, order, c)) return false;
+    if ((point || derivative) && !evaluate(m_surface, c[0], c[1], derivative ? 1 : 0, s)) return false;
     std::copy_n(c, 2, uv);
     if (point) std::copy_n(s, 3, point);
     if (duv) std::copy_n(c + dim, 2, duv);
@@ -40,30 +40,44 @@ bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* der
 
 double TrimCurve::nearest(const double* point, double from, double to, double* distance) const {
     constexpr int kSamples = 32;
-    double uv[2], p[3], d[3];
-    const auto distance2 = [&](double t) { return at(t, uv, p) ? zq_v_dist2(p, point, 3) : HUGE_VAL; };
-    int best = 0;
-    double best2 = HUGE_VAL;
-    for (int i = 0; i <= kSamples; ++i)
-        if (const double here = distance2(from + (to - from) * i / kSamples); here < best2)
-            best = i, best2 = here;
-    double t = from + (to - from) * best / kSamples;
-    double low = from + (to - from) * std::max(0, best - 1) / kSamples;
-    double high = from + (to - from) * std::min(kSamples, best + 1) / kSamples;
-    // Newton towards the foot, kept between the neighbouring samples.
+    const auto place = [&](int i) { return from + (to - from) * std::clamp(i, 0, kSamples) / kSamples; };
+    double uv[2], p[3], apart[kSamples + 1], best2 = HUGE_VAL, best = from;
+    for (int i = 0; i <= kSamples; ++i) apart[i] = at(place(i), uv, p) ? zq_v_dist2(p, point, 3) : HUGE_VAL;
+    const double least = *std::min_element(apart, apart + kSamples + 1);
+    // Every sample that is as near counts: a closed curve passes its ends twice.
+    for (int i = 0; i <= kSamples; ++i) {
+        if (apart[i] > least * 1.0001 + 1e-300) continue;
+        double reached;
+        const double t = towards(point, place(i), place(i - 1), place(i + 1), &reached);
+        if (reached < best2) best2 = reached, best = t;
+    }
+    if (distance) *distance = std::sqrt(best2);
+    return best;
+}
+
+double TrimCurve::nearestFrom(const double* point, double guess, double* distance) const {
+    double reached;
+    const double t = towards(point, guess, start(), end(), &reached);
+    *distance = std::sqrt(reached);
+    return t;
+}
+
+/// Newton to the foot of a point, kept between two bounds.
+double TrimCurve::towards(const double* point, double t, double low, double high, double* distance2) const {
+    double uv[2], p[3], d[3], best = t;
+    *distance2 = HUGE_VAL;
+    const double rounding = 1e-14 * (std::abs(low) + std::abs(high));
     for (int i = 0; i < 40; ++i) {
         if (!at(t, uv, p, nullptr, d)) break;
+        if (const double here = zq_v_dist2(p, point, 3); here < *distance2) *distance2 = here, best = t;
         const double slope = zq_v_difdot(p, point, d, 3), speed2 = zq_v_dot(d, d, 3);
         (slope > 0 ? high : low) = t;
         double next = speed2 > 0 ? t - slope / speed2 : t;
         if (!(next >= low && next <= high)) next = 0.5 * (low + high);
-        if (std::abs(next - t) <= 1e-14 * (std::abs(from) + std::abs(to))) break;
+        if (std::abs(next - t) <= rounding) break;
         t = next;
     }
-    const double here2 = distance2(t);
-    if (here2 > best2) t = from + (to - from) * best / kSamples;
-    if (distance) *distance = std::sqrt(std::min(here2, best2));
-    return t;
+    return best;
 }
 
 std::vector<double> TrimCurve::breaks() const {

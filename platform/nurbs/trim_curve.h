@@ -24,6 +24,8 @@ class TrimCurve {
 
     /// The parameter between `from` and `to` whose point is nearest. Starts from the best of some samples.
     double nearest(const double* point, double from, double to, double* distance = nullptr) const;
+    /// The same from a good guess only.
+    double nearestFrom(const double* point, double guess, double* distance) const;
 
     /// Parameters that no chord may leap: piece ends and knots.
     std::vector<double> breaks() const;
@@ -32,6 +34,8 @@ class TrimCurve {
  private:
     static double startOf(const SplineView& s) { return s.knots[s.degree - 1]; }
     static double endOf(const SplineView& s) { return s.knots[s.degree - 1 + s.spans]; }
+
+    double towards(const double* point, double t, double low, double high, double* distance2) const;
 
     std::vector<SplineView> m_pieces;
     SurfaceView m_surface;

@@ -126,14 +126,16 @@ int zq_x_ray_ray(const double* P, const double* a, const double* Q, const double
 
 double zq_d_pt_to_ln(const double* point, const double* A, const double* B, int n, double* foot,
                      double* place) {
-    double direction[kMaxDim], nearest[kMaxDim];
-    zq_V_AmB(B, A, direction, n);
-    const double length2 = zq_v_dot(direction, direction, n);
-    const double t = length2 > 0 ? zq_v_difdot(point, A, direction, n) / length2 : 0;
-    zq_V_ApbB(A, t, direction, nearest, n);
-    if (foot) zq_V_copy(nearest, foot, n);
+    const double length2 = zq_v_dist2(A, B, n);
+    double t = 0, distance2 = 0;
+    for (int i = 0; i < n && length2 > 0; ++i) t += (point[i] - A[i]) * (B[i] - A[i]) / length2;
+    for (int i = 0; i < n; ++i) {
+        const double nearest = A[i] + t * (B[i] - A[i]);
+        distance2 += (point[i] - nearest) * (point[i] - nearest);
+        if (foot) foot[i] = nearest;
+    }
     if (place) *place = t;
-    return zq_v_dist(point, nearest, n);
+    return std::sqrt(distance2);
 }
 
 double zq_d_pt_to_pln(const double* point, const double* origin, const double* normal) {

@@ -1,5 +1,7 @@
 // The senders that do more than one send: for what lies below a node, for a cluster's members, by an item's
 // kind.
+#include <vector>
+
 #include "base/signals.h"
 #include "events/events.h"
 #include "events/scene_access.h"
@@ -13,10 +15,27 @@ namespace {
 constexpr int kClusterNode = 26;
 constexpr int kNodeItem = 1;
 
-template <class Send>
-void forEachChild(Dag_node* node, Send send) {
-    for (Dag_node* child = MSG_sceneAccess.firstChild(node); child; child = MSG_sceneAccess.next(child))
-        send(child);
+/// Sends for everything below a node and then for the node itself, each after its children. What `begins` refuses is
+/// left out with all below it. A way of its own, not the call stack, leads down: branches can be very deep.
+template <class Begins, class Send>
+void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
+    if (!begins(top)) return;
+    Dag_node* child = recurse ? MSG_sceneAccess.firstChild(top) : nullptr;
+    if (!child) return send(top);
+    std::vector<Dag_node*> way = {top};
+    while (!way.empty()) {
+        if (!child) {
+            Dag_node* node = way.back();
+            way.pop_back();
+            send(node);
+            if (!way.empty()) child = MSG_sceneAccess.next(node);
+        } else if (begins(child)) {
+            way.push_back(child);
+            child = MSG_sceneAccess.firstChild(child);
+        } else {
+            child = MSG_sceneAccess.next(child);
+        }
+    }
 }
 
 template <class Send>
@@ -24,6 +43,12 @@ void forEachClusterMember(Dag_node* node, Send send) {
     if (MSG_sceneAccess.type(node) != kClusterNode || MSG_sceneAccess.isPreviewing()) return;
     MSG_sceneAccess.walkClusterLeafs(
         node, [](Dag_node* member, void* data) { (*static_cast<Send*>(data))(member); }, &send);
+}
+
+template <class Send>
+void forEachChild(Dag_node* node, Send send) {
+    for (Dag_node* child = MSG_sceneAccess.firstChild(node); child; child = MSG_sceneAccess.next(child))
+        send(child);
 }
 
 /// Tells the node that a cascade was started for from those it came to, and from what its handlers send.
@@ -48,51 +73,63 @@ class Cascade {
 
 void MSG_send_dag_modified(Dag_node* node) {
     static constinit bool running = false;
-    if (!begins(rows::dag_modified, node)) return;
     const Cascade cascade(running);
-    forEachChild(node, MSG_send_dag_modified);
-    forEachClusterMember(node, MSG_send_dag_modified_geometry);
-    MSG_signal_dag_modified().send(MSG_code_dag_modified, node, cascade.isOutermost());
+    sendUpwards(
+        node, [](Dag_node* each) { return begins(rows::dag_modified, each); },
+        [&](Dag_node* each) {
+            forEachClusterMember(each, MSG_send_dag_modified_geometry);
+            MSG_signal_dag_modified().send(MSG_code_dag_modified, each,
+                                           each == node && cascade.isOutermost());
+        });
 }
 
 void MSG_send_dag_group_modified_pre(Dag_node* node, bool keepWorldPosition) {
     static constinit bool running = false;
-    if (!begins(rows::dag_group_modified_pre, node)) return;
     const Cascade cascade(running);
-    forEachChild(node, [&](Dag_node* child) { MSG_send_dag_group_modified_pre(child, keepWorldPosition); });
-    MSG_signal_dag_group_modified_pre().send(MSG_code_dag_group_modified_pre, node, keepWorldPosition,
-                                             cascade.isOutermost());
+    sendUpwards(
+        node, [](Dag_node* each) { return begins(rows::dag_group_modified_pre, each); },
+        [&](Dag_node* each) {
+            MSG_signal_dag_group_modified_pre().send(MSG_code_dag_group_modified_pre, each, keepWorldPosition,
+                                                     each == node && cascade.isOutermost());
+        });
 }
 
 void MSG_send_dag_group_modified(Dag_node* node, bool keepWorldPosition) {
-    if (!begins(rows::dag_group_modified, node)) return;
-    forEachChild(node, [&](Dag_node* child) { MSG_send_dag_group_modified(child, keepWorldPosition); });
-    MSG_signal_dag_group_modified().send(MSG_code_dag_group_modified, node, keepWorldPosition);
+    sendUpwards(
+        node, [](Dag_node* each) { return begins(rows::dag_group_modified, each); },
+        [=](Dag_node* each) {
+            MSG_signal_dag_group_modified().send(MSG_code_dag_group_modified, each, keepWorldPosition);
+        });
 }
 
 void MSG_send_dag_modified_constraint(Dag_node* node) {
-    if (!begins(rows::dag_modified_constraint, node)) return;
-    forEachChild(node, MSG_send_dag_modified_constraint);
-    MSG_signal_dag_modified_constraint().send(MSG_code_dag_modified_constraint, node);
+    sendUpwards(
+        node, [](Dag_node* each) { return begins(rows::dag_modified_constraint, each); },
+        [](Dag_node* each) {
+            MSG_signal_dag_modified_constraint().send(MSG_code_dag_modified_constraint, each);
+        });
 }
 
 void MSG_send_dag_visible(Dag_node* node, int visible, int recurse) {
-    if (!begins(rows::dag_visible, node, visible, recurse)) return;
-    if (recurse) forEachChild(node, [&](Dag_node* child) { MSG_send_dag_visible(child, visible, 1); });
-    MSG_signal_dag_visible().send(MSG_code_dag_visible, node, visible);
+    sendUpwards(
+        node, [=](Dag_node* each) { return begins(rows::dag_visible, each, visible, recurse); },
+        [=](Dag_node* each) { MSG_signal_dag_visible().send(MSG_code_dag_visible, each, visible); }, recurse);
 }
 
 void MSG_send_dag_templated(Dag_node* node, bool templated, int recurse) {
-    if (!begins(rows::dag_templated, node, templated, recurse)) return;
-    if (recurse) forEachChild(node, [&](Dag_node* child) { MSG_send_dag_templated(child, templated, 1); });
-    MSG_signal_dag_templated().send(MSG_code_dag_templated, node, templated);
+    sendUpwards(
+        node, [=](Dag_node* each) { return begins(rows::dag_templated, each, templated, recurse); },
+        [=](Dag_node* each) { MSG_signal_dag_templated().send(MSG_code_dag_templated, each, templated); },
+        recurse);
 }
 
 void MSG_send_dag_disp_modified(Dag_node* node, int mask, bool value, int recurse) {
-    if (!begins(rows::dag_disp_modified, node, value, recurse)) return;
-    if (recurse)
-        forEachChild(node, [&](Dag_node* child) { MSG_send_dag_disp_modified(child, mask, value, 1); });
-    MSG_signal_dag_disp_modified().send(MSG_code_dag_disp_modified, node, mask, value);
+    sendUpwards(
+        node, [=](Dag_node* each) { return begins(rows::dag_disp_modified, each, value, recurse); },
+        [=](Dag_node* each) {
+            MSG_signal_dag_disp_modified().send(MSG_code_dag_disp_modified, each, mask, value);
+        },
+        recurse);
 }
 
 void MSG_send_dag_apply_transform(Dag_node* node, const double matrix[4][4]) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/memory.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
@@ -57,6 +58,7 @@ Dag_node* DAG_new_camera_up(AR_camera_info* camera, const char* name) {
 
 void DAG_delete_camera(AR_camera_info* camera) {
     if (!camera) return;
+    api_notify_camera_deleted(camera);
     DAG_upperRooms.itemDeleted(6, camera, camera->eyeNode);
     MSG_send_camera_removed_from_dag(camera);
     for (const Part& part : kParts) hide(std::exchange(camera->*part.field, nullptr));
@@ -95,6 +97,7 @@ class dagUndoDeleteCamera final : public qxDMD::UndoCommand<dagUndoDeleteCamera>
         if (lastWasDoIt()) DAG_delete_camera(m_camera);
     }
     bool apply() override {
+        api_notify_camera_deleted(m_camera);
         DAG_upperRooms.itemDeleted(6, m_camera, m_camera->eyeNode);
         DAG_upperRooms.showCamera(m_camera, false);
         for (int i = 0; i < 3; ++i) hide(std::exchange(m_camera->*kParts[i].field, nullptr));

@@ -80,6 +80,14 @@ bool MO_dag_path_is_empty(const Dag_path* path) {
     return nodesOf(path).empty();
 }
 
+Dag_node* MO_dag_path_parent(const Dag_node* node, const Dag_path* path) {
+    Dag_node* first = DAG_get_parent(node);
+    if (MO_dag_path_is_empty(path)) return first;
+    for (Dag_node* instance = first; instance; instance = instance->nextInstance)
+        if (std::find(path->nodes.begin(), path->nodes.end(), instance) != path->nodes.end()) return instance;
+    return first;
+}
+
 bool MO_dag_path_equal(const Dag_path* a, const Dag_path* b) {
     return std::ranges::equal(nodesOf(a), nodesOf(b));
 }

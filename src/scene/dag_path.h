@@ -30,6 +30,9 @@ Dag_node* MO_dag_path_last(const Dag_path* path);
 int MO_dag_path_length(const Dag_path* path);
 bool MO_dag_path_is_empty(const Dag_path* path);
 
+/// The group above a node: the instance that the path names, else the first.
+Dag_node* MO_dag_path_parent(const Dag_node* node, const Dag_path* path);
+
 bool MO_dag_path_equal(const Dag_path* a, const Dag_path* b);
 /// A strict order, for sorted containers: node by node, as they stand in the scene from top to bottom.
 bool MO_dag_path_less(const Dag_path* a, const Dag_path* b);

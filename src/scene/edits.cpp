@@ -62,8 +62,7 @@ template <class Command>
 class dagUndoGraphCommand : public qxDMD::UndoCommand<Command> {
  public:
     dagUndoGraphCommand(qxUndo::Group* group, const char* label, const DagRun& run, bool sendMessages)
-        : qxDMD::UndoCommand<Command>(group, label), m_run(run) {
-        m_graph.sendMessages = sendMessages;
+        : qxDMD::UndoCommand<Command>(group, label), m_run(run), m_graph(sendMessages) {
         this->declare(run.first);
         if (run.last != run.first) this->declare(run.last);
     }
@@ -100,8 +99,8 @@ class dagUndoInsertCommand final : public dagUndoGraphCommand<dagUndoInsertComma
 
 class dagUndoPruneCommand final : public dagUndoGraphCommand<dagUndoPruneCommand> {
  public:
-    dagUndoPruneCommand(qxUndo::Group* group, const char* label, const DagRun& run, bool sendMessages)
-        : dagUndoGraphCommand(group, label, run, sendMessages), m_place(DagPlace::of(run)) {
+    dagUndoPruneCommand(qxUndo::Group* group, const char* label, const DagRun& run)
+        : dagUndoGraphCommand(group, label, run, true), m_place(DagPlace::of(run)) {
         declarePlace(m_place);
     }
     bool apply() override {
@@ -169,17 +168,17 @@ void templateLike(Dag_node* parent, const DagRun& run) {
     if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
 }
 
-void pruneRun(const DagRun& run, DagRange range, bool sendMessages) {
+void pruneRun(const DagRun& run, DagRange range) {
     const char* label = labelOf(kPrune, range);
     VO_undo_call_supported(label);
-    runCommand<dagUndoPruneCommand>(label, run, sendMessages);
+    runCommand<dagUndoPruneCommand>(label, run);
 }
 
 void insert(const Target& target, Dag_node* node, DagRange range) {
     if (!target.anchor || !node) return;
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
-    if (!run.isLoose()) pruneRun(run, range, true);
+    if (!run.isLoose()) pruneRun(run, range);
     templateLike(target.parent(), run);
     const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
     VO_undo_call_supported(label);
@@ -187,7 +186,7 @@ void insert(const Target& target, Dag_node* node, DagRange range) {
 }
 
 void prune(Dag_node* node, DagRange range) {
-    if (node) pruneRun(DagRun(node, range), range, true);
+    if (node) pruneRun(DagRun(node, range), range);
 }
 
 void group(const Target& target, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
@@ -242,9 +241,6 @@ void DAG_prune_ichain(Dag_node* node) {
 }
 void DAG_prune_list(Dag_node* node) {
     prune(node, DagRange::List);
-}
-void DAG_prune_quietly(Dag_node* node) {
-    pruneRun(DagRun(node, DagRange::Node), DagRange::Node, false);
 }
 
 // ---- Group
@@ -310,8 +306,7 @@ bool DAG_swap_nodes(Dag_node* a, Dag_node* b) {
     if (!a->parent && DAG_get_first_sibling(a) != DAG_get_first_sibling(b)) return false;
     VO_undo_call_unsupported("DAG_swap_nodes");
 
-    TalgorithmDag graph;
-    graph.sendMessages = false;
+    const TalgorithmDag graph(false);
     const DagRun runOfA(a, DagRange::Instances);
     const DagRun runOfB(b, DagRange::Instances);
     if (runOfA.first == runOfB.first)

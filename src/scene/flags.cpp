@@ -1,8 +1,13 @@
 #include "scene/flags.h"
 
+#include <utility>
+
 #include "events/events.h"
 #include "scene/edits.h"
+#include "scene/hangers.h"
+#include "scene/polysets.h"
 #include "scene/undo.h"
+#include "scene/upper_rooms.h"
 
 namespace {
 
@@ -55,6 +60,7 @@ enum DrawBit : uint32_t {
     kFlag1000 = 0x1000,
     kFlag4000 = 0x4000,
 };
+constexpr uint32_t kSkeleton = 0x1000;
 constexpr uint32_t kScanData = 0x8;
 
 }  // namespace
@@ -83,12 +89,27 @@ constexpr uint32_t kScanData = 0x8;
 
 // ---- Flags with conditions of their own
 
+// Only joints with joint data have bones to draw.
+bool DAG_get_disp_skeleton(const Dag_node* node) {
+    return DAG_test_disp_flags(node, kSkeleton);
+}
+void DAG_set_disp_skeleton(Dag_node* node, bool value) {
+    if (!DAG_get_joint(node) || !MO_find_hanger(node->hangers, HL_JOINT) ||
+        DAG_get_disp_skeleton(node) == value)
+        return;
+    dagUndoSetFlag(setDisplayBits, node, kSkeleton, value, "DAG_set_disp_skeleton");
+}
+
 bool DAG_get_scan_data(const Dag_node* node) {
     return DAG_get_type(node) == DAG_CURVE && DAG_test_state(node, kScanData);
 }
 void DAG_set_scan_data(Dag_node* node, bool value) {
     if (DAG_get_type(node) != DAG_CURVE || DAG_get_scan_data(node) == value) return;
     dagUndoSetFlag(setStateBits, node, kScanData, value, "DAG_set_scan_data");
+}
+
+bool DAG_has_hanger_140(const Dag_node* node) {
+    return node && MO_find_hanger(node->hangers, HL_CONSTRAINT_USES);
 }
 
 // ---- Of the first geometry record
@@ -126,7 +147,7 @@ namespace {
 
 uint32_t* meshFlags(const Dag_node* node) {
     MO_Mesh* mesh = DAG_get_mesh(node);
-    return mesh && DAG_meshDrawFlags ? DAG_meshDrawFlags(mesh) : nullptr;
+    return mesh && DAG_polygonRooms.drawFlagsOfMesh ? DAG_polygonRooms.drawFlagsOfMesh(mesh) : nullptr;
 }
 
 uint32_t setDrawOrMeshBits(Dag_node* node, uint32_t mask, bool value) {
@@ -152,3 +173,43 @@ bool DAG_get_draw_flag_1000(const Dag_node* node) {
     return DAG_test_draw_or_mesh_flags(node, kFlag1000);
 }
 DIRECT(DAG_set_draw_flag_1000, setDrawOrMeshBits, kFlag1000)
+
+// ---- Copying the looks
+
+void DAG_copy_display(const Dag_node* from, Dag_node* to) {
+    if (!from || !to || from == to) return;
+    VO_undo_call_unsupported("DAG_copy_display", false);
+
+    const Spline_surface* source = DAG_get_spline_surface(from);
+    Spline_surface* target = DAG_get_spline_surface(to);
+    if (source && target) {
+        target->precisionU = source->precisionU;
+        target->precisionV = source->precisionV;
+        target->drawFlags = 0;
+        if (AR_ObjectInfo* info = DAG_upperRooms.copyRenderInfo(source->renderInfo)) {
+            DAG_upperRooms.freeRenderInfo(target->renderInfo);
+            target->renderInfo = info;
+        }
+        DAG_set_disp_draw_model(to, DAG_get_disp_draw_model(from));
+        DAG_set_disp_draw_edit_points(to, DAG_get_disp_draw_edit_points(from));
+        DAG_set_disp_draw_cvs(to, DAG_get_disp_draw_cvs(from));
+        DAG_set_disp_draw_hull(to, DAG_get_disp_draw_hull(from));
+        DAG_set_disp_draw_key_points(to, DAG_get_disp_draw_key_points(from));
+        DAG_set_disp_draw_iso_u(to, DAG_get_disp_draw_iso_u(from));
+        DAG_set_disp_draw_iso_v(to, DAG_get_disp_draw_iso_v(from));
+    }
+    to->layer = from->layer;
+    DAG_set_templated(to, DAG_get_templated(from));
+    DAG_set_scan_data(to, DAG_get_scan_data(from));
+    DAG_set_flag_1(to, DAG_get_flag_1(from));
+    DAG_set_disp_invisible(to, DAG_get_disp_invisible(from));
+    DAG_set_disp_dashed(to, DAG_get_disp_dashed(from));
+    DAG_set_disp_skeleton(to, DAG_get_disp_skeleton(from));
+}
+
+void DAG_delete_render_info(Dag_node* node) {
+    Spline_surface* ss = DAG_get_spline_surface(node);
+    if (!ss || !ss->renderInfo) return;
+    VO_undo_call_unsupported("DAG_delete_render_info");
+    DAG_upperRooms.freeRenderInfo(std::exchange(ss->renderInfo, nullptr));
+}

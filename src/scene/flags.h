@@ -64,12 +64,11 @@ bool DAG_get_draw_flag_4000(const Dag_node* node);
 bool DAG_get_tangent_locked(const Dag_node* node);
 void DAG_set_tangent_locked(Dag_node* node, bool value);
 
-/// Where a mesh keeps its draw flags; set by the room that owns meshes.
-using DAG_MeshDrawFlags = uint32_t* (*)(MO_Mesh* mesh);
-inline constinit DAG_MeshDrawFlags DAG_meshDrawFlags = nullptr;
-
 /// The node is the target of a constraint: hanger 140 hangs on it.
 bool DAG_has_hanger_140(const Dag_node* node);
 
 /// Makes a node look like another: what is drawn of it, its layer, template and visibility.
 void DAG_copy_display(const Dag_node* from, Dag_node* to);
+
+/// Frees what the renderer knows of the first geometry record, at once and for good.
+void DAG_delete_render_info(Dag_node* node);

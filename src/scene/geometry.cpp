@@ -5,6 +5,7 @@
 #include "application/lists.h"
 #include "application/undo.h"
 #include "base/memory.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "geometry/shells.h"
 #include "nurbs/build.h"
@@ -121,7 +122,10 @@ Dag_node* nodeLosingGeometry = nullptr;
 void DAG_release_spline_cvs(Dag_node* node, zq_spline* spline) {
     if (!spline || !spline->nodes) return;
     zq_cnode* first = startt_node(spline);
-    for (zq_cnode* cv = first; cv; cv = cv->next) DAG_upperRooms.itemDeleted(kCurveNode, cv, node);
+    for (zq_cnode* cv = first; cv; cv = cv->next) {
+        api_notify_curve_cv_deleted(cv);
+        DAG_upperRooms.itemDeleted(kCurveNode, cv, node);
+    }
     if (first) DAG_upperRooms.animationDeleted(kCurveNode, first, node);
 }
 
@@ -129,7 +133,10 @@ void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface) {
     if (!surface || !surface->nodes) return;
     zq_snode* first = zq_corner_node(surface);
     for (zq_snode* row = first; row; row = row->nextv)
-        for (zq_snode* cv = row; cv; cv = cv->nextu) DAG_upperRooms.itemDeleted(kSurfaceNode, cv, node);
+        for (zq_snode* cv = row; cv; cv = cv->nextu) {
+            api_notify_surface_cv_deleted(cv);
+            DAG_upperRooms.itemDeleted(kSurfaceNode, cv, node);
+        }
     if (first) DAG_upperRooms.animationDeleted(kSurfaceNode, first, node);
 }
 
@@ -142,6 +149,7 @@ void DAG_release_cvs(Dag_node* node, zq_ob* geometry) {
 void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeometry) {
     if (!ss) return;
     const qxHearthBase::Unrecorded unrecorded;
+    api_notify_spline_surface_deleted(ss);
     MSG_send_spline_surface_destroyed(node, ss);
 
     MO_cos_list_set_surface_node(ss->curvesOnSurface, nullptr);  // the node may show other geometry by now

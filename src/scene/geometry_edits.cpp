@@ -4,6 +4,7 @@
 #include "application/lists.h"
 #include "application/redraw.h"
 #include "construction/trim_records.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "scene/contents.h"
@@ -89,6 +90,7 @@ class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
     bool exchange() {
         const bool hadContents = m_node->down, getsContents = m_contents;
         if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
+        api_notify_contents_deleted(m_node);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             releaseRecord(m_node, ss);
         const auto weigh = DAG_contents(DAG_get_type(m_node)).bytes;
@@ -144,6 +146,7 @@ class dagTypeSplineAddZQSpline final : public qxDMD::UndoCommand<dagTypeSplineAd
         return announce();
     }
     bool undo() override {
+        api_notify_spline_surface_deleted(m_record);
         releaseRecord(m_node, m_record);
         unlinkRecord(m_node, m_record, m_type);
         return announce();
@@ -405,6 +408,7 @@ class dagSplineSurfaceDeleteUndo final : public qxDMD::UndoCommand<dagSplineSurf
         m_wasFirst = !m_record->prev;
         passRenderInfo();
         unlinkRecord(m_node, m_record, m_type);
+        api_notify_spline_surface_deleted(m_record);
         MSG_send_spline_surface_deleted(m_node, m_record);
         return announce();
     }

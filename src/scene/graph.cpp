@@ -100,7 +100,7 @@ void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
     from->lastChild = nullptr;
     for (Dag_node* child = DAG_get_first_child(to); child; child = child->next) {
         child->parent = to;
-        MO_update_node_float_matrices(child);
+        MO_mark_float_matrices_stale(child);
     }
     DAG_own_contents(to);
 }
@@ -133,7 +133,7 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
     layer_set_reparenting(true);
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
-        MO_update_node_float_matrices(node);
+        MO_mark_float_matrices_stale(node);
         if (sendMessages) MSG_send_dag_inserted(node);
     });
     layer_set_reparenting(false);
@@ -168,7 +168,7 @@ void TalgorithmDag::prune(const DagRun& run) const {
         node->state &= ~DAG_STATE_DOOMED;
     });
     run.forEach([this](Dag_node* node) {
-        MO_update_node_float_matrices(node);
+        MO_mark_float_matrices_stale(node);
         if (sendMessages) MSG_send_dag_pruned(node);
     });
 }

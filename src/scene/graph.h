@@ -47,7 +47,8 @@ struct DagPlace {
 /// The graph operations, and whether they announce what they do.
 class TalgorithmDag {
  public:
-    bool sendMessages = true;
+    explicit TalgorithmDag(bool messages = true) : sendMessages(messages) {}
+    bool sendMessages;
 
     /// Keeps the template flag.
     static void setTypeCode(Dag_node* node, uint32_t code);
@@ -67,6 +68,3 @@ class TalgorithmDag {
 /// nowhere. Set by the room that transforms geometry; until then nodes move with their new parent.
 using DAG_KeepWorldPlacement = void (*)(Dag_node* oldParent, Dag_node* newParent, Dag_node* node);
 inline constinit DAG_KeepWorldPlacement DAG_keepWorldPlacement = nullptr;
-
-/// Takes a node out of the graph undoably without a word to listeners, who have heard of its deletion.
-void DAG_prune_quietly(Dag_node* node);

@@ -5,6 +5,7 @@
 
 #include "base/report.h"
 #include "base/signals.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
@@ -26,6 +27,7 @@ void run(const char* label, Args&&... args) {
 
 /// Out of the scene: the name is free for others, its text stays.
 void retire(Dag_node* node) {
+    api_notify_node_deleted(node);
     node->state |= DAG_STATE_DELETED;
     if (!node->name.empty()) VO_removeShaderName(node->name.c_str());
 }
@@ -120,6 +122,7 @@ class dagUndoDeleteContents final : public qxDMD::UndoCommand<dagUndoDeleteConte
     bool apply() override {
         const auto leaving = DAG_contents(m_type).leaving;
         if (!hasBeenDone() && m_contents && leaving) leaving(m_node, m_contents);
+        api_notify_contents_deleted(m_node);
         return put(nullptr, DAG_GROUP_EMPTY);
     }
     bool undo() override { return put(m_contents, m_type); }
@@ -179,20 +182,31 @@ class dagDeletedMessageUndo final : public qxDMD::UndoCommand<dagDeletedMessageU
     Dag_node* m_node;
 };
 
+/// Takes a childless node out of the graph and out of the scene. Listeners have heard of it already.
 class dagUndoDeleteNode final : public qxDMD::UndoCommand<dagUndoDeleteNode> {
  public:
     dagUndoDeleteNode(qxUndo::Group* group, const char* label, Dag_node* node)
-        : UndoCommand(group, label), m_node(node) {
+        : UndoCommand(group, label), m_node(node), m_place(DagPlace::of({node, node})) {
         declare(node);
+        declare(m_place.prev ? m_place.prev : m_place.parent);
     }
     ~dagUndoDeleteNode() override {
         if (lastWasDoIt()) freeForGood(m_node);
     }
-    bool apply() override { return retire(m_node), true; }
-    bool undo() override { return revive(m_node), true; }
+    bool apply() override {
+        TalgorithmDag(false).prune({m_node, m_node});
+        retire(m_node);
+        return true;
+    }
+    bool undo() override {
+        revive(m_node);
+        TalgorithmDag(false).insert({m_node, m_node}, m_place.asOfNow());
+        return true;
+    }
 
  private:
     Dag_node* m_node;
+    DagPlace m_place;
 };
 
 /// Nodes on their way out are marked: a listener that deletes them too, directly or with others, changes nothing.
@@ -201,17 +215,9 @@ void announce(Dag_node* node) {
     run<dagDeletedMessageUndo>("TalgorithmDagUndo::dagDeletedMessageUndo", node);
 }
 
-/// A node without children leaves the scene.
-void finish(Dag_node* node) {
-    DAG_remove_contents(node);
-    if (!DagRun(node, node).isLoose()) DAG_prune_quietly(node);
-    node->state &= ~DAG_STATE_DOOMED;
-    run<dagUndoDeleteNode>("TalgorithmDagUndo::destroyNode", node);
-}
-
 /// Texture placements belong to their shaders, not to the group they stand in.
 void moveToTopLevel(Dag_node* texture) {
-    DAG_prune_quietly(texture);
+    DAG_prune_node(texture);
     DAG_insert_beside(VO_getWorld(), texture);
 }
 
@@ -224,7 +230,8 @@ void deleteBranch(Dag_node* top) {
         Dag_node* child = DAG_is_instanced(node) ? nullptr : DAG_get_first_child(node);
         if (!child) {
             way.pop_back();
-            finish(node);
+            DAG_remove_contents(node);
+            run<dagUndoDeleteNode>("TalgorithmDagUndo::destroyNode", node);
         } else if (DAG_get_type(child) == DAG_TEXTURE) {
             moveToTopLevel(child);
         } else {
@@ -234,17 +241,24 @@ void deleteBranch(Dag_node* top) {
     }
 }
 
+Dag_node* nextInRange(const Dag_node* node, DagRange range) {
+    if (range == DagRange::Node) return nullptr;
+    return range == DagRange::Instances ? node->nextInstance : node->next;
+}
+
 void deleteRange(const char* label, Dag_node* node, DagRange range) {
     if (!node || DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
     VO_undo_call_supported(label);
-    const DagRun run(node, range);
-    run.forEach([](Dag_node* each) { each->state |= DAG_STATE_DOOMED; });
-    run.forEach([](Dag_node* each) {
-        if (DAG_get_type(each) == DAG_TEXTURE)
-            each->state &= ~DAG_STATE_DOOMED;
+    node = DagRun(node, range).first;
+    while (node) {
+        Dag_node* next = nextInRange(node, range);
+        if (next) next->state |= DAG_STATE_DOOMED;  // nobody else deletes it meanwhile
+        if (DAG_get_type(node) == DAG_TEXTURE)
+            node->state &= ~DAG_STATE_DOOMED;
         else
-            deleteBranch(each);
-    });
+            deleteBranch(node);
+        node = DAG_test_state(next, DAG_STATE_DOOMED) ? next : nullptr;
+    }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/memory.h"
+#include "events/deletions.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
@@ -66,6 +67,7 @@ struct PendingCopy {
 };
 
 void freeLightRecord(AR_LightInfo* light) {
+    api_notify_light_deleted(light);
     while (Hanger* pending = MO_find_hanger(light->hangers, HL_LIGHT_HANDLE, kPendingCopy)) {
         delete static_cast<PendingCopy*>(pending->data);
         light->hangers = MO_remove_hanger(light->hangers, pending);
@@ -196,6 +198,7 @@ class dagUndoDeleteLight final : public qxDMD::UndoCommand<dagUndoDeleteLight> {
     }
     bool apply() override {
         showLight(false);
+        if (AR_LightInfo* light = DAG_get_light(m_parts.front().node)) api_notify_light_deleted(light);
         for (const Part& part : m_parts) hide(part.node);
         return refresh();
     }

@@ -11,5 +11,8 @@ struct NodeMatrices {
     qxLinear::AffineMatrixFlt inverse;
 };
 
-/// The node's transform or its place in the graph has changed: its matrices and those below it are out of date.
+/// The node's transform has changed: its matrices and those below it are out of date.
 void MO_update_node_float_matrices(Dag_node* node);
+
+/// The node has come to another place of the graph: its own matrix stands, those that lead to the world don't.
+void MO_mark_float_matrices_stale(Dag_node* node);

@@ -115,7 +115,8 @@ Dag_node* DAG_alloc() {
 
 void DAG_free(Dag_node* node) {
     if (!node) return;
-    qxHearthBase::undoForget(node);
+    qxHearthBase::undoForgetUse(node->lastUndoUse);
+    qxHearthBase::undoForget(node);  // commands of other rooms may know it by its address
     qx::freeRecord(node);
 }
 

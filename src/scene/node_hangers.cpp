@@ -1,6 +1,7 @@
 // Hangers of nodes and geometry records come and go as commands; those of control nodes follow their owner.
 #include <utility>
 
+#include "events/deletions.h"
 #include "nurbs/records.h"
 #include "scene/contents.h"
 #include "scene/geometry.h"
@@ -50,6 +51,8 @@ void freeHangersOf(Item* item) {
 
 [[maybe_unused]] const bool ownersKnowTheirHangers = [] {
     DAG_attachments.freeHangers = freeHangersOf<Dag_node>;
+    zq_node_hooks.curveNodeDeleted = [](zq_cnode* cv) { api_notify_curve_cv_deleted(cv); };
+    zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) { api_notify_surface_cv_deleted(cv); };
     zq_node_hooks.curveNodeFreed = freeHangersOf<zq_cnode>;
     zq_node_hooks.surfaceNodeFreed = freeHangersOf<zq_snode>;
     zq_node_hooks.freeHangers = free_hanger_list;

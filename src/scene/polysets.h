@@ -22,6 +22,8 @@ struct DAG_PolygonRooms {
     void (*freeMesh)(MO_Mesh* mesh) = nullptr;
     MO_Mesh* (*copyMesh)(const MO_Mesh* mesh) = nullptr;
     size_t (*bytesOfMesh)(const MO_Mesh* mesh) = nullptr;
+    /// Where it keeps its draw flags, which are those of geometry records.
+    uint32_t* (*drawFlagsOfMesh)(MO_Mesh* mesh) = nullptr;
 };
 inline constinit DAG_PolygonRooms DAG_polygonRooms;
 

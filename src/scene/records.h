@@ -72,6 +72,7 @@ struct DagColourInfo {
 /// One node of the scene graph: a group, or a leaf that carries geometry, a light, a camera, a cluster or a
 /// handle.
 struct Dag_node {
+    // What walks read comes first and lies together.
     Dag_node* next = nullptr;
     Dag_node* prev = nullptr;
     Dag_node* parent = nullptr;  ///< children of an instanced group point to the group's first instance
@@ -79,24 +80,27 @@ struct Dag_node {
     Dag_node* nextInstance = nullptr;
     Dag_node* prevInstance = nullptr;
     Dag_node* lastChild = nullptr;  ///< of a group's first instance; null: to be found by walking
-    std::string name;               ///< empty: unnamed
 
     uint32_t typeWord = 0;  ///< type code, and bit 30 for templates
-    uint32_t pickWord = 0;
-    uint32_t displayFlags = 0;
     uint32_t state = 0;
+    uint32_t displayFlags = 0;
+    uint32_t pickWord = 0;
     int32_t layer = 0;
     uint32_t version = 0;
     uint16_t extraFlags = 0;
     bool modified = false;
 
-    DagTransform transform;
-    qxOS::Uuid uuid;
+    uint64_t lastUndoUse = 0;  ///< the newest undo group that needs the node
+
+    std::string name;  ///< empty: unnamed
 
     Hanger* hangers = nullptr;               ///< owned, sorted by type and index
     std::unique_ptr<NodeMatrices> matrices;  ///< made when a matrix is first asked for
     std::unique_ptr<DagColourInfo> colour;
     qxDMD::DagNode* object = nullptr;  ///< made when somebody first listens to the node
+
+    qxOS::Uuid uuid;
+    DagTransform transform;
 
     Dag_node();
     ~Dag_node();

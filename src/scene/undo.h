@@ -3,8 +3,7 @@
 #include <cstdint>
 
 #include "application/undo.h"
-
-struct Dag_node;
+#include "scene/records.h"
 
 namespace qxDMD {
 
@@ -15,6 +14,12 @@ class UndoCommand : public qxHearthBase::UndoCommand {
  public:
     using qxHearthBase::UndoCommand::UndoCommand;
     size_t getNumBytesUsed() const override { return sizeof(Command); }
+
+ protected:
+    using qxHearthBase::UndoCommand::declare;
+    void declare(Dag_node* node) {
+        if (node) declareUse(node->lastUndoUse);
+    }
 };
 
 /// Marks the place of a change that needs the node's wireframe anew: when the change is redone or, with

@@ -160,22 +160,13 @@ bool MO_set_transform_from_affine(const AffineMatrix& matrix, Dag_node* node) {
 
 namespace {
 
-/// The group on the way up: the instance that the path names, or the first.
-const Dag_node* groupAbove(const Dag_node* node, const Dag_path* path) {
-    const Dag_node* first = DAG_get_parent(node);
-    if (!path) return first;
-    for (const Dag_node* instance = first; instance; instance = instance->nextInstance)
-        if (std::find(path->nodes.begin(), path->nodes.end(), instance) != path->nodes.end()) return instance;
-    return first;
-}
-
 AffineMatrix globalMatrix(const Dag_node* node, const Dag_path* path, bool own, bool withPlane) {
     AffineMatrix matrix;
     if (!node) return matrix;
     if (own) matrix = MO_local_affine(node);
     const Dag_node* world = VO_getWorld();
     if (node == world) return matrix;
-    for (const Dag_node* group = groupAbove(node, path); group; group = groupAbove(group, path))
+    for (const Dag_node* group = MO_dag_path_parent(node, path); group; group = MO_dag_path_parent(group, path))
         matrix.postMult(MO_local_affine(group));
     if (withPlane && MO_cplane_is_active()) matrix.postMult(MO_local_affine(world));
     return matrix;

@@ -11,7 +11,9 @@
 #include "universe/stages.h"
 
 VO_Universe::VO_Universe() = default;
-VO_Universe::~VO_Universe() = default;
+VO_Universe::~VO_Universe() {
+    free_hanger_list(hangers);
+}
 
 // ---- The list, and the current universe
 

@@ -11,6 +11,7 @@ struct Hanger;
 struct LayerTable;
 struct NameSpace;
 class PerUniverseManagerBlock;
+class VoDictionary;
 
 // What the rooms above keep in a universe: MEMBER(type, field, name) gives the field, VO_get<name>() and
 // VO_set<name>(). The room that owns a type makes the object; until then the member is null.
@@ -47,6 +48,7 @@ struct VO_Universe {
     std::unique_ptr<NameSpace> shaderNames;  ///< names of nodes and shaders
     Hanger* hangers = nullptr;               ///< blind data of the scene as a whole: see blind_data.h
     std::shared_ptr<PerUniverseManagerBlock> managers;
+    std::shared_ptr<VoDictionary> wrappers;  ///< what programs hold of this scene; made by the interface
 
 #define VO_FIELD(type, field, name) std::shared_ptr<type> field;
     VO_UNIVERSE_MEMBERS(VO_FIELD)

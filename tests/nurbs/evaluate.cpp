@@ -286,6 +286,28 @@ TEST(Algebra, ActsOnEveryPoint) {
     }
 }
 
+TEST(Algebra, FindsTheZerosOfAFunction) {
+    // (t - 0.1) (t - 0.5)^2 (t - 0.9) as powers; the middle one only touches.
+    Spline f(zq_bld_bs_Bez(1, 4, 0));
+    f->type = ZQ_POWER;
+    f->cvs = {0.0225, -0.34, 1.34, -2, 1};
+    ASSERT_EQ(zq_bs_pow_to_Bez(f.get()), 0);
+    auto zeros = zq_zeros_bs_tol(f.get(), 1e-6);
+    ASSERT_EQ(zeros.size(), 3u);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(zeros[i], 0.1 + 0.4 * i, 2e-6);
+    f->cvs = {1, 1, 1, 1, 1e-3};
+    EXPECT_TRUE(zq_zeros_bs_tol(f.get(), 0).empty());
+
+    // At knots, and nothing but zero between two of them.
+    Spline steps(zq_bld_bs_kn(1, nullptr, nullptr, 0, 1, 4, 0, 0, 1));
+    steps->cvs = {-1, 0, 0, 2, -2};
+    zeros = zq_zeros_bs_tol(steps.get(), 1e-12);
+    ASSERT_EQ(zeros.size(), 3u);
+    EXPECT_EQ(zeros[0], 1);
+    EXPECT_EQ(zeros[1], 2);
+    EXPECT_NEAR(zeros[2], 3.5, 1e-12);
+}
+
 TEST(Compact, CopiesEvaluateAndComeBack) {
     const Spline s = makeSpline({3, 3, true, Kind::Periodic});
     qxZQ::zqCompactSpline compact(s.get());

@@ -1,11 +1,15 @@
 // Surfaces with known answers, and curves to trim them with.
 #pragma once
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
+
+namespace face_tests {
 
 template <class Object>
 struct Deleter {
@@ -103,3 +107,7 @@ inline Face makeFace(const zq_surface* surface, std::vector<zq_curve*> loops) {
     int error = 0;
     return Face(zq_face_crv_uv_arr_t(surface, static_cast<int>(loops.size()), loops.data(), 1e-9, &error));
 }
+
+}  // namespace face_tests
+
+using namespace face_tests;

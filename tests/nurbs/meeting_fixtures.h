@@ -9,6 +9,8 @@
 #include "face_fixtures.h"
 #include "fixtures.h"
 
+namespace meeting {
+
 struct DeleteCurve {
     void operator()(zq_curve* c) const { zq_delete(&c); }
 };
@@ -88,3 +90,7 @@ inline Spline makeLine(std::array<double, 3> a, std::array<double, 3> b, int dim
     std::copy_n(b.data(), dim, s->cv(1));
     return s;
 }
+
+}  // namespace meeting
+
+using namespace meeting;

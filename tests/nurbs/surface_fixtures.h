@@ -5,6 +5,8 @@
 #include "nurbs/surface_knots.h"
 #include "nurbs/surfaces.h"
 
+namespace surface_tests {
+
 struct DeleteSurface {
     void operator()(zq_surface* s) const { zq_delete(&s); }
 };
@@ -62,3 +64,7 @@ inline std::vector<std::pair<Kind, Kind>> surfaceKinds() {
                 kinds.push_back({{m, 3, rational, endsU}, {n, 3, rational, endsV}});
     return kinds;
 }
+
+}  // namespace surface_tests
+
+using namespace surface_tests;

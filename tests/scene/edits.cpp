@@ -183,12 +183,17 @@ TEST_F(Edits, SwapsExchangePlaces) {
     }
 }
 
-TEST_F(Edits, VeryDeepBranchesAreDeletedAndFreed) {
+TEST_F(Edits, VeryDeepBranchesAreMovedDeletedAndFreed) {
     constexpr int kDepth = 100000;
     Dag_node* top = make("top");
     edit([&] {
         Dag_node* node = top;
         for (int i = 0; i < kDepth; ++i) node = make("n", node);
+    });
+    edit([&] {
+        DAG_group_general(make("g"), top, false, true);
+        DAG_set_disp_invisible(top, true);
+        DAG_set_templated(top, true);
     });
     edit([&] { DAG_delete_node(top); });
     undo();
@@ -197,7 +202,7 @@ TEST_F(Edits, VeryDeepBranchesAreDeletedAndFreed) {
     EXPECT_EQ(count, kDepth + 1);
     redo();
     qxUndo::getInstalledManager()->clear();
-    EXPECT_EQ(children(), "");
+    EXPECT_EQ(children(), "g");
 }
 
 /// Leaves whose contents count themselves.

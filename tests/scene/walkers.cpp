@@ -91,7 +91,7 @@ TEST_F(Walkers, StandEditsOfTheNodesTheyHavePassed) {
         Dag_node* node = walk.current();
         names += node->name;
         if (node == h && h->prev) make("new", h);  // below the current node
-        if (node == b) DAG_delete_node(h->prev);          // behind it
+        if (node == b) DAG_delete_node(h->prev);   // behind it
         if (node == c) DAG_delete_node(g);
     }
     EXPECT_EQ(names, "gahbnewihbnewc");

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/undo.h"
 #include "events/events.h"
+#include "scene/edits.h"
 #include "scene/flags.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
@@ -106,6 +108,25 @@ TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
 
     VO_StageAPI_setActiveWireFile("/a/Door.wire");
     EXPECT_EQ(VO_Stage::findByWireFile("/a/door.WIRE"), VO_Stage::activeStage());
+}
+
+TEST_F(Universes, ChangesAreUndoneWhereTheyWereMade) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    VO_changeUniverse(a);
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    history->openGroup("new");
+    DAG_insert_beside(a->world, DAG_new_node("same"));
+    history->closeGroup();
+    VO_changeUniverse(b);
+    DAG_insert_beside(b->world, DAG_new_node("same"));
+    history->undo();
+    EXPECT_EQ(VO_getUniverse(), b);
+    EXPECT_TRUE(VO_lookupShaderName("same"));
+    VO_changeUniverse(a);
+    EXPECT_FALSE(VO_lookupShaderName("same"));
+    history->redo();
+    EXPECT_TRUE(VO_lookupShaderName("same"));
+    history->clear();
 }
 
 TEST_F(Universes, BlindDataHangsOnTheSceneAsAWhole) {

@@ -1,4 +1,4 @@
-#include "nurbs/bernstein.h"
+#include "nurbs/bezier_weights.h"
 
 #include <array>
 

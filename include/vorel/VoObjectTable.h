@@ -1,0 +1,18 @@
+// Data that a program attaches to objects of the model. All wrappers of an object find the same; once the object is
+// deleted, none does.
+#pragma once
+#include "vorel/VoPtrTable.h"
+
+class VoObject;
+
+/// Answers as VoPtrTable does, and kInvalidWrapper for an invalid wrapper.
+class VOREL_API VoObjectTable {
+ public:
+    VoStatusCode insert(const VoObject* object, void* value);
+    VoStatusCode find(const VoObject* object) const;
+    VoStatusCode find(const VoObject* object, void*& value) const;
+    VoStatusCode remove(const VoObject* object);
+
+ private:
+    VoPtrTable m_table;
+};

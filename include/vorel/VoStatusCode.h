@@ -1,0 +1,16 @@
+// What operations of the interface answer.
+#pragma once
+
+enum VoStatusCode : int {
+    kSuccess = 0,
+    kFailure = 1,
+    kNotCreated = 2,  ///< no memory, or the library couldn't make the record
+    kInvalidArgument = 3,
+    kNameMadeUnique = 4,  ///< the name was taken: the object has got it with a number behind it
+    kAlreadyCreated = 5,
+    kNotDeleted = 7,   ///< an object that had to be replaced is still there
+    kNotAttached = 8,  ///< the object isn't on the node or curve that it needs
+    kInvalidWrapper = 9,
+    kNotFound = 29,
+    kAlreadyPresent = 30,
+};

@@ -1,0 +1,25 @@
+// For the tables that deal with every wrapper class, those included that the library doesn't have yet: until its header
+// is there, a class is declared by name alone, and no object is of it.
+#pragma once
+#include "vorel_classes.h"  // every header of include/vorel/, collected by the build
+
+template <class Class>
+concept Complete = requires {
+    sizeof(Class);
+};
+
+/// Converts a wrapper to a pointer to any of its bases: `return seen(constructFaceNode(node));`
+template <class Wrapper>
+struct Seen {
+    Wrapper* wrapper;
+
+    template <class Base>
+    operator Base*() const {
+        if constexpr (requires { static_cast<Base*>(wrapper); }) return wrapper;
+        return nullptr;
+    }
+};
+template <class Wrapper>
+Seen<Wrapper> seen(Wrapper* wrapper) {
+    return {wrapper};
+}

@@ -1,0 +1,150 @@
+#include "api/core/deleted_records.h"
+
+#include <cstddef>
+#include <thread>
+
+#include "api/core/dictionary.h"
+#include "api/core/friend.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "scene/node.h"
+
+namespace {
+
+/// Where the model lives. Other threads free what they have made for themselves, and nobody can hold a wrapper of that.
+std::thread::id modelThread;
+
+int invalidate(const VoHashKey& key) {
+    if (std::this_thread::get_id() == modelThread) VoFriend::invalidateAll(key);
+    return 0;
+}
+
+// ---- A node's contents take along what wrappers can stand for within them
+
+void invalidateCurvePoints(zq_spline* spline) {
+    if (!spline || !spline->nodes) return;  // nobody has asked for one
+    for (zq_cnode* cv = startt_node(spline); cv; cv = cv->next) api_notify_curve_cv_deleted(cv);
+}
+
+void invalidateSurfacePoints(zq_surface* surface) {
+    if (!surface || !surface->nodes) return;
+    for (zq_snode* row = zq_corner_node(surface); row; row = row->nextv)
+        for (zq_snode* cv = row; cv; cv = cv->nextu) api_notify_surface_cv_deleted(cv);
+}
+
+void invalidateEdge(zq_tedge* edge) {
+    if (std::this_thread::get_id() == modelThread) VoFriend::deleteSplineOnTEdge(edge);
+    invalidate(VoHashKey(edge));
+}
+
+void invalidateTrims(zq_face* faces) {
+    zq_for_ring(faces, [](zq_face* face) {
+        zq_for_ring(face->outer, [](zq_boundary* boundary) {
+            zq_for_ring(boundary->first, invalidateEdge);
+            invalidate(VoHashKey(boundary));
+        });
+        invalidate(VoHashKey(face));
+    });
+}
+
+int geometryDeleted(Spline_surface* geometry) {
+    invalidateTrims(DAG_ss_get_first_trim_region(geometry));
+    for (const MO_Curve_on_Surface* curve = geometry->curvesOnSurface; curve; curve = curve->next)
+        invalidate(VoHashKey(curve));
+    if (const zq_ob* object = geometry->geometry) {
+        if (object->kind == ZqKind::Spline) invalidateCurvePoints(DAG_ss_get_zq_spline(geometry));
+        if (object->kind == ZqKind::Surface) invalidateSurfacePoints(DAG_ss_get_zq_surface(geometry));
+        if (object->kind == ZqKind::Shell) invalidateTrims(DAG_ss_get_zq_shell(geometry)->first);
+    }
+    return invalidate(VoHashKey(geometry));
+}
+
+int contentsDeleted(Dag_node* node) {
+    if (DAG_is_group_type(node)) return 0;
+    for (Spline_surface* each = DAG_get_spline_surface(node); each; each = each->next)
+        api_notify_spline_surface_deleted(each);
+    if (const PS_Polyset* polyset = DAG_get_polyset(node)) invalidate(VoHashKey(polyset));
+    if (const MO_Mesh* mesh = DAG_get_mesh(node)) invalidate(VoHashKey(mesh));
+    return invalidate(VoHashKey(DAG_get_down(node)));
+}
+
+int nodeDeleted(Dag_node* node) {
+    if (!DAG_is_instanced(node)) contentsDeleted(node);  // else other instances go on showing them
+    return invalidate(VoHashKey(node));
+}
+
+/// A joint is filed under its node, which goes on without it.
+int jointDeleted(Dag_node* node) {
+    struct : VoDictionaryIterator {
+        int func(VoHashable* wrapper) override {
+            const bool isJoint = static_cast<VoObject*>(wrapper)->type() == kJointType;
+            if (isJoint) VoFriend::setHashKey(wrapper, VoHashKey());
+            return 0;
+        }
+    } joints;
+    VoFriend::applyToAll(VoHashKey(node), joints);
+    return 0;
+}
+
+void curveOnSurfaceDeleted(int, MO_Curve_on_Surface* curve) {
+    invalidate(VoHashKey(curve));
+}
+void attributesDeleted(int, Attributes* attributes) {
+    invalidate(VoHashKey(attributes));
+}
+
+void trimFreed(zq_ob* trim) {
+    if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim));
+    invalidate(VoHashKey(trim));
+}
+
+// ---- Handlers
+
+/// Nearly all wrappers are filed under the record alone.
+template <class Record, class... Rest>
+int recordDeleted(Record* record, Rest...) {
+    return invalidate(VoHashKey(record));
+}
+template <class Record, class... Rest>
+auto usualHandler(int (*)(Record*, Rest...)) {
+    return recordDeleted<Record, Rest...>;
+}
+template <class... Args>
+std::nullptr_t usualHandler(int (*)(Args...)) {
+    return nullptr;
+}
+
+}  // namespace
+
+void installDeletionHooks() {
+#define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(usualHandler(deletions::kind));
+#include "events/deletions.def"
+
+    api_set_node_deleted_hook(nodeDeleted);
+    api_set_contents_deleted_hook(contentsDeleted);
+    api_set_spline_surface_deleted_hook(geometryDeleted);
+    modelThread = std::this_thread::get_id();
+    zq_node_hooks.trimFreed = trimFreed;
+    MSG_connect_cos_deleted(curveOnSurfaceDeleted);
+    MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
+    MSG_connect_attributes_deleted(attributesDeleted);
+    api_set_joint_deleted_hook(jointDeleted);
+    api_set_layer_deleted_hook(
+        [](int layer) { return invalidate(VoHashKey(nullptr, VoFriend::createLayerIDForSetData(layer))); });
+    api_set_keyframe_deleted_hook(
+        [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
+    api_set_keyframes_deleted_hook(nullptr);  // the keyframes' class knows what is in a list
+    api_set_set_member_deleted_hook(
+        [](int itemKind, void* item, Dag_node* node) { return invalidate(VoHashKey(item, node, itemKind)); });
+}
+
+void removeDeletionHooks() {
+    zq_node_hooks.trimFreed = nullptr;
+    MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
+    MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
+    MSG_disconnect_attributes_deleted(attributesDeleted);
+#define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(nullptr);
+#include "events/deletions.def"
+}

@@ -1,0 +1,244 @@
+#include "api/core/messages.h"
+
+#include <iterator>
+#include <memory>
+#include <utility>
+
+#include "api/core/classes.h"
+#include "api/core/friend.h"
+#include "api/core/handlers.h"
+#include "api/core/kinds.h"
+#include "api/core/notify.h"
+#include "events/events.h"
+#include "events/scene_access.h"
+#include "scene/node.h"
+
+namespace {
+
+/// The functions of a message, and what they are told first.
+struct Handlers {
+    int type;
+    HandlerList& list;
+
+    template <class... Args>
+    bool tell(Args... args) const {
+        list.forEach([&](void* f) { reinterpret_cast<void (*)(int, Args...)>(f)(type, args...); });
+        return true;
+    }
+};
+
+// ---- Deliveries: what handlers get for the arguments of an event. False when there is nothing to tell.
+
+struct Delivery {
+    /// Some events tell of more than the message is about.
+    template <class... Args>
+    static bool concerns(Args&&...) {
+        return true;
+    }
+};
+
+struct Values : Delivery {
+    template <class... Args>
+    static bool send(const Handlers& handlers, Args... args) {
+        return handlers.tell(args...);
+    }
+};
+
+struct Nothing : Delivery {
+    template <class... Args>
+    static bool send(const Handlers& handlers, Args...) {
+        return handlers.tell();
+    }
+};
+
+struct UpdatePass : Delivery {
+    static bool send(const Handlers& handlers, int serial) {
+        int passes = 0;
+        handlers.list.forEach(
+            [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });
+        MSG_requestUpdatePass(passes);
+        return true;
+    }
+};
+
+/// A wrapper for the time of a message.
+template <class Wrapper>
+class Lent {
+ public:
+    explicit Lent(Wrapper* wrapper) : m_wrapper(wrapper), m_owner(seen(wrapper)) {}
+    explicit operator bool() const { return m_wrapper; }
+    Wrapper* get() const { return m_wrapper; }
+
+ private:
+    Wrapper* m_wrapper;
+    std::unique_ptr<VoObject> m_owner;
+};
+
+template <auto construct>
+struct Wrapped : Delivery {
+    template <class Record, class... Rest>
+    static bool send(const Handlers& handlers, Record* record, Rest...) {
+        const Lent wrapper(construct(record));
+        return wrapper && handlers.tell(wrapper.get());
+    }
+};
+
+template <auto construct>
+struct WrappedReference : Delivery {
+    template <class Record>
+    static bool send(const Handlers& handlers, Record& record) {
+        return Wrapped<construct>::send(handlers, &record);
+    }
+};
+
+template <auto construct, int kind>
+struct WrappedEntry : Wrapped<construct> {
+    template <class... Rest>
+    static bool concerns(IR_ShaderEntry* entry, Rest...) {
+        return entry && MSG_sceneAccess.shaderEntryKind(entry) == kind;
+    }
+};
+
+VoSurface* surfaceOf(Dag_node* node) {
+    return VoFriend::constructSurface(DAG_get_spline_surface(node));
+}
+
+/// Other displayables stand for their locator: the first that depends on them.
+VoLocator* locatorOf(VO_Displayable* displayable) {
+    VoLocator* locator = VoFriend::constructLocator(displayable);
+    for (int i = 0; displayable && !locator; ++i) {
+        VO_Displayable* dependent = recordKinds.dependentOf(displayable, i);
+        if (!dependent) break;
+        locator = VoFriend::constructLocator(dependent);
+    }
+    return locator;
+}
+
+/// Nobody knows any more which geometry they belonged to.
+template <class Wrapper = VoAttributes>
+Wrapper* attributesAlone(Attributes* attributes) {
+    constexpr Spline_surface* kNoParent = nullptr;
+    if constexpr (Complete<Wrapper>) return VoFriend::construct<Wrapper>(VoHashKey(attributes), kNoParent);
+    return nullptr;
+}
+
+using Node = Wrapped<VoFriend::constructDagNode>;
+using SurfaceOfNode = Wrapped<surfaceOf>;
+using CurveOnSurface = Wrapped<VoFriend::constructCurveOnSurface>;
+using AttributesAlone = Wrapped<attributesAlone<>>;
+using Cloud = Wrapped<VoFriend::constructCloud>;
+using Locator = Wrapped<locatorOf>;
+using Shader = WrappedEntry<VoFriend::constructShader, 1>;
+using Texture = WrappedEntry<VoFriend::constructTexture, 2>;
+using Light = Wrapped<VoFriend::constructLight>;
+using Camera = Wrapped<VoFriend::constructCamera>;
+using ReferenceFile = WrappedReference<VoFriend::constructReferenceFile>;
+using ReferenceFileSet = WrappedReference<VoFriend::constructReferenceFileSet>;
+
+struct TwoNodes : Delivery {
+    static bool send(const Handlers& handlers, Dag_node* node, Dag_node* group) {
+        const Lent first(VoFriend::constructDagNode(node)), second(VoFriend::constructDagNode(group));
+        return first && second && handlers.tell(first.get(), second.get());
+    }
+};
+
+struct NodeAndMatrix : Delivery {
+    static bool send(const Handlers& handlers, Dag_node* record, const double (*matrix)[4]) {
+        const Lent node(VoFriend::constructDagNode(record));
+        if (!node) return false;
+        handlers.list.forEach([&](void* f) {
+            VoTM own(matrix);  // handlers may change theirs
+            reinterpret_cast<void (*)(int, VoDagNode*, VoTM*)>(f)(handlers.type, node.get(), &own);
+        });
+        return true;
+    }
+};
+
+struct ModifiedNodes : Delivery {
+    static bool send(const Handlers& handlers, int kind, void* item, MSG_NodeRoutine routine, void* data) {
+        const Lent object(VoFriend::constructVorelObject(kind, item, nullptr));
+        const VoNotifyDagNode_UserFunc notifier(routine, data);
+        return object && handlers.tell(static_cast<const VoNotifyDagNode*>(&notifier), object.get());
+    }
+};
+
+// ---- The messages
+
+struct Message {
+    HandlerList handlers;
+    void* post = nullptr;
+    bool listens = false;
+};
+Message messagesByType[kFirstUserMessage];
+
+template <class How, int type, int event, class... Args>
+void forward(int code, Args... args) {
+    Message& message = messagesByType[type];
+    if (code != event || !How::concerns(args...)) return;  // two events can share a signal
+    if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
+    if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
+}
+
+template <class How, int type, int event, class... Args>
+void listen(bool on, qxRTB::Connection* (*connect)(void (*)(int, Args...)),
+            void (*disconnect)(void (*)(int, Args...))) {
+    if (on)
+        connect(forward<How, type, event, Args...>);
+    else
+        disconnect(forward<How, type, event, Args...>);
+}
+
+struct Route {
+    int type;
+    void (*listen)(bool on);
+};
+constexpr Route kRoutes[] = {
+    {kSilentMessage, [](bool) {}},
+#define MESSAGE(type, event, how)                                                                          \
+    {k##type##Message, [](bool on) {                                                                       \
+         listen<how, k##type##Message, MSG_code_##event>(on, MSG_connect_##event, MSG_disconnect_##event); \
+     }},
+#include "api/core/messages.def"
+};
+
+const Route* findRoute(int type) {
+    for (const Route& route : kRoutes)
+        if (route.type == type) return &route;
+    return nullptr;
+}
+
+/// A message listens to its event while somebody wants to hear of it.
+void update(const Route& route) {
+    Message& message = messagesByType[route.type];
+    const bool isWanted = message.post || !message.handlers.isEmpty();
+    if (std::exchange(message.listens, isWanted) != isWanted) route.listen(isWanted);
+}
+
+}  // namespace
+
+bool messages::isBuiltIn(int type) {
+    return findRoute(type);
+}
+
+bool messages::addHandler(int type, void* function) {
+    const Route* route = findRoute(type);
+    if (!route || !messagesByType[type].handlers.add(function)) return false;
+    update(*route);
+    return true;
+}
+
+bool messages::removeHandler(int type, void* function) {
+    const Route* route = findRoute(type);
+    if (!route || !messagesByType[type].handlers.remove(function)) return false;
+    update(*route);
+    return true;
+}
+
+void* messages::setPostFunction(int type, void* function) {
+    if (type < 0 || type >= kFirstUserMessage) return nullptr;
+    return std::exchange(messagesByType[type].post, function);
+}
+
+void messages::startPostFunctions() {
+    for (const Route& route : kRoutes) update(route);
+}

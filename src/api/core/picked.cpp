@@ -1,0 +1,143 @@
+// Wrappers of picked items. An item is told by a number: for what hangs on a node it is the node's type.
+#include "api/core/classes.h"
+#include "api/core/friend.h"
+#include "events/scene_access.h"
+#include "nurbs/records.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "vorel/VoObject.h"
+
+namespace {
+
+enum PickedKind {
+    kPickedNode = 1,
+    kPickedCamera = 6,
+    kPickedShaderEntry = 29,
+    kPickedCurvePoint = 63,
+    kPickedCurveCV = 69,
+    kPickedSurfaceCV = 70,
+    kPickedConstructionEntity = 72,
+    kPickedCurveOnSurface = 81,
+    kPickedPolygon = 90,
+    kPickedVertex = 91,
+    kPickedBlendPoint = 98,
+
+    // An isoparametric curve, told by the control node before it and a count behind these bits.
+    kPickedAlongU = 0x10000000,
+    kPickedAlongV = 0x20000000,
+};
+
+template <class Record>
+Record* as(void* item) {
+    return static_cast<Record*>(item);
+}
+
+}  // namespace
+
+VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
+    switch (kind) {
+        case kPickedNode:
+            return seen(constructDagNode(as<Dag_node>(item)));
+        case DAG_CURVE:
+        case DAG_CURVE_2:
+            return seen(constructCurve(as<Spline_surface>(item)));
+        case DAG_SURFACE:
+        case DAG_SURFACE_WITH_CURVES:
+        case DAG_SURFACE_TRIMMED:
+            return seen(constructSurface(as<Spline_surface>(item)));
+        case DAG_FACE:
+            return seen(constructFace(as<Spline_surface>(item)));
+        case DAG_LIGHT:
+            return seen(constructLight(as<AR_LightInfo>(item)));
+        case kPickedCamera:
+            return seen(constructCamera(as<AR_camera_info>(item)));
+        case DAG_CAMERA_EYE:
+        case DAG_CAMERA_VIEW:
+        case DAG_CAMERA_UP:
+            return seen(constructCameraNode(as<Dag_node>(item)));
+        case DAG_CLUSTER:
+            return seen(constructCluster(as<Cl_Cluster>(item)));
+        case DAG_TEXTURE:
+            return seen(constructTexture(as<IR_ShaderEntry>(item)));
+        case kPickedShaderEntry: {
+            constexpr int kEnvironmentEntry = 3;
+            auto* entry = as<IR_ShaderEntry>(item);
+            if (entry && MSG_sceneAccess.shaderEntryKind(entry) == kEnvironmentEntry)
+                return seen(constructEnvironment(entry));
+            return seen(constructShader(entry));
+        }
+        case DAG_POLYSET:
+            return seen(constructPolyset(as<PS_Polyset>(item), as<Dag_node>(parent)));
+        case kPickedCurveCV:
+            return seen(constructCurveCV(as<zq_cnode>(item), as<Spline_surface>(parent)));
+        case kPickedSurfaceCV:
+            return seen(constructSurfaceCV(as<zq_snode>(item), as<Spline_surface>(parent)));
+        case kPickedCurveOnSurface:
+            return seen(constructCurveOnSurface(as<MO_Curve_on_Surface>(item)));
+        case kPickedPolygon:
+            return seen(constructPolygon(as<PS_Polygon>(item), as<Dag_node>(parent)));
+        case kPickedVertex:
+            return seen(constructPolysetVertex(as<PS_Vertex>(item), as<Dag_node>(parent)));
+        default:
+            return nullptr;
+    }
+}
+
+namespace {
+
+/// The node's geometry, which names the node as its own: of instances, the one picked on.
+Spline_surface* geometryOf(Dag_node* node) {
+    Spline_surface* geometry = DAG_get_spline_surface(node);
+    if (geometry && geometry->node != node) DAG_ss_set_dag_node_raw(geometry, node);
+    return geometry;
+}
+
+VoSurfaceCurve* constructIsoparm(int kind, const zq_snode* cv, Dag_node* node) {
+    const bool alongU = kind & kPickedAlongU;
+    if (!cv || !(kind & (kPickedAlongU | kPickedAlongV))) return nullptr;
+
+    const double* knot = alongU ? cv->knotv : cv->knotu;
+    const zq_snode* next = alongU ? cv->nextv : cv->nextu;
+    const double* nextKnot = !next ? nullptr : alongU ? next->knotv : next->knotu;
+    if (!knot) return nullptr;
+
+    // Between two knots a surface shows as many curves as its precision says, those at the knots included.
+    const int step = kind & ~(kPickedAlongU | kPickedAlongV);
+    const int steps = DAG_get_patch_precision(node) - 1;
+    double parameter = *knot;
+    if (step > 0 && steps > 0 && nextKnot) parameter += (*nextKnot - *knot) * step / steps;
+    return VoFriend::constructSurfaceCurve(geometryOf(node), parameter, VoSurfaceCurveType(alongU ? 0 : 1));
+}
+
+}  // namespace
+
+VoObject* VoFriend::constructVorelObjectParentDagNode(int kind, void* item, Dag_node* parent) {
+    const auto geometry = [&] {
+        Spline_surface* ofParent = geometryOf(parent);
+        return ofParent ? ofParent : as<Spline_surface>(item);
+    };
+    switch (kind) {
+        case DAG_CURVE:
+        case DAG_CURVE_2:
+        case DAG_SURFACE:
+        case DAG_SURFACE_WITH_CURVES:
+        case DAG_SURFACE_TRIMMED:
+        case DAG_FACE:
+            return constructVorelObject(kind, geometry(), nullptr);
+        case DAG_SHELL:
+            return seen(constructShell(geometry()));
+        case kPickedCurvePoint:
+        case kPickedCurveCV:
+            return constructVorelObject(kPickedCurveCV, item, geometryOf(parent));
+        case kPickedSurfaceCV:
+            return constructVorelObject(kind, item, geometryOf(parent));
+        case kPickedConstructionEntity:
+            return seen(constructConstructionEntity(as<VO_Displayable>(item)));
+        case kPickedBlendPoint:
+            return seen(constructBlendPoint(as<MO_Blend_Curve_Pt>(item)));
+        default:
+            break;
+    }
+    if (kind >= 1 && kind <= 98) return constructVorelObject(kind, item, parent);
+    return seen(constructIsoparm(kind, as<zq_snode>(item), parent));
+}

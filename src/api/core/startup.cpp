@@ -1,0 +1,65 @@
+// How the library is started by a program.
+#include "api/core/deleted_records.h"
+#include "api/core/dictionary.h"
+#include "api/core/friend.h"
+#include "base/initializer.h"
+#include "base/memory.h"
+#include "base/system.h"
+#include "events/events.h"
+#include "universe/universe.h"
+#include "vorel/VoMessage.h"
+#include "vorel/VoPtrTable.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+bool started = false;
+int messageUsers = 0;
+
+void wrappersMove(int, VO_Universe* merged, VO_Universe* target) {
+    if (!merged->wrappers) return;
+    if (!target->wrappers) target->wrappers = std::make_shared<VoDictionary>();
+    target->wrappers->moveAll(*merged->wrappers);
+}
+
+/// Rooms that have something to prepare file an initializer while the library is being loaded.
+void apiGeneralInit() {
+    qxUtil::Initializer::initializeAll();
+    MA_init();
+    MSG_initTrace();
+    if (!VO_getFirstUniverse()) VO_createUniverse(false);
+}
+
+}  // namespace
+
+VoStatusCode VoUniverse::initialize(int, bool) {
+    if (started) return kAlreadyCreated;
+    VoPtrTable* trimCurves = VoFriend::getVoUniverseTrimCurveTable();
+    if (!trimCurves || trimCurves->setSize(VoPtrTable::kFirstSize) != kSuccess) return kNotCreated;
+    apiGeneralInit();
+    started = true;
+    VoFriend::initMessages();
+    setVorelLocation();
+    return kSuccess;
+}
+
+bool VoUniverse::isInitialized() {
+    return started;
+}
+
+void VoFriend::initMessages() {
+    if (messageUsers++) return;
+    installDeletionHooks();
+    MSG_connect_universe_pre_merge(wrappersMove);
+    VoMessage::startMessageHandlers();
+}
+
+void VoFriend::finiMessages() {
+    if (!messageUsers || --messageUsers) return;
+    removeDeletionHooks();
+    MSG_disconnect_universe_pre_merge(wrappersMove);
+}
+
+void* VoFriend::setPostFunction(VoMessageType type, void* function) {
+    return VoMessage::setPostFunction(type, function);
+}

@@ -1,0 +1,68 @@
+#include "display/units.h"
+
+#include <numbers>
+
+namespace {
+
+struct Unit {
+    const char* label;
+    double factor;
+};
+constexpr Unit kLinear[] = {{"cm", 1},  {"ft", 30.48},    {"in", 2.54}, {"km", 100000},
+                            {"m", 100}, {"mi", 160934.4}, {"mm", 0.1},  {"yd", 91.44}};
+constexpr Unit kAngular[] = {
+    {"deg", 1}, {"min", 1.0 / 60}, {"rad", 180 / std::numbers::pi}, {"sec", 1.0 / 3600}};
+
+template <int count>
+const Unit& unitAt(const Unit (&units)[count], int index) {
+    return units[index >= 0 && index < count ? index : 0];
+}
+
+constexpr int kPlaces = 3;
+struct Choice {
+    int units[kPlaces];
+    double scales[kPlaces] = {1, 1, 1};
+    bool scaled = false;
+};
+Choice linear{{0, 6, 6}};
+Choice angular{{0, 1, 3}};
+
+int placeOf(int place) {
+    return place >= 0 && place < kPlaces ? place : 0;
+}
+
+}  // namespace
+
+double UNITS_linear_factor(int unit) {
+    return unitAt(kLinear, unit).factor;
+}
+double UNITS_angular_factor(int unit) {
+    return unitAt(kAngular, unit).factor;
+}
+const char* UNITS_linear_label(int unit) {
+    return unitAt(kLinear, unit).label;
+}
+const char* UNITS_angular_label(int unit) {
+    return unitAt(kAngular, unit).label;
+}
+int UNITS_linear_unit_index(int place) {
+    return linear.units[placeOf(place)];
+}
+int UNITS_angular_unit_index(int place) {
+    return angular.units[placeOf(place)];
+}
+double UNITS_linear_scale(int place) {
+    return linear.scales[placeOf(place)];
+}
+double UNITS_angular_scale(int place) {
+    return angular.scales[placeOf(place)];
+}
+double UNITS_neutral_scale(int) {
+    return 1;
+}
+bool UNITS_linear_override() {
+    return linear.scaled;
+}
+bool UNITS_angular_override() {
+    return angular.scaled;
+}

@@ -1,0 +1,22 @@
+// The units that the user works in. The model itself is kept in centimetres and degrees.
+#pragma once
+
+// Units go by their index, in the order of their labels: linear cm, ft, in, km, m, mi, mm, yd; angular deg, min, rad, sec.
+// Each kind has three places where a unit is chosen: 0 for the main unit, 1 for the smaller one beside it, 2 for positions.
+
+double UNITS_linear_factor(int unit);   ///< centimetres
+double UNITS_angular_factor(int unit);  ///< degrees
+
+/// "cm" and "deg" for indices that are none.
+const char* UNITS_linear_label(int unit);
+const char* UNITS_angular_label(int unit);
+
+int UNITS_linear_unit_index(int place);
+int UNITS_angular_unit_index(int place);
+
+/// An extra factor of the place, which counts while the override is on.
+double UNITS_linear_scale(int place);
+double UNITS_angular_scale(int place);
+double UNITS_neutral_scale(int place);
+bool UNITS_linear_override();
+bool UNITS_angular_override();

@@ -1,0 +1,37 @@
+#include "scene/instance.h"
+
+#include "scene/flags.h"
+#include "scene/world_matrices.h"
+
+using qxLinear::AffineMatrix;
+
+bool DagNodeInstance::isSurface() const {
+    return type() == DAG_SURFACE || type() == DAG_SURFACE_WITH_CURVES || type() == DAG_SURFACE_TRIMMED;
+}
+
+AffineMatrix DagNodeInstance::worldMatrix() const {
+    return MO_path_global_affine(m_node, path(), true);
+}
+
+AffineMatrix DagNodeInstance::inverseWorldMatrix() const {
+    return worldMatrix().inverse().value_or(AffineMatrix());
+}
+
+bool DagNodeInstance::isMirrored() const {
+    return m_node && worldMatrix().det3x3() < 0;
+}
+
+Dag_node* DagNodeInstance::parentNode() const {
+    return MO_dag_path_parent(m_node, path());
+}
+
+DagNodeInstance DagNodeInstance::parent() const {
+    DagNodeInstance result(parentNode(), path());
+    MO_dag_path_remove(result.m_path.get(), result.m_node);
+    return result;
+}
+
+int DagNodeInstance::symmetrySide() const {
+    if (!DAG_get_symmetric(DAG_get_parent(m_node))) return 0;
+    return DAG_get_right_symmetric(MO_dag_path_last(path())) ? 2 : 1;
+}

@@ -1,0 +1,107 @@
+// Selection sets: named collections of whole nodes and of their parts (control vertices, curves on surface, mesh
+// vertices, lights, cameras). A universe keeps its sets in the order of their names.
+#pragma once
+#include <array>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/linear/matrix.h"
+
+struct Dag_node;
+
+/// The number kinds of items have in pick lists.
+enum SetItemType : int {
+    ST_NODE = 1,
+    ST_LIGHT = 5,
+    ST_CAMERA = 6,
+    ST_CURVE_CV = 69,
+    ST_SURFACE_CV = 70,
+    ST_CURVE_ON_SURFACE = 81,
+    ST_MESH_VERTEX = 91,
+    ST_SUBDIV_VERTEX = 104,
+    ST_SUBDIV_EDGE = 105,
+    ST_SUBDIV_FACE = 106,
+};
+
+/// One member: a node, or a part with the node it belongs to. Parts of one node lie side by side.
+struct SetItem {
+    Dag_node* node;  ///< null when the item is a node itself
+    void* item;
+    int type;
+    mutable bool marked = false;
+
+    friend bool operator<(const SetItem& a, const SetItem& b) {
+        return std::tie(a.node, a.item, a.type) < std::tie(b.node, b.item, b.type);
+    }
+};
+
+struct Set {
+    std::string name;
+    std::set<SetItem> items;  ///< members keep their address while they are in the set
+    bool exclusive = false;   ///< its members belong to no other set
+    qxLinear::AffineMatrix pivot;
+};
+
+/// What a universe keeps.
+struct SetList {
+    std::vector<std::unique_ptr<Set>> sets;
+};
+
+/// How adding a member ended.
+enum SetStatus {
+    ST_NO_SET = 2,
+    ST_ANCESTOR_IS_MEMBER = 5,
+    ST_DESCENDANT_IS_MEMBER = 6,
+    ST_PRESENT = 8,
+    ST_FAILED = 9,
+    ST_ADDED = 10,
+};
+
+// ---- The sets of the current universe. Without one there are none.
+
+Set* ST_firstSet();
+Set* ST_nextSet(const Set* set);
+int ST_setCount();
+bool ST_isSet(const Set* set);
+Set* ST_findSet(const char* name);
+/// Without `always`, a standing set of that name is the answer. A new one may get another name: unique among all names
+/// of the scene. Announces nothing.
+Set* ST_findOrCreateSet(const char* name, bool always);
+/// An empty set, named after the source.
+Set* ST_createSet(const Set* source);
+/// Null for an exclusive set: its members can't be in two.
+Set* ST_duplicateSet(const Set* set);
+void ST_renameSet(Set* set, const char* name);
+bool ST_deleteSet(Set* set);
+void ST_deleteAllSets();
+int ST_deleteEmptySets();
+
+/// Whether a set may become exclusive: none of its members is in another one.
+bool ST_canBeExclusive(const Set* set);
+void ST_setExclusive(Set* set, bool exclusive);
+
+// ---- Members. The node of a part is the one it belongs to; for whole nodes it isn't looked at.
+
+int ST_memberCount(const Set* set);
+/// The node of a part, and the parent of a node.
+Dag_node* ST_memberNode(const SetItem& member);
+bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node);
+bool ST_itemInAnySet(int type, void* item, Dag_node* node);
+bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node);
+
+/// A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
+SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node);
+/// Takes out a member. A node that isn't one takes the parts of it that are.
+bool ST_removeItem(Set* set, int type, void* item, Dag_node* node);
+/// Undoable.
+bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node);
+bool ST_removeFromAllSets(int type, void* item, Dag_node* node);
+/// Ends with the first answer other than 0; true when the walk ran to the end.
+bool ST_forEachMember(const Set* set, const std::function<int(const SetItem&)>& visit);
+
+/// False when the set has no pivot of its own.
+bool ST_getPivot(const Set* set, qxLinear::AffineMatrix* pivot);
+void ST_setPivotUndoable(Set* set, const qxLinear::AffineMatrix& pivot);

@@ -1,0 +1,114 @@
+#include "scene/sets.h"
+
+#include <gtest/gtest.h>
+
+#include "base/undo.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "universe/universe.h"
+
+namespace {
+
+class Sets : public testing::Test {
+ protected:
+    Sets() {
+        universe = VO_createUniverse_nostage();
+        group = node(nullptr), child = node(group), other = node(nullptr);
+    }
+    ~Sets() override {
+        qxUndo::getInstalledManager()->clear();
+        VO_freeUniverse(&universe, false);
+    }
+    Dag_node* node(Dag_node* parent) {
+        Dag_node* made = DAG_new_node("n");
+        parent ? DAG_insert_below(parent, made) : DAG_insert_beside(universe->world, made);
+        return made;
+    }
+    VO_Universe* universe;
+    Dag_node *group, *child, *other;
+    int vertices[3];  // any address serves as a part
+};
+
+TEST_F(Sets, KeepTheOrderOfTheirUniqueNames) {
+    for (const char* name : {"b", "a", "c", "a"}) ST_findOrCreateSet(name, true);
+    std::string order;
+    for (Set* set = ST_firstSet(); set; set = ST_nextSet(set)) order += set->name + " ";
+    EXPECT_EQ(order, "a a#2 b c ");
+    Set* set = ST_findSet("b");
+    ST_renameSet(set, "z");
+    EXPECT_EQ(ST_nextSet(ST_findSet("c")), set);
+    EXPECT_TRUE(ST_deleteSet(set));
+    EXPECT_FALSE(ST_deleteSet(set));
+    EXPECT_EQ(ST_deleteEmptySets(), 3);
+    EXPECT_EQ(ST_createSet(nullptr)->name, "set");
+}
+
+TEST_F(Sets, HoldEverythingOnce) {
+    Set* set = ST_createSet(nullptr);
+    struct {
+        int type;
+        void* item;
+        Dag_node* node;
+        SetStatus status;
+    } const cases[] = {
+        {ST_NODE, child, nullptr, ST_ADDED},
+        {ST_NODE, child, other, ST_PRESENT},
+        {ST_NODE, group, nullptr, ST_DESCENDANT_IS_MEMBER},
+        {ST_CURVE_CV, &vertices[0], child, ST_ANCESTOR_IS_MEMBER},
+        {ST_CURVE_CV, &vertices[0], other, ST_ADDED},
+        {ST_CURVE_CV, &vertices[1], other, ST_ADDED},
+        {ST_NODE, other, nullptr, ST_DESCENDANT_IS_MEMBER},
+        {ST_CURVE_CV, &vertices[1], nullptr, ST_FAILED},
+    };
+    for (auto& c : cases) EXPECT_EQ(ST_addItem(set, c.type, c.item, c.node), c.status) << &c - cases;
+    EXPECT_EQ(ST_memberCount(set), 3);
+    EXPECT_TRUE(ST_removeItem(set, ST_NODE, other, nullptr));  // both vertices
+    EXPECT_EQ(ST_memberCount(set), 1);
+    Set* copy = ST_duplicateSet(set);
+    EXPECT_TRUE(ST_itemInSet(copy, ST_NODE, child, nullptr));
+    EXPECT_FALSE(ST_canBeExclusive(set));
+    ST_deleteSet(copy);
+    EXPECT_TRUE(ST_canBeExclusive(set));
+    ST_setExclusive(set, true);
+    EXPECT_EQ(ST_duplicateSet(set), nullptr);
+}
+
+TEST_F(Sets, DeletedNodesLeaveThemAndComeBackWithUndo) {
+    Set* set = ST_createSet(nullptr);
+    ST_addItem(set, ST_NODE, child, nullptr);
+    ST_addItem(set, ST_CURVE_CV, &vertices[0], other);
+    ST_addItem(set, ST_CURVE_CV, &vertices[1], other);
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    history->openGroup("delete");
+    DAG_delete_node(other);
+    DAG_delete_node(group);
+    history->closeGroup();
+    EXPECT_EQ(ST_memberCount(set), 0);
+    history->undo();
+    EXPECT_EQ(ST_memberCount(set), 3);
+    history->redo();
+    EXPECT_EQ(ST_memberCount(set), 0);
+}
+
+TEST_F(Sets, MembersAndPivotsAreUndone) {
+    Set* set = ST_createSet(nullptr);
+    ST_addItem(set, ST_NODE, child, nullptr);
+    qxLinear::AffineMatrix moved, pivot;
+    moved.translate(1, 2, 3);
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    history->openGroup("edit");
+    EXPECT_TRUE(ST_removeItemUndoable(set, ST_NODE, child, nullptr));
+    ST_setPivotUndoable(set, moved);
+    history->closeGroup();
+    EXPECT_TRUE(ST_getPivot(set, &pivot));
+    history->undo();
+    EXPECT_EQ(ST_memberCount(set), 1);
+    EXPECT_FALSE(ST_getPivot(set, &pivot));
+    history->redo();
+    EXPECT_TRUE(ST_getPivot(set, &pivot));
+    EXPECT_EQ(pivot, moved);
+    ST_deleteSet(set);  // the history that names it goes too
+    history->undo();
+}
+
+}  // namespace
