@@ -297,6 +297,8 @@ class Search {
             walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
                      w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
         if (bound >= limit()) return;
+        // Where places are turned down the lowest ones may stay forever. Only those count from which no way leads down.
+        if (m_accept && (isSlope(square, weight, bound) || isTiny(w))) return;
         double bendU = 0, bendV = 0;
         if (isConvex(square, weight, bendU, bendV)) return;
         split(patch, bound, bendU < bendV ? 1 : 0);
@@ -382,6 +384,32 @@ class Search {
                 square[0] *= share;
                 if (m_data.rational) square[count] *= share;
             }
+    }
+
+    /// Whether the distance grows all over the patch along u, or along v, or falls: then no local minimum lies inside.
+    bool isSlope(const double* square, const double* weight, double bound) const {
+        const int countU = 2 * m_view.degreeU + 1, countV = 2 * m_view.degreeV + 1;
+        const double levels[2] = {bound, limit()};
+        bool grows[2] = {true, true}, falls[2] = {true, true};
+        for (const double level : levels) {
+            const auto rest = [&](int k) { return square[k] - (m_data.rational ? level * weight[k] : 0); };
+            for (int i = 0; i < countU; ++i)
+                for (int j = 0; j < countV; ++j) {
+                    const int k = i * countV + j;
+                    for (const int v : {0, 1}) {
+                        if (v ? j + 1 == countV : i + 1 == countU) continue;
+                        const double step = rest(k + (v ? 1 : countV)) - rest(k);
+                        grows[v] = grows[v] && step > 0, falls[v] = falls[v] && step < 0;
+                    }
+                }
+        }
+        return grows[0] || falls[0] || grows[1] || falls[1];
+    }
+
+    bool isTiny(const Window& w) const {
+        const Window all = domain();
+        return w.to[0] - w.from[0] < 1e-7 * (all.to[0] - all.from[0]) &&
+               w.to[1] - w.from[1] < 1e-7 * (all.to[1] - all.from[1]);
     }
 
     /// Whether at most one place of the patch undercuts the best distance: the rest of the polynomial curves upwards in
