@@ -130,7 +130,7 @@ class HorizonSearch {
         const double angle = std::acos(std::clamp(dot(cone.axis, m_direction), -1.0, 1.0));
         if (std::abs(angle - m_angle) > cone.angle + 1e-9) return;
         if (cone.angle > kFlat && patch.size() > m_horizon.tolerance()) {
-            for (const Patch& half : patch.halves(patch.longer())) search(half);
+            for (const Patch& half : patch.halves()) search(half);
             return;
         }
         const Window& w = patch.window;

@@ -89,7 +89,7 @@ class SurfaceMeeting {
 
     static void refine(const Patch& patch, double size, int levels, std::vector<Patch>& out) {
         if (levels == 0 || patch.size() <= size) return out.push_back(patch);
-        for (const Patch& half : patch.halves(patch.longer())) refine(half, size, levels - 1, out);
+        for (const Patch& half : patch.halves()) refine(half, size, levels - 1, out);
     }
 
     bool areApart(const Arc& arc, const Patch& patch) const {

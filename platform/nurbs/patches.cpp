@@ -92,10 +92,15 @@ Patch::Patch(const SurfaceView& s, int numberU, int numberV, const Window& part)
     normals = normalsOf(alongU, alongV);
 }
 
-std::array<Patch, 2> Patch::halves(int direction) const {
-    Window first = window, second = window;
-    first.to[direction] = second.from[direction] = 0.5 * (window.from[direction] + window.to[direction]);
-    return {Patch(*surface, spanU, spanV, first), Patch(*surface, spanU, spanV, second)};
+const std::vector<Patch>& Patch::halves() const {
+    if (!m_halves) {
+        const int direction = lengthU >= lengthV ? 0 : 1;
+        Window first = window, second = window;
+        first.to[direction] = second.from[direction] = 0.5 * (window.from[direction] + window.to[direction]);
+        m_halves = std::make_shared<const std::vector<Patch>>(
+            std::vector<Patch>{Patch(*surface, spanU, spanV, first), Patch(*surface, spanU, spanV, second)});
+    }
+    return *m_halves;
 }
 
 bool isMeetable(const zq_surface* s) {

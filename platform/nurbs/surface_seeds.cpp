@@ -1,6 +1,7 @@
 #include "nurbs/surface_seeds.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "nurbs/build.h"
 #include "nurbs/closest.h"
@@ -74,7 +75,7 @@ class SeedSearch {
         const double tolerance = m_pair.tolerance();
         for (int c = 0; c < 3; ++c)
             if (a.min[c] - b.max[c] > tolerance || b.min[c] - a.max[c] > tolerance) return;
-        if (++m_steps >= kMostSteps || m_seeds.coincident) return;
+        if (++m_steps >= kMostSteps || m_seeds.coincident || m_touching.contains(&a)) return;
         for (const Patch* p : {&a, &b})
             if (gapAlong(p->normals.axis, a.points, b.points) > tolerance) return;
 
@@ -88,9 +89,9 @@ class SeedSearch {
         const double size = std::max(a.size(), b.size());
         if (size <= 0.25 * tolerance) return;
         if (a.size() >= b.size()) {
-            for (const Patch& half : a.halves(a.longer())) meet(half, b);
+            for (const Patch& half : a.halves()) meet(half, b);
         } else {
-            for (const Patch& half : b.halves(b.longer())) meet(a, half);
+            for (const Patch& half : b.halves()) meet(a, half);
         }
     }
 
@@ -134,6 +135,7 @@ class SeedSearch {
             low = std::min(low, height), high = std::max(high, height);
             if (foot.distance < least) least = foot.distance, nearest = {u, v, foot.u, foot.v};
         }
+        m_touching.insert(&a);
         m_seeds.touches.push_back(nearest);
         // Surfaces that keep together this far do more than touch.
         m_seeds.coincident =
@@ -144,6 +146,7 @@ class SeedSearch {
     const SurfacePair& m_pair;
     const SurfaceSearch m_searchA, m_searchB;
     Seeds& m_seeds;
+    std::unordered_set<const Patch*> m_touching;  ///< the other surface is within the tolerance all over them
     int m_steps = 0;
 };
 
