@@ -210,7 +210,7 @@ bool trace(const Locus& locus, const PairPlace& start, const Vector3* given, zq_
         branch.points.push_back(*p);
     }
     branch.points.insert(branch.points.end(), ahead.begin(), ahead.end());
-    return isWhole && branch.points.size() > 1;
+    return isWhole;
 }
 
 namespace {

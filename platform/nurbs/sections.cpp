@@ -42,12 +42,20 @@ class Sections {
         : m_header(header), m_pair(*header.surface1, *header.surface2, header.tolerance) {}
 
     int run() {
-        const Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair);
+        Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair);
         if (seeds.coincident) return ZQ_SECTION_COINCIDENT;
         bool isWhole = seeds.complete;
+        for (zq_xseg& edge : seeds.edges) {
+            // Two edges that lie on each other are one branch.
+            const zq_xseg::Point& middle = edge.points[edge.points.size() / 2];
+            const SurfacePair::Frame frame =
+                m_pair.frameAt({middle.uv1[0], middle.uv1[1], middle.uv2[0], middle.uv2[1]});
+            edge.tangent = frame.sine < 1e-5;
+            if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
+        }
         for (const PairPlace& x : seeds.crossings) {
             const SurfacePair::Frame frame = m_pair.frameAt(x);
-            if (!isKnown(frame)) isWhole &= follow(x, nullptr);
+            if (!isKnown(frame)) isWhole &= follow(frame, nullptr);
         }
         // Nearest first: a touch is found from many places around it.
         std::vector<SurfacePair::Frame> touches;
@@ -57,7 +65,7 @@ class Sections {
         }
         std::sort(touches.begin(), touches.end(),
                   [](const auto& a, const auto& b) { return a.distance < b.distance; });
-        for (const SurfacePair::Frame& touch : touches) isWhole &= addTouch(touch);
+        for (const SurfacePair::Frame& touch : touches) addTouch(touch, isWhole);
         return isWhole ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
     }
 
@@ -67,35 +75,45 @@ class Sections {
                            [&](const zq_xseg& s) { return isOn(m_pair, s, frame); });
     }
 
-    bool follow(const PairPlace& x, const Vector3* direction) {
+    bool follow(const SurfacePair::Frame& frame, const Vector3* direction) {
         zq_xseg branch;
-        const bool isWhole = trace(m_pair, x, direction, branch);
-        // A corner that only just reaches the other surface has no length.
-        if (branch.points.size() < 2 || (!branch.closed &&
-                                         length(vectorOf(branch.points.front().place) -
-                                                vectorOf(branch.points.back().place)) <= m_pair.tolerance() &&
-                                         branch.points.size() < 4))
+        const bool isWhole = trace(m_pair, frame.x, direction, branch);
+        const auto reach = [&] {
+            double most = 0;
+            for (const zq_xseg::Point& p : branch.points)
+                most = std::max(most, length(vectorOf(p.place) - frame.place));
+            return most;
+        };
+        if (isWhole && reach() <= m_pair.tolerance()) {
+            addPoint(frame);
             return true;
-        m_header.segments.push_back(std::move(branch));
+        }
+        if (branch.points.size() > 1) m_header.segments.push_back(std::move(branch));
         return isWhole;
     }
 
-    bool addTouch(const SurfacePair::Frame& frame) {
-        if (frame.distance > m_pair.tolerance() || isKnown(frame)) return true;
-        // Within the tolerance a touch is as wide as the surfaces' curvature lets it be.
-        const double wide = 4 * std::sqrt(m_pair.tolerance() * m_pair.size());
-        for (const zq_xtouch& known : m_header.touches)
-            if (length(frame.place - vectorOf(known.point)) <= wide) return true;
+    void addTouch(const SurfacePair::Frame& frame, bool& isWhole) {
+        if (frame.distance > m_pair.tolerance() || isKnown(frame) || isNearTouch(frame)) return;
         const std::vector<Vector3> directions = m_pair.touchingDirections(frame);
-        bool isWhole = true;
-        for (const Vector3& direction : directions) isWhole &= follow(frame.x, &direction);
-        if (!directions.empty()) return isWhole;
+        for (const Vector3& direction : directions) isWhole &= follow(frame, &direction);
+        if (directions.empty()) addPoint(frame);
+    }
+
+    /// Within the tolerance a touch is as wide as the surfaces' curvature lets it be.
+    bool isNearTouch(const SurfacePair::Frame& frame) const {
+        const double wide = 4 * std::sqrt(m_pair.tolerance() * m_pair.size());
+        return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& known) {
+            return length(frame.place - vectorOf(known.point)) <= wide;
+        });
+    }
+
+    void addPoint(const SurfacePair::Frame& frame) {
+        if (isNearTouch(frame)) return;
         zq_xtouch touch;
         std::copy_n(frame.x.data(), 2, touch.uv1);
         std::copy_n(frame.x.data() + 2, 2, touch.uv2);
         std::copy_n(frame.place.data(), 3, touch.point);
         m_header.touches.push_back(touch);
-        return true;
     }
 
     zq_Hsegs& m_header;

@@ -38,26 +38,58 @@ class SeedSearch {
             zq_csxh header;
             header.tolerance = m_pair.tolerance();
             if (zq_x_bs_srf_spec_eps(spline, &other, &header) == 0)
-                for (const zq_csxd& hit : header.hits)
-                    for (const double t : {hit.t, 0.5 * (hit.t + hit.end)}) {
-                        if (t != hit.t && !hit.overlap) continue;
-                        addEdgePlace(edged, other, edge, t, swapped);
-                    }
+                for (const zq_csxd& hit : header.hits) {
+                    PairPlace x;
+                    if (hit.overlap)
+                        addEdge(edged, *spline, edge, hit, swapped);
+                    else if (placeAt(edged, edge, hit.t, swapped, x))
+                        add(x);
+                }
             zq_delete(&spline);
         }
     }
 
  private:
-    void addEdgePlace(const zq_surface& edged, const zq_surface& other, int edge, double t, bool swapped) {
+    /// The place of an edge and the one under it on the other surface.
+    bool placeAt(const zq_surface& edged, int edge, double t, bool swapped, PairPlace& x) const {
         const double u = edge == 1 ? edged.u.end() : edge == 3 ? edged.u.start() : t;
         const double v = edge == 0 ? edged.v.start() : edge == 2 ? edged.v.end() : t;
         double place[3];
         SurfacePoint foot;
         if (zq_eval_srf_0(u, v, &edged, place) != 0 ||
             !(swapped ? m_searchA : m_searchB).closest(place, foot))
-            return;
-        const PairPlace x = swapped ? PairPlace{foot.u, foot.v, u, v} : PairPlace{u, v, foot.u, foot.v};
-        add(x);
+            return false;
+        x = swapped ? PairPlace{foot.u, foot.v, u, v} : PairPlace{u, v, foot.u, foot.v};
+        return true;
+    }
+
+    void addEdge(const zq_surface& edged, const zq_spline& spline, int edge, const zq_csxd& hit,
+                 bool swapped) {
+        constexpr int kPoints = 16;
+        zq_xseg branch;
+        for (int i = 0; i <= kPoints; ++i) {
+            const double t = i == kPoints ? hit.end : hit.t + (hit.end - hit.t) * i / kPoints;
+            PairPlace x;
+            double place[3];
+            Vector3 direction;
+            if (zq_eval_bs_1(t, &spline, place, direction.data()) != 0 ||
+                !placeAt(edged, edge, t, swapped, x))
+                return;
+            if (length(direction) == 0) return;  // a pole
+            branch.points.push_back(m_pair.pointAt(m_pair.frameAt(x), unit(direction)));
+        }
+        m_seeds.edges.push_back(std::move(branch));
+    }
+
+    /// Edges are searched for themselves: what is left near them is too small to look at.
+    bool isLeftToEdges(const Patch& a, const Patch& b) const {
+        const PairPlace &from = m_pair.from(), &to = m_pair.to();
+        for (int i = 0; i < 4; ++i) {
+            const Window& w = i < 2 ? a.window : b.window;
+            if (w.from[i % 2] == from[i] || w.to[i % 2] == to[i])
+                return std::max(a.size(), b.size()) <= 64 * m_pair.tolerance();
+        }
+        return false;
     }
 
     std::vector<Patch> patches(const SurfaceSearch& search, int i) const {
@@ -87,7 +119,7 @@ class SeedSearch {
             return;
         }
         const double size = std::max(a.size(), b.size());
-        if (size <= 0.25 * tolerance) return;
+        if (size <= 0.25 * tolerance || isLeftToEdges(a, b)) return;
         if (a.size() >= b.size()) {
             for (const Patch& half : a.halves()) meet(half, b);
         } else {
@@ -138,8 +170,8 @@ class SeedSearch {
         m_touching.insert(&a);
         m_seeds.touches.push_back(nearest);
         // Surfaces that keep together this far do more than touch.
-        m_seeds.coincident =
-            high - low < tolerance / 50 && m_pair.reach(m_pair.frameAt(nearest)) > 0.1 * m_pair.size();
+        m_seeds.coincident = a.size() > 64 * tolerance && high - low < tolerance / 50 &&
+                             m_pair.reach(m_pair.frameAt(nearest)) > 0.1 * m_pair.size();
         return true;
     }
 

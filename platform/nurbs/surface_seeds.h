@@ -9,6 +9,7 @@
 namespace nurbs {
 
 struct Seeds {
+    std::vector<zq_xseg> edges;  ///< whole branches along an edge of one surface that lies on the other
     std::vector<PairPlace> crossings, touches;
     bool coincident = false;  ///< they lie on each other over an area
     bool complete = true;     ///< false when the search had to be given up

@@ -87,6 +87,11 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"a plane through a ring", tilted(plane(), pi / 2), makeTorus(3, 1), 2, 0, 4 * pi},
         {"a plane on a ring", moved(plane(), 0, 0, 1), makeTorus(3, 1), 1, 0, 6 * pi},
         {"tubes that cross", makeTube(1, -4, 4), tilted(makeTube(0.5, -4, 4), pi / 2), 2, 0, 6.3944},
+        {"a folded sheet's halves", makePlane(4, 10), tilted(makePlane(4, 10), 1.9), 1, 0, 10},
+        {"neighbours in one plane", makePlane(4, 10), moved(makePlane(4, 10), 0, 10, 0), 1, 0, 10},
+        {"an edge that stops just above", makePlane(4, 10),
+         moved(tilted(makePlane(4, 10), pi / 2), 0, 5, 5e-5), 1, 0, 10},
+        {"corner to corner", makePlane(4, 10), moved(makePlane(4, 10), 10, 10, 0), 0, 1, 0},
         {"spheres, across a seam", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 2, 0, 2 * pi * std::sqrt(3)},
     };
     for (const auto& c : cases) {
