@@ -5,8 +5,8 @@
 
 #include "nurbs/approach.h"
 #include "nurbs/bezier_weights.h"
-#include "nurbs/closest.h"
 #include "nurbs/records.h"
+#include "nurbs/surface_knots.h"
 
 namespace nurbs {
 namespace {
@@ -104,8 +104,7 @@ const std::vector<Patch>& Patch::halves() const {
 }
 
 bool isMeetable(const zq_surface* s) {
-    if (!s || s->dim != 3 || s->rational < 0 || !SurfaceSearch(s, SurfaceSearch::Use::Once).isUsable())
-        return false;
+    if (!isSound(s) || s->dim != 3 || s->rational < 0) return false;
     if (s->rational)
         for (size_t i = 3; i < s->cvs.size(); i += 4)
             if (!(s->cvs[i] > 0)) return false;
