@@ -266,7 +266,7 @@ double Bending::ofStep(const double* e, Span columns, Span rows) const {
     return worst;
 }
 
-Bending::Errors Bending::ofTriangle(const double (*uv)[2], unsigned fixedSides) const {
+Bending::Errors Bending::ofTriangle(const double (*uv)[2]) const {
     double low[2] = {uv[0][0], uv[0][1]}, high[2] = {uv[0][0], uv[0][1]}, side[3][2];
     for (int i = 0; i < 3; ++i)
         for (int c = 0; c < 2; ++c) {
@@ -283,8 +283,7 @@ Bending::Errors Bending::ofTriangle(const double (*uv)[2], unsigned fixedSides) 
             for (int k = 0; k < 3; ++k) {
                 const double* e = side[k];
                 error[k] = std::abs(s.a * e[0] * e[0] + 2 * s.b * e[0] * e[1] + s.c * e[1] * e[1]);
-                if (!(fixedSides >> k & 1) && error[k] > worst.atSide)
-                    worst.atSide = error[k], worst.side = k;
+                worst.atSide[k] = std::max(worst.atSide[k], error[k]);
             }
             // Bent one way and with no blunt corner, the middle lies further off than the sides' middles.
             const double det = double(s.a) * s.c - double(s.b) * s.b,

@@ -56,12 +56,11 @@ class Bending {
 
     /// The error of an edge, the largest by the samples in a range.
     double ofStep(const double* step, Span columns, Span rows) const;
-    /// The errors of a triangle, by the samples around it: the largest of its sides that aren't fixed, and in its middle.
+    /// The errors of a triangle, by the samples around it: in the middle of each side and in its own.
     struct Errors {
-        double atSide = 0, inMiddle = 0;
-        int side = -1;
+        double atSide[3] = {}, inMiddle = 0;
     };
-    Errors ofTriangle(const double (*uv)[2], unsigned fixedSides) const;
+    Errors ofTriangle(const double (*uv)[2]) const;
 
     std::vector<double> u, v;  ///< where the samples lie; a knot that breaks the curvature is there twice
     std::vector<Sample> samples;

@@ -8,6 +8,7 @@
 #include "nurbs/curves.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces.h"
 #include "nurbs/tolerances.h"
 #include "nurbs/trim_curve.h"
 #include "nurbs/vectors.h"
@@ -104,16 +105,6 @@ int runTogether(const TrimCurve& a, const TrimCurve& b, double tolerance, int ch
     return forward < 0 ? 1 : -1;
 }
 
-void transpose(zq_surface& surface) {
-    std::vector<double> cvs;
-    cvs.reserve(surface.cvs.size());
-    for (int i = 0; i < surface.u.cvCount(); ++i)
-        for (int j = 0; j < surface.v.cvCount(); ++j)
-            cvs.insert(cvs.end(), surface.cv(i, j), surface.cv(i, j) + surface.stride());
-    surface.cvs.swap(cvs);
-    std::swap(surface.u, surface.v);
-}
-
 void transposeTrims(zq_face* face) {
     forEdges(face, [](zq_tedge* edge) {
         if (!edge->pedge) return;
@@ -188,7 +179,7 @@ int zq_face_trns(zq_face* face) {
         zq_db_srf(&face->surface);
         face->surface = own;
     }
-    transpose(*face->surface);
+    zq_srf_trns(face->surface);
     transposeTrims(face);
     return 0;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/conics.h"
 #include "nurbs/curves.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/forms.h"
@@ -24,13 +25,6 @@ void link(Element* element, Element* next, Element* prev, Element** first) {
     element->prev = prev ? prev : element;
     element->next->prev = element->prev->next = element;
     if (first && !*first) *first = element;
-}
-
-zq_curve* lineUV(const double* from, const double* to) {
-    zq_spline* line = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
-    std::copy_n(from, 2, line->cv(0));
-    std::copy_n(to, 2, line->cv(1));
-    return zq_crv_bs(line);
 }
 
 /// The area that a curve goes round, positive counter-clockwise, by samples dense enough for its sign.
@@ -121,7 +115,7 @@ zq_boundary* zq_bld_srf_bnd(const zq_surface* surface, int twins) {
     zq_tedge* sides[4];
     for (int i = 0; i < 4; ++i)
         sides[i] = zq_bld_te(nullptr, nullptr, boundary, nullptr, 0, 0, 0, 3,
-                             lineUV(corners[i], corners[(i + 1) % 4]), 0);
+                             zq_crv_line_2pt(corners[i], corners[(i + 1) % 4], 2), 0);
     const auto join = [&](int a, int b, ZqForm form) {
         if (twins && (form == ZQ_FORM_CLOSED || form == ZQ_FORM_PERIODIC))
             sides[a]->twin = sides[b], sides[b]->twin = sides[a];
@@ -267,16 +261,18 @@ int zq_q_bnd_nat(const zq_boundary* boundary) {
     return allOnSides && std::abs(std::abs(areaOf(boundary)) - whole) <= 1e-6 * whole;
 }
 
+zq_boundary* zq_outermost(const zq_face* face) {
+    double largest = -1;
+    zq_boundary* outer = nullptr;
+    if (!face) return nullptr;
+    zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+        if (const double area = std::abs(areaOf(boundary)); area > largest) largest = area, outer = boundary;
+    });
+    return outer;
+}
+
 int zq_sh_set_outer(zq_shell* shell) {
     if (!shell || !shell->first) return -1;
-    zq_for_ring(shell->first, [](zq_face* face) {
-        double largest = -1;
-        zq_boundary* outer = nullptr;
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) {
-            if (const double area = std::abs(areaOf(boundary)); area > largest)
-                largest = area, outer = boundary;
-        });
-        if (outer) face->outer = outer;
-    });
+    zq_for_ring(shell->first, [](zq_face* face) { face->outer = zq_outermost(face); });
     return 0;
 }

@@ -63,7 +63,8 @@ int zq_n_sh_null_twin(const zq_shell* shell, int skipPoles = 0);
 int zq_face_trns(zq_face* face);
 int zq_sh_flipnrm(zq_shell* shell);     ///< turns every normal round
 int zq_sh_no_flipnrm(zq_shell* shell);  ///< the same normals, out of the surfaces themselves
-/// Puts every face's outermost boundary first.
+/// The boundary around the largest area, and the same put first in every face.
+zq_boundary* zq_outermost(const zq_face* face);
 int zq_sh_set_outer(zq_shell* shell);
 
 /// Joins a face to a shell along edges that run together within the tolerance, measured at the ends and at this many

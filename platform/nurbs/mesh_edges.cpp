@@ -27,32 +27,6 @@ bool turns(const double* before, const double* after, int n) {
     return zq_v_dot(before, after, n) < kStraight * zq_v_len(before, n) * zq_v_len(after, n);
 }
 
-/// Parameters where the curve crosses lines of constant u (c = 0) or v (c = 1).
-void addCrossings(const TrimCurve& curve, const std::vector<double>& lines, int c, std::vector<double>& out) {
-    if (lines.empty()) return;
-    const std::vector<double> breaks = curve.breaks();
-    constexpr int kSteps = 16;
-    double uv[2];
-    for (size_t i = 1; i < breaks.size(); ++i)
-        for (int k = 0; k < kSteps; ++k) {
-            const double from = breaks[i - 1] + (breaks[i] - breaks[i - 1]) * k / kSteps;
-            const double to = breaks[i - 1] + (breaks[i] - breaks[i - 1]) * (k + 1) / kSteps;
-            if (!curve.at(from, uv, nullptr)) continue;
-            const double first = uv[c];
-            if (!curve.at(to, uv, nullptr)) continue;
-            for (const double line : lines) {
-                if ((first < line) == (uv[c] < line)) continue;
-                double low = from, high = to, here[2];
-                for (int n = 0; n < 60; ++n) {
-                    const double t = 0.5 * (low + high);
-                    curve.at(t, here, nullptr);
-                    ((here[c] < line) == (first < line) ? low : high) = t;
-                }
-                out.push_back(0.5 * (low + high));
-            }
-        }
-}
-
 /// A point that was put on a crease lies on it to the last bit.
 void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
     for (const double line : lines)
@@ -136,10 +110,10 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
             m_curve.at(breaks[i] + step, uv, p, after, d1) && turns(d0, d1, 3))
             hard.push_back(breaks[i]);
     }
-    addCrossings(m_curve, creases.u, 0, hard), addCrossings(m_curve, creases.v, 1, hard);
+    m_curve.addCrossings(creases.u, 0, hard), m_curve.addCrossings(creases.v, 1, hard);
     if (m_other) {
         std::vector<double> theirs;
-        addCrossings(m_other, twinCreases.u, 0, theirs), addCrossings(m_other, twinCreases.v, 1, theirs);
+        m_other.addCrossings(twinCreases.u, 0, theirs), m_other.addCrossings(twinCreases.v, 1, theirs);
         for (const double s : theirs) {
             double uv[2], p[3];
             if (m_other.at(s, uv, p)) hard.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
@@ -236,7 +210,7 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
             Piece& piece = rest.back();
             const double error = errorOf(m_points.back(), piece.end);
             Point middle;
-            if (error > limits.chord && error < 0.8 * piece.before &&
+            if (error > 0.95 * limits.chord && error < 0.8 * piece.before &&
                 pointAt(0.5 * (m_points.back().t + piece.end.t), middle)) {
                 piece.before = error;
                 rest.push_back({middle, error});

@@ -124,21 +124,28 @@ class FaceMesher {
           m_limits(limits),
           m_mesh(mesh) {}
 
-    MeshStatus run(std::vector<std::pair<int, int>>* crossings);
+    MeshStatus run(std::vector<std::pair<int, int>>* finer);
 
  private:
     MeshVertex vertexAt(double u, double v) const;
     int addVertex(const MeshVertex& vertex);
     int addVertex(double u, double v) { return addVertex(vertexAt(u, v)); }
-    struct Facet;
+
+    /// What a triangle of the strip looks like in space.
+    struct Facet {
+        const MeshVertex* corner[3];
+        double normal[3], twiceArea;
+        int longest = -1;  ///< of the sides that aren't fixed
+        bool folded = false;
+    };
     Facet facetOf(const Triangulation::Triangle& triangle) const;
-    bool isNear(const Facet& facet, int side, double error) const;
+    int sideToHalve(const Facet& facet, const Bending::Errors& error, unsigned fixedSides) const;
     void findSeams(const Bending& bending);
     void addCorners(const Corners& corners, const Cells& cells);
     void triangulateCells(const Corners& corners, const Cells& cells, const Bending& bending);
     void triangulatePolygon(std::vector<int>& polygon, const Corners& corners, const Bending& bending);
     MeshStatus fillStrip(const Corners& corners, const Bending& bending,
-                         std::vector<std::pair<int, int>>* crossings);
+                         std::vector<std::pair<int, int>>* finer);
     void refine(Triangulation& strip, const Bending& bending);
     void addTriangle(int a, int b, int c);
 
@@ -160,7 +167,9 @@ class FaceMesher {
     bool m_pole[4] = {};  ///< lowest v, highest u, highest v, lowest u
     double m_centre[2], m_scale[2];
     std::vector<int> m_polygon;
-    std::vector<int> m_vertexOf;              ///< of the strip's points
+    std::vector<std::pair<int, int>>
+        m_owner;                  ///< loop and number of the strip's points that lie on the boundary
+    std::vector<int> m_vertexOf;  ///< of the strip's points
     std::vector<bool> m_sideUp, m_sideRight;  ///< edges from a corner that only one cell uses
 };
 
@@ -368,7 +377,7 @@ void FaceMesher::triangulatePolygon(std::vector<int>& polygon, const Corners& co
 
 /// The ground between the boundary and the cells.
 MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
-                                 std::vector<std::pair<int, int>>* crossings) {
+                                 std::vector<std::pair<int, int>>* finer) {
     const Rectangle& r = m_rectangle;
     const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
     const double needed[2] = {size[0] * bending.densityU, size[1] * bending.densityV};
@@ -388,7 +397,7 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
     };
 
     std::vector<std::vector<int>> rings;
-    std::vector<std::pair<int, int>> owner;  // loop and number of each point
+    std::vector<std::pair<int, int>>& owner = m_owner;
     for (size_t i = 0; i < m_loops.size(); ++i) {
         auto& ring = rings.emplace_back();
         int last = 0;
@@ -400,7 +409,7 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
                 zq_V_copy(p.point, m_mesh.vertices[vertex].point, 3);
                 m_mesh.vertices[vertex].place = p.place;
                 remember(last, vertex);
-                owner.resize(last + 1);
+                owner.resize(last + 1, {-1, -1});
                 owner[last] = {static_cast<int>(i), static_cast<int>(k)};
             }
             ring.push_back(last);
@@ -413,9 +422,8 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
             int other = -1;
             if (a == b || strip.fix(a, b, true, &other)) continue;
             crossing = true;
-            if (crossings)
-                crossings->push_back({static_cast<int>(i), static_cast<int>(k)}),
-                    crossings->push_back(owner[other]);
+            if (finer)
+                finer->push_back({static_cast<int>(i), static_cast<int>(k)}), finer->push_back(owner[other]);
         }
     if (crossing) return MeshStatus::Crossing;
 
@@ -453,18 +461,16 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
 
     strip.markInside();
     refine(strip, bending);
-    for (const Triangulation::Triangle& t : strip.triangles())
-        if (t.inside) addTriangle(m_vertexOf[t.corner[0]], m_vertexOf[t.corner[1]], m_vertexOf[t.corner[2]]);
+    for (const Triangulation::Triangle& t : strip.triangles()) {
+        if (!t.inside) continue;
+        addTriangle(m_vertexOf[t.corner[0]], m_vertexOf[t.corner[1]], m_vertexOf[t.corner[2]]);
+        // Where the material is narrower than the boundary's chords are exact, only finer chords help.
+        if (finer && (t.fixed & t.border) && facetOf(t).folded)
+            for (const int corner : t.corner)
+                if (corner < static_cast<int>(m_owner.size())) finer->push_back(m_owner[corner]);
+    }
     return MeshStatus::Done;
 }
-
-/// What a triangle of the strip looks like in space.
-struct FaceMesher::Facet {
-    const MeshVertex* corner[3];
-    double normal[3], twiceArea;
-    int longest = -1;  ///< of the sides that aren't fixed
-    bool folded = false;
-};
 
 FaceMesher::Facet FaceMesher::facetOf(const Triangulation::Triangle& triangle) const {
     Facet f;
@@ -482,33 +488,37 @@ FaceMesher::Facet FaceMesher::facetOf(const Triangulation::Triangle& triangle) c
     return f;
 }
 
-/// Whether the surface itself is near enough along the triangle's worst side and in its middle. The larger the estimated
-/// error, the more places are looked at, so that no wave hides between them.
-bool FaceMesher::isNear(const Facet& f, int side, double error) const {
+/// The side to halve where the estimated error leaves a doubt and the surface itself confirms it; -1 when all is well or
+/// can't be helped. The larger the estimate, the more places are looked at, so that no wave hides between them.
+int FaceMesher::sideToHalve(const Facet& f, const Bending::Errors& error, unsigned fixedSides) const {
     constexpr int kMostPlaces = 16;
+    if (f.folded) return f.longest;
     double normal[3];
     for (int c = 0; c < 3; ++c)
         normal[c] = f.corner[0]->normal[c] + f.corner[1]->normal[c] + f.corner[2]->normal[c];
-    if (zq_V_unit(normal, 3) != 0) return false;
+    if (zq_V_unit(normal, 3) != 0) return f.longest;
     // Across the surface only: points may slide within it, which is no error.
-    const auto isNearAt = [&](double x, double y, double z) {
-        const double share[3] = {x, y, z};
+    const auto isNear = [&](const double* share) {
         double uv[2] = {}, flat[3] = {}, p[3];
         for (int i = 0; i < 3; ++i) {
-            const MeshVertex& corner = *f.corner[(side + i) % 3];
-            for (int c = 0; c < 2; ++c) uv[c] += share[i] * corner.uv[c];
-            for (int c = 0; c < 3; ++c) flat[c] += share[i] * corner.point[c];
+            for (int c = 0; c < 2; ++c) uv[c] += share[i] * f.corner[i]->uv[c];
+            for (int c = 0; c < 3; ++c) flat[c] += share[i] * f.corner[i]->point[c];
         }
         return evaluate(m_view, uv[0], uv[1], 0, p) &&
                std::abs(zq_v_difdot(p, flat, normal, 3)) <= 0.9 * m_limits.chord;
     };
-    if (!isNearAt(1 / 3., 1 / 3., 1 / 3.)) return false;
-    const int places = std::min(kMostPlaces, static_cast<int>(std::sqrt(error)) | 1);
-    for (int i = 1; i <= places; ++i) {
-        const double f = double(i) / (places + 1);
-        if (!isNearAt(0, 1 - f, f)) return false;
+    for (int side = 0; side < 3; ++side) {
+        if (error.atSide[side] <= 1 || fixedSides >> side & 1) continue;
+        const int places = std::clamp(static_cast<int>(std::sqrt(error.atSide[side])) | 1, 3, kMostPlaces);
+        for (int i = 1; i <= places; ++i) {
+            double share[3] = {};
+            share[(side + 1) % 3] = double(i) / (places + 1),
+                               share[(side + 2) % 3] = 1 - share[(side + 1) % 3];
+            if (!isNear(share)) return side;
+        }
     }
-    return true;
+    const double centre[3] = {1 / 3., 1 / 3., 1 / 3.};
+    return error.inMiddle <= 1 || isNear(centre) ? -1 : f.longest;
 }
 
 /// Halves edges that lie too far from the surface until none is left that can be helped.
@@ -525,7 +535,11 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         zq_V_AmB(m_mesh.vertices[m_vertexOf[a]].point, vertex.point, toA, 3);
         zq_V_AmB(m_mesh.vertices[m_vertexOf[b]].point, vertex.point, toB, 3);
         zq_V_AxB(toA, toB, normal);
-        return zq_v_dot(normal, vertex.normal, 3) > kFolded * zq_v_len(normal, 3);
+        // Nearer than the chord lies off the curve it would only make slivers.
+        const double area = zq_v_len(normal, 3);
+        const double length =
+            zq_v_dist(m_mesh.vertices[m_vertexOf[a]].point, m_mesh.vertices[m_vertexOf[b]].point, 3);
+        return area > 0.5 * m_limits.chord * length && zq_v_dot(normal, vertex.normal, 3) > kFolded * area;
     };
     const size_t most = 40 * strip.points().size() + 10000;
     std::vector<int> open, changed;
@@ -539,11 +553,8 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         const Facet facet = facetOf(triangle);
         double uv[3][2];
         for (int i = 0; i < 3; ++i) std::copy_n(facet.corner[i]->uv, 2, uv[i]);
-        const Bending::Errors error = bending.ofTriangle(uv, triangle.fixed);
-        const double worst = std::max(error.atSide, error.inMiddle);
-        const int side = facet.folded || error.side < 0 ? facet.longest : error.side;
-        if (side < 0 || (!facet.folded && (worst <= 1 || isNear(facet, side, worst)))) continue;
-
+        const int side = sideToHalve(facet, bending.ofTriangle(uv), triangle.fixed);
+        if (side < 0) continue;
         const int from = (side + 1) % 3, to = (side + 2) % 3;
         const MeshVertex middle = vertexAt(0.5 * (uv[from][0] + uv[to][0]), 0.5 * (uv[from][1] + uv[to][1]));
         // The halves of an edge this short can't lie further off than they are long.
@@ -568,7 +579,7 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
     }
 }
 
-MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* crossings) {
+MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     const Bending bending(m_view, m_rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
     Outline outline;
@@ -586,18 +597,18 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* crossings) {
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);
     addCorners(corners, cells);
     triangulateCells(corners, cells, bending);
-    return m_loops.empty() ? MeshStatus::Done : fillStrip(corners, bending, crossings);
+    return m_loops.empty() ? MeshStatus::Done : fillStrip(corners, bending, finer);
 }
 
 }  // namespace
 
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
-                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* crossings) {
+                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer) {
     mesh.vertices.clear(), mesh.triangles.clear();
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;
-    return FaceMesher(surface, r, loops, limits, mesh).run(crossings);
+    return FaceMesher(surface, r, loops, limits, mesh).run(finer);
 }
 
 }  // namespace nurbs

@@ -29,10 +29,11 @@ using BoundaryLoop = std::vector<BoundaryPoint>;  ///< closed; the first point i
 
 enum class MeshStatus { Done, NoSurface, BadBoundary, Crossing, Empty };
 
-/// Without loops the whole rectangle is meshed and the face chooses the points on its edges. `crossings` receives loop
-/// and number of the points before and behind which a finer boundary may not cross itself.
+/// Without loops the whole rectangle is meshed and the face chooses the points on its edges. `finer` receives loop
+/// and number of the boundary points before and behind which the boundary is too coarse: it crosses itself, or folds a
+/// triangle. Only the first is a failure.
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& rectangle,
                     const std::vector<BoundaryLoop>& loops, const MeshLimits& limits, FaceMesh& mesh,
-                    std::vector<std::pair<int, int>>* crossings = nullptr);
+                    std::vector<std::pair<int, int>>* finer = nullptr);
 
 }  // namespace nurbs

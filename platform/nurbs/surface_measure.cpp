@@ -17,34 +17,42 @@ struct Rectangle {
     double u0, u1, v0, v1;
 };
 
-/// Area of a part of one patch by Gauss's six points each way.
-double gaussArea(const SurfaceView& s, const Rectangle& r) {
-    static constexpr double x[] = {0.2386191860831969, 0.6612093864662645, 0.9324695142031521};
-    static constexpr double w[] = {0.4679139345726910, 0.3607615730481386, 0.1713244923791704};
+struct GaussRule {
+    int count;
+    double x[6], w[6];
+};
+constexpr GaussRule threePoints{3, {-0.7745966692414834, 0, 0.7745966692414834}, {5 / 9.0, 8 / 9.0, 5 / 9.0}};
+constexpr GaussRule sixPoints{6,
+                              {-0.9324695142031521, -0.6612093864662645, -0.2386191860831969,
+                               0.2386191860831969, 0.6612093864662645, 0.9324695142031521},
+                              {0.1713244923791704, 0.3607615730481386, 0.4679139345726910, 0.4679139345726910,
+                               0.3607615730481386, 0.1713244923791704}};
+
+/// Area of a part of one patch.
+double gaussArea(const SurfaceView& s, const Rectangle& r, const GaussRule& rule) {
     const double middleU = (r.u0 + r.u1) / 2, halfU = (r.u1 - r.u0) / 2;
     const double middleV = (r.v0 + r.v1) / 2, halfV = (r.v1 - r.v0) / 2;
     double sum = 0;
-    for (int i = 0; i < 6; ++i)
-        for (int j = 0; j < 6; ++j) {
+    for (int i = 0; i < rule.count; ++i)
+        for (int j = 0; j < rule.count; ++j) {
             double values[9];
-            const double u = middleU + (i % 2 ? -halfU : halfU) * x[i / 2];
-            const double v = middleV + (j % 2 ? -halfV : halfV) * x[j / 2];
-            evaluate(s, u, v, 1, values);
-            sum += w[i / 2] * w[j / 2] * cross(Vector(values + 3), Vector(values + 6)).length();
+            evaluate(s, middleU + halfU * rule.x[i], middleV + halfV * rule.x[j], 1, values);
+            sum += rule.w[i] * rule.w[j] * cross(Vector(values + 3), Vector(values + 6)).length();
         }
     return sum * halfU * halfV;
 }
 
-/// Quarters a part until the quarters say what the whole did. The depth ends the search at creases and cusps.
-double area(const SurfaceView& s, const Rectangle& r, double whole, double tolerance, int depth) {
+/// Quarters a part until both rules agree; then the better one is right to twice as many digits. Where the surface folds
+/// back on itself the speed has a crease; only the parts along it go on, so each half way down may be wrong by half as
+/// much. The depth ends the search.
+double area(const SurfaceView& s, const Rectangle& r, double rough, double tolerance, int depth) {
+    const double fine = gaussArea(s, r, sixPoints);
+    if (!(std::abs(fine - rough) > tolerance) || depth == 0) return fine;
     const double u = (r.u0 + r.u1) / 2, v = (r.v0 + r.v1) / 2;
-    const Rectangle quarters[] = {
-        {r.u0, u, r.v0, v}, {u, r.u1, r.v0, v}, {r.u0, u, v, r.v1}, {u, r.u1, v, r.v1}};
-    double parts[4], sum = 0;
-    for (int i = 0; i < 4; ++i) sum += parts[i] = gaussArea(s, quarters[i]);
-    if (!(std::abs(sum - whole) > tolerance) || depth == 0) return sum;
-    sum = 0;
-    for (int i = 0; i < 4; ++i) sum += area(s, quarters[i], parts[i], tolerance / 4, depth - 1);
+    double sum = 0;
+    for (const Rectangle& quarter :
+         {Rectangle{r.u0, u, r.v0, v}, {u, r.u1, r.v0, v}, {r.u0, u, v, r.v1}, {u, r.u1, v, r.v1}})
+        sum += area(s, quarter, gaussArea(s, quarter, threePoints), tolerance / 2, depth - 1);
     return sum;
 }
 
@@ -115,14 +123,13 @@ double zq_area_srf(const zq_surface* surface, double tolerance, int* error) {
             const Rectangle r{ku[surface->u.degree - 1 + i], ku[surface->u.degree + i],
                               kv[surface->v.degree - 1 + j], kv[surface->v.degree + j]};
             if (!(r.u0 < r.u1 && r.v0 < r.v1)) continue;
-            parts.push_back({r, gaussArea(view, r)});
+            parts.push_back({r, gaussArea(view, r, threePoints)});
             sum += parts.back().estimate;
         }
-    // Smooth patches are right to many more digits than callers ask for, at no cost.
-    const double allowed =
-        std::min(tolerance > 0 ? tolerance : sum, 1e-9 * sum) / std::max<size_t>(parts.size(), 1);
+    // Errors of creased patches have either sign.
+    const double allowed = std::clamp(tolerance, 1e-8 * sum, 1e-6 * sum) / std::sqrt(parts.size());
     double total = 0;
-    for (const Part& part : parts) total += area(view, part.where, part.estimate, allowed, 12);
+    for (const Part& part : parts) total += area(view, part.where, part.estimate, allowed, 8);
     return total;
 }
 

@@ -3,7 +3,8 @@
 #pragma once
 #include "nurbs/fwd.h"
 
-/// The area of the whole surface, right to the tolerance and better. `error` (may be null) becomes 0, or -1 for a null or
+/// The area of the whole surface, right to the tolerance (at most a millionth of the area) and usually to many more
+/// digits; one that folds back on itself, to about 1e-8 of the area. `error` (may be null) becomes 0, or -1 for a null or
 /// unusable surface, an error that the result 0 then stands for.
 double zq_area_srf(const zq_surface* surface, double tolerance, int* error = nullptr);
 

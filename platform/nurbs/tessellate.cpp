@@ -14,8 +14,9 @@
 namespace nurbs {
 namespace {
 
-/// How often boundaries that cross are drawn finer where they do.
+/// How often boundaries are drawn finer where they cross or fold triangles.
 constexpr int kMostRounds = 12;
+constexpr int kRoundsForFolds = 5;
 
 class Joined {
  public:
@@ -58,8 +59,7 @@ class ShellMesher {
     void numberPoints();
     MeshStatus buildLoops(size_t face);
     int addPlace(const EdgeLine::Point& point);
-    bool refineCrossings(const std::vector<std::vector<std::pair<int, int>>>& crossings,
-                         std::vector<char>& open);
+    bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
     void numberPlaces(Tessellation& out);
 
     std::vector<const zq_face*> m_faces;
@@ -217,13 +217,13 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
     return status;
 }
 
-/// Halves the pieces next to every place where boundaries cross, and opens the faces that this changes. False when
+/// Halves the pieces next to every place where boundaries are too coarse, and opens the faces that this changes. False when
 /// there is none.
-bool ShellMesher::refineCrossings(const std::vector<std::vector<std::pair<int, int>>>& crossings,
-                                  std::vector<char>& open) {
+bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse,
+                              std::vector<char>& open) {
     std::vector<std::pair<int, int>> pieces;
-    for (size_t face = 0; face < crossings.size(); ++face)
-        for (const auto& [loop, point] : crossings[face]) {
+    for (size_t face = 0; face < coarse.size(); ++face)
+        for (const auto& [loop, point] : coarse[face]) {
             const auto& origins = m_origins[face][loop];
             for (const size_t i : {size_t(point), (point + origins.size() - 1) % origins.size()})
                 pieces.push_back({origins[i].line, origins[i].piece});
@@ -270,7 +270,7 @@ Tessellation ShellMesher::run() {
     std::vector<char> open(m_faces.size(), 1);
     numberPoints();
     for (int round = 0; round < kMostRounds; ++round) {
-        std::vector<std::vector<std::pair<int, int>>> crossings(m_faces.size());
+        std::vector<std::vector<std::pair<int, int>>> coarse(m_faces.size());
         qxUtil::parallelFor(m_faces.size(), 1, [&](size_t i) {
             const zq_face* face = m_faces[i];
             double d[4];
@@ -292,9 +292,10 @@ Tessellation ShellMesher::run() {
                     return;
                 }
             }
-            out.status[i] = meshFace(face->surface, r, m_loops[i], m_limits, out.faces[i], &crossings[i]);
+            out.status[i] = meshFace(face->surface, r, m_loops[i], m_limits, out.faces[i], &coarse[i]);
+            if (out.status[i] == MeshStatus::Done && round >= kRoundsForFolds) coarse[i].clear();
         });
-        if (!refineCrossings(crossings, open)) break;
+        if (!refineLines(coarse, open)) break;
     }
     for (size_t i = 0; i < m_faces.size(); ++i) {
         FaceMesh& mesh = out.faces[i];

@@ -23,12 +23,14 @@ TrimCurve::TrimCurve(const zq_curve* pedge, const zq_surface* surface) {
     });
 }
 
-bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* derivative) const {
+bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* derivative, Side side) const {
     size_t i = 0;
-    while (i + 1 < m_pieces.size() && t >= endOf(m_pieces[i])) ++i;
+    while (i + 1 < m_pieces.size() &&
+           (side == Side::Right ? t >= endOf(m_pieces[i]) : t > endOf(m_pieces[i])))
+        ++i;
     double c[2 * 5], s[3 * 3];
     const int order = duv || derivative, dim = m_pieces[i].dim;
-    if (!evaluate(m_pieces[i], t, order, c)) return false;
+    if (!evaluate(m_pieces[i], t, order, c, side)) return false;
     if ((point || derivative) && !evaluate(m_surface, c[0], c[1], derivative ? 1 : 0, s)) return false;
     std::copy_n(c, 2, uv);
     if (point) std::copy_n(s, 3, point);
@@ -87,6 +89,31 @@ std::vector<double> TrimCurve::breaks() const {
             if (const double t = s.knots[s.degree - 1 + i]; values.empty() || t > values.back())
                 values.push_back(t);
     return values;
+}
+
+void TrimCurve::addCrossings(const std::vector<double>& lines, int c, std::vector<double>& out) const {
+    if (lines.empty()) return;
+    const std::vector<double> knots = breaks();
+    constexpr int kSteps = 16;
+    double uv[2];
+    for (size_t i = 1; i < knots.size(); ++i)
+        for (int k = 0; k < kSteps; ++k) {
+            const double from = knots[i - 1] + (knots[i] - knots[i - 1]) * k / kSteps;
+            const double to = knots[i - 1] + (knots[i] - knots[i - 1]) * (k + 1) / kSteps;
+            if (!at(from, uv, nullptr)) continue;
+            const double first = uv[c];
+            if (!at(to, uv, nullptr)) continue;
+            for (const double line : lines) {
+                if ((first < line) == (uv[c] < line)) continue;
+                double low = from, high = to, here[2];
+                for (int n = 0; n < 60; ++n) {
+                    const double t = 0.5 * (low + high);
+                    at(t, here, nullptr);
+                    ((here[c] < line) == (first < line) ? low : high) = t;
+                }
+                out.push_back(0.5 * (low + high));
+            }
+        }
 }
 
 }  // namespace nurbs

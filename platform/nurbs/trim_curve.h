@@ -17,7 +17,8 @@ class TrimCurve {
     double end() const { return endOf(m_pieces.back()); }
 
     /// Parameters and point at t, with the first derivatives by t where asked for.
-    bool at(double t, double* uv, double* point, double* duv = nullptr, double* derivative = nullptr) const;
+    bool at(double t, double* uv, double* point, double* duv = nullptr, double* derivative = nullptr,
+            Side side = Side::Right) const;
     bool onSurface(const double* uv, double* point) const {
         return evaluate(m_surface, uv[0], uv[1], 0, point);
     }
@@ -29,6 +30,8 @@ class TrimCurve {
 
     /// Parameters that no chord may leap: piece ends and knots.
     std::vector<double> breaks() const;
+    /// Appends the parameters where the curve crosses lines of constant u (c = 0) or v (c = 1).
+    void addCrossings(const std::vector<double>& lines, int c, std::vector<double>& out) const;
     const SurfaceView& surface() const { return m_surface; }
 
  private:

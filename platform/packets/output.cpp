@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 #include <cstdarg>
 #include <cstring>
 #include <deque>
@@ -17,8 +18,10 @@ using namespace io_detail;
 struct ioBufferedStreamOutput::Impl {
     bool open(std::unique_ptr<qxOS::IOStream> owned, bool good = true);
     bool open(qxOS::IOStream* stream);
-    void failWhen(bool failed) {
-        if (failed && status == ioStreamGood) status = ioStreamFailed;
+    void note(const qxUtil::Error& error) {
+        if (!error || status != ioStreamGood) return;
+        const bool isFull = error.code() == ENOSPC || error.code() == EDQUOT || error.code() == EFBIG;
+        status = isFull ? ioStreamNoRoom : ioStreamFailed;
     }
 
     void writeSink(const void* bytes, size_t size);
@@ -60,7 +63,11 @@ bool ioBufferedStreamOutput::Impl::open(qxOS::IOStream* stream) {
 
 void ioBufferedStreamOutput::Impl::writeSink(const void* bytes, size_t size) {
     size_t done = 0;
-    if (size && status == ioStreamGood) failWhen(!sink || sink->write(bytes, size, done));
+    if (!size || status != ioStreamGood) return;
+    if (sink)
+        note(sink->write(bytes, size, done));
+    else
+        status = ioStreamFailed;
 }
 
 void ioBufferedStreamOutput::Impl::writeBlock(const BlockHeader& header, const void* bytes) {
@@ -157,8 +164,7 @@ void ioBufferedStreamOutput::close() {
     if (!m_impl->sink) return;
     m_impl->leaveBlocks();
     flush();
-    if (auto* file = dynamic_cast<qxOS::FileIOStream*>(m_impl->own.get()))
-        m_impl->failWhen(static_cast<bool>(file->close()));
+    if (auto* file = dynamic_cast<qxOS::FileIOStream*>(m_impl->own.get())) m_impl->note(file->close());
     m_impl->sink = nullptr;
     m_impl->own.reset();
 }
@@ -200,13 +206,13 @@ void ioBufferedStreamOutput::flush() {
     if (!m_impl->sink) return;
     m_impl->endBlock();
     while (!m_impl->packing.empty()) m_impl->writeOldest();
-    m_impl->failWhen(static_cast<bool>(m_impl->sink->flush()));
+    m_impl->note(m_impl->sink->flush());
     m_impl->passing.report();
 }
 
 void ioBufferedStreamOutput::sync() {
     flush();
-    if (m_impl->sink) m_impl->failWhen(static_cast<bool>(m_impl->sink->sync()));
+    if (m_impl->sink) m_impl->note(m_impl->sink->sync());
 }
 
 int64_t ioBufferedStreamOutput::tell() const {

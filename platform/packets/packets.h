@@ -295,6 +295,11 @@ class ioReadContext final : public ioContext {
     void startSubPacket();
     void endSubPacket();
     void invalidPacket() override;
+    /// Ends the read as one of a damaged file: for values that no writer can have meant.
+    void rejectPacket() {
+        fail(ioUnreadable);
+        invalidPacket();
+    }
 
 #define IO_READ(Name, type)                               \
     type get##Name() {                                    \
@@ -334,7 +339,7 @@ class ioReadContext final : public ioContext {
     /// The object, when it is defined already, for an owner who will free it. There is only one.
     template <class T>
     T* takeReference() {
-        return static_cast<T*>(take(readReferenceId(), &io_detail::typeMark<T>));
+        return takeReferenceDefinition<T>(readReferenceId());
     }
 
     /// 0 for null.
@@ -343,10 +348,19 @@ class ioReadContext final : public ioContext {
     T* getReferenceDefinition(uint32_t id) {
         return static_cast<T*>(find(id, &io_detail::typeMark<T>));
     }
+    template <class T>
+    T* takeReferenceDefinition(uint32_t id) {
+        return static_cast<T*>(take(id, &io_detail::typeMark<T>));
+    }
     /// Makes an object what references with this number mean, and fills the fields that wait for it.
     template <class T>
     void defineReferenceId(uint32_t id, T* object) {
         define(id, object, &io_detail::made<T>);
+    }
+    /// The same for a part of another object: nobody can take it.
+    template <class T>
+    void definePartReferenceId(uint32_t id, T* part) {
+        define(id, part, &io_detail::madeOwned<T>);
     }
     /// Tells that the number was made use of: its object doesn't count as unreferenced.
     void releaseReferenceId(uint32_t id);

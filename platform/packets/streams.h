@@ -20,6 +20,7 @@ enum ioStreamStatus : int {
     ioStreamEnd = 2,      ///< of an input: everything was read, and every checksum on the way matched
     ioStreamFailed = 3,   ///< opening, reading or writing failed
     ioStreamDamaged = 4,  ///< packed bytes are cut short or make no sense
+    ioStreamNoRoom = 5,   ///< the disk is full
     ioStreamMismatch = 7  ///< a checksum tells that bytes changed
 };
 

@@ -82,7 +82,8 @@ ioWriteContext::ioWriteContext(ioBufferedStreamOutput& stream, ioPacketRegistry*
 ioWriteContext::~ioWriteContext() = default;
 
 int ioWriteContext::getStatus() const {
-    return m_status == ioGood && !m_impl->stream.isGood() ? ioFailed : m_status;
+    if (m_status != ioGood || m_impl->stream.isGood()) return m_status;
+    return m_impl->stream.getStatus() == ioStreamNoRoom ? ioNoRoom : ioFailed;
 }
 
 void ioWriteContext::startFile(ioClientWriteContext* client) {

@@ -25,3 +25,17 @@ zq_face* TR_face_list_copy(zq_face* ring) {
     });
     return copies;
 }
+
+bool MS_face_remove_negative_boundaries(zq_face* face) {
+    if (!face) return false;
+    zq_boundary* kept = nullptr;
+    const int before = zq_ring_length(face->outer);
+    zq_empty_ring(face->outer, [&](zq_boundary* boundary) {
+        if (boundary->type < 0)
+            zq_delete(&boundary);
+        else
+            zq_join_ring(kept, boundary);
+    });
+    face->outer = kept;
+    return zq_ring_length(kept) < before;
+}

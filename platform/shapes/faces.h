@@ -7,3 +7,6 @@ void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
 
 /// A ring of copies, on the same surface.
 zq_face* TR_face_list_copy(zq_face* ring);
+
+/// Frees the face's boundaries that are marked for removal. True when there were any.
+bool MS_face_remove_negative_boundaries(zq_face* face);

@@ -2,12 +2,15 @@
 
 #include <array>
 #include <utility>
+#include <vector>
 
 #include "base/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
+#include "scene/copies.h"
+#include "scene/edits.h"
 #include "scene/hangers.h"
 #include "scene/leaf_nodes.h"
 #include "scene/undo.h"
@@ -54,6 +57,15 @@ Dag_node* DAG_new_camera_view(AR_camera_info* camera, const char* name) {
 }
 Dag_node* DAG_new_camera_up(AR_camera_info* camera, const char* name) {
     return DAG_new_leaf_node(camera, DAG_CAMERA_UP, name);
+}
+
+bool DU_branch_has_parallel_camera(const Dag_node* node) {
+    bool found = false;
+    DAG_for_each_below(const_cast<Dag_node*>(node), [&](const Dag_node* below) {
+        const AR_camera_info* camera = DAG_get_camera(below);
+        found |= camera && camera->kind != AR_camera_info::Perspective;
+    });
+    return found;
 }
 
 void DAG_delete_camera(AR_camera_info* camera) {
@@ -139,8 +151,51 @@ void freeCameraOf(Dag_node* node, void* contents) {
     if (!isShown) DAG_delete_camera(camera);
 }
 
+// ---- Copies. The nodes come one by one, and the copied camera gathers them.
+
+struct Copy {
+    AR_camera_info* original;
+    AR_camera_info* copy;
+};
+std::vector<Copy> copies;
+
+AR_camera_info* copyRecord(const AR_camera_info* original) {
+    auto* copy = qx::newRecord<AR_camera_info>();
+    *copy = *original;
+    copy->hangers = nullptr;
+    for (const Part& part : kParts) copy->*part.field = nullptr;
+    if (!original->name.empty()) VO_makeUniqueShaderName(original->name.c_str(), &copy->name);
+    return copy;
+}
+
+/// The first copy that still lacks the node.
+AR_camera_info* copyFor(AR_camera_info* original, NodeField field) {
+    for (const Copy& each : copies)
+        if (each.original == original && !(each.copy->*field)) return each.copy;
+    copies.push_back({original, copyRecord(original)});
+    return copies.back().copy;
+}
+
+/// Without the eye the copy stays an empty node.
+bool copyPart(const Dag_node* from, Dag_node* to) {
+    AR_camera_info* original = DAG_get_camera(from);
+    if (!original || !original->eyeNode) return true;
+    if (original->eyeNode != from && !DAG_upperRooms.isBeingCopied(original->eyeNode)) return true;
+    for (const Part& part : kParts)
+        if (part.type == DAG_get_type(from))
+            DAG_swap_contents(to, part.type, copyFor(original, part.field), "DAG_copy_contents");
+    return true;
+}
+
+void showCameraOf(Dag_node* node, bool on) {
+    AR_camera_info* camera = DAG_get_camera(node);
+    if (camera->eyeNode == node) DAG_upperRooms.showCamera(camera, on);
+}
+
 [[maybe_unused]] const bool contentsKnown = [] {
     for (const Part& part : kParts) {
+        DAG_contents(part.type).copy = copyPart;
+        DAG_contents(part.type).show = showCameraOf;
         DAG_contents(part.type).remove = removeCamera;
         DAG_contents(part.type).free = freeCameraOf;
         DAG_contents(part.type).belongTo = giveCameraTo;
@@ -149,3 +204,14 @@ void freeCameraOf(Dag_node* node, void* contents) {
 }();
 
 }  // namespace
+
+void DAG_complete_camera_copies() {
+    for (const auto& [original, copy] : std::exchange(copies, {}))
+        for (const Part& part : kParts) {
+            Dag_node* node = original->*part.field;
+            if (!node || copy->*part.field) continue;
+            Dag_node* added = DAG_new_leaf_node(copy, part.type, DAG_get_name(node));
+            DAG_copy_attributes(node, added);
+            DAG_insert_beside(node, added);
+        }
+}

@@ -63,8 +63,14 @@ Dag_node* DAG_new_camera_eye(AR_camera_info* camera, const char* name = nullptr)
 Dag_node* DAG_new_camera_view(AR_camera_info* camera, const char* name = nullptr);
 Dag_node* DAG_new_camera_up(AR_camera_info* camera, const char* name = nullptr);
 
+/// There is a camera without perspective among the nodes of the branch.
+bool DU_branch_has_parallel_camera(const Dag_node* node);
+
 /// Frees the record. Its nodes stay, as empty groups.
 void DAG_delete_camera(AR_camera_info* camera);
 
 /// The old camera's nodes show the new one from then on, and the old camera is freed. Both need all three nodes.
 void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement);
+
+/// Ends the copying of nodes: a camera whose eye was copied gets what other nodes it lacks, beside the original's.
+void DAG_complete_camera_copies();

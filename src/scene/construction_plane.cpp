@@ -150,6 +150,15 @@ void MO_zero_transform_subtree(Dag_node* node) {
     DAG_for_each_below(node, MO_clear_created_in_cplane);
 }
 
+[[maybe_unused]] static const bool recordsFollowCopies = [] {
+    MO_set_hanger_copy(HL_CONST_PLANE_TRANSFORM, [](const Hanger* hanger) -> void* {
+        auto* copy = qx::newRecord<MO_PlaneRecord>();
+        *copy = *static_cast<const MO_PlaneRecord*>(hanger->data);
+        return copy;
+    });
+    return true;
+}();
+
 void MO_copy_cplane_record(const Dag_node* from, Dag_node* to) {
     if (const MO_PlaneRecord* record = MO_cplane_record(from); record && to) setRecord(to, *record);
 }

@@ -32,6 +32,10 @@ struct DAG_Contents {
     /// The contents belong to this node from now on, the first of the instances that show them.
     void (*belongTo)(Dag_node* node, void* contents) = nullptr;
 
+    /// Others list what the contents stand for, such as windows their cameras: they show them again, or no more, when a
+    /// branch comes or goes with all it holds.
+    void (*show)(Dag_node* node, bool on) = nullptr;
+
     /// What the contents weigh in the undo history.
     size_t (*bytes)(const Dag_node* node) = nullptr;
 

@@ -1,6 +1,8 @@
 // The links of the scene graph: taking runs of siblings out of it and putting them in. Nothing here is recorded; the
 // operations of edits.h are made of it. Whoever calls it directly makes sure that the history stays sound.
 #pragma once
+#include <vector>
+
 #include "scene/edits.h"
 #include "scene/node.h"
 
@@ -63,6 +65,10 @@ class TalgorithmDag {
     /// Prunes and inserts. The place must lie outside the run.
     void group(const DagRun& run, const DagPlace& place, bool keepWorldPosition) const;
 };
+
+/// For nodes that were made, filled and linked to each other without recording it: each after the group it lies in and
+/// after earlier instances, the top first. It counts as one command, which frees them all when the making stands undone.
+void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes);
 
 /// Keeps a node where it is in the world while its parent changes: called between the two, when the node is linked
 /// nowhere. Set by the room that transforms geometry; until then nodes move with their new parent.

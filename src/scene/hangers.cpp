@@ -109,6 +109,7 @@ constexpr Release ownersRelease = nullptr;
 struct Rule {
     int32_t type;
     Release release;
+    void* (*copy)(const Hanger* hanger) = nullptr;
 };
 
 /// By type. Data of types that aren't listed belongs to others and stays.
@@ -166,6 +167,19 @@ void free_hanger_list(Hanger* list) {
 
 void MO_set_hanger_release(int32_t type, void (*release)(Hanger* hanger)) {
     if (Rule* rule = findRule(type)) rule->release = release;
+}
+
+void MO_set_hanger_copy(int32_t type, void* (*copy)(const Hanger* hanger)) {
+    if (Rule* rule = findRule(type)) rule->copy = copy;
+}
+
+Hanger* MO_copy_hangers(const Hanger* from, Hanger* to) {
+    for (; from; from = from->next) {
+        const Rule* rule = findRule(from->type);
+        void* copy = rule && rule->copy && from->data ? rule->copy(from) : nullptr;
+        if (copy) to = insert_hanger(to, from->type, from->index, copy);
+    }
+    return to;
 }
 
 // ---- Items

@@ -1,6 +1,7 @@
 // How nodes are made and deleted. A deleted node leaves the scene and the name space but lives on in its command; it is
 // freed when that can't be undone any more. So is a node whose creation stands undone.
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/report.h"
@@ -46,6 +47,12 @@ void freeForGood(Dag_node* node) {
     DAG_free(node);
 }
 
+/// Listeners count on a second notice, after others have heard the first and seen to what hangs on the node.
+void announceReturn(Dag_node* node) {
+    MSG_send_dag_undeleted(node);
+    MSG_send_dag_undeleted(node);
+}
+
 // ---- Creation
 
 class dagUndoNewNode final : public qxDMD::UndoCommand<dagUndoNewNode> {
@@ -62,9 +69,7 @@ class dagUndoNewNode final : public qxDMD::UndoCommand<dagUndoNewNode> {
     bool apply() override {
         if (!hasBeenDone()) return true;  // made a moment ago
         revive(m_node);
-        // Listeners count on a second notice, after others have heard the first and seen to what hangs on the node.
-        MSG_send_dag_undeleted(m_node);
-        MSG_send_dag_undeleted(m_node);
+        announceReturn(m_node);
         return true;
     }
     bool undo() override {
@@ -92,6 +97,68 @@ Dag_node* DAG_new_node(const char* name) {
 qxRTB::Signal<Dag_node*>& DAG_signal_new_node() {
     static qxRTB::Signal<Dag_node*> signal;
     return signal;
+}
+
+// ---- Branches that were made as a whole
+
+namespace {
+
+/// One command however large the branch is: while it is out of the scene, it stays linked and keeps its contents.
+class dagUndoNewBranch final : public qxDMD::UndoCommand<dagUndoNewBranch> {
+ public:
+    dagUndoNewBranch(qxUndo::Group* group, const char* label, std::vector<Dag_node*> nodes)
+        : UndoCommand(group, label), m_nodes(std::move(nodes)) {
+        for (Dag_node* node : m_nodes) declare(node);
+    }
+    ~dagUndoNewBranch() override {
+        if (!lastWasUndoIt()) return;
+        for (; !m_nodes.empty(); m_nodes.pop_back()) freeWithContents(m_nodes.back());
+    }
+    bool apply() override {
+        if (!hasBeenDone()) return true;
+        for (Dag_node* node : m_nodes) revive(node);
+        for (Dag_node* node : m_nodes) {
+            show(node, true);
+            announceReturn(node);
+        }
+        return true;
+    }
+    bool undo() override {
+        for (Dag_node* node : m_nodes) {
+            show(node, false);
+            MSG_send_dag_deleted(node);
+        }
+        for (auto node = m_nodes.rbegin(); node != m_nodes.rend(); ++node) {
+            api_notify_contents_deleted(*node);
+            retire(*node);
+        }
+        return true;
+    }
+    size_t getNumBytesUsed() const override {
+        return sizeof(*this) + m_nodes.capacity() * sizeof(m_nodes[0]);
+    }
+
+ private:
+    static void show(Dag_node* node, bool on) {
+        const auto routine = DAG_contents(DAG_get_type(node)).show;
+        if (routine && node->down) routine(node, on);
+    }
+    /// Below the node there is nothing any more, and behind it none of its instances.
+    static void freeWithContents(Dag_node* node) {
+        TalgorithmDag(false).prune({node, node});
+        const auto free = DAG_contents(DAG_get_type(node)).free;
+        if (void* contents = std::exchange(node->down, nullptr); contents && free) free(node, contents);
+        node->typeWord = DAG_GROUP_EMPTY;
+        freeForGood(node);
+    }
+
+    std::vector<Dag_node*> m_nodes;
+};
+
+}  // namespace
+
+void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes) {
+    run<dagUndoNewBranch>(label, std::move(nodes));
 }
 
 // ---- Contents

@@ -72,6 +72,8 @@ void freeLightRecord(AR_LightInfo* light) {
         delete static_cast<PendingCopy*>(pending->data);
         light->hangers = MO_remove_hanger(light->hangers, pending);
     }
+    for (const int32_t index : {kViewHandle, kUpHandle})
+        if (DAG_Handle* handle = handleOf(light, index)) handle->light = nullptr;
     DAG_upperRooms.emptyLight(light);
     free_hanger_list(light->hangers);
     qxHearthBase::undoForget(light);
@@ -295,17 +297,58 @@ void DAG_copy_light_handles(AR_LightInfo* copy, AR_LightInfo* original) {
     }
 }
 
-Dag_node* DAG_copy_handle_node(const Dag_node* handleNode) {
-    const DAG_Handle* original = DAG_get_handle(handleNode);
-    if (!original) return nullptr;
-    const Dag_node* lightNode = DAG_handle_light_node(handleNode);
-    if (!lightNode || !DAG_upperRooms.isBeingCopied(lightNode)) return DAG_new_node(nullptr);
+namespace {
+
+struct Copy {
+    AR_LightInfo* original;
+    AR_LightInfo* copy;
+};
+std::vector<Copy> copies;
+
+bool copyLight(const Dag_node* from, Dag_node* to) {
+    AR_LightInfo* original = DAG_get_light(from);
+    if (!original) return false;
+    auto* copy = qx::newRecord<AR_LightInfo>();
+    DAG_upperRooms.copyLight(original, copy);
+    DAG_swap_contents(to, DAG_LIGHT, copy, "DAG_copy_contents");
+    copies.push_back({original, copy});
+    return true;
+}
+
+/// Without its light the copy stays an empty node.
+bool copyHandle(const Dag_node* from, Dag_node* to) {
+    const DAG_Handle* original = DAG_get_handle(from);
+    const Dag_node* lightNode = DAG_handle_light_node(from);
+    if (!lightNode || !DAG_upperRooms.isBeingCopied(lightNode)) return true;
 
     auto* copy = qx::newRecord<DAG_Handle>();
     std::copy(std::begin(original->words), std::end(original->words), copy->words);
     copy->kind = original->kind;
-    DAG_new_leaf_node(copy, DAG_HANDLE, DAG_get_name(handleNode));
-    DAG_copy_transform(handleNode, copy->node);
+    DAG_swap_contents(to, DAG_HANDLE, copy, "DAG_copy_contents");
     pairCopies(original->light, original->kind, DAG_HANDLE, copy);
-    return copy->node;
+    return true;
+}
+
+[[maybe_unused]] const bool copiesKnown = [] {
+    DAG_contents(DAG_LIGHT).copy = copyLight;
+    DAG_contents(DAG_HANDLE).copy = copyHandle;
+    DAG_contents(DAG_LIGHT).show = [](Dag_node* node, bool on) { DAG_show_light_in_shader_list(node, on); };
+    return true;
+}();
+
+}  // namespace
+
+Dag_node* DAG_copy_handle_node(const Dag_node* handleNode) {
+    if (!DAG_get_handle(handleNode)) return nullptr;
+    Dag_node* node = DAG_new_node(DAG_get_name(handleNode));
+    copyHandle(handleNode, node);
+    DAG_copy_transform(handleNode, node);
+    return node;
+}
+
+void DAG_complete_light_copies() {
+    for (const auto& [original, copy] : std::exchange(copies, {})) {
+        DAG_copy_light_handles(copy, original);
+        DAG_upperRooms.showLightInShaderList(copy, true);
+    }
 }

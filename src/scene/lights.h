@@ -67,3 +67,5 @@ void DAG_free_light_handles(AR_LightInfo* light, bool deleteNodes);
 void DAG_copy_light_handles(AR_LightInfo* copy, AR_LightInfo* original);
 /// An empty node when the handle's light isn't being copied.
 Dag_node* DAG_copy_handle_node(const Dag_node* handleNode);
+/// Ends the copying of nodes: copied lights get their handles and show up among the shaders.
+void DAG_complete_light_copies();

@@ -113,8 +113,17 @@ Dag_node* DAG_alloc() {
     return node;
 }
 
+namespace {
+uint64_t freedCount = 0;
+}
+
+uint64_t DAG_get_freed_count() {
+    return freedCount;
+}
+
 void DAG_free(Dag_node* node) {
     if (!node) return;
+    ++freedCount;
     qxHearthBase::undoForgetUse(node->lastUndoUse);
     qxHearthBase::undoForget(node);  // commands of other rooms may know it by its address
     qx::freeRecord(node);

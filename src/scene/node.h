@@ -181,6 +181,8 @@ void DAG_relink_spline_surfaces(Dag_node* node);
 Dag_node* DAG_alloc();
 /// Frees the record alone: neither links nor contents nor hangers.
 void DAG_free(Dag_node* node);
+/// How many nodes have been freed so far. Whoever notes it with a node knows later whether the pointer is still good.
+uint64_t DAG_get_freed_count();
 
 void DAG_free_name(Dag_node* node);
 /// Null takes the name away. The name space isn't told: DAG_set_name renames.

@@ -99,6 +99,13 @@ class DagNode {
     /// Detaches the attribute and hands it to the caller; null when it isn't one of this node's.
     Owned<DagNodeAttribute> removeAttribute(const DagNodeAttribute* attribute);
     void copyAttributesTo(DagNode& other) const;
+    /// The first attribute of a class; null when there is none.
+    template <class Attribute>
+    Attribute* findAttribute() const {
+        for (const auto& each : m_attributes)
+            if (auto* found = dynamic_cast<Attribute*>(each.get())) return found;
+        return nullptr;
+    }
 
     void notifyNodeDeleted();
     void broadcast(const DagNodeInterface* sender, void* value);

@@ -17,6 +17,10 @@ struct DAG_PolygonRooms {
     /// Moves the render information of one to the other, which loses its own. Nothing where there is none.
     void (*moveRenderInfo)(PS_Polyset* from, PS_Polyset* to) = nullptr;
 
+    PS_Polyset* (*polysetOfVertex)(const void* vertex) = nullptr;
+    /// Where the render information of slot 0 is, or goes.
+    AR_ObjectInfo** (*renderInfoOfPolyset)(PS_Polyset* polyset) = nullptr;
+
     // Meshes
     MO_Mesh* (*makeMesh)() = nullptr;
     void (*freeMesh)(MO_Mesh* mesh) = nullptr;
@@ -24,6 +28,7 @@ struct DAG_PolygonRooms {
     size_t (*bytesOfMesh)(const MO_Mesh* mesh) = nullptr;
     /// Where it keeps its draw flags, which are those of geometry records.
     uint32_t* (*drawFlagsOfMesh)(MO_Mesh* mesh) = nullptr;
+    AR_ObjectInfo** (*renderInfoOfMesh)(MO_Mesh* mesh) = nullptr;
 };
 inline constinit DAG_PolygonRooms DAG_polygonRooms;
 

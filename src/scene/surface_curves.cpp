@@ -398,6 +398,17 @@ void DAG_copy_zq_faces(const Dag_node* from, Dag_node* to) {
     zq_empty_ring(copies, [&](zq_face* face) { DAG_add_zq_face(to, face); });
 }
 
+Trim_info* MO_copy_trim_faces(Dag_node* node, const Trim_info* trims) {
+    zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface || !trims) return nullptr;
+    VO_undo_call_unsupported("MO_copy_trim_faces", false);
+    std::unique_ptr<Trim_info> copy = MO_trim_record_copy(trims);  // the source may be the node's own
+    MO_trim_record_set_surface(copy.get(), surface);
+    surfaceRecord(node)->trimInfo = std::move(copy);
+    DAG_update_trim_info(node);
+    return DAG_get_trim_face(node);
+}
+
 zq_face* DAG_steal_zq_faces(Dag_node* node) {
     Trim_info* trims = DAG_get_trim_face(node);
     if (!trims) return nullptr;

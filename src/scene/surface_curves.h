@@ -88,6 +88,8 @@ int DAG_get_trim_face_list(const Dag_node* node);   ///< how many stages there a
 /// Appends a face to those of the surface, on which it lies from then on.
 bool DAG_add_zq_face(Dag_node* node, zq_face* face);
 void DAG_copy_zq_faces(const Dag_node* from, Dag_node* to);
+/// Gives the surface copies of the faces, stages and picked points in place of its own. Null without a surface.
+Trim_info* MO_copy_trim_faces(Dag_node* node, const Trim_info* trims);
 /// The faces go to the caller. The node's type stays until DAG_update_trim_info.
 zq_face* DAG_steal_zq_faces(Dag_node* node);
 void DAG_delete_trim_info(Dag_node* node);

@@ -1,6 +1,7 @@
 // What the scene asks of the rooms above it: steps of its own operations on things that only they know. Each room
 // fills in its fields while the library is being loaded; until then such things don't exist and a field does nothing.
 #pragma once
+#include <cstdint>
 
 struct AR_camera_info;
 struct AR_LightInfo;
@@ -18,10 +19,15 @@ struct DAG_UpperRooms {
     AR_ObjectInfo* (*copyRenderInfo)(const AR_ObjectInfo* info) = [](const AR_ObjectInfo*) -> AR_ObjectInfo* {
         return nullptr;
     };
+    /// For a node that has none yet.
+    AR_ObjectInfo* (*newRenderInfo)(Dag_node* node) = [](Dag_node*) -> AR_ObjectInfo* { return nullptr; };
+    /// Where it keeps whether the normals point to the surface's other side.
+    int32_t* (*orientationIn)(AR_ObjectInfo* info) = [](AR_ObjectInfo*) -> int32_t* { return nullptr; };
     void (*dropRenderBitmaps)(AR_ObjectInfo* info) = [](AR_ObjectInfo*) {};
     void (*showLightInShaderList)(AR_LightInfo* light, bool show) = [](AR_LightInfo*, bool) {};
     /// What a light holds beyond the fields that the scene knows.
     void (*emptyLight)(AR_LightInfo* light) = [](AR_LightInfo*) {};
+    void (*copyLight)(const AR_LightInfo* from, AR_LightInfo* to) = [](const AR_LightInfo*, AR_LightInfo*) {};
 
     // Display
     void (*freeTessellation)(MO_tess_data* data) = [](MO_tess_data*) {};

@@ -95,6 +95,15 @@ void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& 
     DAG_add_hanger(node, HL_SCALE_ROTATION, -1, kept);
 }
 
+[[maybe_unused]] static const bool framesFollowCopies = [] {
+    MO_set_hanger_copy(HL_SCALE_ROTATION, [](const Hanger* hanger) -> void* {
+        auto* copy = qx::newRecord<MO_Quaternion>();
+        *copy = *static_cast<const MO_Quaternion*>(hanger->data);
+        return copy;
+    });
+    return true;
+}();
+
 bool MO_has_scale_rotation(const Dag_node* node) {
     return MO_get_node_quaternion(node).has_value();
 }
@@ -166,7 +175,8 @@ AffineMatrix globalMatrix(const Dag_node* node, const Dag_path* path, bool own, 
     if (own) matrix = MO_local_affine(node);
     const Dag_node* world = VO_getWorld();
     if (node == world) return matrix;
-    for (const Dag_node* group = MO_dag_path_parent(node, path); group; group = MO_dag_path_parent(group, path))
+    for (const Dag_node* group = MO_dag_path_parent(node, path); group;
+         group = MO_dag_path_parent(group, path))
         matrix.postMult(MO_local_affine(group));
     if (withPlane && MO_cplane_is_active()) matrix.postMult(MO_local_affine(world));
     return matrix;

@@ -28,6 +28,7 @@ struct {
 } universes;
 
 void unlink(VO_Universe* universe) {
+    if (!universe->prev && universes.first != universe) return;  // it never was in the list
     (universe->prev ? universe->prev->next : universes.first) = universe->next;
     (universe->next ? universe->next->prev : universes.last) = universe->prev;
     for (VO_Universe** role : {&universes.current, &universes.window, &universes.environment})
@@ -36,8 +37,12 @@ void unlink(VO_Universe* universe) {
 
 }  // namespace
 
+VO_Universe* VO_allocUniverse() {
+    return new VO_Universe;
+}
+
 VO_Universe* VO_insertUniverse() {
-    auto* universe = new VO_Universe;
+    VO_Universe* universe = VO_allocUniverse();
     universe->prev = universes.last;
     (universes.last ? universes.last->next : universes.first) = universe;
     universes.last = universe;

@@ -65,6 +65,8 @@ struct VO_Universe {
 
 // ---- The list of universes, and the current one
 
+/// An empty record outside the list, for a scene that is being read. VO_freeUniverse frees it too.
+VO_Universe* VO_allocUniverse();
 /// An empty record at the end of the list. The first one becomes current.
 VO_Universe* VO_insertUniverse();
 /// A universe with its world root and a stage that presents it; it becomes current. With `followOption` the user's

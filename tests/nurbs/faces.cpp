@@ -5,7 +5,9 @@
 #include <random>
 
 #include "face_fixtures.h"
+#include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/face_edit.h"
 #include "nurbs/region.h"
 #include "nurbs/tolerances.h"
 
@@ -191,4 +193,90 @@ TEST(Shells, ASphereNeedsNoTwinsAtItsPoles) {
     EXPECT_EQ(zq_n_sh_null_twin(shell.get(), 0), 2);
     EXPECT_EQ(zq_n_sh_null_twin(shell.get(), 1), 0);
     EXPECT_TRUE(zq_q_bnd_nat(shell->first->outer));
+}
+
+TEST(FaceEdit, DomainsMoveWithTheTrimsOfEveryFaceOnTheSurface) {
+    const Surface sheet = makeSheet(8, 10, [](double x, double y) { return std::sin(x) * y; });
+    const Face first = makeFace(sheet.get(), {makeCircle(1, 1, 0.5)});
+    zq_face* second = makeFace(sheet.get(), {makeCircle(3, 2, 1)}).release();
+    zq_face* ring = first.get();
+    zq_join_ring(ring, second);
+    const auto pointAt = [&](const zq_face* face, double t) {
+        std::array<double, 3> p;
+        double uv[5];
+        EXPECT_EQ(zq_eval1_0(t, face->outer->first->pedge, uv), 0);
+        EXPECT_EQ(zq_eval2_0(uv[0], uv[1], face, p.data()), 0);
+        return p;
+    };
+    const auto a = pointAt(first.get(), 0.3), b = pointAt(second, 2.7);
+    const auto expectSame = [&] {
+        for (int c = 0; c < 3; ++c) {
+            EXPECT_NEAR(pointAt(first.get(), 0.3)[c], a[c], 1e-9);
+            EXPECT_NEAR(pointAt(second, 2.7)[c], b[c], 1e-9);
+        }
+    };
+    for (const int direction : {0, 1})
+        for (zq_face* face : {first.get(), second}) ASSERT_EQ(zq_face_chv_ln(face, 0, 1, direction), 0);
+    expectSame();
+    double d[4];
+    zq_domain(first->surface, d);
+    EXPECT_EQ(d[2], 1);
+    EXPECT_EQ(zq_face_chv_ln(first.get(), 1, 1, 0), -1);
+
+    ASSERT_EQ(zq_face_sub_trim(first.get()), 0);
+    expectSame();
+    zq_domain(first->surface, d);
+    EXPECT_NEAR(d[0], 0.1, 1e-9);
+    EXPECT_NEAR(d[2], 0.8, 1e-9);
+
+    // A circle over two knot lines in each direction gets four pairs of knots, some of which it had.
+    EXPECT_GT(zq_face_pedges_add_iso_kn(second, 2), 0);
+    EXPECT_EQ(zq_face_pedges_add_iso_kn(second, 2), 0);
+    expectSame();
+}
+
+TEST(FaceEdit, SpaceCurvesFollowTheSurface) {
+    const Surface sphere = makeSphere(5);
+    const Face face =
+        makeFace(sphere.get(), {makeCircle(2, 1, 0.7), makeLoop({{1.8, 0.9}, {2.2, 0.9}, {2, 1.3}})});
+    ASSERT_EQ(ZQI_updateNull3dBoundaries(face.get()), 0);
+    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+        const zq_tedge* edge = boundary->first;
+        ASSERT_TRUE(edge->edge);
+        double d[2], uv[5], p[3], q[3];
+        zq_domain(edge->pedge, d);
+        for (int i = 0; i <= 300; ++i) {
+            const double t = d[0] + (d[1] - d[0]) * i / 300;
+            zq_eval1_0(t, edge->pedge, uv), zq_eval2_0(uv[0], uv[1], face.get(), p);
+            ASSERT_EQ(zq_eval1_0(t, edge->edge, q), 0);
+            for (int c = 0; c < 3; ++c) ASSERT_NEAR(p[c], q[c], ZQ_tol_cfit) << t;
+        }
+    });
+}
+
+TEST(FaceEdit, CleaningMendsWhatTheTessellatorWouldRefuse) {
+    // A square whose corners miss each other a little, with an edge of no length, listed behind its own hole and turned
+    // the wrong way.
+    const Surface plane = makePlane();
+    const Face face = makeFace(
+        plane.get(), {makeLoop({{0.5, 0.5}, {1.5, 0.5}, {1.5, 1.5}, {0.5, 1.5}}), makeCircle(1, 1, 0.2)});
+    zq_boundary* square = face->outer;
+    zq_tedge* side = zq_te_divide(square->first, 2);
+    side->pedge->first->cv(0)[0] += 1e-5;
+    const double corner[2] = {0.5, 0.5};
+    zq_bld_te(nullptr, nullptr, square, nullptr, 0, 0, 0, 0, zq_crv_line_2pt(corner, corner, 2), 0);
+    zq_bnd_rev_dir(square);
+    face->outer = square->next;
+    ASSERT_EQ(qxZQ::zqCleanupFace(face.get()), 0);
+    EXPECT_EQ(face->outer, square);
+    EXPECT_EQ(zq_count(square), 2);
+    EXPECT_EQ(zq_get_bnd_dir(square), 1);
+    EXPECT_EQ(zq_get_bnd_dir(square->next), -1);
+    zq_for_ring(square->first, [](const zq_tedge* edge) {
+        double d[2], end[5], next[5];
+        zq_domain(edge, d), zq_eval1_0(d[1], edge->pedge, end);
+        zq_domain(edge->next, d), zq_eval1_0(d[0], edge->next->pedge, next);
+        EXPECT_NEAR(end[0], next[0], 1e-12);
+        EXPECT_NEAR(end[1], next[1], 1e-12);
+    });
 }

@@ -317,7 +317,7 @@ TEST(Writing, TellsAFullDisk) {
     writeNode(*context, {});
     context->endFile();
     stream.close();
-    EXPECT_EQ(context->getStatus(), ioFailed);
+    EXPECT_EQ(context->getStatus(), ioNoRoom);
 }
 
 TEST(Writing, MistakesShow) {

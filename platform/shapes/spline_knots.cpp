@@ -1,0 +1,211 @@
+#include "shapes/spline_knots.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/basis.h"
+#include "nurbs/build.h"
+#include "nurbs/knot_removal.h"
+#include "nurbs/polygon.h"
+#include "nurbs/tolerances.h"
+#include "nurbs/vectors.h"
+#include "shapes/weights.h"
+
+using nurbs::Polygon;
+
+namespace {
+
+/// Finer than this no knots are told apart.
+constexpr double kLeastKnotTolerance = 1e-10;
+
+bool hasRoom(const zq_spline* s) {
+    return s && s->degree >= 1 && s->degree <= nurbs::kMaxDegree && s->spans >= 1 &&
+           s->knots.size() == static_cast<size_t>(s->knotCount()) &&
+           s->cvs.size() == static_cast<size_t>(s->cvCount()) * s->stride();
+}
+
+}  // namespace
+
+int MC_query_knot_uniform(const zq_spline* spline) {
+    if (!nurbs::isSound(spline)) return 0;
+    const double even = (spline->end() - spline->start()) / spline->spans;
+    const double* knot = spline->knots.data() + spline->degree - 1;
+    for (int i = 1; i <= spline->spans; ++i)
+        if (std::abs(knot[i] - knot[i - 1] - even) > std::max(ZQ_tol_knot, 1e-9 * even)) return 0;
+    return 1;
+}
+
+int MS_knot_start_multiplicity(const zq_cnode* node, double tolerance) {
+    if (!node || !node->knot) return 0;
+    int count = 1;
+    for (; node->next && node->next->knot && std::abs(*node->next->knot - *node->knot) < tolerance; ++count)
+        node = node->next;
+    return count;
+}
+
+double MC_snap_to_knot(const zq_spline* spline, double t, double relativeTolerance) {
+    if (!nurbs::isSound(spline)) return t;
+    if (!(t > spline->start())) return std::isnan(t) ? t : spline->start();
+    if (t >= spline->end()) return spline->end();
+    const auto& knots = spline->knots;
+    const double tolerance = relativeTolerance * std::max(std::abs(knots.front()), std::abs(knots.back()));
+    const auto above = std::lower_bound(knots.begin(), knots.end(), t);
+    if (*above == t) return t;
+    if (t - above[-1] <= tolerance) return above[-1];
+    return *above - t <= tolerance ? *above : t;
+}
+
+// Repairs
+
+namespace {
+
+/// The polygon's points that lie at one knot, of which all but `degree` copies have to go.
+class ExcessRemoval {
+ public:
+    ExcessRemoval(Polygon& polygon, double tolerance) : m_p(polygon), m_tolerance(tolerance) {}
+
+    /// Answers the points that went, in the order they did.
+    std::vector<int> run() {
+        for (size_t i = 0; i < m_p.knots.size();) {
+            size_t end = i + 1;
+            while (end < m_p.knots.size() && m_p.knots[end] - m_p.knots[end - 1] <= m_tolerance) ++end;
+            // The ends of the domain keep their value.
+            const bool isEnd = end == m_p.knots.size();
+            std::fill(m_p.knots.begin() + i, m_p.knots.begin() + end, m_p.knots[isEnd ? end - 1 : i]);
+            while (end - i > static_cast<size_t>(m_p.degree) && m_p.spans > 1) {
+                remove(pointToGo(static_cast<int>(i), static_cast<int>(end)), static_cast<int>(i));
+                --end;
+            }
+            i = end;
+        }
+        return m_gone;
+    }
+
+ private:
+    int pointToGo(int from, int end) const {
+        const int first = from, last = end - m_p.degree;  // all these lie at the knot
+        if (from == 0) return first;                      // behind the start the last one counts
+        if (end == static_cast<int>(m_p.knots.size())) return last;
+        int nearest = first;
+        double least = HUGE_VAL;
+        for (int i = first; i < last; ++i) {
+            const double distance = zq_v_dist2(m_p.cv(i), m_p.cv(i + 1), m_p.size);
+            if (distance < least) least = distance, nearest = i;
+        }
+        return nearest;
+    }
+
+    void remove(int point, int knot) {
+        const auto at = m_p.cvs.begin() + static_cast<std::ptrdiff_t>(point) * m_p.size;
+        m_p.cvs.erase(at, at + m_p.size);
+        m_p.knots.erase(m_p.knots.begin() + knot);
+        --m_p.spans;
+        m_gone.push_back(point);
+    }
+
+    Polygon& m_p;
+    const double m_tolerance;
+    std::vector<int> m_gone;
+};
+
+void put(zq_spline& spline, Polygon&& polygon, const std::vector<int>& gone) {
+    nurbs::setPolygon(spline, std::move(polygon));
+    for (const int point : gone) nurbs::pointsRemoved(spline, point, 1);
+}
+
+}  // namespace
+
+int MC_remove_excess_knots(zq_spline* spline, double tolerance) {
+    if (!hasRoom(spline) || !std::is_sorted(spline->knots.begin(), spline->knots.end())) return 0;
+    Polygon p = nurbs::polygonOf(*spline);
+    const std::vector<int> gone = ExcessRemoval(p, tolerance).run();
+    if (gone.empty()) return 0;
+    if (spline->form == ZQ_FORM_PERIODIC) {
+        zq_bs_mek(spline);
+        p = nurbs::polygonOf(*spline);
+        put(*spline, std::move(p), ExcessRemoval(p, tolerance).run());
+        return 1;
+    }
+    put(*spline, std::move(p), gone);
+    return 1;
+}
+
+int MC_remove_excess_knots_rel(zq_spline* spline) {
+    if (!hasRoom(spline)) return 0;
+    const double mean = (spline->end() - spline->start()) / spline->spans;
+    return MC_remove_excess_knots(spline, std::max(kLeastKnotTolerance, 1e-6 * mean));
+}
+
+void MC_verify_spline(zq_spline* spline) {
+    if (!hasRoom(spline)) return;
+    // Copies of a knot move together.
+    std::vector<double>& knots = spline->knots;
+    for (size_t i = 1; i < knots.size(); ++i) {
+        const double fallen = knots[i], mirrored = 2 * knots[i - 1] - fallen;
+        if (!(fallen < knots[i - 1])) continue;
+        for (size_t j = i; j < knots.size() && knots[j] == fallen; ++j) knots[j] = mirrored;
+    }
+    MC_fix_weights(spline, false);
+    MC_remove_excess_knots(spline, kLeastKnotTolerance);
+    zq_boxdel(spline);
+}
+
+void MC_remove_redundant_knots(zq_spline* spline, double tolerance) {
+    if (!nurbs::isSound(spline)) return;
+    const zq_mmbox* box = zq_box(spline);
+    const double size = zq_v_dist(box->min, box->max, std::min(spline->dim, 4));
+    tolerance = std::max(1e-10, size < 1 ? tolerance * size : tolerance);
+    for (const double t : nurbs::innerKnots(nurbs::polygonOf(*spline), 0)) {
+        const auto [first, end] = std::equal_range(spline->knots.begin(), spline->knots.end(), t);
+        if (end - first < 2) continue;
+        const int point = static_cast<int>(first - spline->knots.begin()) - spline->degree + 1;
+        zq_bs_rem_knot(spline, zq_cv_node(spline, point), static_cast<int>(end - first) - 1, tolerance);
+    }
+}
+
+void MC_remove_multiple_knots(zq_spline* spline) {
+    if (!nurbs::isSound(spline)) return;
+    Polygon p = nurbs::polygonOf(*spline);
+    std::vector<int> gone;
+    for (const double t : nurbs::innerKnots(p, 0))
+        while (std::count(p.knots.begin(), p.knots.end(), t) > 1) {
+            int point = 0;
+            if (nurbs::removeCopy(p, spline->form == ZQ_FORM_PERIODIC, t, HUGE_VAL, &point) < 0) break;
+            gone.push_back(point);
+        }
+    if (!gone.empty()) put(*spline, std::move(p), gone);
+}
+
+void MC_fill_multiple_knots(zq_spline* spline) {
+    if (!nurbs::isSound(spline)) return;
+    const Polygon before = nurbs::polygonOf(*spline);
+    for (const double t : nurbs::innerKnots(before, 0))
+        if (nurbs::multiplicity(before, t, 0) > 1) zq_bs_add_kn(t, spline->degree, spline);
+}
+
+int MC_split_spans_in_half(zq_spline* spline) {
+    if (!nurbs::isSound(spline)) return 0;
+    constexpr double kShortSpan = 1e-4;  // half of one isn't worth a knot
+    const std::vector<double> knots(spline->knots.begin() + spline->degree - 1,
+                                    spline->knots.end() - spline->degree + 1);
+    int added = 0;
+    for (size_t i = 1; i < knots.size(); ++i) {
+        const double half = (knots[i] - knots[i - 1]) / 2;
+        if (half > kShortSpan && zq_bs_add_kn(knots[i - 1] + half, 1, spline) == 0) ++added;
+    }
+    return added;
+}
+
+// Degrees
+
+int MC_raise_degree_to(int degree, zq_spline* spline) {
+    if (!nurbs::isSound(spline) || degree > nurbs::kMaxDegree) return 0;
+    return spline->degree >= degree || zq_set_deg_bs(spline, degree) == 0;
+}
+
+int MC_raise_to_common_degree(zq_spline* a, zq_spline* b) {
+    if (!a || !b) return 0;
+    const int degree = std::max(a->degree, b->degree);
+    const int first = MC_raise_degree_to(degree, a), second = MC_raise_degree_to(degree, b);
+    return first && second;
+}

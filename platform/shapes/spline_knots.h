@@ -1,0 +1,38 @@
+// Knots of single splines: how they are spaced, and the repairs for what fits, merges and files leave behind. Repairs happen
+// in place; null and unusable splines are left alone.
+#pragma once
+#include "nurbs/knots.h"
+
+/// Spans that aren't empty.
+inline int MC_count_spans(const zq_spline* spline) {
+    return zq_n_sp_in_bs(spline);
+}
+/// 1 when all spans have the same length, which leaves no room for multiple knots inside.
+int MC_query_knot_uniform(const zq_spline* spline);
+/// How many nodes from this one on have its knot, each within the tolerance of the one before.
+int MS_knot_start_multiplicity(const zq_cnode* node, double tolerance);
+/// t, moved to an end it lies beyond or to a neighbouring knot. The tolerance is relative to the largest knot.
+double MC_snap_to_knot(const zq_spline* spline, double t, double relativeTolerance);
+
+/// Takes away knots in excess of the degree, one control point each: of those that lie at the knot one of the two nearest to
+/// each other. Knots closer than the tolerance become one. 1 when something went. A periodic spline with such knots is open
+/// afterwards.
+int MC_remove_excess_knots(zq_spline* spline, double tolerance);
+/// The same with a millionth of the mean span as the tolerance.
+int MC_remove_excess_knots_rel(zq_spline* spline);
+/// Puts a damaged spline right: knots that fall back are mirrored at the one before, weights near or below 0 become 1, knots
+/// in excess go.
+void MC_verify_spline(zq_spline* spline);
+
+/// Takes copies of multiple knots away while the shape stays within the tolerance, which shrinks with a spline below size 1.
+void MC_remove_redundant_knots(zq_spline* spline, double tolerance);
+/// Takes all copies away, whatever that does to the shape; each removal changes it as little as it can.
+void MC_remove_multiple_knots(zq_spline* spline);
+/// Raises every multiple knot to the degree.
+void MC_fill_multiple_knots(zq_spline* spline);
+/// Puts a knot in the middle of every span; how many there were to put.
+int MC_split_spans_in_half(zq_spline* spline);
+
+/// 1 when the spline has at least this degree afterwards. A raised one is clamped.
+int MC_raise_degree_to(int degree, zq_spline* spline);
+int MC_raise_to_common_degree(zq_spline* a, zq_spline* b);

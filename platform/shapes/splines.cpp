@@ -1,0 +1,270 @@
+#include "shapes/splines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/conics.h"
+#include "nurbs/curves.h"
+#include "nurbs/evaluate.h"
+#include "nurbs/forms.h"
+#include "nurbs/knot_removal.h"
+#include "nurbs/knots.h"
+#include "nurbs/polygon.h"
+#include "nurbs/queries.h"
+#include "nurbs/vectors.h"
+#include "shapes/weights.h"
+
+zq_spline* MC_line_spline(const double* from, const double* to, int dim) {
+    return from && to && dim > 0 ? zq_bs_line_2pt(from, to, dim) : nullptr;
+}
+
+zq_spline* MC_copy_to_xy(const zq_spline* spline) {
+    if (!spline || spline->dim < 2) return nullptr;
+    zq_spline* flat = zq_bs_copy(spline);
+    zq_bs_dim_down(flat, 2);
+    return flat;
+}
+
+zq_spline* MC_copy_cvs_and_knots(const zq_spline* from, zq_spline* to) {
+    if (!from || !to || from->degree != to->degree || from->spans != to->spans || from->dim != to->dim ||
+        from->rational != to->rational)
+        return nullptr;
+    to->cvs = from->cvs;
+    to->knots = from->knots;
+    zq_boxdel(to);
+    return to;
+}
+
+// Points
+
+namespace {
+
+int evaluateSnapped(double t, const zq_spline* spline, int order, double* const (&out)[3]) {
+    if (!spline) return 0;
+    if (spline->spans < 1) {
+        if (!spline->cvs.empty() && out[0]) {
+            const double weight = spline->rational > 0 ? spline->cvs[spline->dim] : 1;
+            for (int c = 0; c < spline->dim; ++c) out[0][c] = spline->cvs[c] / weight;
+        }
+        return 0;
+    }
+    if (spline->form != ZQ_FORM_PERIODIC) t = std::clamp(t, spline->start(), spline->end());
+    if (order == 0) return zq_eval_bs_0(t, spline, out[0]) >= 0;
+    if (order == 1) return zq_eval_bs_1(t, spline, out[0], out[1]) >= 0;
+    return zq_eval_bs_2(t, spline, out[0], out[1], out[2]) >= 0;
+}
+
+}  // namespace
+
+int MC_eval_snapped(double t, const zq_spline* spline, double* P) {
+    return evaluateSnapped(t, spline, 0, {P, nullptr, nullptr});
+}
+int MC_eval_snapped_deriv(double t, const zq_spline* spline, double* P, double* P1) {
+    return evaluateSnapped(t, spline, 1, {P, P1, nullptr});
+}
+int MC_eval_snapped_deriv2(double t, const zq_spline* spline, double* P, double* P1, double* P2) {
+    return evaluateSnapped(t, spline, 2, {P, P1, P2});
+}
+
+bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, double* tangent) {
+    if (!nurbs::isSound(spline) || spline->dim > 3 || !(t >= spline->start() && t <= spline->end()))
+        return false;
+    const bool leaving = side != 0;
+    double derivatives[12] = {};
+    if (!nurbs::evaluate(nurbs::SplineView(*spline), t, std::min(3, nurbs::kMaxOrder), derivatives,
+                         leaving ? nurbs::Side::Right : nurbs::Side::Left))
+        return false;
+    std::copy_n(derivatives, spline->dim, P);
+    // Where the first derivatives vanish, the next one tells the direction: of odd order both sides agree, of even order
+    // the curve turns back.
+    for (int order = 1; order <= 3; ++order) {
+        double unit[3] = {};
+        std::copy_n(derivatives + order * spline->dim, spline->dim, unit);
+        if (zq_V_unit_eps(unit, spline->dim, ZQ_tol_dist) != 0) continue;
+        if (order == 2 && !leaving) zq_V_neg(unit, spline->dim);
+        std::copy_n(unit, spline->dim, tangent);
+        return true;
+    }
+    return false;
+}
+
+namespace {
+
+int constantCoordinate(const zq_spline* spline, int coordinate, double tolerance, double* value, double* from,
+                       double* to) {
+    if (!nurbs::isSound(spline) || spline->dim < 2) return 0;
+    const auto at = [&](int i, int c) {
+        return spline->cv(i)[c] / (spline->rational > 0 ? spline->cv(i)[spline->dim] : 1);
+    };
+    double low = at(0, coordinate), high = low;
+    for (int i = 1; i < spline->cvCount(); ++i) {
+        low = std::min(low, at(i, coordinate));
+        high = std::max(high, at(i, coordinate));
+    }
+    if (!(high - low <= tolerance)) return 0;
+    double start[5], end[5];
+    if (zq_eval_bs_0(spline->start(), spline, start) != 0 || zq_eval_bs_0(spline->end(), spline, end) != 0)
+        return 0;
+    if (value) *value = (low + high) / 2;
+    if (from) *from = start[1 - coordinate];
+    if (to) *to = end[1 - coordinate];
+    return 1;
+}
+
+}  // namespace
+
+int MC_query_iso_u(const zq_spline* spline, double tolerance, double* u, double* fromV, double* toV) {
+    return constantCoordinate(spline, 0, tolerance, u, fromV, toV);
+}
+int MC_query_iso_v(const zq_spline* spline, double tolerance, double* v, double* fromU, double* toU) {
+    return constantCoordinate(spline, 1, tolerance, v, fromU, toU);
+}
+
+// Pieces
+
+namespace {
+
+zq_curve* cutAt(const zq_spline* spline, const std::vector<double>& parameters) {
+    zq_curve* curve = zq_bld_crv(spline->dim);
+    double from = spline->start();
+    for (const double t : parameters) {
+        zq_crv_app_bs(curve, zq_bs_trim(from, t, spline));
+        from = t;
+    }
+    zq_crv_app_bs(curve, parameters.empty() ? zq_bs_copy(spline) : zq_bs_trim(from, spline->end(), spline));
+    zq_set_form_crv(curve);
+    return curve;
+}
+
+template <class Cuts>
+zq_curve* cutWhere(const zq_spline* spline, Cuts cuts) {
+    if (!nurbs::isSound(spline)) return nullptr;
+    std::vector<double> parameters = nurbs::innerKnots(nurbs::polygonOf(*spline), ZQ_tol_knot);
+    std::erase_if(parameters, [&](double t) { return !cuts(t); });
+    return cutAt(spline, parameters);
+}
+
+}  // namespace
+
+zq_curve* MC_break_at_multi_knots(const zq_spline* spline) {
+    return cutWhere(spline, [polygon = spline ? nurbs::polygonOf(*spline) : nurbs::Polygon{}](double t) {
+        return nurbs::multiplicity(polygon, t, ZQ_tol_knot) > 1;
+    });
+}
+
+zq_curve* MC_split_at_kinks(const zq_spline* spline, double cosine) {
+    return cutWhere(spline, [&](double t) { return !zq_q_G1_at_t(t, spline, cosine); });
+}
+
+zq_curve* MC_merge_tangent_continuous(const zq_curve* curve, double tolerance, bool force) {
+    if (!curve || !curve->first) return nullptr;
+    constexpr double kSameWeights = 1e-4;
+    zq_curve* result = zq_bld_crv(curve->dim);
+    zq_spline* current = zq_bs_copy(curve->first);
+    zq_crv_app_bs(result, current);
+    for (const zq_spline* piece = curve->first->next; piece && piece != curve->first; piece = piece->next) {
+        double P[3], arriving[3], leaving[3];
+        const bool smooth = MC_unit_tangent_at(current, current->end(), 0, P, arriving) &&
+                            MC_unit_tangent_at(piece, piece->start(), 1, P, leaving) &&
+                            zq_v_dist(arriving, leaving, piece->dim) < tolerance;
+        zq_spline* copy = zq_bs_copy(piece);
+        if (smooth &&
+            (force || MC_is_rational(current, kSameWeights) == MC_is_rational(piece, kSameWeights)) &&
+            zq_bs_merge(current, &copy) == 0)
+            continue;
+        zq_crv_app_bs(result, copy);
+        current = copy;
+    }
+    zq_set_form_crv(result);
+    return result;
+}
+
+zq_spline* MC_fix_close_cvs(const zq_spline* spline) {
+    if (!nurbs::isSound(spline)) return nullptr;
+    zq_spline* copy = zq_bs_copy(spline);
+    const int last = copy->cvCount() - 1;
+    const auto place = [&](int i, double* out) {
+        const double weight = copy->rational > 0 ? copy->cv(i)[copy->dim] : 1;
+        zq_V_aA(1 / weight, copy->cv(i), out, copy->dim);
+    };
+    std::vector<double> P(copy->dim), Q(copy->dim);
+    const auto coincide = [&](int i, int j) {
+        place(i, P.data()), place(j, Q.data());
+        return zq_q_dist(P.data(), Q.data(), ZQ_tol_dist, copy->dim);
+    };
+    for (int first = 0; first < last;) {
+        int end = first;
+        while (end < last && coincide(first, end + 1)) ++end;
+        if (end == first) {
+            ++first;
+            continue;
+        }
+        if (first == 0 && end == last) {
+            zq_delete(&copy);
+            return nullptr;
+        }
+        // The ends stay: a bunch spreads towards the next point that differs, the last one towards the point before.
+        const bool forward = end < last;
+        const int fixed = forward ? first : last, towards = forward ? end + 1 : first - 1;
+        place(fixed, P.data()), place(towards, Q.data());
+        const double distance = zq_v_dist(P.data(), Q.data(), copy->dim);
+        const double step = std::min(ZQ_tol_dist10, distance / 2) / (end - first);
+        for (int i = first; i <= end; ++i) {
+            const double share = std::abs(i - fixed) * step / distance;
+            const double weight = copy->rational > 0 ? copy->cv(i)[copy->dim] : 1;
+            zq_V_aApbB(weight * (1 - share), P.data(), weight * share, Q.data(), copy->cv(i), copy->dim);
+        }
+        first = end + 1;
+    }
+    zq_boxdel(copy);
+    return copy;
+}
+
+// Control polygons
+
+namespace {
+
+/// Twice the area that the closed polygon encloses, along each axis.
+void addArea(const zq_spline& spline, double* area) {
+    const auto at = [&](int i, int c) {
+        return spline.cv(i)[c] / (spline.rational > 0 ? spline.cv(i)[3] : 1);
+    };
+    for (int i = 0, before = spline.cvCount() - 1; i < spline.cvCount(); before = i++)
+        for (int c = 0; c < 3; ++c) {
+            const int y = (c + 1) % 3, z = (c + 2) % 3;
+            area[c] += (at(i, z) + at(before, z)) * (at(i, y) - at(before, y));
+        }
+}
+
+int asNormal(double* area, double* normal) {
+    constexpr double kNoArea = 1e-6;  // its square
+    if (!(zq_v_dot(area, area, 3) >= kNoArea) || zq_V_unit(area, 3) != 0) return 0;
+    zq_V_copy(area, normal, 3);
+    return 1;
+}
+
+}  // namespace
+
+int MC_cv_polygon_normal(const zq_spline* spline, double* normal) {
+    if (!spline || spline->dim != 3) return 0;
+    double area[3] = {};
+    addArea(*spline, area);
+    return asNormal(area, normal);
+}
+
+int MC_crv_cv_polygon_normal(const zq_curve* curve, double* normal) {
+    if (!curve || !curve->first || curve->first->dim != 3) return 0;
+    double area[3] = {};
+    const zq_spline* piece = curve->first;
+    do addArea(*piece, area);
+    while ((piece = piece->next) != curve->first);
+    return asNormal(area, normal);
+}
+
+std::vector<double> MC_cvs_to_new_array(const zq_spline* spline, int k) {
+    std::vector<double> rows;
+    if (!spline || k < 1 || k > 4) return rows;
+    for (int i = 0; i < spline->cvCount(); ++i)
+        for (int c = 0; c < k; ++c) rows.push_back(c < spline->stride() ? spline->cv(i)[c] : 0);
+    return rows;
+}

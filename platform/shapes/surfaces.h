@@ -1,0 +1,49 @@
+// Surfaces as the modelling core asks for them.
+#pragma once
+#include "nurbs/build.h"
+#include "nurbs/surface_knots.h"
+
+inline zq_surface* MS_copy(const zq_surface* surface) {
+    return zq_srf_copy(surface);
+}
+
+/// Where the mesh of nodes begins, with one that carries knots alone.
+inline zq_snode* MS_node_first(zq_surface* surface) {
+    return startv_node(startu_node(zq_corner_node(surface)));
+}
+/// The node of the neighbouring control point; null beyond an edge.
+inline zq_snode* MS_cv_u_next(const zq_snode* node) {
+    return node ? node->nextu : nullptr;
+}
+inline zq_snode* MS_cv_v_next(const zq_snode* node) {
+    return node ? node->nextv : nullptr;
+}
+inline zq_snode* MS_cv_u_prev(const zq_snode* node) {
+    return node && node->prevu && node->prevu->Pw ? node->prevu : nullptr;
+}
+inline zq_snode* MS_cv_v_prev(const zq_snode* node) {
+    return node && node->prevv && node->prevv->Pw ? node->prevv : nullptr;
+}
+
+/// The last node of the first row (column) whose knot doesn't lie beyond t; null before the domain.
+zq_snode* MS_find_snode_less_or_equal(zq_surface* surface, bool alongV, double t);
+
+/// Finds out both forms; edges this close meet. 0, or -1 for an unusable surface.
+int MS_set_formuv(zq_surface* surface, double tolerance);
+/// A periodic direction becomes a clamped one, in the same shape. Nothing to do for others.
+int MS_periodic_convert_to_open_U(zq_surface* surface);
+int MS_periodic_convert_to_open_V(zq_surface* surface);
+/// 0 when the surface has at least this degree afterwards, else -1.
+int MS_raise_degree_U(zq_surface* surface, int degree);
+int MS_raise_degree_V(zq_surface* surface, int degree);
+
+/// Replaces the surface by the nearest one without weights that has these degrees and so many even spans. With 0 spans it
+/// takes as many as the tolerance needs. Directions are 1 for u, 2 for v and 3 for both; the other one keeps its own. 0, or
+/// -1 and no change when no surface is near enough.
+int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
+                       int spansV, int directions);
+
+/// Puts a damaged surface right: surplus rows at its start go, knots that fall back are mirrored at the one before.
+void MS_verify_surface(zq_surface* surface);
+/// Puts a knot in the middle of every span, in both directions; how many there were to put, -1 for an unusable surface.
+int MS_subdivide_spans(zq_surface* surface);

@@ -1,0 +1,82 @@
+#include "shapes/weights.h"
+
+#include <cmath>
+
+#include "nurbs/build.h"
+
+namespace {
+
+/// Control points of a spline or a surface, as the weight functions see them.
+template <class Object>
+struct Points {
+    explicit Points(Object* object) {
+        if (!object || object->rational <= 0) return;
+        stride = object->stride();
+        at = object->cvs.data();
+        end = at + object->cvs.size();
+    }
+    decltype(std::declval<Object>().cvs.data()) at = nullptr, end = nullptr;
+    int stride = 1;
+};
+
+template <class Object, class Test>
+bool anyWeight(const Object* object, Test test) {
+    const Points points(object);
+    for (const double* cv = points.at; cv != points.end; cv += points.stride)
+        if (test(cv[points.stride - 1])) return true;
+    return false;
+}
+
+/// Gives the weight 1 where the test says so.
+template <class Object, class Test>
+bool setWeights(Object* object, Test test) {
+    const Points points(object);
+    bool changed = false;
+    for (double* cv = points.at; cv != points.end; cv += points.stride) {
+        double& weight = cv[points.stride - 1];
+        if (!test(weight)) continue;
+        if (weight != 0)
+            for (int c = 0; c < points.stride - 1; ++c) cv[c] /= weight;
+        weight = 1;
+        changed = true;
+    }
+    if (changed) zq_boxdel(object);
+    return changed;
+}
+
+template <class Object>
+bool fixWeights(Object* object, bool all) {
+    return setWeights(object, [all](double w) { return all || !(w > 0); });
+}
+
+}  // namespace
+
+int MC_is_rational(const zq_spline* spline, double tolerance) {
+    return anyWeight(spline, [=](double w) { return std::abs(w - 1) > tolerance; });
+}
+int MS_query_rational(const zq_surface* surface, double tolerance) {
+    return anyWeight(surface, [=](double w) { return std::abs(w - 1) > tolerance; });
+}
+
+int MC_same_weights(const zq_spline* a, const zq_spline* b, double tolerance) {
+    if (!a || !b || a->spans != b->spans || a->degree != b->degree || a->dim != b->dim) return 0;
+    const auto weight = [](const zq_spline& s, int i) { return s.rational > 0 ? s.cv(i)[s.dim] : 1; };
+    for (int i = 0; i < a->cvCount(); ++i)
+        if (std::abs(weight(*a, i) - weight(*b, i)) > tolerance) return 0;
+    return 1;
+}
+
+bool MC_all_weights_positive(const zq_spline* spline) {
+    return !anyWeight(spline, [](double w) { return !(w > 0); });
+}
+
+int MC_fix_weights(zq_spline* spline, bool all) {
+    return fixWeights(spline, all);
+}
+int MS_fix_non_positive_weights(zq_surface* surface, bool all) {
+    return fixWeights(surface, all);
+}
+
+void MC_snap_unit_weights(zq_spline* spline, double tolerance) {
+    setWeights(spline, [=](double w) { return w != 1 && std::abs(w - 1) < tolerance; });
+}

@@ -1,0 +1,211 @@
+#include "files/native/model/nodes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "scene/flags.h"
+#include "scene/matrices.h"
+#include "scene/node.h"
+#include "scene/walkers.h"
+#include "universe/universe.h"
+
+namespace {
+
+struct Contents {
+    hpfNodeContents::Writer write = nullptr;
+    hpfNodeContents::Taker take = nullptr;
+};
+constinit Contents contents[DAG_IK_HANDLE + 1];
+
+Contents* contentsOf(uint32_t type) {
+    return type <= DAG_IK_HANDLE && contents[type].take ? &contents[type] : nullptr;
+}
+
+// ---- The shape. Every node but the first comes with one that is there already, and is linked to it.
+
+enum class Link : int8_t { First, Beside, Below, Instance };
+
+constexpr int kEntriesEach = 1000;
+
+void writeEntry(hpfWriteInterface& out, Link link, const Dag_node* node, const Dag_node* related) {
+    out.io(true);
+    out.io.writeReference(node, true);
+    out.io(link);
+    out.io.writeReference(related);
+}
+
+/// Puts a new node at the end of its siblings, or of its siblings and instances.
+bool linkNode(Link link, Dag_node* node, Dag_node* related) {
+    if (!related) return false;
+    if (link == Link::Below) {
+        if (related->down || related->prevInstance) return false;
+        related->typeWord = DAG_GROUP;
+        related->down = related->lastChild = node;
+        node->parent = related;
+        return true;
+    }
+    if (related->next || (link != Link::Beside && link != Link::Instance)) return false;
+    related->next = node;
+    node->prev = related;
+    node->parent = related->parent;
+    if (node->parent) node->parent->lastChild = node;
+    if (link == Link::Instance) {
+        related->nextInstance = node;
+        node->prevInstance = related;
+        node->typeWord = related->typeWord;
+        node->down = related->down;
+    }
+    return true;
+}
+
+void readShape(hpfReadInterface& read) {
+    while (read.io.getBool()) {
+        const uint32_t id = read.io.readReferenceId();
+        Link link = Link::First;
+        read.io(link);
+        auto* related = read.io.getReference<Dag_node>();
+        Dag_node* node = DAG_alloc();
+        Dag_node*& world = read.universe().world;
+        const bool isFirst = link == Link::First && !world;
+        if (isFirst) world = node;
+        if (!isFirst && !linkNode(link, node, related)) {
+            DAG_free(node);
+            return read.io.rejectPacket();
+        }
+        read.io.definePartReferenceId(id, node);
+    }
+}
+const hpfPacketKind shape("qx.ht.dagnodeTopology", readShape);
+
+void writeShape(hpfWriteInterface& out, Dag_node* first) {
+    std::vector<const Dag_node*> lastAtDepth;
+    int entries = 0;
+    const auto endPacket = [&] {
+        out.io(false);
+        out.io.endPacket();
+    };
+    for (DagWalker walker(first, true); walker.notAtEnd(); walker.next()) {
+        const Dag_node* node = walker.current();
+        if (!out.stores(node)) {
+            walker.prune();
+            continue;
+        }
+        const auto depth = static_cast<size_t>(walker.depth());
+        if (entries++ % kEntriesEach == 0) {
+            if (entries > 1) endPacket();
+            out.io.startPacket(shape.name, nullptr);
+        }
+        const bool goesDown = lastAtDepth.size() <= depth;
+        const Dag_node* related = lastAtDepth.empty() ? nullptr : lastAtDepth[goesDown ? depth - 1 : depth];
+        const bool isInstance = related && node->prevInstance == related;
+        writeEntry(out,
+                   !related     ? Link::First
+                   : goesDown   ? Link::Below
+                   : isInstance ? Link::Instance
+                                : Link::Beside,
+                   node, related);
+        lastAtDepth.resize(depth);
+        lastAtDepth.push_back(node);
+        if (node->prevInstance) walker.prune();  // it shares what the first instance has brought
+    }
+    if (entries) endPacket();
+}
+
+// ---- The nodes
+
+template <class Io>
+void transformFields(Io& io, DagTransform& t) {
+    io(t.translation, t.rotation, t.scale);
+    io(t.negRotatePivot, t.rotatePivotPlusTranslation, t.negScalePivot, t.scalePivotPlusTranslation);
+}
+
+template <class Io>
+void colourFields(Io& io, DagColourInfo& colour) {
+    io(colour.red, colour.green, colour.blue, colour.alpha, colour.specularity, colour.transparency);
+}
+
+// What only holds while the scene is in memory.
+constexpr uint32_t kDisplayOfSession = 0x400;
+constexpr uint32_t kStateOfSession = DAG_STATE_DOOMED | DAG_STATE_DELETED | DAG_STATE_PICK_CHANGED;
+
+void readNode(hpfReadInterface& read);
+const hpfPacketKind nodes("qx.ht.dagnode", readNode);
+
+void writeNode(hpfWriteInterface& out, Dag_node* node) {
+    const Contents* const held = node->prevInstance ? nullptr : contentsOf(DAG_get_type(node));
+    if (held) held->write(out, node);
+    DAG_set_version(node);
+
+    ioWriteContext& io = out.io;
+    io.startPacket(nodes.name, nullptr);
+    io.writeReference(node);
+    io(node->typeWord, node->name);
+    io.writeReference(held ? node->down : nullptr);
+    transformFields(io, node->transform);
+    io(node->layer, node->extraFlags, node->displayFlags & ~kDisplayOfSession,
+       node->state & ~kStateOfSession);
+    io(node->version, node->uuid.get());
+    io(node->colour != nullptr);
+    if (node->colour) colourFields(io, *node->colour);
+    io.endPacket();
+}
+
+/// The type goes with what the node turns out to hold.
+void readContents(hpfReadInterface& read, Dag_node* node, uint32_t typeWord) {
+    const uint32_t type = typeWord & ~DAG_TEMPLATE_BIT;
+    const bool isFree = !node->down && !node->prevInstance;
+    if (const Contents* const held = isFree ? contentsOf(type) : nullptr) {
+        node->typeWord = type;  // the contents may ask for it
+        void* const taken = held->take(read, node);
+        if (!taken) node->typeWord = DAG_GROUP_EMPTY;
+        for (Dag_node* instance = node; instance; instance = instance->nextInstance) {
+            instance->down = taken;
+            instance->typeWord = node->typeWord;
+        }
+    } else {
+        read.io.readReferenceId();
+    }
+    node->typeWord = DAG_get_type(node) | (typeWord & DAG_TEMPLATE_BIT);
+}
+
+void readNode(hpfReadInterface& read) {
+    ioReadContext& io = read.io;
+    auto* node = io.getReference<Dag_node>();
+    if (!node) return;
+    uint32_t typeWord = 0;
+    io(typeWord, node->name);
+    readContents(read, node, typeWord);
+    transformFields(io, node->transform);
+    io(node->layer, node->extraFlags, node->displayFlags, node->state, node->version);
+    std::array<uint32_t, 4> uuid{};
+    io(uuid);
+    if (io.getBool()) {
+        node->colour = std::make_unique<DagColourInfo>();
+        colourFields(io, *node->colour);
+    }
+
+    if (!read.options.layers) node->layer = 0;
+    node->displayFlags &= ~(kDisplayOfSession | 0x800);  // the latter was the layer's
+    node->state &= ~kStateOfSession;
+    if (qxOS::Uuid(uuid).valid()) node->uuid = qxOS::Uuid(uuid);
+    MO_update_node_float_matrices(node);
+    DAG_set_flag_200000(node, true);
+    if (read.nodeFunction) read.nodeFunction(node);
+}
+
+const hpfStepWriter sceneGraph(hpfStep::SceneGraph, [](hpfWriteInterface& out, VO_Universe& universe) {
+    writeShape(out, universe.world);
+    for (DagWalker walker(universe.world, true); walker.notAtEnd(); walker.next()) {
+        Dag_node* node = walker.current();
+        if (out.stores(node)) writeNode(out, node);
+        if (!out.stores(node) || node->prevInstance) walker.prune();
+    }
+});
+
+}  // namespace
+
+hpfNodeContents::hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker) {
+    for (const uint32_t type : types) contents[type] = {writer, taker};
+}

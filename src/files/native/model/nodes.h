@@ -1,0 +1,20 @@
+// The scene graph in packets: first its shape, then each node with what it holds.
+#pragma once
+#include <cstdint>
+#include <initializer_list>
+
+class hpfReadInterface;
+class hpfWriteInterface;
+struct Dag_node;
+
+/// What the leaves of some types hold: one row for each, a static object of the room that knows it.
+class hpfNodeContents {
+ public:
+    /// Writes the packets that the node's contents consist of. The node will refer to `node->down`.
+    using Writer = void (*)(hpfWriteInterface& out, Dag_node* node);
+    /// Reads that reference and gives the node its contents, which belong to it from then on. Null when there are none:
+    /// the node then is an empty group.
+    using Taker = void* (*)(hpfReadInterface& read, Dag_node* node);
+
+    hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker);
+};

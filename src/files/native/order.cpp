@@ -1,0 +1,53 @@
+#include "files/native/order.h"
+
+#include "base/system.h"
+#include "files/native/packet_file.h"
+#include "files/native/registry.h"
+#include "universe/universe.h"
+
+namespace {
+
+constinit hpfStepWriter::Writer writers[static_cast<int>(hpfStep::Count)] = {};
+
+/// What one kind of file, or a store of the active objects, leaves out.
+bool isWritten(hpfStep step, const hpfWriteInterface& out, bool publishing) {
+    const int32_t kind = out.file.header.getKind();
+    const bool activeOnly = out.options.activeOnly;
+    switch (step) {
+        case hpfStep::ActiveObjects:
+            return activeOnly;
+        case hpfStep::UnitsTolerances:
+            return kind == kModelFile;
+        case hpfStep::HardwareRendering:
+            return kind == kModelFile || kind == kVisualStateFile;
+        case hpfStep::ViewBookmarks:
+        case hpfStep::ViewBookmarkGroups:
+        case hpfStep::Hangers:
+            return !activeOnly || publishing;
+        case hpfStep::PrintPreviewBookmarks:
+        case hpfStep::References:
+        case hpfStep::PluginData:
+            return !activeOnly;
+        default:
+            return true;
+    }
+}
+
+// A file that ends before this packet holds only a part of a scene.
+const hpfPacketKind universePacket("qx.ht.universe", [](hpfReadInterface& read) { read.finishUniverse(); });
+const hpfStepWriter universeStep(hpfStep::Universe, [](hpfWriteInterface& out, VO_Universe& universe) {
+    out.io.startPacket(universePacket.name, &universe);
+    out.io.endPacket();
+});
+
+}  // namespace
+
+hpfStepWriter::hpfStepWriter(hpfStep step, Writer writer) {
+    writers[static_cast<int>(step)] = writer;
+}
+
+void writeUniverse(hpfWriteInterface& out, VO_Universe& universe) {
+    const bool publishing = qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING");
+    for (int i = 0; i < static_cast<int>(hpfStep::Count); ++i)
+        if (writers[i] && isWritten(static_cast<hpfStep>(i), out, publishing)) writers[i](out, universe);
+}

@@ -1,0 +1,60 @@
+// In which order a scene travels. Each step belongs to the room that knows its data, which fills it while the library
+// is being loaded:
+//
+//     const hpfStepWriter sets(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe& universe) { ... });
+//
+// Steps of rooms that aren't built yet write nothing. What refers to other packets comes behind them, so that readers
+// find what they ask for. Readers put the data into the scene themselves: `hpfReadInterface::universe`.
+#pragma once
+#include <cstdint>
+
+class hpfWriteInterface;
+struct VO_Universe;
+
+enum class hpfStep : uint8_t {
+    ActiveObjects,  ///< writes nothing: finds out what a store of the active objects takes along
+    KernelObjects,  ///< the same: who has something to add behind each kernel object listens to `out.zq` from here on
+    EnvironmentSettings,
+    UnitsTolerances,  ///< of models
+    Layers,
+    Categories,
+    Clusters,
+    RenderGlobals,
+    SceneGraph,
+    Shaders,
+    ShaderGraphs,
+    ColourConnections,
+    ConstructionPoints,
+    CrossSections,
+    Displayables,
+    Windows,
+    Commands,
+    BlendNetwork,
+    ViewBookmarks,          ///< these two not with active objects only, except for publishing
+    ViewBookmarkGroups,     //
+    PrintPreviewBookmarks,  ///< not with active objects only
+    HardwareRendering,      ///< of models and visual states
+    Clouds,
+    Sets,
+    Animation,
+    PlaybackParameters,
+    Hangers,   ///< of the scene as a whole; as the bookmarks
+    Universe,  ///< completes the scene; what comes now finds it whole
+    ClusterDeformations,
+    Cameras,
+    ImagePlanes,
+    Canvases,
+    References,  ///< not with active objects only
+    NodeObjects,
+    PluginData,  ///< not with active objects only
+    Count
+};
+
+class hpfStepWriter {
+ public:
+    using Writer = void (*)(hpfWriteInterface&, VO_Universe&);
+    hpfStepWriter(hpfStep step, Writer writer);
+};
+
+/// The packets of a scene, between the start and the end of the file.
+void writeUniverse(hpfWriteInterface& out, VO_Universe& universe);

@@ -1,0 +1,171 @@
+#include "scene/duplicate.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/linear/matrix.h"
+#include "base/report.h"
+#include "scene/clone_map.h"
+#include "scene/construction_plane.h"
+#include "scene/copies.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/hangers.h"
+#include "scene/instances.h"
+#include "scene/symmetry.h"
+#include "scene/transform.h"
+#include "scene/world_matrices.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// From one copy to the next.
+struct Step {
+    Vector translation;
+    Vector rotation;
+    Vector scale{1, 1, 1};
+    bool operator==(const Step&) const = default;
+} step;
+
+constexpr double kSmallestScale = 1e-6;  // a copy that is pressed flat could never be scaled back
+
+/// A negative factor mirrors every copy, whatever its number.
+double power(double factor, int k) {
+    return std::copysign(std::pow(std::abs(factor), k), factor);
+}
+
+/// A change of direction or size that leaves a point where it is.
+AffineMatrix about(const Point& fixed, const AffineMatrix& change) {
+    AffineMatrix matrix;
+    matrix.translate(Vector(fixed));
+    matrix.preMult(change);
+    matrix.translate(-Vector(fixed));
+    return matrix;
+}
+
+AffineMatrix turned(const Vector& degrees) {
+    DagTransform transform;
+    for (int i = 0; i < 3; ++i) transform.rotation[i] = degrees[i];
+    return DAG_transform_to_matrix(transform);
+}
+
+/// Scales and turns along the axes of the plane that the node was made in.
+void placeInFrame(Dag_node* copy, DagTransform transform, MO_PlaneRecord& record, const Vector& scale,
+                  const Vector& rotation) {
+    const AffineMatrix frame = turned(Vector(record.rotation));
+    const AffineMatrix toFrame = *frame.inverse();
+    AffineMatrix scaling;
+    scaling.scale(scale[0], scale[1], scale[2]);
+    DAG_transform_set(copy, transform);
+    const AffineMatrix matrix = MO_local_affine(copy) *
+                                about(DAG_get_scale_pivot(transform), toFrame * scaling * frame) *
+                                about(DAG_get_rotate_pivot(transform), toFrame * turned(rotation) * frame);
+    if (!MO_has_scale_rotation(copy) && DAG_transform_from_matrix(transform, matrix, true))
+        DAG_transform_set(copy, transform);
+    else
+        MO_set_transform_from_affine(matrix, copy);
+    for (int i = 0; i < 3; ++i) record.scale[i] *= scale[i];
+}
+
+void place(Dag_node* copy, int k) {
+    Vector offset = step.translation * k;
+    if (MO_cplane_is_active()) offset = offset * MO_local_inverse_affine(VO_getWorld());
+    const Vector scale(power(step.scale[0], k), power(step.scale[1], k), power(step.scale[2], k));
+    const Vector rotation = step.rotation * k;
+
+    DagTransform transform = DAG_transform_get(copy);
+    for (int i = 0; i < 3; ++i) transform.translation[i] += offset[i];
+    Hanger* hanger = DAG_find_hanger(copy, HL_CONST_PLANE_TRANSFORM);
+    if (hanger && (scale != Vector(1, 1, 1) || rotation != Vector()))
+        return placeInFrame(copy, transform, *static_cast<MO_PlaneRecord*>(hanger->data), scale, rotation);
+
+    for (int i = 0; i < 3; ++i) {
+        transform.scale[i] *= scale[i];
+        transform.rotation[i] += rotation[i];
+    }
+    DAG_transform_set(copy, transform);
+}
+
+Dag_node* copyBeside(Dag_node* node, const MO_DupOptions* options) {
+    dag_copy_registry_acquire();
+    Dag_node* copy = DAG_copy_node_wAnim(node, options);
+    if (copy) DAG_insert_beside(node, copy);
+    qxDMD::endAttributeCloneMap();
+    return copy;
+}
+
+bool cannotBeInstanced(const Dag_node* node) {
+    const uint32_t type = DAG_get_type(node);
+    return type == DAG_LIGHT || DAG_type_is_camera(type) || type == DAG_CLUSTER || type == DAG_TEXTURE ||
+           type == DAG_HANDLE || type == DAG_IK_HANDLE;
+}
+
+}  // namespace
+
+bool MO_init_dup_options(MO_DupOptions* options) {
+    *options = {};
+    return true;
+}
+
+void MO_set_dup_transform(const MO_DupOptions* options) {
+    const MO_DupOptions& o = options ? *options : MO_DupOptions();
+    step.translation = Vector(o.translation[0], o.translation[1], o.translation[2]);
+    step.rotation = Vector(o.rotation[0], o.rotation[1], o.rotation[2]);
+    for (int i = 0; i < 3; ++i)
+        step.scale[i] = std::abs(o.scale[i]) < kSmallestScale ? kSmallestScale : double(o.scale[i]);
+}
+
+bool MO_dup_transform_is_identity() {
+    return step == Step();
+}
+
+Dag_node* MO_duplicate_dag(Dag_node* node, bool instance, int copyNumber, MO_DupOptions* options,
+                           int* status) {
+    if (options) options->copyNumber = copyNumber;
+    Dag_node* copy = instance ? DAG_instance_node(node, false, options) : copyBeside(node, options);
+    if (status) *status = copy ? 0 : 1;
+    if (!copy) return nullptr;
+
+    // Outside any plane, the copy has nothing of one either. What instances share is the original's.
+    const bool inPlane = DAG_get_created_in_constplane(node) && MO_cplane_record(node);
+    if (!inPlane) instance ? MO_clear_created_in_cplane(copy) : MO_zero_transform_subtree(copy);
+    place(copy, copyNumber);
+    return copy;
+}
+
+std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool instance,
+                                          MO_DupOptions* options) {
+    std::vector<Dag_node*> copies;
+    if (!options || options->numCopies < 1 || nodes.empty()) return copies;
+    bool possible = true;
+    if (instance)
+        for (Dag_node* node : nodes)
+            DAG_for_each_below(node, [&](const Dag_node* below) { possible &= !cannotBeInstanced(below); });
+    if (!possible) return copies;
+
+    MO_set_dup_transform(options);
+    DAG_allow_symmetry(false);
+    int status = 0;
+    for (int k = 1; k <= options->numCopies && !status; ++k) {
+        dag_copy_registry_acquire();
+        {
+            const DAG_CopiedTogether together(nodes);
+            for (Dag_node* node : nodes) {
+                if (DAG_get_type(node) == DAG_TEXTURE) {
+                    rptUser("Texture transform objects\ncannot be %s.", instance ? "instanced" : "copied");
+                    continue;
+                }
+                Dag_node* copy = MO_duplicate_dag(node, instance, k, options, &status);
+                if (status) break;
+                copies.push_back(copy);
+            }
+        }
+        qxDMD::endAttributeCloneMap();
+    }
+    DAG_allow_symmetry(true);
+    return copies;
+}

@@ -1,0 +1,42 @@
+// Duplicates: numbered copies of nodes, each a step further than the one before. Copy k stands k times the translation
+// and rotation away from its original, and is scaled by the factors to the power of k. All of it can be undone.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <vector>
+
+struct Dag_node;
+
+struct MO_DupOptions {
+    bool fromInterface = false;  ///< set by programs' options
+    bool instanceCopy = false;
+    int32_t numCopies = 1;
+    int32_t copyNumber = 1;  ///< of the copy under way, from 1
+    float translation[3] = {0, 0, 0};
+    float rotation[3] = {0, 0, 0};  ///< degrees about x, y and z
+    float scale[3] = {1, 1, 1};
+
+    // For the room that copies animation
+    bool copyAnimation = false;
+    int32_t parameterControl = 0;
+    int32_t hierarchy = 3;
+    float timeOffset = 0;
+
+    bool copyBlindData = false;
+    int32_t curveOnSurfaceMode = 0;  ///< 0: the selection's nodes are duplicated; else its curves on surface
+};
+bool MO_init_dup_options(MO_DupOptions* options);
+
+/// Sets the steps from one copy to the next; null for none. They hold until the next call.
+void MO_set_dup_transform(const MO_DupOptions* options);
+bool MO_dup_transform_is_identity();
+
+/// One copy, or instance, beside the node. Null, with status 1, when it can't be made.
+Dag_node* MO_duplicate_dag(Dag_node* node, bool instance, int copyNumber, MO_DupOptions* options,
+                           int* status);
+
+/// All copies of several nodes, number by number. Nodes that belong together, such as a camera's, do so in each copy.
+/// Nothing is made when instances are asked for of something that can't have any: lights, cameras, clusters, textures
+/// and handles.
+std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool instance,
+                                          MO_DupOptions* options);

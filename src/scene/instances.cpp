@@ -1,0 +1,109 @@
+#include "scene/instances.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "events/events.h"
+#include "scene/colour.h"
+#include "scene/construction_plane.h"
+#include "scene/copies.h"
+#include "scene/flags.h"
+#include "scene/graph.h"
+#include "scene/hangers.h"
+#include "scene/undo.h"
+#include "scene/walkers.h"
+
+namespace {
+
+constexpr int kDeepest = 99;
+
+/// Hangers that belong to the node's own place, not to what it holds.
+constexpr int32_t kStaying[] = {HL_CONST_PLANE_TRANSFORM, HL_JOINT, HL_SCALE_ROTATION};
+
+/// Passes what a node holds, with its hangers, to an empty child that goes below it, or takes it back.
+class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGroup> {
+ public:
+    dagUndoInstanceGroup(qxUndo::Group* group, const char* label, Dag_node* node, Dag_node* child, bool make)
+        : UndoCommand(group, label), m_node(node), m_child(child), m_make(make) {
+        declare(node);
+        declare(child);
+    }
+    bool apply() override { return change(m_make); }
+    bool undo() override { return change(!m_make); }
+
+ private:
+    bool change(bool make) {
+        const TalgorithmDag graph(false);
+        if (make) {
+            pass(m_node, m_child);
+            graph.insert({m_child, m_child}, DagPlace::lastBelow(m_node));
+            m_child->hangers = std::exchange(m_node->hangers, nullptr);
+            moveStaying(m_child, m_node);
+            MSG_send_dag_instanced(m_node, m_child);
+        } else {
+            graph.prune({m_child, m_child});
+            pass(m_child, m_node);
+            moveStaying(m_node, m_child);
+            m_node->hangers = std::exchange(m_child->hangers, nullptr);
+            MSG_send_dag_uninstanced(m_child, m_node);
+        }
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    static void pass(Dag_node* from, Dag_node* to) {
+        to->down = std::exchange(from->down, nullptr);
+        TalgorithmDag::setTypeCode(to, DAG_get_type(from));
+        TalgorithmDag::setTypeCode(from, DAG_GROUP_EMPTY);
+        TalgorithmDag::moveChildren(from, to);
+    }
+    static void moveStaying(Dag_node* from, Dag_node* to) {
+        for (const int32_t type : kStaying)
+            while (Hanger* hanger = MO_find_hanger(from->hangers, type)) {
+                from->hangers = MO_unlink_hanger(from->hangers, hanger);
+                to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
+            }
+    }
+
+    Dag_node* m_node;
+    Dag_node* m_child;
+    bool m_make;
+};
+
+void run(const char* label, Dag_node* node, Dag_node* child, bool make) {
+    VO_undo_call_supported(label);
+    qxHearthBase::runCommand<dagUndoInstanceGroup>(label, node, child, make);
+}
+
+}  // namespace
+
+bool DAG_make_instance_group(Dag_node* node, Dag_node* child, bool force) {
+    if (!node) return false;
+    if (DAG_is_instanced(node) || (DAG_is_group_type(node) && !force)) return true;
+    if (static_cast<int>(DAG_get_depth(node)) + DAG_get_subtree_depth(node) >= kDeepest) return false;
+
+    if (!child) {
+        child = DAG_new_node(nullptr);
+        MO_clear_created_in_cplane(child);
+    }
+    DAG_copy_display(node, child);
+    DAG_copy_colour(node, child);
+    run("DAG_make_instance_group", node, child, true);
+    return true;
+}
+
+bool DAG_remove_instance_group(Dag_node* node) {
+    Dag_node* child = DAG_get_first_child(node);
+    if (!child || child->next || DAG_is_instanced(node)) return false;
+    DAG_set_templated(node, DAG_get_templated(child));
+    run("DAG_remove_instance_group", node, child, false);
+    DAG_delete_node(child);
+    return true;
+}
+
+Dag_node* DAG_instance_node(Dag_node* node, bool force, const MO_DupOptions* options) {
+    if (!DAG_make_instance_group(node, nullptr, force)) return nullptr;
+    Dag_node* instance = DAG_copy_empty_node(node, options);
+    DAG_insert_instance(node, instance);
+    return instance;
+}

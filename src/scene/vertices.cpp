@@ -1,0 +1,152 @@
+#include "scene/vertices.h"
+
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "geometry/transforms.h"
+#include "nurbs/build.h"
+#include "nurbs/transform.h"
+#include "scene/curve_attributes.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/polysets.h"
+#include "scene/world_matrices.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+
+// ---- Owners
+
+namespace {
+
+/// Calls `visit` with each object of a node that vertices belong to.
+template <class Visit>
+void forEachShape(const Dag_node* node, Visit visit) {
+    for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) visit(ss->geometry);
+    if (const PS_Polyset* polyset = DAG_get_polyset(node)) visit(polyset);
+}
+
+/// What the nodes held when somebody last looked. Nothing tells of changes, so each answer is checked.
+struct {
+    std::unordered_map<const void*, Dag_node*> of;
+    uint64_t freedCount = 0;
+} owners;
+
+const void* shapeOf(int kind, const void* item) {
+    if (kind == 69) return static_cast<const zq_cnode*>(item)->spline;
+    if (kind == 70) return static_cast<const zq_snode*>(item)->surface;
+    return DAG_polygonRooms.polysetOfVertex ? DAG_polygonRooms.polysetOfVertex(item) : nullptr;
+}
+
+Dag_node* knownOwner(const void* shape) {
+    if (owners.freedCount != DAG_get_freed_count()) return nullptr;
+    const auto found = owners.of.find(shape);
+    if (found == owners.of.end() || DAG_get_state_0040(found->second)) return nullptr;
+    bool isThere = false;
+    forEachShape(found->second, [&](const void* each) { isThere |= each == shape; });
+    return isThere ? DAG_get_first_instance(found->second) : nullptr;
+}
+
+}  // namespace
+
+void MO_cache_node_owners(Dag_node* node) {
+    if (const uint64_t count = DAG_get_freed_count(); owners.freedCount != count) {
+        owners.of.clear();
+        owners.freedCount = count;
+    }
+    DAG_for_each_below(node, [](Dag_node* below) {
+        forEachShape(below, [below](const void* shape) { owners.of[shape] = below; });
+    });
+}
+
+Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status) {
+    const auto answer = [status](MO_OwnerStatus how, Dag_node* node = nullptr) {
+        if (status) *status = how;
+        return node;
+    };
+    if (!item) return answer(MO_OWNER_NO_ITEM);
+    if (kind != 69 && kind != 70 && kind != 91) return answer(MO_OWNER_OTHER_KIND);
+
+    const void* shape = shapeOf(kind, item);
+    Dag_node* owner = knownOwner(shape);
+    if (!owner) {
+        owners.of.clear();
+        for (Dag_node* top = VO_getWorld(); top; top = top->next) MO_cache_node_owners(top);
+        owner = knownOwner(shape);
+    }
+    return owner ? answer(MO_OWNER_FOUND, owner) : answer(MO_OWNER_NONE);
+}
+
+// ---- Points
+
+void MO_points_to_world(const Dag_node* node, std::span<qxLinear::Point> points) {
+    const AffineMatrix matrix = MO_true_global_affine(node, true);
+    for (qxLinear::Point& point : points) point = point * matrix;
+}
+
+void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points) {
+    const AffineMatrix matrix = MO_true_inverse_global_affine(node, true);
+    for (qxLinear::Point& point : points) point = point * matrix;
+}
+
+// ---- Geometry in the world
+
+struct MO_MovedCvs::Saved {
+    std::vector<std::pair<zq_ob*, std::vector<double>>> shapes;
+};
+
+namespace {
+
+std::vector<double>* cvsOf(zq_ob* shape) {
+    if (!shape) return nullptr;
+    if (shape->kind == ZqKind::Spline) return &static_cast<zq_spline*>(shape)->cvs;
+    return shape->kind == ZqKind::Surface ? &static_cast<zq_surface*>(shape)->cvs : nullptr;
+}
+
+}  // namespace
+
+MO_MovedCvs::MO_MovedCvs(Dag_node* node, const AffineMatrix& matrix) : m_saved(std::make_unique<Saved>()) {
+    double m[4][4];
+    matrix.get(m);
+    for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
+        if (const std::vector<double>* cvs = cvsOf(ss->geometry)) {
+            m_saved->shapes.emplace_back(ss->geometry, *cvs);
+            zq_transform(ss->geometry, m);
+        }
+}
+
+MO_MovedCvs::MO_MovedCvs(MO_MovedCvs&&) noexcept = default;
+
+MO_MovedCvs::~MO_MovedCvs() {
+    if (!m_saved) return;
+    for (auto& [shape, cvs] : m_saved->shapes) {
+        std::copy(cvs.begin(), cvs.end(), cvsOf(shape)->begin());  // in place: control nodes point there
+        zq_boxdel(shape);
+    }
+}
+
+MO_MovedCvs MO_transform_node_cvs_to_world(Dag_node* node) {
+    return MO_MovedCvs(node, MO_global_affine(node, true));
+}
+
+MO_MovedCvs MO_transform_node_cvs(Dag_node* node, const AffineMatrix& matrix) {
+    return MO_MovedCvs(node, MO_global_affine(node, true) * matrix);
+}
+
+zq_spline* MO_copy_spline_transformed(const zq_spline* spline, const AffineMatrix& matrix,
+                                      bool withAttributes) {
+    zq_spline* copy = zq_copy(spline);
+    if (!copy) return nullptr;
+    if (withAttributes) MO_copy_spline_attributes(const_cast<zq_spline*>(spline), copy);
+    double m[4][4];
+    matrix.get(m);
+    MO_transform_zq_spline(m, copy);
+    return copy;
+}
+
+zq_spline* MO_copy_curve_transformed(const Dag_node* node, const Dag_path* path, bool withAttributes) {
+    if (DAG_get_type(node) != DAG_CURVE) return nullptr;
+    return MO_copy_spline_transformed(DAG_get_zq_spline(node), MO_path_global_affine(node, path, true),
+                                      withAttributes);
+}

@@ -1,0 +1,125 @@
+#include "nurbs/fit.h"
+#include "nurbs/primitives.h"
+#include "nurbs/queries.h"
+#include "nurbs/vectors.h"
+#include "surface_fixtures.h"
+
+using enum Kind::Ends;
+
+namespace {
+
+struct Off {
+    double distance = 0, turn = 0;
+};
+Off off(const zq_surface& a, const zq_surface& b) {
+    Off most;
+    for (int i = 0; i <= 97; ++i)
+        for (int j = 0; j <= 97; ++j) {
+            const double u = a.u.start() + (a.u.end() - a.u.start()) * i / 97,
+                         v = a.v.start() + (a.v.end() - a.v.start()) * j / 97;
+            double P[3], Q[3], M[3], N[3];
+            zq_eval_srf_0(u, v, &a, P), zq_eval_srf_0(u, v, &b, Q);
+            most.distance = std::max(most.distance, zq_v_dist(P, Q, 3));
+            if (zq_eval_srf_n(u, v, &a, M) == 0 && zq_eval_srf_n(u, v, &b, N) == 0)
+                most.turn = std::max(most.turn, zq_v_dist(M, N, 3));
+        }
+    return most;
+}
+
+/// A surface without folds: hills over a plane, or around a cylinder where u is periodic.
+Surface hills(const Kind& u, const Kind& v) {
+    Surface s = makeSurface(u, v);
+    const bool round = s->u.form == ZQ_FORM_PERIODIC;
+    for (int j = 0; j < s->v.cvCount(); ++j)
+        for (int i = 0; i < s->u.cvCount(); ++i) {
+            double* cv = s->cv(i, j);
+            const double weight = s->rational ? cv[3] : 1, height = 0.2 * cv[2] / weight,
+                         angle = 2 * M_PI * i / s->u.spans;
+            const double place[] = {round ? (20 + height) * std::cos(angle) : 5.0 * i,
+                                    round ? (20 + height) * std::sin(angle) : 5.0 * j,
+                                    round ? 5.0 * j : height};
+            zq_V_aA(weight, place, cv, 3);
+        }
+    return s;
+}
+
+}  // namespace
+
+TEST(SurfaceFit, BicubicsKeepDistanceAndNormals) {
+    const double O[] = {0, 0, 0}, Z[] = {0, 0, 1};
+    struct Case {
+        const char* name;
+        Surface surface;
+        int patches;
+    };
+    Case cases[] = {{"sphere", Surface(zq_srf_sph(O, 10)), 190},
+                    {"torus", Surface(zq_srf_tor(O, Z, 10, 3)), 320},
+                    {"creased", hills({1, 3, false, Clamped}, {5, 3, false, Clamped}), 220},
+                    {"periodic", hills({3, 3, true, Periodic}, {4, 3, true, Clamped}), 1000}};
+    for (const Case& c : cases) {
+        const double tolerance = 1e-2, angle = 0.02;
+        const Surface fit(zq_srf_fit_pts_norm_lsq(c.surface.get(), tolerance, std::cos(angle)));
+        ASSERT_TRUE(fit) << c.name;
+        EXPECT_EQ(fit->rational, 0);
+        EXPECT_EQ(fit->u.degree, 3);
+        const Off most = off(*c.surface, *fit);
+        EXPECT_LE(most.distance, tolerance) << c.name;
+        if (c.surface->u.degree > 1) {
+            EXPECT_LE(most.turn, 1.1 * angle) << c.name;
+        }
+        EXPECT_LE(fit->u.spans * fit->v.spans, c.patches) << c.name;
+    }
+    EXPECT_EQ(zq_srf_fit_pts_norm_lsq(nullptr, 1e-3), nullptr);
+    EXPECT_EQ(zq_srf_fit_pts_norm_lsq(cases[0].surface.get(), 0), nullptr);
+}
+
+TEST(SurfaceFit, PolesStayPoints) {
+    const double O[] = {0, 0, 0};
+    const Surface sphere(zq_srf_sph(O, 10)), fit(zq_srf_fit_pts_norm_lsq(sphere.get(), 1e-2));
+    for (const int j : {0, fit->v.cvCount() - 1})
+        for (int i = 0; i < fit->u.cvCount(); ++i)
+            EXPECT_LT(zq_v_dist(fit->cv(i, j), fit->cv(0, j), 3), 1e-9);
+    EXPECT_EQ(fit->v.pole, 3);
+}
+
+TEST(SurfaceFit, RebuiltSurfacesReproduceTheirKind) {
+    // Even knots and a sufficient degree: the nearest surface is the surface itself.
+    const Surface s = makeSurface({3, 3, false, Clamped}, {2, 3, false, Periodic}, 4, 5);
+    zq_set_srf_sim_knu(s.get()), zq_set_srf_sim_knv(s.get());
+    double deviation = 1;
+    const Surface same(nurbs::rebuilt(*s, {4, 8}, {}, &deviation));
+    EXPECT_EQ(same->u.spans, 8);
+    EXPECT_EQ(same->v.degree, 2);
+    // A quartic with simple knots can't follow a cubic's jumps exactly, but a cubic can.
+    const Surface exact(nurbs::rebuilt(*s, {3, 8}, {2, 10}, &deviation));
+    EXPECT_LT(deviation, 1e-9);
+    EXPECT_LT(off(*s, *exact).distance, 1e-9);
+    const Surface coarse(nurbs::rebuilt(*s, {3, 1}, {}, &deviation));
+    EXPECT_NEAR(deviation, off(*s, *coarse).distance, 0.1 * deviation);
+    for (const int i : {0, 1}) {
+        const double u = i ? s->u.end() : s->u.start();
+        double P[3], Q[3];
+        zq_eval_srf_0(u, 0, s.get(), P), zq_eval_srf_0(u, 0, coarse.get(), Q);
+        EXPECT_LT(zq_v_dist(P, Q, 3), 1e-9);
+    }
+}
+
+TEST(SurfaceFit, HermiteBicubicsMeetPointsAndDerivatives) {
+    for (const bool rational : {false, true}) {
+        const Surface s = makeSurface({4, 3, rational, Clamped}, {3, 3, rational, Loose}),
+                      fit(zq_srf_hrm_knot(s.get()));
+        ASSERT_TRUE(fit);
+        for (const double u : s->u.knots)
+            for (const double v : s->v.knots) {
+                if (u <= s->u.start() || v <= s->v.start() || u >= s->u.end() || v >= s->v.end()) continue;
+                double a[9], b[9];
+                zq_eval_srf_1(u, v, s.get(), a, a + 3, a + 6);
+                zq_eval_srf_1(u, v, fit.get(), b, b + 3, b + 6);
+                EXPECT_LT(zq_v_dist(a, b, 9), 1e-10);
+            }
+    }
+    // Bicubics with continuous derivatives come out as they are.
+    const Surface cubic = makeSurface({3, 3, false, Clamped}, {3, 3, false, Clamped}),
+                  same(zq_srf_hrm_knot(cubic.get()));
+    EXPECT_LT(off(*cubic, *same).distance, 1e-12);
+}

@@ -1,0 +1,176 @@
+#include "scene/symmetry.h"
+
+#include "nurbs/records.h"
+#include "scene.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/layers/layers.h"
+#include "scene/render_info.h"
+#include "scene/surface_curves.h"
+#include "scene/transform.h"
+#include "scene/transform_collector.h"
+#include "scene/upper_rooms.h"
+#include "scene/vertices.h"
+#include "shapes.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+
+namespace {
+
+class Symmetry : public Scene {
+ protected:
+    /// Two curves on a layer that is reflected in the plane x = 1, in a group that is moved along x.
+    void SetUp() override {
+        Scene::SetUp();
+        const double origin[3] = {1, 0, 0}, normal[3] = {1, 0, 0};
+        const int layer = LY_create(false);
+        LY_set_symmetric_of(layer, true);
+        LY_set_symmetry_plane(layer, origin, normal);
+        group = make("group");
+        DagTransform transform;
+        transform.translation[0] = 10;
+        DAG_transform_set(group, transform);
+        for (Dag_node*& leaf : leaves) {
+            leaf = DAG_new_spline_node(newSpline());
+            DAG_insert_below(group, leaf);
+            leaf->layer = layer;
+        }
+    }
+    Dag_node* group;
+    Dag_node* leaves[2];
+};
+
+TEST_F(Symmetry, APairShowsTheLeafAndItsReflection) {
+    make("last", group);
+    const std::string before = dumpScene();
+    Dag_node* right = DAG_instance_node_symmetry(leaves[0], true);
+    EXPECT_EQ(children(group), "left_sym(spline) right_sym(spline) spline#2 last");
+    EXPECT_TRUE(DAG_get_right_symmetric(right));
+    const Point mirrored = Point(3, 0, 0) * MO_global_affine(right, true);
+    EXPECT_TRUE(qxLinear::equivalent(mirrored, Point(2 - 13, 0, 0), 1e-9));
+
+    EXPECT_EQ(DAG_instance_node_symmetry(group, true), nullptr);
+    EXPECT_EQ(DAG_instance_node_symmetry(leaves[1], false), nullptr);
+    EXPECT_EQ(DAG_instance_node_symmetry(leaves[0], false), leaves[0]);
+    EXPECT_EQ(dumpScene(), before);
+}
+
+TEST_F(Symmetry, SwitchesAreUndone) {
+    static int suspensions;
+    suspensions = 0;
+    const DAG_SymmetryUpkeep before = DAG_symmetryUpkeep;
+    DAG_symmetryUpkeep.suspend = [](bool suspended) { suspensions += suspended ? 1 : -1; };
+    edit([&] {
+        DAG_allow_symmetry(false);
+        DAG_allow_symmetry_at_leaf(leaves[0], true);
+    });
+    EXPECT_EQ(suspensions, 1);
+    EXPECT_TRUE(DAG_get_symmetric(DAG_get_parent(leaves[0])));
+    undo();
+    EXPECT_EQ(suspensions, 0);
+    EXPECT_EQ(DAG_get_parent(leaves[0]), group);
+    redo();
+    EXPECT_TRUE(DAG_get_symmetric(DAG_get_parent(leaves[0])));
+    undo();
+    DAG_symmetryUpkeep = before;
+}
+
+// The pairs stand side by side, at both ends of their group's children.
+TEST_F(Symmetry, FilesHoldTheLeavesAlone) {
+    Dag_node* second = DAG_new_node("second");
+    DAG_insert_instance(group, second);
+    for (Dag_node* leaf : leaves) DAG_instance_node_symmetry(leaf, true);
+    Dag_node* broken = make("broken", make("broken pair"));
+    DAG_set_left_symmetric(broken->parent, true);
+
+    const std::string before = dumpScene();
+    const DAG_LiftedLeaves lifted = DAG_lift_symmetric_leaves(nullptr);
+    EXPECT_EQ(children(), "group(spline spline#2) second(spline spline#2) broken_pair(broken)");
+    EXPECT_EQ(leaves[1]->parent, group);
+    checkScene();
+    DAG_restore_symmetric_leaves(lifted);
+    EXPECT_EQ(dumpScene(), before);
+}
+
+// ---- Questions that other rooms put to the scene's geometry
+
+TEST_F(Symmetry, AWalkKnowsWhereItStands) {
+    Dag_node* top = make("top");
+    DAG_insert_below(top, group);
+    DagWalker walk(VO_getWorld());
+    int count = 0;
+    const DagIteratorTransformCollector way(walk);
+    for (; walk.notAtEnd(); walk.next(), ++count) {
+        EXPECT_EQ(way.matrices().size(), static_cast<size_t>(walk.depth()) + 2);
+        EXPECT_TRUE(qxLinear::equivalent(way.matrix(), MO_global_affine(walk.current(), true), 1e-12));
+    }
+    EXPECT_EQ(count, 5);
+    EXPECT_EQ(way.matrix(), qxLinear::AffineMatrix());
+    walk.start(group);
+    EXPECT_EQ(way.matrix(), MO_local_affine(group));
+}
+
+TEST_F(Symmetry, VerticesKnowTheirNode) {
+    Dag_node* surface = DAG_new_surface_node(newSurface());
+    DAG_insert_below(group, surface);
+    zq_cnode* cv = zq_cv_node(DAG_get_zq_spline(leaves[1]), 2);
+    int status = 0;
+    EXPECT_EQ(MO_get_item_dag_node(69, cv, &status), leaves[1]);
+    EXPECT_EQ(MO_get_item_dag_node(70, zq_cv_node(DAG_get_zq_surface(surface), 0, 1)), surface);
+    EXPECT_EQ(MO_get_item_dag_node(72, cv, &status), nullptr);
+    EXPECT_EQ(status, MO_OWNER_OTHER_KIND);
+
+    // The geometry goes elsewhere, and its node is freed.
+    zq_spline* spline = DAG_steal_zq_spline(leaves[1]);
+    EXPECT_EQ(MO_get_item_dag_node(69, cv, &status), nullptr);
+    EXPECT_EQ(status, MO_OWNER_NONE);
+    DAG_delete_node(leaves[1]);
+    Dag_node* other = DAG_new_spline_node(spline);
+    DAG_insert_below(group, other);
+    EXPECT_EQ(MO_get_item_dag_node(69, zq_cv_node(DAG_get_zq_spline(other), 2)), other);
+}
+
+TEST_F(Symmetry, GeometryIsLookedAtInTheWorldAndComesBack) {
+    zq_spline* spline = DAG_get_zq_spline(leaves[0]);
+    const std::vector<double> cvs = spline->cvs;
+    {
+        const MO_MovedCvs moved = MO_transform_node_cvs_to_world(leaves[0]);
+        EXPECT_EQ(spline->cv(1)[0], 11);
+    }
+    EXPECT_EQ(spline->cvs, cvs);
+    zq_spline* copy = MO_copy_curve_transformed(leaves[0], nullptr, true);
+    EXPECT_EQ(copy->cv(1)[0], 11);
+    EXPECT_EQ(MO_copy_curve_transformed(group, nullptr, true), nullptr);
+    zq_delete(&copy);
+}
+
+TEST_F(Symmetry, OrientationIsPartOfWhatTheRendererKnows) {
+    static int32_t turned;
+    static int made, freed;
+    turned = made = freed = 0;
+    const DAG_UpperRooms before = DAG_upperRooms;
+    DAG_upperRooms.newRenderInfo = [](Dag_node*) {
+        return ++made, reinterpret_cast<AR_ObjectInfo*>(&turned);
+    };
+    DAG_upperRooms.freeRenderInfo = [](AR_ObjectInfo*) { ++freed; };
+    DAG_upperRooms.orientationIn = [](AR_ObjectInfo* info) { return reinterpret_cast<int32_t*>(info); };
+
+    Dag_node* surface = DAG_new_surface_node(newSurface());
+    EXPECT_FALSE(DAG_get_surface_orientation(surface));
+    EXPECT_EQ(made, 0);
+    DAG_flip_surface_orientation(surface);
+    EXPECT_TRUE(DAG_get_surface_orientation(surface));
+    DAG_flip_surface_orientation(leaves[0]);
+    EXPECT_EQ(made, 1) << "curves have no normals";
+    EXPECT_GT(DAG_bytes_used(surface), DAG_bytes_used(leaves[0]));
+    EXPECT_EQ(DAG_bytes_used(group), 0U);
+    DAG_set_render_info(surface, nullptr);
+    EXPECT_EQ(freed, 1);
+    DAG_delete_node(surface);
+    DAG_upperRooms = before;
+}
+
+}  // namespace

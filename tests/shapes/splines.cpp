@@ -1,0 +1,115 @@
+#include "shapes/splines.h"
+
+#include "../nurbs/fixtures.h"
+#include "nurbs/conics.h"
+#include "nurbs/curves.h"
+#include "nurbs/vectors.h"
+#include "shapes/spline_knots.h"
+#include "shapes/weights.h"
+
+using enum Kind::Ends;
+
+namespace {
+
+Spline cubic(std::vector<double> knots, std::vector<std::array<double, 3>> points) {
+    Spline s(zq_bld_bs(3, nullptr, nullptr, 0, 3, static_cast<int>(points.size()) - 3, 0, ZQ_FORM_OPEN));
+    s->knots = std::move(knots);
+    for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, s->cv(static_cast<int>(i)));
+    return s;
+}
+
+struct DeleteCurve {
+    void operator()(zq_curve* c) const { zq_delete(&c); }
+};
+using Curve = std::unique_ptr<zq_curve, DeleteCurve>;
+
+}  // namespace
+
+TEST(Splines, ParametersJustOutsideCountAsTheEnd) {
+    const Spline s = makeSpline({3, 3, true, Clamped});
+    double P[3], end[3];
+    EXPECT_EQ(MC_eval_snapped(s->end() + 1, s.get(), P), 1);
+    zq_eval_bs_0(s->end(), s.get(), end);
+    EXPECT_LT(zq_v_dist(P, end, 3), 1e-14);
+
+    const Spline periodic = makeSpline({3, 3, false, Periodic});
+    double Q[3];
+    MC_eval_snapped(periodic->end() + 0.5, periodic.get(), P);
+    zq_eval_bs_0(periodic->start() + 0.5, periodic.get(), Q);
+    EXPECT_LT(zq_v_dist(P, Q, 3), 1e-12);
+    EXPECT_EQ(MC_eval_snapped(0, nullptr, P), 0);
+}
+
+TEST(Splines, TangentsExistWhereTheSplineStandsStill) {
+    // Both points at the start, and both at the end, are one.
+    const Spline s = cubic({0, 0, 0, 1, 1, 1}, {{0, 0, 0}, {0, 0, 0}, {4, 0, 0}, {4, 0, 0}});
+    double P[3], T[3];
+    for (const int side : {0, 1}) {
+        ASSERT_TRUE(MC_unit_tangent_at(s.get(), side ? s->start() : s->end(), side, P, T));
+        EXPECT_NEAR(T[0], 1, 1e-12) << side;
+    }
+    EXPECT_FALSE(MC_unit_tangent_at(s.get(), 1.1, 1, P, T));
+}
+
+TEST(Splines, LinesOfConstantParameterTellTheirRange) {
+    const double a[] = {0.25, 3}, b[] = {0.25, -1};
+    const Spline line(MC_line_spline(a, b, 2));
+    double value = 0, from = 0, to = 0;
+    EXPECT_EQ(MC_query_iso_u(line.get(), 1e-6, &value, &from, &to), 1);
+    EXPECT_EQ(value, 0.25);
+    EXPECT_EQ(from, 3);
+    EXPECT_EQ(to, -1);
+    EXPECT_EQ(MC_query_iso_v(line.get(), 1e-6, &value, &from, &to), 0);
+}
+
+TEST(Splines, PiecesBetweenBreaksMakeUpTheWhole) {
+    // A corner at 1, a double knot without one at 2.
+    Spline s = cubic({0, 0, 0, 1, 1, 1, 3, 3, 3},
+                     {{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {3, 1, 0}, {3, 2, 1}, {3, 3, 3}});
+    zq_bs_add_kn(2, 2, s.get());
+    const Curve kinks(MC_split_at_kinks(s.get(), 0.9999)), knots(MC_break_at_multi_knots(s.get()));
+    EXPECT_EQ(kinks->pieces, 2);
+    EXPECT_EQ(knots->pieces, 3);
+    for (const zq_curve* c : {kinks.get(), knots.get()})
+        for (const double t : {0.0, 0.7, 1.5, 2.5, 3.0}) {
+            double P[3], Q[3];
+            zq_eval1_0(t, c, P);
+            zq_eval_bs_0(t, s.get(), Q);
+            EXPECT_LT(zq_v_dist(P, Q, 3), 1e-12);
+        }
+    const Curve joined(MC_merge_tangent_continuous(knots.get(), 1e-3, false));
+    EXPECT_EQ(joined->pieces, 2);
+}
+
+TEST(Splines, RepairedNeighboursDifferAndTheShapeStays) {
+    const Spline s = cubic({0, 0, 0, 1, 2, 2, 2}, {{0, 0, 0}, {0, 0, 0}, {1, 1, 0}, {2, 0, 0}, {2, 0, 0}});
+    const Spline repaired(MC_fix_close_cvs(s.get()));
+    for (int i = 1; i < 5; ++i) EXPECT_GT(zq_v_dist(repaired->cv(i), repaired->cv(i - 1), 3), ZQ_tol_dist);
+    EXPECT_LT(deviation(*s, *repaired), 1.01 * ZQ_tol_dist10);
+    const Spline point = cubic({0, 0, 0, 1, 1, 1}, {{1, 1, 1}, {1, 1, 1}, {1, 1, 1}, {1, 1, 1}});
+    EXPECT_EQ(MC_fix_close_cvs(point.get()), nullptr);
+}
+
+TEST(Splines, PolygonNormalsLookAgainstTheTurn) {
+    const Spline s = cubic({0, 0, 0, 1, 1, 1}, {{0, 0, 5}, {1, 0, 5}, {1, 1, 5}, {0, 1, 5}});
+    double n[3];
+    EXPECT_EQ(MC_cv_polygon_normal(s.get(), n), 1);
+    EXPECT_NEAR(n[2], -1, 1e-14);
+    const Spline line = cubic({0, 0, 0, 1, 1, 1}, {{0, 0, 0}, {1, 1, 1}, {2, 2, 2}, {3, 3, 3}});
+    EXPECT_EQ(MC_cv_polygon_normal(line.get(), n), 0);
+}
+
+TEST(Weights, PointsKeepTheirPlaceWhenWeightsChange) {
+    Spline s = makeSpline({3, 3, true, Clamped});
+    EXPECT_EQ(MC_is_rational(s.get(), 1e-3), 1);
+    s->cv(2)[3] = -0.5;
+    const std::array<double, 3> place{s->cv(2)[0] / -0.5, s->cv(2)[1] / -0.5, s->cv(2)[2] / -0.5};
+    EXPECT_FALSE(MC_all_weights_positive(s.get()));
+    const double other = s->cv(3)[3];
+    EXPECT_EQ(MC_fix_weights(s.get(), false), 1);
+    EXPECT_EQ(s->cv(2)[3], 1);
+    EXPECT_EQ(s->cv(3)[3], other);
+    EXPECT_NEAR(s->cv(2)[0], place[0], 1e-12);
+    MC_set_unit_weights(s.get());
+    EXPECT_EQ(MC_is_rational(s.get(), 0), 0);
+}
