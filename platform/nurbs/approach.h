@@ -8,17 +8,22 @@ namespace nurbs {
 
 /// Walks x to where the difference is least and answers its length. `difference(x, r, columns)` fills the difference and
 /// its derivative by each parameter and answers false where there is none. Fast where the least distance is small, as it
-/// is between partners that meet.
-template <int N, class Difference>
+/// is between partners that meet. A fourth number of the difference may hold the way to one particular place.
+template <int N, int M = 3, class Difference>
 double approach(Difference difference, const double* from, const double* to, double* x) {
     constexpr int kSteps = 60;
-    double r[3], columns[N][3];
+    const auto product = [](const double* a, const double* b) {
+        double sum = 0;
+        for (int c = 0; c < M; ++c) sum += a[c] * b[c];
+        return sum;
+    };
+    double r[M], columns[N][M];
     double best = HUGE_VAL, damping = 0;
     double last[N];
     std::copy_n(x, N, last);
     for (int step = 0; step < kSteps; ++step) {
         if (!difference(x, r, columns)) return HUGE_VAL;
-        const double square = r[0] * r[0] + r[1] * r[1] + r[2] * r[2];
+        const double square = product(r, r);
         if (!(square < best)) {
             // No better: a shorter step from the last place, in a steeper direction.
             std::copy_n(last, N, x);
@@ -35,10 +40,8 @@ double approach(Difference difference, const double* from, const double* to, dou
         double a[N][N + 1], scale[N];
         bool held[N];
         for (int i = 0; i < N; ++i) {
-            for (int j = 0; j < N; ++j)
-                a[i][j] = columns[i][0] * columns[j][0] + columns[i][1] * columns[j][1] +
-                          columns[i][2] * columns[j][2];
-            a[i][N] = -(columns[i][0] * r[0] + columns[i][1] * r[1] + columns[i][2] * r[2]);
+            for (int j = 0; j < N; ++j) a[i][j] = product(columns[i], columns[j]);
+            a[i][N] = -product(columns[i], r);
             scale[i] = a[i][i];
             held[i] = (x[i] <= from[i] && a[i][N] <= 0) || (x[i] >= to[i] && a[i][N] >= 0) || scale[i] == 0;
         }

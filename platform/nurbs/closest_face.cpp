@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "nurbs/closest.h"
@@ -6,10 +7,24 @@
 #include "nurbs/rings.h"
 #include "nurbs/tolerances.h"
 #include "nurbs/trim_curve.h"
+#include "nurbs/vectors.h"
 
 using namespace nurbs;
 
 namespace {
+
+/// Closes in on the nearest place around t, which lies no further than `step` from it.
+double closeIn(const TrimCurve& curve, const double* point, double t, double step, double from, double to) {
+    double uv[2], p[3], d[3];
+    // Where the curve comes nearer the slope is negative, where it leaves again positive.
+    double low = std::max(from, t - step), high = std::min(to, t + step);
+    for (int i = 0; i < 60 && high - low > 1e-15 * (std::abs(low) + std::abs(high)); ++i) {
+        const double middle = 0.5 * (low + high);
+        if (!curve.at(middle, uv, p, nullptr, d)) break;
+        (zq_v_difdot(p, point, d, 3) > 0 ? high : low) = middle;
+    }
+    return 0.5 * (low + high);
+}
 
 /// The nearest place on the edges of a face that lies nearer than `found`.
 bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& found) {
@@ -20,11 +35,17 @@ bool closestOnBoundary(const zq_face& face, const double* point, SurfacePoint& f
             if (!curve) return;
             const std::vector<double> breaks = curve.breaks();
             for (size_t i = 1; i < breaks.size(); ++i) {
-                double distance, uv[2];
-                const double t = curve.nearest(point, breaks[i - 1], breaks[i], &distance);
-                if (!(distance < found.distance) || !curve.at(t, uv, nullptr)) continue;
-                found = {uv[0], uv[1], distance};
-                any = true;
+                const double from = breaks[i - 1], to = breaks[i], step = (to - from) / 32;
+                double distance, uv[2], p[3], q[3];
+                const double t = curve.nearest(point, from, to, &distance);
+                if (!curve.at(std::max(from, t - step), uv, p) || !curve.at(std::min(to, t + step), uv, q))
+                    continue;
+                if (distance - zq_v_dist(p, q, 3) >= found.distance) continue;
+                for (const double place : {t, closeIn(curve, point, t, step, from, to)}) {
+                    if (!curve.at(place, uv, p) || !(zq_v_dist(p, point, 3) < found.distance)) continue;
+                    found = {uv[0], uv[1], zq_v_dist(p, point, 3)};
+                    any = true;
+                }
             }
         });
     });

@@ -5,6 +5,7 @@
 #include "nurbs/closest.h"
 #include "nurbs/point4.h"
 #include "nurbs/records.h"
+#include "nurbs/surface_knots.h"
 #include "nurbs/surface_walk.h"
 
 // As on curves, Bernstein coefficients of the squared distance bound every patch and tell where one walk downhill ends
@@ -296,6 +297,8 @@ class Search {
             walkDown(w, w.from[0] + (w.to[0] - w.from[0]) * (nearest / countV) / (countU - 1),
                      w.from[1] + (w.to[1] - w.from[1]) * (nearest % countV) / (countV - 1));
         if (bound >= limit()) return;
+        // Where places are turned down the lowest ones may stay forever. Only those count from which no way leads down.
+        if (m_accept && (isSlope(square, weight, bound) || isTiny(w))) return;
         double bendU = 0, bendV = 0;
         if (isConvex(square, weight, bendU, bendV)) return;
         split(patch, bound, bendU < bendV ? 1 : 0);
@@ -383,6 +386,32 @@ class Search {
             }
     }
 
+    /// Whether the distance grows all over the patch along u, or along v, or falls: then no local minimum lies inside.
+    bool isSlope(const double* square, const double* weight, double bound) const {
+        const int countU = 2 * m_view.degreeU + 1, countV = 2 * m_view.degreeV + 1;
+        const double levels[2] = {bound, limit()};
+        bool grows[2] = {true, true}, falls[2] = {true, true};
+        for (const double level : levels) {
+            const auto rest = [&](int k) { return square[k] - (m_data.rational ? level * weight[k] : 0); };
+            for (int i = 0; i < countU; ++i)
+                for (int j = 0; j < countV; ++j) {
+                    const int k = i * countV + j;
+                    for (const int v : {0, 1}) {
+                        if (v ? j + 1 == countV : i + 1 == countU) continue;
+                        const double step = rest(k + (v ? 1 : countV)) - rest(k);
+                        grows[v] = grows[v] && step > 0, falls[v] = falls[v] && step < 0;
+                    }
+                }
+        }
+        return grows[0] || falls[0] || grows[1] || falls[1];
+    }
+
+    bool isTiny(const Window& w) const {
+        const Window all = domain();
+        return w.to[0] - w.from[0] < 1e-7 * (all.to[0] - all.from[0]) &&
+               w.to[1] - w.from[1] < 1e-7 * (all.to[1] - all.from[1]);
+    }
+
     /// Whether at most one place of the patch undercuts the best distance: the rest of the polynomial curves upwards in
     /// every direction. Tells how much it bends along u and v as well.
     bool isConvex(const double* square, const double* weight, double& bendU, double& bendV) const {
@@ -428,23 +457,11 @@ class Search {
     std::vector<Point4> m_points;
 };
 
-bool isSound(const zq_surface* s) {
-    if (!s || s->dim < 1 || (s->rational < 0 ? s->dim + 1 : s->dim) > 3) return false;
-    for (const zq_surface::Direction* d : {&s->u, &s->v}) {
-        if (d->degree < 1 || d->degree > kMaxDegree || d->spans < 1) return false;
-        if (d->knots.size() != static_cast<size_t>(d->knotCount())) return false;
-        for (size_t i = 0; i < d->knots.size(); ++i)
-            if (!std::isfinite(d->knots[i]) || (i > 0 && d->knots[i] < d->knots[i - 1])) return false;
-        if (!(d->start() < d->end())) return false;
-    }
-    if (s->cvs.size() != static_cast<size_t>(s->u.cvCount()) * s->v.cvCount() * s->stride()) return false;
-    return std::all_of(s->cvs.begin(), s->cvs.end(), [](double x) { return std::isfinite(x); });
-}
-
 }  // namespace
 
 SurfaceSearch::SurfaceSearch(const zq_surface* surface, Use use) {
-    if (isSound(surface)) m_data = std::make_unique<const Data>(*surface, use);
+    if (isSound(surface) && SurfaceView(*surface).dim <= 3)
+        m_data = std::make_unique<const Data>(*surface, use);
 }
 SurfaceSearch::~SurfaceSearch() = default;
 SurfaceSearch::SurfaceSearch(SurfaceSearch&&) noexcept = default;

@@ -109,7 +109,9 @@ class CurveMeeting {
         std::vector<Arc> near;
         for (const Arc& b : others)
             if (!areApart(a, b)) near.push_back(b);
-        if (near.empty() || follows(a, near)) return;
+        const bool isSteep =
+            std::all_of(near.begin(), near.end(), [&](const Arc& b) { return crossOnce(a, b, kSteep); });
+        if (near.empty() || (!isSteep && follows(a, near))) return;
         std::erase_if(near, [&](const Arc& b) {
             const bool isSolved = crossOnce(a, b);
             if (isSolved) solve(a, b);
@@ -141,11 +143,11 @@ class CurveMeeting {
     }
 
     /// No chord of one has the direction of any chord of the other.
-    static bool crossOnce(const Arc& a, const Arc& b) {
+    static bool crossOnce(const Arc& a, const Arc& b, double margin = 0) {
         const double spread = a.directions.angle + b.directions.angle;
         const Vector3 &d = a.directions.axis, &e = b.directions.axis;
         const double between = std::atan2(length(cross(d, e)), std::abs(dot(d, e)));
-        return spread < between;
+        return spread + margin < between;
     }
 
     void solve(const Arc& a, const Arc& b) {

@@ -74,7 +74,9 @@ class SurfaceMeeting {
         std::vector<Patch> near;
         for (const Patch& patch : others)
             if (!areApart(arc, patch)) near.push_back(patch);
-        if (near.empty() || follows(arc)) return;
+        const bool isSteep =
+            std::all_of(near.begin(), near.end(), [&](const Patch& p) { return crossOnce(arc, p, kSteep); });
+        if (near.empty() || (!isSteep && follows(arc))) return;
         std::erase_if(near, [&](const Patch& patch) {
             const bool isSolved = crossOnce(arc, patch);
             if (isSolved) solve(arc, patch);
@@ -89,7 +91,7 @@ class SurfaceMeeting {
 
     static void refine(const Patch& patch, double size, int levels, std::vector<Patch>& out) {
         if (levels == 0 || patch.size() <= size) return out.push_back(patch);
-        for (const Patch& half : patch.halves(patch.longer())) refine(half, size, levels - 1, out);
+        for (const Patch& half : patch.halves()) refine(half, size, levels - 1, out);
     }
 
     bool areApart(const Arc& arc, const Patch& patch) const {
@@ -103,9 +105,9 @@ class SurfaceMeeting {
     }
 
     /// No chord of the arc lies in a plane that the patch's chords can span.
-    static bool crossOnce(const Arc& arc, const Patch& patch) {
+    static bool crossOnce(const Arc& arc, const Patch& patch, double margin = 0) {
         const double rise = std::asin(std::min(1.0, std::abs(dot(arc.directions.axis, patch.normals.axis))));
-        return rise > arc.directions.angle + patch.normals.angle;
+        return rise > arc.directions.angle + patch.normals.angle + margin;
     }
 
     void solve(const Arc& arc, const Patch& patch) {

@@ -52,12 +52,21 @@ std::vector<Stretch> Findings::result(const Partner& partner) {
         const Stretch found = judged(stretch, partner);
         (found.isOverlap ? overlaps : m_places).push_back(found);
     }
-    std::sort(m_places.begin(), m_places.end(),
-              [](const Stretch& a, const Stretch& b) { return a.distance < b.distance; });
-    for (const Stretch& place : m_places) addOnce(places, place, partner);
+    const auto isBefore = [](const Stretch& a, const Stretch& b) { return a.from.t < b.from.t; };
+    std::sort(m_places.begin(), m_places.end(), isBefore);
+    for (const Stretch& place : m_places) {
+        // The same place was found next to this one, or at the start of a closed curve.
+        const size_t count = places.size();
+        bool isKnown = false;
+        for (size_t i = 0; i < count && !isKnown; ++i) {
+            if (i >= 2 && i + 4 < count) i = count - 4;
+            isKnown = isSame(places[i], place, partner);
+            if (isKnown && place.distance < places[i].distance) places[i] = place;
+        }
+        if (!isKnown) places.push_back(place);
+    }
     places.insert(places.end(), overlaps.begin(), overlaps.end());
-    std::sort(places.begin(), places.end(),
-              [](const Stretch& a, const Stretch& b) { return a.from.t < b.from.t; });
+    std::sort(places.begin(), places.end(), isBefore);
     return places;
 }
 
@@ -157,12 +166,6 @@ bool Findings::isSame(const Stretch& a, const Stretch& b, const Partner& partner
         if (!partner.nearest(point, between, other, distance) || distance > m_tolerance) return false;
     }
     return true;
-}
-
-void Findings::addOnce(std::vector<Stretch>& places, const Stretch& place, const Partner& partner) const {
-    const bool isKnown = std::any_of(places.begin(), places.end(),
-                                     [&](const Stretch& known) { return isSame(known, place, partner); });
-    if (!isKnown) places.push_back(place);
 }
 
 }  // namespace nurbs

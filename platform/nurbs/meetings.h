@@ -22,6 +22,9 @@ struct Stretch {
     bool isOverlap = false;
 };
 
+/// Partners that cross at more than this angle neither touch nor follow each other.
+constexpr double kSteep = 0.05;
+
 /// What the partner of the curve has to tell.
 struct Partner {
     using Place = std::array<double, 2>;
@@ -54,7 +57,6 @@ class Findings {
     void joinStretches(const Partner& partner);
     Stretch judged(const Stretch& stretch, const Partner& partner) const;
     bool isSame(const Stretch& a, const Stretch& b, const Partner& partner) const;
-    void addOnce(std::vector<Stretch>& places, const Stretch& place, const Partner& partner) const;
 
     const std::vector<SplineView>& m_pieces;
     double m_tolerance;

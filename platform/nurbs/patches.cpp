@@ -5,49 +5,58 @@
 
 #include "nurbs/approach.h"
 #include "nurbs/bezier_weights.h"
-#include "nurbs/closest.h"
 #include "nurbs/records.h"
+#include "nurbs/surface_knots.h"
 
 namespace nurbs {
 namespace {
 
-/// The cone around chords along one direction. In a rational patch rows of control points mix with weights of their own,
-/// which turns chords a little towards the other direction.
-Cone chords(const std::vector<Vector3>& points, const std::vector<double>& weights, int count, int step,
-            int rows, int rowStep, double* length) {
+/// The steps from row to row of points: every chord of the patch in that direction is made of them.
+struct Chords {
     std::vector<Vector3> steps;
+    double length = 0;
+    /// In a rational patch rows mix with weights of their own, which turns chords a little: the sine of the angle.
     double turned = 0;
+};
+
+Chords chords(const std::vector<Vector3>& points, const std::vector<double>& weights, int count, int step,
+              int rows, int rowStep) {
+    Chords result;
+    std::vector<double> runs(rows);
     for (int i = 0; i + 1 < count; ++i) {
-        double least = HUGE_VAL, most = 0, shortest = HUGE_VAL, extent = 0;
+        double least = HUGE_VAL, most = 0, longest = 0, extent = 0;
         for (int j = 0; j < rows; ++j) {
             const int k = i * step + j * rowStep;
-            const Vector3 chord = points[k + step] - points[k];
-            steps.push_back(chord);
-            const double ratio = weights[k + step] / weights[k];
+            result.steps.push_back(points[k + step] - points[k]);
+            const double run = length(result.steps.back()), ratio = weights[k + step] / weights[k];
+            runs[j] += run, longest = std::max(longest, run);
             least = std::min(least, ratio), most = std::max(most, ratio);
-            shortest = std::min(shortest, nurbs::length(chord));
-            extent = std::max(extent, nurbs::length(points[k] - points[i * step]));
+            extent = std::max(extent, length(points[k] - points[i * step]));
         }
-        if (most > least * (1 + 1e-12)) turned = std::max(turned, (most / least - 1) * extent / shortest);
+        if (most > least * (1 + 1e-12))
+            result.turned = std::max(result.turned, (most / least - 1) * extent / longest);
     }
-    double longest = 0;
-    for (int j = 0; j < rows; ++j) {
-        double run = 0;
-        for (int i = 0; i + 1 < count; ++i) run += nurbs::length(steps[i * rows + j]);
-        longest = std::max(longest, run);
-    }
-    *length = longest;
-    Cone cone = coneOf(steps);
-    cone.angle = turned < 1 ? cone.angle + std::asin(turned) : std::numbers::pi;
-    return cone;
+    result.length = *std::max_element(runs.begin(), runs.end());
+    return result;
 }
 
-Cone normalsOf(const Cone& u, const Cone& v) {
-    const Vector3 normal = cross(u.axis, v.axis);
-    const double sine = length(normal);
-    if (u.angle > 1.5 || v.angle > 1.5 || sine < 1e-12) return {unit(normal), std::numbers::pi};
-    const double off = 2 * std::sin(0.5 * u.angle) + 2 * std::sin(0.5 * v.angle);
-    return {1 / sine * normal, off < sine ? std::asin(off / sine) : std::numbers::pi};
+/// Around the cross products of all steps: the normal of any two chords lies among them, at poles too.
+Cone normalsOf(const Chords& u, const Chords& v) {
+    const auto forAll = [&](auto visit) {
+        for (const Vector3& a : u.steps)
+            for (const Vector3& b : v.steps) visit(cross(a, b));
+    };
+    Vector3 sum = {};
+    forAll([&](const Vector3& normal) { sum = sum + normal; });
+    const Cone unknown = {unit(sum), std::numbers::pi};
+    if (unknown.axis == Vector3{} || !(u.turned + v.turned < 0.5)) return unknown;
+    const double nothing = 1e-14 * u.length * v.length;
+    double least = 1;
+    forAll([&](const Vector3& normal) {
+        const double size = length(normal);
+        if (size > nothing) least = std::min(least, dot(normal, unknown.axis) / size);
+    });
+    return {unknown.axis, std::acos(std::max(-1.0, least)) + 1.1 * (u.turned + v.turned)};
 }
 
 }  // namespace
@@ -78,20 +87,24 @@ Patch::Patch(const SurfaceView& s, int numberU, int numberV, const Window& part)
     min = max = points[0];
     for (const Vector3& p : points)
         for (int c = 0; c < 3; ++c) min[c] = std::min(min[c], p[c]), max[c] = std::max(max[c], p[c]);
-    alongU = chords(points, weights, n, m, m, 1, &lengthU);
-    alongV = chords(points, weights, m, 1, n, m, &lengthV);
+    const Chords alongU = chords(points, weights, n, m, m, 1), alongV = chords(points, weights, m, 1, n, m);
+    lengthU = alongU.length, lengthV = alongV.length;
     normals = normalsOf(alongU, alongV);
 }
 
-std::array<Patch, 2> Patch::halves(int direction) const {
-    Window first = window, second = window;
-    first.to[direction] = second.from[direction] = 0.5 * (window.from[direction] + window.to[direction]);
-    return {Patch(*surface, spanU, spanV, first), Patch(*surface, spanU, spanV, second)};
+const std::vector<Patch>& Patch::halves() const {
+    if (!m_halves) {
+        const int direction = lengthU >= lengthV ? 0 : 1;
+        Window first = window, second = window;
+        first.to[direction] = second.from[direction] = 0.5 * (window.from[direction] + window.to[direction]);
+        m_halves = std::make_shared<const std::vector<Patch>>(
+            std::vector<Patch>{Patch(*surface, spanU, spanV, first), Patch(*surface, spanU, spanV, second)});
+    }
+    return *m_halves;
 }
 
 bool isMeetable(const zq_surface* s) {
-    if (!s || s->dim != 3 || s->rational < 0 || !SurfaceSearch(s, SurfaceSearch::Use::Once).isUsable())
-        return false;
+    if (!isSound(s) || s->dim != 3 || s->rational < 0) return false;
     if (s->rational)
         for (size_t i = 3; i < s->cvs.size(); i += 4)
             if (!(s->cvs[i] > 0)) return false;

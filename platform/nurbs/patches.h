@@ -1,5 +1,7 @@
 // Parts of surfaces with what bounds them: the points around them and the directions they take.
 #pragma once
+#include <memory>
+
 #include "nurbs/arcs.h"
 #include "nurbs/surface_walk.h"
 
@@ -9,9 +11,8 @@ namespace nurbs {
 struct Patch {
     Patch(const SurfaceView& surface, int spanU, int spanV, const Window& window);
 
-    std::array<Patch, 2> halves(int direction) const;
-    /// The direction in which the patch is longer, in space.
-    int longer() const { return lengthU >= lengthV ? 0 : 1; }
+    /// Both halves of the direction that is longer in space. Made once: searches come back to them with every partner.
+    const std::vector<Patch>& halves() const;
     double size() const { return length(max - min); }
 
     const SurfaceView* surface;
@@ -20,9 +21,11 @@ struct Patch {
     std::vector<Vector3> points;  ///< of the Bezier form, v running fastest
     Vector3 min, max;
     double lengthU = 0, lengthV = 0;
-    Cone alongU, alongV;  ///< of every chord in that direction
     /// Around the normals of all planes that two chords can span, one of each direction.
     Cone normals;
+
+ private:
+    mutable std::shared_ptr<const std::vector<Patch>> m_halves;
 };
 
 /// A surface in space with positive weights. False for any other.

@@ -2,14 +2,13 @@
 #pragma once
 #include "nurbs/fwd.h"
 
-/// The curve in the parameter plane that runs under a space curve: every point of it, taken to the surface, lies within
-/// the tolerance of the place where the space curve's point at the same parameter meets the surface. On a closed or
-/// periodic surface it runs on across the seam without a jump, outside the domain where it must.
+/// The curve in the parameter plane that runs under a space curve: at each parameter its point on the surface lies within
+/// the tolerance of the surface's point closest to the space curve's. On a closed or periodic surface it runs on across
+/// the seam without a jump, outside the domain where it must.
 ///
 /// The ends at t0 and t1 can be told: their (u, v), which also says from which side a seam or a pole is met, and the
 /// direction there. Null leaves them to be found. At most `spans` spans are made, 0 for no limit.
-/// 0 and a new spline of dimension 2, or -1 and nothing: null or damaged input, a curve further than `tolerance` from
-/// the surface where the ends aren't told, or too few spans.
+/// 0 and a new spline of dimension 2, or -1 and nothing: null or damaged input, or too few spans.
 int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, const double* uv0,
                  const double* direction0, double t1, const double* uv1, const double* direction1,
                  double tolerance, int spans, zq_spline** result);

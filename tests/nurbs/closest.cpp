@@ -5,11 +5,11 @@
 #include <cmath>
 #include <random>
 
-#include "fixtures.h"
+#include "meeting_fixtures.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/faces.h"
 #include "nurbs/vectors.h"
-#include "surfaces.h"
 
 namespace {
 
@@ -48,8 +48,8 @@ double distanceAt(const zq_surface& s, const double* uv, const double* point) {
 TEST(ClosestOnSurface, IsNeverALocalOne) {
     std::mt19937 engine(11);
     std::uniform_real_distribution<double> place(-9, 9);
-    for (const SurfaceKind& kind : surfaceKinds()) {
-        const Surface s = makeSurface(kind);
+    for (const WildKind& kind : wildKinds()) {
+        const Surface s = makeWild(kind);
         const nurbs::SurfaceSearch search(s.get());
         for (int i = 0; i < 12; ++i) {
             double point[3] = {place(engine), place(engine), place(engine)}, uv[2] = {-1, -1};
@@ -104,6 +104,105 @@ TEST(ClosestOnCurve, CentreOfACircle) {
     ASSERT_EQ(zq_cls_pt_bs(circle.get(), centre, &t), 1);
     ASSERT_EQ(zq_eval_bs_0(t, circle.get(), p), 0);
     EXPECT_NEAR(zq_v_dist(p, centre, 3), std::sqrt(10), 1e-12);
+}
+
+/// A square sheet with a hump, trimmed to a ring around it: the surface comes nearest where the face isn't.
+TEST(ClosestOnFace, KeepsToTheMaterial) {
+    const Surface sheet = makeSheet(
+        12, 10, [](double x, double y) { return 3 * std::exp(-(x - 5) * (x - 5) - (y - 5) * (y - 5)); });
+    const double scale = sheet->u.end() / 10;
+    const Face ring = makeFace(sheet.get(), {makeCircle(5 * scale, 5 * scale, 4 * scale),
+                                             makeCircle(5 * scale, 5 * scale, 2 * scale)});
+    ASSERT_TRUE(ring);
+    std::mt19937 engine(2);
+    std::uniform_real_distribution<double> along(0, 10), up(-2, 5);
+    for (int round = 0; round < 60; ++round) {
+        const double point[3] = {along(engine), along(engine), up(engine)};
+        double uv[2], p[3], least = HUGE_VAL;
+        ASSERT_EQ(zq_cls_pt_face(ring.get(), point, uv), 1);
+        EXPECT_EQ(zq_q_f_uv_act(ring.get(), uv[0], uv[1]), 1);
+        for (int i = 0; i <= 400; ++i)
+            for (int j = 0; j <= 60; ++j) {
+                const double angle = 2 * M_PI * i / 400, r = 2 + 2 * j / 60.0;
+                zq_eval2_0((5 + r * std::cos(angle)) * scale, (5 + r * std::sin(angle)) * scale, sheet.get(),
+                           p);
+                least = std::min(least, zq_v_dist(p, point, 3));
+            }
+        EXPECT_LE(distanceAt(*sheet, uv, point), least + 1e-7) << "round " << round;
+    }
+}
+
+TEST(ClosestOnShell, TellsTheFace) {
+    const Surface low = makePlane(4, 10), high = makePlane(4, 10);
+    for (int i = 0; i < 16; ++i) high->cvs[3 * i + 2] = 4;
+    zq_face* first = zq_face_srf(low.get());
+    const Shell shell(zq_sh_face(first));
+    zq_face* second = zq_bld_face(nullptr, nullptr, shell.get(), high.get(), 0, 0);
+    const double point[3] = {3, 12, 3};
+    double uv[2], distance;
+    EXPECT_EQ(zq_cls_pt_sh(shell.get(), point, uv, &distance), second);
+    EXPECT_NEAR(distance, std::sqrt(5), 1e-9);
+    EXPECT_EQ(zq_cls_pt_sh(nullptr, point, uv), nullptr);
+}
+
+TEST(PointOnCurve, AllPassages) {
+    const Spline circle = makeCircle(1), line = makeLine({0, 0, 0}, {1, 0, 0});
+    const double joint[3] = {1, 0, 0}, side[3] = {0, 1, 0}, off[3] = {0, 1.5, 0};
+    double t[2] = {-1, -1};
+    ASSERT_EQ(zq_pt_on_bs_eps(joint, circle.get(), 1e-6, t), 2);
+    EXPECT_NEAR(std::abs(t[1] - t[0]), 4, 1e-9);
+    EXPECT_EQ(zq_pt_on_bs_eps(side, circle.get(), 1e-6, t), 1);
+    EXPECT_NEAR(t[0], 1, 1e-9);
+    EXPECT_EQ(zq_pt_on_bs_eps(off, circle.get(), 1e-6, t), 0);
+    // The place is told even where the point lies off.
+    EXPECT_EQ(zq_pt_on_bs(off, circle.get(), 1e-6, t), 0);
+    EXPECT_NEAR(t[0], 1, 1e-9);
+    EXPECT_EQ(zq_pt_on_bs(joint, line.get(), 1e-6, t), 1);
+    EXPECT_EQ(t[0], 1);
+}
+
+TEST(PointOnSurface, SideAndDistance) {
+    const Surface sheet = makePlane(5, 10);
+    const struct {
+        double point[3], distance;
+        int on;
+    } cases[] = {
+        {{2, 3, 0.5}, 0.5, 0}, {{2, 3, -0.5}, -0.5, 0}, {{2, 3, 1e-7}, 1e-7, 1}, {{-3, 3, -4}, 5, 0}};
+    for (const auto& c : cases) {
+        double uv[2], distance;
+        int on;
+        ASSERT_EQ(zq_pt_on_srf_eps(sheet.get(), c.point, uv, &distance, 1e-6, &on), 0);
+        EXPECT_NEAR(distance, c.distance, 1e-12);
+        EXPECT_EQ(on, c.on);
+    }
+}
+
+TEST(Closest, NothingToFindIsAnError) {
+    Surface sheet = makePlane(5, 10), empty(zq_srf_copy(sheet.get())), holed(zq_srf_copy(sheet.get()));
+    empty->u.spans = 0;
+    holed->cvs[7] = NAN;
+    const double point[3] = {1, 2, 3}, none[3] = {1, NAN, 3};
+    const Spline line = makeLine({0, 0, 0}, {1, 0, 0});
+    double at[2] = {7, 7};
+    int error = 0;
+    const zq_surface* surfaces[] = {nullptr, empty.get(), holed.get()};
+    for (const zq_surface* s : surfaces) {
+        EXPECT_EQ(zq_cls_pt_srf(s, point, at, &error), 0);
+        EXPECT_EQ(error, -1);
+        EXPECT_EQ(qxZQ::closestPoint(s, point, at), -1);
+    }
+    EXPECT_EQ(zq_cls_pt_srf(sheet.get(), none, at, &error), 0);
+    EXPECT_EQ(zq_cls_pt_bs(nullptr, point, at, &error), 0);
+    EXPECT_EQ(zq_cls_pt_bs(line.get(), none, at, &error), 0);
+    EXPECT_EQ(zq_cls_pt_face(nullptr, point, at, &error), 0);
+    EXPECT_EQ(error, -1);
+    EXPECT_EQ(at[0], 7);
+
+    // A curve that is one point only, and a surface that is.
+    const Spline dot = makeLine({1, 1, 1}, {1, 1, 1});
+    std::fill(sheet->cvs.begin(), sheet->cvs.end(), 2.0);
+    EXPECT_EQ(zq_cls_pt_bs(dot.get(), point, at), 1);
+    EXPECT_EQ(zq_cls_pt_srf(sheet.get(), point, at), 1);
 }
 
 }  // namespace

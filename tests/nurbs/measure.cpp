@@ -34,6 +34,11 @@ TEST(Lengths, AgreeWithClosedForms) {
     for (const double x : {0.5, 3.0, 100.0})
         EXPECT_NEAR(zq_len_bs(parabola(x).get(), 0) / parabolaLength(x), 1, 2e-15);
 
+    // Knots that lie close together far from zero.
+    const Spline late = quarterCircle();
+    ASSERT_EQ(zq_bs_chv_ln(late.get(), 1000, 1000.001), 0);
+    EXPECT_NEAR(zq_len_bs(late.get(), 0), kPi / 2, 1e-9);
+
     // The semicubical parabola (t^2, t^3) from -1 to 1 stops dead in the middle of its span.
     Spline cusp(zq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
     cusp->cvs = {1, -1, -1. / 3, 1, -1. / 3, -1, 1, 1};

@@ -5,28 +5,15 @@
 #include <random>
 #include <sstream>
 
-#include "fixtures.h"
+#include "meeting_fixtures.h"
 #include "nurbs/intersect.h"
 #include "nurbs/transform.h"
 #include "nurbs/vectors.h"
-#include "surfaces.h"
 
 namespace {
 
-struct DeleteCurve {
-    void operator()(zq_curve* c) const { zq_delete(&c); }
-};
-using Curve = std::unique_ptr<zq_curve, DeleteCurve>;
-
 Curve curveOf(Spline s) {
     return Curve(zq_crv_bs(s.release()));
-}
-
-Spline makeLine(std::array<double, 3> a, std::array<double, 3> b, int dim = 2) {
-    Spline s(zq_bld_bs_kn(dim, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1));
-    std::copy_n(a.data(), dim, s->cv(0));
-    std::copy_n(b.data(), dim, s->cv(1));
-    return s;
 }
 
 /// One Bezier piece through these points, in the plane.
@@ -72,47 +59,47 @@ struct Pair {
 
 TEST(CurvesMeet, EveryPlaceOnce) {
     const auto circle = [] { return makeCircle(1, 2); };
-    const auto axis = [] { return makeLine({-2, 0}, {2, 0}); };
+    const auto axis = [] { return makeLine({-2, 0}, {2, 0}, 2); };
     const Pair pairs[] = {
         {"crossing lines", axis,
          [] {
-             return makeLine({0.3, -1}, {0.5, 1});
+             return makeLine({0.3, -1}, {0.5, 1}, 2);
          },
          1, 0},
         {"lines that end on each other", axis,
          [] {
-             return makeLine({2, 0}, {3, 5});
+             return makeLine({2, 0}, {3, 5}, 2);
          },
          1, 0},
         {"parallel lines", axis,
          [] {
-             return makeLine({-2, 1e-5}, {2, 1e-5});
+             return makeLine({-2, 1e-5}, {2, 1e-5}, 2);
          },
          0, 0},
         {"lines on each other", axis,
          [] {
-             return makeLine({5, 0}, {1, 0});
+             return makeLine({5, 0}, {1, 0}, 2);
          },
          0, 1},
         {"lines end to end", axis,
          [] {
-             return makeLine({2, 0}, {5, 0});
+             return makeLine({2, 0}, {5, 0}, 2);
          },
          1, 0},
         {"nearly parallel lines", axis,
          [] {
-             return makeLine({-2, -1e-4}, {2, 1e-4});
+             return makeLine({-2, -1e-4}, {2, 1e-4}, 2);
          },
          1, 0},
         {"line through a circle, at its joint", axis, circle, 2, 0},
         {"line along a circle's side",
          [] {
-             return makeLine({-2, 1}, {2, 1});
+             return makeLine({-2, 1}, {2, 1}, 2);
          },
          circle, 1, 0},
         {"line past a circle",
          [] {
-             return makeLine({-2, 1.00001}, {2, 1.00001});
+             return makeLine({-2, 1.00001}, {2, 1.00001}, 2);
          },
          circle, 0, 0},
         {"circles that cross", circle, [&] { return moved(circle(), 0.7, 0.1); }, 2, 0},
@@ -153,8 +140,7 @@ TEST(CurvesMeet, EveryPlaceOnce) {
 }
 
 TEST(CurvesMeet, OverlapsTellTheirRange) {
-    const Curve a = curveOf(makeLine({0, 0, 0}, {10, 0, 0}, 3)),
-                b = curveOf(makeLine({13, 0, 0}, {3, 0, 0}, 3));
+    const Curve a = curveOf(makeLine({0, 0, 0}, {10, 0, 0})), b = curveOf(makeLine({13, 0, 0}, {3, 0, 0}));
     const auto header = zq_bld_ccxh(a.get(), b.get());
     ASSERT_EQ(zq_x_crv_crv(header.get()), 0);
     ASSERT_EQ(header->hits.size(), 1);
@@ -166,7 +152,7 @@ TEST(CurvesMeet, OverlapsTellTheirRange) {
 }
 
 TEST(CurvesMeet, InSpaceWithinTheTolerance) {
-    const Curve a = curveOf(makeLine({0, 0, 0}, {10, 0, 0}, 3)),
+    const Curve a = curveOf(makeLine({0, 0, 0}, {10, 0, 0})),
                 b = curveOf(makeLine({4, -5, 0.005}, {4, 5, 0.005}, 3));
     auto header = zq_bld_ccxh_eps(a.get(), b.get(), 0.01);
     ASSERT_EQ(zq_x_crv_crv_eps(header.get()), 0);
@@ -256,9 +242,9 @@ TEST(CurvesMeet, Themselves) {
 }
 
 TEST(CurvesMeet, BadInputIsAnError) {
-    const Curve line = curveOf(makeLine({0, 0}, {1, 0})),
+    const Curve line = curveOf(makeLine({0, 0}, {1, 0}, 2)),
                 inSpace = curveOf(makeLine({0, 0, 0}, {1, 0, 0}, 3));
-    Curve broken = curveOf(makeLine({0, 0}, {1, 0}));
+    Curve broken = curveOf(makeLine({0, 0}, {1, 0}, 2));
     broken->first->cvs[1] = NAN;
     Curve empty(zq_bld_crv(2));
     const zq_curve* unusable[] = {nullptr, inSpace.get(), broken.get(), empty.get()};

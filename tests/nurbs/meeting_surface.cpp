@@ -3,25 +3,13 @@
 #include <cmath>
 #include <functional>
 
+#include "meeting_fixtures.h"
 #include "nurbs/closest.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/intersect.h"
 #include "nurbs/vectors.h"
-#include "surfaces.h"
 
 namespace {
-
-struct DeleteCurve {
-    void operator()(zq_curve* c) const { zq_delete(&c); }
-};
-using Curve = std::unique_ptr<zq_curve, DeleteCurve>;
-
-Spline makeLine(std::array<double, 3> a, std::array<double, 3> b) {
-    Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1));
-    std::copy_n(a.data(), 3, s->cv(0));
-    std::copy_n(b.data(), 3, s->cv(1));
-    return s;
-}
 
 std::string listed(const zq_csxh& header) {
     std::ostringstream out;
@@ -32,7 +20,7 @@ std::string listed(const zq_csxh& header) {
 }
 
 TEST(CurveMeetsSurface, EveryPlaceOnce) {
-    const Surface sphere = makeSphere(2), cylinder = makeCylinder(1, -3, 3);
+    const Surface sphere = makeSphere(2), cylinder = makeTube(1, -3, 3);
     const struct {
         const char* name;
         const zq_surface* surface;

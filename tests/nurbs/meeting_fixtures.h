@@ -6,27 +6,27 @@
 #include <random>
 #include <vector>
 
+#include "face_fixtures.h"
 #include "fixtures.h"
-#include "nurbs/build.h"
 
 namespace meeting {
 
-struct DeleteSurface {
-    void operator()(zq_surface* s) const { zq_delete(&s); }
+struct DeleteCurve {
+    void operator()(zq_curve* c) const { zq_delete(&c); }
 };
-using Surface = std::unique_ptr<zq_surface, DeleteSurface>;
+using Curve = std::unique_ptr<zq_curve, DeleteCurve>;
 
-struct SurfaceKind {
+struct WildKind {
     int degreeU, degreeV;
     bool rational;
     Kind::Ends endsU, endsV;
 };
-inline std::ostream& operator<<(std::ostream& out, const SurfaceKind& k) {
+inline std::ostream& operator<<(std::ostream& out, const WildKind& k) {
     return out << "u " << Kind{k.degreeU, 3, k.rational, k.endsU} << "v "
                << Kind{k.degreeV, 3, k.rational, k.endsV};
 }
 
-inline std::vector<SurfaceKind> surfaceKinds() {
+inline std::vector<WildKind> wildKinds() {
     using enum Kind::Ends;
     return {{1, 1, false, Clamped, Clamped},   {2, 1, true, Clamped, Clamped},
             {3, 3, false, Clamped, Clamped},   {3, 3, true, Clamped, Clamped},
@@ -36,7 +36,7 @@ inline std::vector<SurfaceKind> surfaceKinds() {
 }
 
 /// Spans and points of a random surface: the product of two random splines' knots, and points spread over a box of 10.
-inline Surface makeSurface(const SurfaceKind& kind, unsigned seed = 3) {
+inline Surface makeWild(const WildKind& kind, unsigned seed = 3) {
     const Spline u = makeSpline({kind.degreeU, 3, kind.rational, kind.endsU}, 5, seed);
     const Spline v = makeSpline({kind.degreeV, 3, kind.rational, kind.endsV}, 4, seed + 1);
     Surface s(zq_bld_srf(3, kind.degreeU, kind.degreeV, u->spans, v->spans, kind.rational, u->form, v->form));
@@ -79,30 +79,16 @@ inline Spline makeCircle(double radius, int dim = 3) {
     return s;
 }
 
-/// A profile of (distance from the axis, height) points with weights turned about the z axis: u runs round, v along it.
-inline Surface makeTurned(const std::vector<std::array<double, 3>>& profile, const std::vector<double>& knots,
-                          int degree) {
-    const Spline circle = makeCircle(1);
-    const int spans = static_cast<int>(profile.size()) - degree;
-    Surface s(zq_bld_srf(3, 2, degree, 7, spans, 1, ZQ_FORM_CLOSED, ZQ_FORM_OPEN));
-    s->u.knots = circle->knots, s->v.knots = knots;
-    for (int j = 0; j < s->v.cvCount(); ++j)
-        for (int i = 0; i < 9; ++i) {
-            const auto& [radius, height, weight] = profile[j];
-            const double* c = circle->cv(i);
-            double* cv = s->cv(i, j);
-            cv[0] = c[0] * radius * weight, cv[1] = c[1] * radius * weight;
-            cv[2] = c[3] * height * weight, cv[3] = c[3] * weight;
-        }
-    return s;
+/// Open at both ends; u runs round, v along the z axis.
+inline Surface makeTube(double r, double from, double to) {
+    return revolve({{{r, from, 1}, {r, 0.5 * (from + to), 1}, {r, to, 1}}, ZQ_FORM_OPEN});
 }
 
-inline Surface makeSphere(double r) {
-    const double h = std::sqrt(0.5);
-    return makeTurned({{0, -r, 1}, {r, -r, h}, {r, 0, 1}, {r, r, h}, {0, r, 1}}, {0, 0, 1, 1, 2, 2}, 2);
-}
-inline Surface makeCylinder(double r, double from, double to) {
-    return makeTurned({{r, from, 1}, {r, to, 1}}, {0, 1}, 1);
+inline Spline makeLine(std::array<double, 3> a, std::array<double, 3> b, int dim = 3) {
+    Spline s(zq_bld_bs_kn(dim, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1));
+    std::copy_n(a.data(), dim, s->cv(0));
+    std::copy_n(b.data(), dim, s->cv(1));
+    return s;
 }
 
 }  // namespace meeting

@@ -1,0 +1,210 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cmath>
+#include <functional>
+#include <sstream>
+
+#include "meeting_fixtures.h"
+#include "nurbs/evaluate.h"
+#include "nurbs/measure.h"
+#include "nurbs/sections.h"
+#include "nurbs/transform.h"
+#include "nurbs/vectors.h"
+
+namespace {
+
+Surface moved(Surface s, double x, double y, double z) {
+    const double by[3] = {x, y, z};
+    zq_translate(s.get(), by);
+    return s;
+}
+/// About the x axis.
+Surface tilted(Surface s, double angle) {
+    const double origin[3] = {}, axis[3] = {1, 0, 0};
+    zq_rotate(s.get(), origin, axis, angle);
+    return s;
+}
+Surface plane(double size = 20) {
+    return moved(makePlane(4, size), -size / 2, -size / 2, 0);
+}
+
+std::string listed(const zq_Hsegs& header) {
+    std::ostringstream out;
+    for (const zq_xseg& s : header.segments) {
+        const auto &a = s.points.front(), &b = s.points.back();
+        out << "\n  " << s.points.size() << " points from " << a.place[0] << " " << a.place[1] << " "
+            << a.place[2] << " to " << b.place[0] << " " << b.place[1] << " " << b.place[2]
+            << (s.closed ? " closed" : "");
+    }
+    for (const zq_xtouch& t : header.touches)
+        out << "\n  touch at " << t.point[0] << " " << t.point[1] << " " << t.point[2];
+    return out.str();
+}
+
+/// All three curves of every branch agree within the tolerance at each parameter. Answers their whole length.
+double expectTogether(const zq_Hsegs& header, const char* name) {
+    double length = 0, worst = 0;
+    for (const zq_xseg& s : header.segments) {
+        double domain[2], last[3];
+        EXPECT_EQ(zq_domain(s.space, domain), 0);
+        for (int i = 0; i <= 999; ++i) {
+            const double t = domain[0] + (domain[1] - domain[0]) * i / 999;
+            double p[3], q[3], r[3], uv[2];
+            EXPECT_EQ(zq_eval1_0(t, s.space, p), 0);
+            zq_eval1_0(t, s.curve1, uv);
+            zq_eval2_0(uv[0], uv[1], header.surface1, q);
+            zq_eval1_0(t, s.curve2, uv);
+            zq_eval2_0(uv[0], uv[1], header.surface2, r);
+            worst = std::max({worst, zq_v_dist(p, q, 3), zq_v_dist(p, r, 3)});
+            if (i > 0) length += zq_v_dist(p, last, 3);
+            std::copy_n(p, 3, last);
+        }
+    }
+    EXPECT_LE(worst, header.tolerance) << name;
+    return length;
+}
+
+TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
+    const double pi = M_PI;
+    const struct {
+        const char* name;
+        Surface a, b;
+        size_t branches, touches;
+        double length;  ///< of all branches together
+        double tolerance = 1e-4;
+    } cases[] = {
+        {"planes", plane(), tilted(plane(), 0.5), 1, 0, 20},
+        {"planes at a small angle", plane(), tilted(plane(), 1e-3), 1, 0, 20},
+        {"parallel planes", plane(), moved(plane(), 0, 0, 0.01), 0, 0, 0},
+        {"a plane through a sphere's middle", plane(), makeSphere(2), 1, 0, 4 * pi},
+        {"a plane that cuts a tiny cap off", plane(), moved(makeSphere(2), 0, 0, 1.9999), 1, 0,
+         2 * pi * std::sqrt(4 - 1.9999 * 1.9999), 1e-6},
+        {"a plane beside a sphere", plane(), moved(makeSphere(2), 0, 0, 2.01), 0, 0, 0},
+        {"a plane on a sphere", plane(), moved(makeSphere(2), 0.3, 0.2, 2), 0, 1, 0},
+        {"a plane through both sides of a tube", plane(), tilted(makeTube(1, -4, 4), pi / 2), 2, 0, 16},
+        {"a plane along a tube", plane(), moved(tilted(makeTube(1, -4, 4), pi / 2), 0, 0, 1), 1, 0, 8},
+        {"a plane through a ring", tilted(plane(), pi / 2), makeTorus(3, 1), 2, 0, 4 * pi},
+        {"a plane on a ring", moved(plane(), 0, 0, 1), makeTorus(3, 1), 1, 0, 6 * pi},
+        {"tubes that cross", makeTube(1, -4, 4), tilted(makeTube(0.5, -4, 4), pi / 2), 2, 0, 6.3944},
+        {"a folded sheet's halves", makePlane(4, 10), tilted(makePlane(4, 10), 1.9), 1, 0, 10},
+        {"neighbours in one plane", makePlane(4, 10), moved(makePlane(4, 10), 0, 10, 0), 1, 0, 10},
+        {"an edge that stops just above", makePlane(4, 10),
+         moved(tilted(makePlane(4, 10), pi / 2), 0, 5, 5e-5), 1, 0, 10},
+        {"corner to corner", makePlane(4, 10), moved(makePlane(4, 10), 10, 10, 0), 0, 1, 0},
+        {"spheres, across a seam", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 2, 0, 2 * pi * std::sqrt(3)},
+    };
+    for (const auto& c : cases) {
+        const auto before = std::chrono::steady_clock::now();
+        const auto header = zq_bld_ssxh(c.a.get(), c.b.get(), c.tolerance);
+        const int status = zq_x_srf_srf_eps(header.get());
+        const double ms =
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - before).count() * 1e3;
+        if (getenv("TIMES")) std::printf("%8.2f ms  %s%s\n", ms, c.name, listed(*header).c_str());
+        EXPECT_EQ(status, 0) << c.name;
+        EXPECT_EQ(header->segments.size(), c.branches) << c.name << listed(*header);
+        EXPECT_EQ(header->touches.size(), c.touches) << c.name << listed(*header);
+        if (status != 0) continue;
+        EXPECT_NEAR(expectTogether(*header, c.name), c.length, 0.01 * c.length + 1e-9) << c.name;
+    }
+}
+
+/// Cells of a fine grid whose corners lie on both sides, joined where they touch: as many groups as there are branches.
+int countBranches(const std::function<double(double, double)>& height, double size) {
+    constexpr int kCells = 600;
+    std::vector<char> isAbove((kCells + 1) * (kCells + 1));
+    for (int i = 0; i <= kCells; ++i)
+        for (int j = 0; j <= kCells; ++j)
+            isAbove[i * (kCells + 1) + j] = height(size * i / kCells, size * j / kCells) > 0;
+    const auto isCut = [&](int i, int j) {
+        const char* c = &isAbove[i * (kCells + 1) + j];
+        const int sum = c[0] + c[1] + c[kCells + 1] + c[kCells + 2];
+        return sum > 0 && sum < 4;
+    };
+    std::vector<char> seen(kCells * kCells);
+    int groups = 0;
+    for (int start = 0; start < kCells * kCells; ++start) {
+        if (seen[start] || !isCut(start / kCells, start % kCells)) continue;
+        ++groups;
+        std::vector<int> open = {start};
+        seen[start] = 1;
+        while (!open.empty()) {
+            const int cell = open.back();
+            open.pop_back();
+            for (int k = 0; k < 9; ++k) {
+                const int i = cell / kCells + k / 3 - 1, j = cell % kCells + k % 3 - 1;
+                if (i < 0 || j < 0 || i >= kCells || j >= kCells || seen[i * kCells + j] || !isCut(i, j))
+                    continue;
+                seen[i * kCells + j] = 1;
+                open.push_back(i * kCells + j);
+            }
+        }
+    }
+    return groups;
+}
+
+TEST(SurfacesMeet, WavySheets) {
+    std::mt19937 engine(4);
+    std::uniform_real_distribution<double> unit(-1, 1);
+    for (int round = 0; round < 12; ++round) {
+        const auto random = [&](double, double) { return unit(engine); };
+        const Surface a = makeSheet(9, 10, random), b = makeSheet(round % 3 ? 6 : 4, 10, random);
+        // Both are graphs over the same square, x = 10 u / spans.
+        const auto height = [&](double x, double y) {
+            double p[3], q[3];
+            zq_eval2_0(x / 10 * a->u.end(), y / 10 * a->v.end(), a.get(), p);
+            zq_eval2_0(x / 10 * b->u.end(), y / 10 * b->v.end(), b.get(), q);
+            return p[2] - q[2];
+        };
+        const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-5);
+        ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+        EXPECT_EQ(header->segments.size(), countBranches(height, 10)) << "round " << round << listed(*header);
+        expectTogether(*header, "sheets");
+    }
+}
+
+TEST(SurfacesMeet, OverAnAreaIsSaid) {
+    const Surface a = plane(), b = moved(makePlane(5, 7), -1, 2, 0);
+    const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
+    EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
+    EXPECT_TRUE(header->segments.empty());
+}
+
+TEST(Contours, HeightsAndHorizonsOfASphere) {
+    const Surface sphere = makeSphere(2);
+    zq_Hsegs record;
+    record.surface1 = sphere.get(), record.tolerance = 1e-4;
+    const double up[3] = {0, 0, 3}, aside[3] = {1, 2, 2};
+    const auto lengthOf = [&] {
+        double length = 0;
+        for (const zq_xseg& s : record.segments) {
+            length += zq_len_crv(s.space, 1e-6);
+            EXPECT_EQ(s.curve2, nullptr);
+            double uv[2], p[3], q[3];
+            for (const zq_xseg::Point& point : s.points) {
+                zq_eval1_0(point.length, s.curve1, uv);
+                zq_eval2_0(uv[0], uv[1], sphere.get(), p);
+                zq_eval1_0(point.length, s.space, q);
+                EXPECT_LE(zq_v_dist(p, q, 3), 1e-4);
+            }
+        }
+        return length;
+    };
+    record.value = 3;  // z = 1
+    ASSERT_EQ(zq_contour_2crv(up, &record), 0);
+    EXPECT_NEAR(lengthOf(), 2 * M_PI * std::sqrt(3), 1e-3);
+
+    for (const double cosine : {0.0, 0.5, -0.9}) {
+        record.value = cosine;
+        for (const double* direction : {up, aside}) {
+            ASSERT_EQ(zq_horizon_2crv(direction, &record), 0) << cosine;
+            EXPECT_NEAR(lengthOf(), 4 * M_PI * std::sqrt(1 - cosine * cosine), 1e-2) << cosine;
+        }
+    }
+    const double origin[3] = {0, 0, 5};
+    EXPECT_EQ(zq_srf_contour_2crv(sphere.get(), origin, up, 1e-4, &record), 0);
+    EXPECT_TRUE(record.segments.empty());
+    EXPECT_EQ(zq_srf_contour_2crv(sphere.get(), origin, nullptr, 1e-4, &record), ZQ_SECTION_BAD_INPUT);
+}
+
+}  // namespace
