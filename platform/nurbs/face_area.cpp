@@ -87,7 +87,7 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
         for (const Stretch& s : stretches) size += std::abs(s.estimate);
         const double allowed = std::clamp(tolerance, 1e-8 * size, 1e-6 * size) / std::sqrt(stretches.size());
         for (const Stretch& s : stretches)
-            area += integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 12);
+            area += integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12);
         largest = std::max(largest, std::abs(area));
         all += std::abs(area);
     });
