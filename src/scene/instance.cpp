@@ -5,19 +5,6 @@
 
 using qxLinear::AffineMatrix;
 
-namespace {
-
-/// The instance of a node's parent that the path names, else the parent itself, which is the first of them.
-Dag_node* parentOnPath(const Dag_node* node, const Dag_path* path) {
-    Dag_node* parent = DAG_get_parent(node);
-    if (MO_dag_path_is_empty(path)) return parent;
-    for (Dag_node* instance = parent; instance; instance = instance->nextInstance)
-        if (std::ranges::find(path->nodes, instance) != path->nodes.end()) return instance;
-    return parent;
-}
-
-}  // namespace
-
 bool DagNodeInstance::isSurface() const {
     return type() == DAG_SURFACE || type() == DAG_SURFACE_WITH_CURVES || type() == DAG_SURFACE_TRIMMED;
 }
@@ -27,7 +14,7 @@ AffineMatrix DagNodeInstance::worldMatrix() const {
 }
 
 AffineMatrix DagNodeInstance::inverseWorldMatrix() const {
-    return MO_path_inverse_global_affine(m_node, path(), true);
+    return worldMatrix().inverse().value_or(AffineMatrix());
 }
 
 bool DagNodeInstance::isMirrored() const {

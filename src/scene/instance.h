@@ -39,7 +39,8 @@ class DagNodeInstance {
     bool isSurface() const;
     bool hasMesh() const { return DAG_get_mesh(m_node) != nullptr; }
 
-    // Between the node's own space and the world, the construction plane left out
+    // Between the node's own space and the world, the construction plane left out. The inverse of a matrix that has none
+    // is the identity.
     qxLinear::AffineMatrix worldMatrix() const;
     qxLinear::AffineMatrix inverseWorldMatrix() const;
     qxLinear::AffineMatrixFlt worldMatrixFlt() const { return qxLinear::AffineMatrixFlt(worldMatrix()); }
