@@ -116,6 +116,10 @@ void ioReadContext::keepObjects() {
     m_impl->references.keepAll();
 }
 
+void ioReadContext::keepUsedObjects() {
+    m_impl->references.keepUsed();
+}
+
 void ioReadContext::readFile(ioClientReadContext* client) {
     ioClientReadContext plain(*this);
     if (m_registry) m_registry->registerAllTypes();

@@ -1,40 +1,13 @@
 // A scene to a file and back.
-#include <gtest/gtest.h>
-
 #include <cstring>
-#include <filesystem>
 
-#include "base/files.h"
-#include "files/native/packet_file.h"
+#include "fixture.h"
 #include "nurbs/build.h"
-#include "scene/edits.h"
 #include "scene/geometry.h"
-#include "scene/node.h"
-#include "scene/transform.h"
-#include "universe/universe.h"
 
 namespace {
 
-class Road : public testing::Test {
- protected:
-    Road() { VO_createUniverse_nostage(); }
-    ~Road() override {
-        VO_freeUniverse(&m_universe, false);
-        std::filesystem::remove(path);
-    }
-    VO_Universe* storeAndRead() const {
-        hearthPacketFile out;
-        EXPECT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
-        hearthPacketFile in;
-        VO_Universe* read = in.readSceneStream(path.c_str());
-        EXPECT_TRUE(read) << in.getStatus();
-        return read;
-    }
-    const std::string path = qxOS::CreateTemporaryFileName() + ".wire";
-
- private:
-    VO_Universe* m_universe = VO_getUniverse();
-};
+using Road = SceneFiles;
 
 /// The shape of a scene in one line: "a(b c(d))", with "=" for further instances.
 std::string shapeOf(const Dag_node* node) {

@@ -237,13 +237,16 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
 
     context->readFile(&read);
     setStatusFromContext(context->getStatus());
+    // The seal behind the last packet tells that no block is missing.
+    if (isOk() && header.getChecksummed() && (stream.readChar() >= 0 || stream.getStatus() != ioStreamEnd))
+        m_status = hpfCorrupted;
     dumpPacketUsage(*registry, context.get());
     VO_Universe* const universe = isOk() ? read.takeUniverse() : nullptr;
     if (!universe) {
         if (isOk()) m_status = hpfUnreadable;  // the packets end before the scene is complete
         return nullptr;
     }
-    context->keepObjects();
+    context->keepUsedObjects();
     read.zq.deleteUnclaimed();
     VO_setUniverseAuthor(universe, header.getAuthor());
     VO_setUniverseUsdUuid(universe, qxOS::Uuid(header.getIopUuid() ? header.getIopUuid() : ""));
