@@ -1,6 +1,11 @@
 // A scene to a file and back.
-#include <cstring>
+#include <sys/socket.h>
 
+#include <cstring>
+#include <utility>
+
+#include "base/sockets.h"
+#include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/build.h"
 #include "scene/geometry.h"
@@ -62,6 +67,43 @@ TEST_F(Road, GeometryComesBackToTheLastBit) {
     EXPECT_EQ(DAG_get_zq_surface(readSurface)->cvs, platePoints);
     EXPECT_EQ(DAG_get_zq_surface(readSurface->next), DAG_get_zq_surface(readSurface));
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(Road, SocketsCarryScenesToo) {
+    DAG_insert_beside(VO_getWorld(), DAG_new_node("part"));
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    qxTCP::Socket from(ends[0]), to(ends[1]);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModelToSocket(from, true));  // small enough to wait in the connection
+    hearthPacketFile in;
+    VO_Universe* read = in.readSocketStream(to);  // which stays open
+    ASSERT_TRUE(read) << in.getStatus();
+    EXPECT_EQ(shapeOf(read->world), shapeOf(VO_getWorld()));
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(Road, RetrievesKeepWhatIsThere) {
+    Dag_node* own = DAG_new_node("wheel");
+    DAG_insert_beside(VO_getWorld(), own);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const std::string damaged = folder + "/damaged.wire";
+    std::ofstream(damaged, std::ios::binary) << load(path).substr(0, load(path).size() - 30);
+
+    const std::pair<std::string, bool> files[] = {
+        {damaged, false}, {folder + "/none.wire", false}, {path, true}};
+    for (const auto& [name, isGood] : files) {
+        hearthPacketFile file;
+        retrieveAndMerge(file, name.c_str(), scene, false);
+        if (!isGood) {
+            EXPECT_FALSE(file.isOk()) << name;
+            EXPECT_EQ(VO_getWorld()->next->next, nullptr) << name;
+        }
+        EXPECT_EQ(VO_getUniverse(), scene);
+        EXPECT_STREQ(DAG_get_name(own), "wheel");
+        EXPECT_TRUE(VO_lookupShaderName("wheel")) << name;
+    }
 }
 
 }  // namespace
