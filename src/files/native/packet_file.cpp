@@ -111,7 +111,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
     Timing timing("writing", fileName.c_str());
     VorelTrace(1, "starting file write: %s", fileName.c_str());
     const auto write = [&](ioBufferedStreamOutput& stream) {
-        writeHearthStream(*universe, stream, checksum, true, options);
+        writeHearthStream(*universe, stream, checksum, options);
         timing.step("write hearth packets");
         return m_status;
     };
@@ -132,20 +132,19 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
 
 void hearthPacketFile::setHeader(VO_Universe& universe, bool checksum) {
     header.setChecksummed(checksum);
-    header.setCompressed(false);
+    header.setCompressed(
+        false);  // geometry hardly shrinks, and packing it takes several times as long as all else
     header.setAuthor(VO_getUniverseAuthor(&universe));
     header.setIopUuid(VO_getUniverseUsdUuid(&universe).asString().c_str());
     header.setIopFileName(VO_getUniverseUsdFileName(&universe));
 }
 
 void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStreamOutput& stream, bool checksum,
-                                         bool async, const hpfStoreOptions& options) {
+                                         const hpfStoreOptions& options) {
     stream.associateProgressFunction(m_mark);
     setHeader(universe, checksum);
     writeHeader(header, stream);
     stream.checksum(checksum);
-    stream.compress(false);
-    stream.async(header.getCompressed() && async);
 
     const auto registry = makePacketRegistry(nullptr);
     const auto context = ioWriteContextAlloc(stream, checksum, registry.get());
@@ -156,7 +155,6 @@ void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStream
         writeUniverse(out, universe);
         context->endFile();
     }
-    stream.compress(false);
     stream.checksum(false);
     setStatusFromContext(context->getStatus());
     dumpPacketUsage(*registry, nullptr);
@@ -178,8 +176,7 @@ bool hearthPacketFile::writeSocketStream(qxTCP::Socket& socket, bool checksum, b
     if (universe && !stream.openSocket(socket)) m_status = hpfNoSocket;
     if (!isOk()) return false;
     VorelTrace(1, "starting stream write");
-    writeHearthStream(*universe, stream, checksum, false,
-                      {.activeOnly = activeOnly, .embedding = m_embeddingMode});
+    writeHearthStream(*universe, stream, checksum, {.activeOnly = activeOnly, .embedding = m_embeddingMode});
     stream.close();
     if (!isOk() || !stream.isGood()) m_status = hpfSocketFailed;
     VorelTrace(1, "finished stream write");
