@@ -132,8 +132,8 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
 
 void hearthPacketFile::setHeader(VO_Universe& universe, bool checksum) {
     header.setChecksummed(checksum);
-    header.setCompressed(
-        false);  // geometry hardly shrinks, and packing it takes several times as long as all else
+    // Packing takes several times as long as everything else that a store does.
+    header.setCompressed(false);
     header.setAuthor(VO_getUniverseAuthor(&universe));
     header.setIopUuid(VO_getUniverseUsdUuid(&universe).asString().c_str());
     header.setIopFileName(VO_getUniverseUsdFileName(&universe));
