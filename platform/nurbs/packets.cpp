@@ -425,7 +425,7 @@ struct PacketReader {
             // All kinds begin with what they have in common. Surfaces are shared, and go with their last share.
             auto* unclaimed = static_cast<zq_ob*>(object);
             if (unclaimed->kind != ZqKind::Surface) m_interface->m_unclaimed.push_back(unclaimed);
-            return false;
+            return true;
         }
 
      private:

@@ -258,6 +258,11 @@ int64_t ioBufferedStreamInput::readData(void* destination, int64_t size) {
     return done || m_impl->status == ioStreamEnd ? done : -1;
 }
 
+const char* ioBufferedStreamInput::readInPlace(size_t size) {
+    if (m_impl->mode == Impl::Undecided || m_impl->available - m_impl->taken < size) return nullptr;
+    return m_impl->block.bytes.get() + std::exchange(m_impl->taken, m_impl->taken + size);
+}
+
 int ioBufferedStreamInput::readChar() {
     unsigned char character = 0;
     return readData(&character, 1) == 1 ? character : -1;

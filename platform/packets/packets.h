@@ -271,6 +271,9 @@ class ioReadContext final : public ioContext {
     /// To be called after a good read: what the packets defined now belongs to the caller. Without it, the
     /// context frees each object that was defined with a way to free it.
     void keepObjects();
+    /// The same for readers who get hold of their objects by references: others are freed, unless their type says that
+    /// they are as they should be.
+    void keepUsedObjects();
 
     /// The open packet as a record with `fields`, made with `new` and defined as the packet's object.
     template <class Record>

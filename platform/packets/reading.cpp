@@ -116,6 +116,10 @@ void ioReadContext::keepObjects() {
     m_impl->references.keepAll();
 }
 
+void ioReadContext::keepUsedObjects() {
+    m_impl->references.keepUsed();
+}
+
 void ioReadContext::readFile(ioClientReadContext* client) {
     ioClientReadContext plain(*this);
     if (m_registry) m_registry->registerAllTypes();
@@ -227,6 +231,13 @@ bool ioReadContext::Impl::open(uint64_t size) {
 
 /// Reads the whole packet. Memory is taken as bytes arrive, not as the header promises them.
 bool ioReadContext::Impl::load(uint64_t size) {
+    if (const char* ready = size ? stream.readInPlace(size) : nullptr) {
+        self.m_at = ready;
+        window = ready + size;
+        windowEnd = size;
+        setStop();
+        return true;
+    }
     uint64_t loaded = 0;
     while (loaded < size) {
         if (loaded == buffer.size() || buffer.empty())

@@ -16,7 +16,18 @@ static void* as(void* object, const Kind* kind, const char* mark) {
 }
 
 References::~References() {
-    if (!m_kept) m_definitions.forEach([this](uint64_t, Definition& definition) { discard(definition); });
+    m_definitions.forEach([this](uint64_t, Definition& definition) {
+        // Every field that refers to a text has a copy of its own.
+        if (!m_kept || (definition.object && definition.making->kind->mark == &typeMark<char>))
+            discard(definition);
+    });
+}
+
+void References::keepUsed() {
+    m_definitions.forEach([this](uint64_t, Definition& definition) {
+        if (!definition.used) discard(definition);
+    });
+    keepAll();
 }
 
 void References::discard(Definition& definition) {
@@ -71,8 +82,9 @@ void References::define(uint32_t number, void* object, const Making* making) {
 void* References::find(uint32_t number, const char* mark) {
     Definition* definition = number ? m_definitions.find(number) : nullptr;
     if (!definition || !definition->object) return nullptr;
-    definition->used = true;
-    return as(definition->object, definition->making->kind, mark);
+    void* const object = as(definition->object, definition->making->kind, mark);
+    definition->used = definition->used || object;
+    return object;
 }
 
 void* References::take(uint32_t number, const char* mark) {
@@ -186,7 +198,8 @@ void References::forget(const void* object) {
 void References::report() {
     m_definitions.forEach([](uint64_t, Definition& definition) {
         if (!definition.object || definition.used || !definition.type) return;
-        if (!definition.type->memoryNotReferenced(definition.object)) definition.type->m_unreferenced = true;
+        definition.used = definition.type->memoryNotReferenced(definition.object);
+        if (!definition.used) definition.type->m_unreferenced = true;
     });
     for (const Waiting& waiting : m_waiting) {
         if (!waiting.slot || !waiting.type) continue;

@@ -34,6 +34,8 @@ class References {
     void forget(const void* object);
 
     void keepAll() { m_kept = true; }
+    /// Discards what has no owner and nobody referred to, and keeps the rest.
+    void keepUsed();
     /// Whether a field was to point at something of another type.
     bool mistaken() const { return m_mistaken; }
 

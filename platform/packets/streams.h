@@ -47,6 +47,9 @@ class ioBufferedStreamInput {
 
     /// How many bytes came: fewer than `size` at the end, below 1 when there are none left or on a failure.
     int64_t readData(void* destination, int64_t size);
+    /// The same bytes without a copy, good until the next call. Null when they don't lie together in memory: then
+    /// nothing was read.
+    const char* readInPlace(size_t size);
     int readChar();  ///< -1 at the end
     /// Reads up to a line feed, which stays in the text, or until the buffer is full; ends it with a zero.
     /// Answers the length, 0 at the end.

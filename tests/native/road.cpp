@@ -1,40 +1,18 @@
 // A scene to a file and back.
-#include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <cstring>
-#include <filesystem>
+#include <utility>
 
-#include "base/files.h"
-#include "files/native/packet_file.h"
+#include "base/sockets.h"
+#include "files/native/retrieve.h"
+#include "fixture.h"
 #include "nurbs/build.h"
-#include "scene/edits.h"
 #include "scene/geometry.h"
-#include "scene/node.h"
-#include "scene/transform.h"
-#include "universe/universe.h"
 
 namespace {
 
-class Road : public testing::Test {
- protected:
-    Road() { VO_createUniverse_nostage(); }
-    ~Road() override {
-        VO_freeUniverse(&m_universe, false);
-        std::filesystem::remove(path);
-    }
-    VO_Universe* storeAndRead() const {
-        hearthPacketFile out;
-        EXPECT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
-        hearthPacketFile in;
-        VO_Universe* read = in.readSceneStream(path.c_str());
-        EXPECT_TRUE(read) << in.getStatus();
-        return read;
-    }
-    const std::string path = qxOS::CreateTemporaryFileName() + ".wire";
-
- private:
-    VO_Universe* m_universe = VO_getUniverse();
-};
+using Road = SceneFiles;
 
 /// The shape of a scene in one line: "a(b c(d))", with "=" for further instances.
 std::string shapeOf(const Dag_node* node) {
@@ -89,6 +67,43 @@ TEST_F(Road, GeometryComesBackToTheLastBit) {
     EXPECT_EQ(DAG_get_zq_surface(readSurface)->cvs, platePoints);
     EXPECT_EQ(DAG_get_zq_surface(readSurface->next), DAG_get_zq_surface(readSurface));
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(Road, SocketsCarryScenesToo) {
+    DAG_insert_beside(VO_getWorld(), DAG_new_node("part"));
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    qxTCP::Socket from(ends[0]), to(ends[1]);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModelToSocket(from, true));  // small enough to wait in the connection
+    hearthPacketFile in;
+    VO_Universe* read = in.readSocketStream(to);  // which stays open
+    ASSERT_TRUE(read) << in.getStatus();
+    EXPECT_EQ(shapeOf(read->world), shapeOf(VO_getWorld()));
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(Road, RetrievesKeepWhatIsThere) {
+    Dag_node* own = DAG_new_node("wheel");
+    DAG_insert_beside(VO_getWorld(), own);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const std::string damaged = folder + "/damaged.wire";
+    std::ofstream(damaged, std::ios::binary) << load(path).substr(0, load(path).size() - 30);
+
+    const std::pair<std::string, bool> files[] = {
+        {damaged, false}, {folder + "/none.wire", false}, {path, true}};
+    for (const auto& [name, isGood] : files) {
+        hearthPacketFile file;
+        retrieveAndMerge(file, name.c_str(), scene, false);
+        if (!isGood) {
+            EXPECT_FALSE(file.isOk()) << name;
+            EXPECT_EQ(VO_getWorld()->next->next, nullptr) << name;
+        }
+        EXPECT_EQ(VO_getUniverse(), scene);
+        EXPECT_STREQ(DAG_get_name(own), "wheel");
+        EXPECT_TRUE(VO_lookupShaderName("wheel")) << name;
+    }
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ class KernelPackets : public testing::Test {
             for (zq_ob*& object : objects) zq_delete(&object);
             return {};
         }
-        context.keepObjects();
+        context.keepUsedObjects();
         in.deleteUnclaimed();
         return objects;
     }

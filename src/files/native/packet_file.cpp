@@ -111,7 +111,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
     Timing timing("writing", fileName.c_str());
     VorelTrace(1, "starting file write: %s", fileName.c_str());
     const auto write = [&](ioBufferedStreamOutput& stream) {
-        writeHearthStream(*universe, stream, checksum, true, options);
+        writeHearthStream(*universe, stream, checksum, options);
         timing.step("write hearth packets");
         return m_status;
     };
@@ -132,6 +132,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
 
 void hearthPacketFile::setHeader(VO_Universe& universe, bool checksum) {
     header.setChecksummed(checksum);
+    // Packing takes several times as long as everything else that a store does.
     header.setCompressed(false);
     header.setAuthor(VO_getUniverseAuthor(&universe));
     header.setIopUuid(VO_getUniverseUsdUuid(&universe).asString().c_str());
@@ -139,13 +140,11 @@ void hearthPacketFile::setHeader(VO_Universe& universe, bool checksum) {
 }
 
 void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStreamOutput& stream, bool checksum,
-                                         bool async, const hpfStoreOptions& options) {
+                                         const hpfStoreOptions& options) {
     stream.associateProgressFunction(m_mark);
     setHeader(universe, checksum);
     writeHeader(header, stream);
     stream.checksum(checksum);
-    stream.compress(false);
-    stream.async(header.getCompressed() && async);
 
     const auto registry = makePacketRegistry(nullptr);
     const auto context = ioWriteContextAlloc(stream, checksum, registry.get());
@@ -156,7 +155,6 @@ void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStream
         writeUniverse(out, universe);
         context->endFile();
     }
-    stream.compress(false);
     stream.checksum(false);
     setStatusFromContext(context->getStatus());
     dumpPacketUsage(*registry, nullptr);
@@ -178,8 +176,7 @@ bool hearthPacketFile::writeSocketStream(qxTCP::Socket& socket, bool checksum, b
     if (universe && !stream.openSocket(socket)) m_status = hpfNoSocket;
     if (!isOk()) return false;
     VorelTrace(1, "starting stream write");
-    writeHearthStream(*universe, stream, checksum, false,
-                      {.activeOnly = activeOnly, .embedding = m_embeddingMode});
+    writeHearthStream(*universe, stream, checksum, {.activeOnly = activeOnly, .embedding = m_embeddingMode});
     stream.close();
     if (!isOk() || !stream.isGood()) m_status = hpfSocketFailed;
     VorelTrace(1, "finished stream write");
@@ -237,13 +234,16 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
 
     context->readFile(&read);
     setStatusFromContext(context->getStatus());
+    // The seal behind the last packet tells that no block is missing.
+    if (isOk() && header.getChecksummed() && (stream.readChar() >= 0 || stream.getStatus() != ioStreamEnd))
+        m_status = hpfCorrupted;
     dumpPacketUsage(*registry, context.get());
     VO_Universe* const universe = isOk() ? read.takeUniverse() : nullptr;
     if (!universe) {
         if (isOk()) m_status = hpfUnreadable;  // the packets end before the scene is complete
         return nullptr;
     }
-    context->keepObjects();
+    context->keepUsedObjects();
     read.zq.deleteUnclaimed();
     VO_setUniverseAuthor(universe, header.getAuthor());
     VO_setUniverseUsdUuid(universe, qxOS::Uuid(header.getIopUuid() ? header.getIopUuid() : ""));

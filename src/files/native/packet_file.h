@@ -55,8 +55,8 @@ class hearthPacketFile {
     /// `mark` hears how many bytes have passed since it was last called, `drain` is called behind every packet.
     void setProgress(std::function<void(int)> mark, std::function<void()> drain);
 
-    // Writing. An empty file name is standard output. With `checksum` the packets are compressed too. The file that was
-    // there stays as it is unless everything went well.
+    // Writing. An empty file name is standard output. With `checksum` every later change of the packets is noticed, and
+    // the file is read back once. The file that was there stays as it is unless everything went well.
 
     /// The current universe.
     bool storeAllModel(const std::string& fileName, bool checksum);
@@ -77,7 +77,7 @@ class hearthPacketFile {
     bool storeSceneFile(VO_Universe* universe, const std::string& fileName, bool checksum,
                         hpfStoreOptions options);
     bool writeSocketStream(qxTCP::Socket& socket, bool checksum, bool activeOnly);
-    void writeHearthStream(VO_Universe& universe, ioBufferedStreamOutput& stream, bool checksum, bool async,
+    void writeHearthStream(VO_Universe& universe, ioBufferedStreamOutput& stream, bool checksum,
                            const hpfStoreOptions& options);
     void setHeader(VO_Universe& universe, bool checksum);
     VO_Universe* readHearthPackets(ioBufferedStreamInput& stream, const char* fileName, bool async);

@@ -47,7 +47,8 @@ bool linkNode(Link link, Dag_node* node, Dag_node* related) {
         node->parent = related;
         return true;
     }
-    if (related->next || (link != Link::Beside && link != Link::Instance)) return false;
+    const bool isHead = !related->prev && !related->parent;  // the world root: there is one
+    if (related->next || (link != Link::Beside && (link != Link::Instance || isHead))) return false;
     related->next = node;
     node->prev = related;
     node->parent = related->parent;

@@ -1,0 +1,64 @@
+// Taking a scene that was read into another one. The steps belong to the rooms that know their data, which fill them
+// while the library is being loaded:
+//
+//     const hpfRetrieveStepRow cameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) { ... });
+//
+// Steps of rooms that aren't built yet do nothing, but without a `Merge` nothing can be taken over.
+#pragma once
+#include <cstdint>
+
+class hearthPacketFile;
+class hpfFileHeader;
+struct VO_Universe;
+struct hpfRetrieveOptions;
+namespace qxTCP {
+class Socket;
+}
+
+/// One retrieve, as its steps see it.
+struct SR_WireFileAttributes {
+    const hpfFileHeader& header;
+    const hpfRetrieveOptions& options;
+    VO_Universe* read;    ///< null before the file is read, and where it couldn't be
+    VO_Universe* target;  ///< stays as it is up to `Merge`
+    bool succeeded = false;
+};
+
+enum class hpfRetrieveStep : uint8_t {
+    Begin,
+
+    // With the scene that was read as the current one. `Prune...` runs where the options leave the data out.
+    PrepareAnimation,
+    PruneWindows,
+    PruneCameras,
+    PruneAnimation,
+    PruneLights,
+    PruneShaders,
+    PruneEnvironment,  ///< never of texture files
+    PruneLayers,
+    PruneBookmarks,
+    InitialiseLists,  ///< takes names: what the target has keeps its own
+
+    // With the scene that was current before
+    Merge,      ///< empties the scene that was read; false when that failed
+    Rendering,  ///< takes over shading options and plug-in data
+    End,        ///< whatever became of the file
+    Report,     ///< tells the user what the steps have posted, and forgets it
+
+    // After every retrieve
+    Refresh,         ///< render options, command map, categories, layers
+    ValidateShading  ///< of models and visual states
+};
+
+class hpfRetrieveStepRow {
+ public:
+    /// Answers whether the retrieve can go on.
+    using Step = bool (*)(SR_WireFileAttributes& file);
+    hpfRetrieveStepRow(hpfRetrieveStep step, Step function);
+};
+
+/// Reads a file, or standard input for null, into the target. The outcome is the file's status. `keepShading` leaves
+/// out the last step.
+void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading);
+void retrieveSocketAndMerge(hearthPacketFile& file, qxTCP::Socket& socket, VO_Universe* target,
+                            bool keepShading);

@@ -1,0 +1,50 @@
+// A scene of its own, and a folder for the files of one test.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "base/files.h"
+#include "base/uuid.h"
+#include "files/native/packet_file.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "universe/universe.h"
+
+class SceneFiles : public testing::Test {
+ protected:
+    SceneFiles() {
+        std::filesystem::create_directory(folder);
+        VO_createUniverse_nostage();
+        scene = VO_getUniverse();
+    }
+    ~SceneFiles() override {
+        VO_freeUniverse(&scene, false);
+        std::filesystem::remove_all(folder);
+    }
+
+    /// Null, and a failure of the test, when either way fails.
+    VO_Universe* storeAndRead() const {
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
+        hearthPacketFile in;
+        VO_Universe* read = in.readSceneStream(path.c_str());
+        EXPECT_TRUE(read) << in.getStatus();
+        return read;
+    }
+    static std::string load(const std::string& path) {
+        std::ifstream stream(path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(stream), {}};
+    }
+    size_t filesInFolder() const {
+        return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+    }
+
+    const std::string folder =
+        qxOS::Filename::join(qxOS::GetTemporaryDirectory(), "vorel-" + qxOS::Uuid::generate().asString());
+    const std::string path = folder + "/scene.wire";
+    VO_Universe* scene = nullptr;
+};

@@ -1,0 +1,89 @@
+// Files that were damaged, or made to do damage.
+#include "base/memory.h"
+#include "base/uuid.h"
+#include "fixture.h"
+#include "nurbs/build.h"
+#include "packets/packets.h"
+#include "packets/streams.h"
+#include "scene/geometry.h"
+
+namespace {
+
+class HostileScene : public SceneFiles {
+ protected:
+    HostileScene() {
+        zq_surface* plate = zq_bld_srf(3, 3, 2, 2, 2, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        for (double& value : plate->cvs) value = 1;
+        Dag_node* surface = DAG_new_surface_node(plate, "plate");
+        DAG_insert_beside(VO_getWorld(), surface);
+        DAG_insert_instance(surface, DAG_new_node("copy"));
+        DAG_insert_beside(surface, DAG_new_node("group"));
+        DAG_insert_below(surface->next->next, DAG_new_node("inner"));
+        DAG_insert_below(DAG_get_first_child(surface->next->next),
+                         DAG_new_spline_node(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 2, 1, 0, 1), "curve"));
+    }
+
+    /// The status of reading these bytes. What comes back is walked through and freed.
+    int32_t readBytes(const std::string& bytes) {
+        std::filesystem::remove(path);  // a file that is emptied would be sent to the disk at once
+        std::ofstream(path, std::ios::binary) << bytes;
+        hearthPacketFile file;
+        VO_Universe* read = file.readSceneStream(path.c_str());
+        EXPECT_EQ(read != nullptr, file.isOk());
+        if (read) {
+            DAG_for_each_below(read->world, [](Dag_node* node) { DAG_get_zq_surface(node); });
+            VO_freeUniverse(&read, false);
+        }
+        return file.getStatus();
+    }
+};
+
+TEST_F(HostileScene, EveryChangedByteIsNoticed) {
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const std::string whole = load(path);
+    const size_t packets = whole.find("\n@\n", whole.find("checksummed")) + 3;
+    const VO_Universe* const current = VO_getUniverse();
+    const Dag_node* const world = VO_getWorld();
+    const std::string name = DAG_get_name(world->next);
+    for (size_t at = packets; at < whole.size(); at += 7) {
+        std::string damaged = whole;
+        damaged[at] = static_cast<char>(damaged[at] ^ 0x10);
+        EXPECT_NE(readBytes(damaged), hpfGood) << at;
+        EXPECT_NE(readBytes(whole.substr(0, at)), hpfGood) << at;
+    }
+    EXPECT_EQ(VO_getUniverse(), current);
+    EXPECT_EQ(VO_getWorld(), world);
+    EXPECT_EQ(DAG_get_name(world->next), name);
+    EXPECT_TRUE(VO_lookupShaderName(name.c_str()));
+}
+
+/// Without a checksum any bytes can come. Nothing may be touched that isn't there, and nothing left behind.
+TEST_F(HostileScene, WhateverComesThereIsAnEnd) {
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, false));
+    const std::string whole = load(path);
+    const size_t packets = whole.find("\n@\n", whole.find("checksummed")) + 3;
+    readBytes(whole);
+    const qx::LiveMemory before = qx::liveMemory();
+    int read = 0, refused = 0;
+    for (size_t at = packets; at < whole.size(); ++at)
+        for (const unsigned char change : {0x01, 0x02, 0xFF}) {
+            std::string damaged = whole;
+            damaged[at] = static_cast<char>(damaged[at] ^ change);
+            (readBytes(damaged) == hpfGood ? read : refused)++;
+        }
+    EXPECT_GT(read, 100);
+    EXPECT_GT(refused, 100);
+    EXPECT_EQ(qx::liveMemory(), before);
+}
+
+TEST_F(HostileScene, OtherFilesAreRefusedWithTheirReason) {
+    EXPECT_EQ(readBytes(""), hpfBadHeader);
+    EXPECT_EQ(readBytes("no scene at all"), hpfBadHeader);
+    hearthPacketFile file;
+    EXPECT_FALSE(file.readSceneStream((folder + "/none.wire").c_str()));
+    EXPECT_EQ(file.getStatus(), hpfNotOpened);
+}
+
+}  // namespace
