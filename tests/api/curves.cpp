@@ -71,7 +71,25 @@ const double kRoot = std::sqrt(0.5);
 /// The length of y = x² / 4 from 0 to 2
 const double kParabolaLength = std::sqrt(2) + std::asinh(1.0);
 
+/// Of x² - y² = 1 around its vertex, as far as the hyperbolic angle 1 on both sides
+constexpr double kHyperbolaLength = 2.6343787642799907;
+const double kCosh = std::cosh(1), kSinh = std::sinh(1), kSpeed = std::hypot(kCosh, kSinh);
+
 const Shape kShapes[] = {
+    {"hyperbola x² - y² = 1",
+     [](VoCurve& c) {
+         const double from[] = {kCosh, -kSinh, 0}, to[] = {kCosh, kSinh, 0};
+         return c.createHyperbola(kO, kX, kY, from, to);
+     },
+     kHyperbolaLength,
+     1,
+     {kCosh, -kSinh, 0},
+     {kCosh, kSinh, 0},
+     {-kSinh / kSpeed, kCosh / kSpeed, 0},
+     {kSinh / kSpeed, kCosh / kSpeed, 0},
+     {0, 0, 0},
+     {1, 0, 0},
+     kConicAttributesType},
     {"line",
      [](VoCurve& c) { return c.createLine(kO, kFar); },
      5,

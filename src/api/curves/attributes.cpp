@@ -260,7 +260,8 @@ VoStatusCode VoCurveAttributes::CVsUnaffectedPosition(double CVs[][4], int multi
     if (!spline) return kInvalidWrapper;
     if (!CVs || !multiplicity) return kInvalidArgument;
     const int count = vertexCount(spline);
-    for (int i = 0; i < count; ++i) std::copy_n(api::unaffectedPosition(spline, i), 4, CVs[i]);
+    const std::vector<double*> positions = api::unaffectedPositions(spline);
+    for (int i = 0; i < count; ++i) std::copy_n(positions[i], 4, CVs[i]);
     std::fill_n(multiplicity, count, 1);
     return kSuccess;
 }

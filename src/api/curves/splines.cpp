@@ -28,35 +28,25 @@ int vertexCount(const Spline_surface* curve) {
     return spline->cvCount() - endsInFirst;
 }
 
-const double* unaffectedPosition(zq_spline* spline, int i) {
+double* unaffectedPosition(zq_cnode* vertex) {
+    double* kept = MO_unmoved_position(kCurveCVItem, vertex);
+    return kept ? kept : vertex->Pw;
+}
+
+std::vector<double*> unaffectedPositions(zq_spline* spline) {
+    std::vector<double*> positions(spline ? spline->cvCount() : 0);
+    for (size_t i = 0; i < positions.size(); ++i) positions[i] = spline->cv(static_cast<int>(i));
     // Only vertices that somebody has asked for can be in a cluster.
-    const double* kept = spline->nodes ? MO_unmoved_position(kCurveCVItem, zq_cv_node(spline, i)) : nullptr;
-    return kept ? kept : spline->cv(i);
+    if (!spline || !spline->nodes) return positions;
+    const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
+    for (size_t i = 0; i < positions.size(); ++i)
+        positions[i] = unaffectedPosition(nodes[i + spline->degree - 1]);
+    return positions;
 }
 
 int vertexIndex(const Spline_surface* curve, const zq_cnode* vertex) {
     const int i = vertex && vertex->spline == DAG_ss_get_zq_spline(curve) ? zq_cv_index(vertex) : -1;
     return i < vertexCount(curve) ? i : -1;
-}
-
-namespace {
-
-template <class Write>
-void forSameVertices(const Spline_surface* curve, const zq_spline* spline, int i, Write write) {
-    const int count = vertexCount(curve);
-    for (int same = i % count; same < spline->cvCount(); same += count) write(same);
-}
-
-}  // namespace
-
-void setVertex(const Spline_surface* curve, zq_spline* spline, int i, const double position[4]) {
-    forSameVertices(curve, spline, i, [&](int same) { std::copy_n(position, 4, spline->cv(same)); });
-}
-
-void setUnaffectedVertex(const Spline_surface* curve, zq_spline* spline, int i, const double position[4]) {
-    forSameVertices(curve, spline, i, [&](int same) {
-        std::copy_n(position, 4, const_cast<double*>(unaffectedPosition(spline, same)));
-    });
 }
 
 void transformed(const double* position, const double (*matrix)[4], double* out) {
