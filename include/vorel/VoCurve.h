@@ -142,11 +142,13 @@ class VOREL_API VoCurve : public VoObject {
     /// Of the plane that the curve lies in. kFailure for a straight line and for a curve that lies in no plane.
     VoStatusCode normal(double normal[3]) const;
 
-    // ---- Changing the curve. kFailure for a curve that neither a node nor this wrapper owns, where nothing else is said.
+    // ---- Changing the curve. kFailure for a curve without a node, where nothing else is said. (Those that the library
+    // hands out as the program's own are changed all the same.)
 
-    /// Puts a point of the world behind the end. Needs a node. A point where the end is already isn't added.
+    /// Puts a point of the world behind the end; kFailure for a periodic curve as well. A point
+    /// where the end is already isn't added.
     VoStatusCode append(const double position[4], VoPointType type);
-    /// An edit point at a parameter, in the same shape. Needs a node.
+    /// An edit point at a parameter, in the same shape. Where there is one, the curve can be bent to a corner afterwards.
     VoStatusCode insert(double t);
     /// Makes the last span longer by that much in its parameter, with a knot at the former end. `endCV` gets the new last
     /// vertex.

@@ -32,6 +32,15 @@ class VOREL_API VoZQExt {
     class VoCompactSpline;
     class VoCompactSurface;
 
+    /// Orders pointers to wrappers by their kernel objects: std::set<VoZQExt::VoFace*, VoZQExt::VoFaceComparator>
+    template <class Wrapper>
+    struct Comparator {
+        bool operator()(const Wrapper* a, const Wrapper* b) const { return *a < *b; }
+    };
+    using VoZQCurveComparator = Comparator<VoZQCurve>;
+    using VoZQSurfaceComparator = Comparator<VoZQSurface>;
+    using VoFaceComparator = Comparator<VoFace>;
+
     // What they hold, and how they are made; known to the library alone
     struct Kernel;
     struct VoZQObjectImpl;

@@ -61,11 +61,10 @@ class OtherAttributes {
     OtherAttributes(OtherAttributes&& other) noexcept : m_list(std::exchange(other.m_list, nullptr)) {}
     ~OtherAttributes() { MO_free_attribute_list(m_list); }
 
-    void exchange(zq_spline* spline) {
-        Attributes* former = MO_detach_attributes(spline);
-        for (Attributes* record = former; record; record = record->next) MSG_send_attributes_deleted(record);
-        MO_attach_attribute(spline, m_list);
-        m_list = former;
+    /// Gets those of the present state and answers the others.
+    Attributes* exchange(Attributes* present) {
+        for (Attributes* record = present; record; record = record->next) MSG_send_attributes_deleted(record);
+        return std::exchange(m_list, present);
     }
 
  private:
@@ -79,10 +78,11 @@ class OtherValues {
     OtherValues(OtherValues&& other) noexcept : m_values(std::exchange(other.m_values, nullptr)) {}
     ~OtherValues() { MO_free_attribute_list(m_values); }
 
-    void exchange(zq_spline* spline) {
-        Attributes* theirs = MO_spline_first_attribute(spline);
+    Attributes* exchange(Attributes* present) {
+        Attributes* theirs = present;
         for (Attributes* ours = m_values; ours && theirs; ours = ours->next, theirs = theirs->next)
             MO_exchange_attribute_values(ours, theirs);
+        return present;
     }
 
  private:
@@ -113,8 +113,10 @@ class dagEditSpline final : public qxDMD::UndoCommand<dagEditSpline<Description>
  private:
     bool exchange() {
         auto* spline = reinterpret_cast<zq_spline*>(m_record->geometry);
+        // They hang on the first control vertex, which may be another one in the other state.
+        Attributes* present = MO_detach_attributes(spline);
         m_other.exchange(*spline);
-        m_description.exchange(spline);
+        MO_attach_attribute(spline, m_description.exchange(present));
         MSG_send_dag_modified_geometry(m_record->node);
         show();
         return true;
@@ -147,14 +149,13 @@ bool DAG_edit_zq_spline(Spline_surface* ss, const std::function<bool(zq_spline*)
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return false;
     SplineState state(*spline);
-    // The first control vertex, which they hang on, may go.
     Attributes* former = MO_detach_attributes(spline);
-    const bool done = edit(spline);
-    if (!done) state.exchange(*spline);
-    MO_attach_attribute(spline, former);
-    if (!done) return false;
-
-    attributes.exchange(spline);
+    if (!edit(spline)) {
+        state.exchange(*spline);
+        MO_attach_attribute(spline, former);
+        return false;
+    }
+    MO_attach_attribute(spline, attributes.exchange(former));
     zq_boxdel(spline);
     file(ss, std::move(state), std::move(attributes));
     return true;
@@ -169,7 +170,7 @@ bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes
     zq_spline* built = edit(list) ? MO_spline_from_attributes(list, spline->degree) : nullptr;
     if (!built || zq_bs_transfer(&built, spline) != 0) {
         zq_delete(&built);
-        values.exchange(spline);
+        values.exchange(list);
         return false;
     }
     zq_boxdel(spline);

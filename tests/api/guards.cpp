@@ -3,8 +3,10 @@
 #include <tuple>
 
 #include "api/core/classes.h"
+#include "scene/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
+#include "scene/surface_curves.h"
 #include "wrappers.h"
 
 namespace {
@@ -59,6 +61,8 @@ Answer call(Wrapper& wrapper, Answer (*function)(Class&, Args...)) {
 template <class Answer>
 bool saysNo(Answer answer) {
     if constexpr (std::is_same_v<Answer, VoStatusCode>) return answer != kSuccess;
+    if constexpr (std::is_same_v<Answer, curveFormType>) return answer == kOpen || answer == kInvalidCurve;
+    if constexpr (std::is_same_v<Answer, VoCurveNodeJoinErrors>) return answer != kJoinSuccess;
     if constexpr (std::is_same_v<Answer, int>) return answer <= 0 || answer == kInvalidWrapper;
     if constexpr (std::is_pointer_v<Answer>) {
         using Object = std::remove_pointer_t<Answer>;
@@ -202,6 +206,110 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoSurfaceCurve::copyWrapper, &VoSurfaceCurve::create, &VoSurfaceCurve::getSurface,
           &VoSurfaceCurve::getSurfaceNode);
     surface->deleteObject();
+}
+
+// ---- Curves
+
+struct ACurve {
+    ACurve() {
+        const double start[] = {0, 0, 0}, end[] = {1, 0, 0};
+        curve.createLine(start, end);
+        node.create(&curve);
+        record = VoFriend::recordOf<Spline_surface>(&curve);
+    }
+    VoCurve curve;
+    VoCurveNode node;
+    Spline_surface* record;
+};
+
+TEST_F(Wrappers, OfCurvesAnswerWhateverIsCalled) {
+    using ConstRows = const double(*)[4];
+    using C = VoCurve;
+    check("VoCurve", new C, VoFriend::constructCurve(ACurve().record), &C::copyWrapper,
+          of<int, curveFormType, int, const double*, int, ConstRows, const int*>(&C::create),
+          of<int, curveFormType, const double*, int, ConstRows>(&C::create),
+          of<const double*, const double*, const double*, bool>(&C::createArc),
+          of<const double*, const double*, const double*, double, double, double, int, bool>(&C::createArc),
+          &C::createConic, &C::createEllipse, &C::createHyperbola, &C::createParabola, &C::createLine,
+          &C::createPoint,
+          of<int, curveFormType, int, const double*, int, ConstRows, const int*>(&C::replace),
+          of<int, curveFormType, const double*, int, ConstRows>(&C::replace), &C::degree, &C::numberOfSpans,
+          &C::numberOfKnots, &C::realNumberOfKnots, &C::form, &C::knotVector, &C::realKnotVector,
+          &C::setKnotVector, &C::setRealKnotVector, &C::numberOfCVs, &C::numberOfCVsInclMultiples,
+          &C::firstCV, &C::getCV, &C::applyIteratorToCVs, &C::CVsWorldPosition,
+          &C::CVsWorldPositionInclMultiples, &C::CVsAffectedPosition, &C::CVsAffectedPositionInclMultiples,
+          &C::CVsUnaffectedPosition, &C::CVsUnaffectedPositionInclMultiples, &C::setCVsUnaffectedPosition,
+          &C::setCVsUnaffectedPositionInclMultiples, of<double, bool, double*, double*>(&C::eval),
+          of<double, double*, double&, bool, double>(&C::eval), &C::length, &C::normal, &C::append,
+          &C::insert, &C::extendCurve, &C::adjustEndSpan, &C::incrementDegree, &C::reverseCurve,
+          &C::trimCurve, &C::periodicToNonPeriodic, &C::firstAttribute, &C::curveNode, &C::isDisplayModeSet,
+          &C::setDisplayMode, &C::doUpdates, &C::deleteObject);
+
+    using V = VoCurveCV;
+    Spline_surface* record = ACurve().record;
+    check("VoCurveCV", VoFriend::allocate<V>(record), ACurve().curve.firstCV(), &V::copyWrapper, &V::curve,
+          &V::index, &V::next, &V::prev, &V::nextD, &V::prevD, &V::multiplicity, &V::setMultiplicity,
+          &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
+          of<double, double, double, bool>(&V::setWorldPosition),
+          of<double, double, double, double, bool>(&V::setWorldPosition),
+          of<double, double, double, const VoTM&>(&V::setWorldPosition),
+          of<double, double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData,
+          &V::setBlindData, &V::removeBlindData, &V::doUpdates);
+
+    using Ext = VoCurveNodeExt;
+    check("VoCurveNode", new VoCurveNode, VoFriend::constructCurveNode(ACurve().record->node),
+          &VoCurveNode::copyWrapper, &VoCurveNode::create, of<>(&VoCurveNode::curve),
+          of<VoTM&>(&VoCurveNode::curve), &VoCurveNode::join, &Ext::convertToScanData, &Ext::scanData,
+          &Ext::scanDataNoisy, &Ext::setScanDataNoisy, &VoCurveNode::deleteObject);
+
+    using S = VoCurveOnSurface;
+    check("VoCurveOnSurface", new S, VoFriend::constructCurveOnSurface(MO_cos_alloc(nullptr)),
+          &S::copyWrapper, of<int, curveFormType, int, const double*, int, ConstRows>(&S::create),
+          of<const C*>(&S::create), of<int, const C**>(&S::create), &S::degree, &S::numberOfSpans,
+          &S::numberOfControlPoints, &S::numberOfKnots, &S::realNumberOfKnots, &S::form, &S::controlPoint,
+          &S::knotValue, &S::curveOnSurfaceData, &S::realCurveOnSurfaceData, &S::setControlPoint,
+          &S::setKnotValue, &S::insert, &S::reverse, &S::inTrim, &S::visible, &S::setVisible, &S::surface,
+          &S::nextCurveOnSurface, &S::prevCurveOnSurface, &S::nextCurveOnSurfaceD, &S::prevCurveOnSurfaceD,
+          &S::worldSpace3DCopies, &S::unaffected3DCopies, &S::affected3DCopies, &S::hasPersistentID,
+          &S::persistentID, &S::setPersistentID, &S::blindData, &S::setBlindData, &S::removeBlindData,
+          &S::deleteObject);
+}
+
+template <class Wrapper, class... Operations>
+void checkAttributes(const char* name, int32_t kind, Operations... operations) {
+    const ACurve curve;
+    zq_spline* spline = DAG_ss_get_zq_spline(curve.record);
+    MO_free_attribute_list(MO_detach_attributes(spline));
+    Attributes* attributes = MO_alloc_attribute(kind);
+    MO_attach_attribute(spline, attributes);
+    check(name, VoFriend::allocate<Wrapper>(curve.record),
+          VoFriend::construct<Wrapper>(VoHashKey(attributes), curve.record), &VoAttributes::copyWrapper,
+          &VoAttributes::nextAttribute, operations...);
+}
+
+TEST_F(Wrappers, OfAttributesAnswerWhateverIsCalled) {
+    using Arc = VoArcAttributes;
+    checkAttributes<Arc>("VoArcAttributes", ATTRIBUTE_ARC, &Arc::centerPoint, &Arc::startPoint,
+                         &Arc::endPoint, &Arc::radius, &Arc::sweep, &Arc::calculateStartAndEndAngles,
+                         &Arc::setStartPoint, &Arc::setEndPoint, &Arc::setRadius, &Arc::setSweepFromEndPoint,
+                         &Arc::setSweepFromStartPoint);
+    using Line = VoLineAttributes;
+    for (const int32_t kind : {ATTRIBUTE_LINE, ATTRIBUTE_AXIS})
+        checkAttributes<Line>("VoLineAttributes", kind, &Line::startPoint, &Line::endPoint,
+                              &Line::setStartPoint, &Line::setEndPoint);
+    using Conic = VoConicAttributes;
+    checkAttributes<Conic>("VoConicAttributes", ATTRIBUTE_CONIC, &Conic::form, &Conic::coefficients,
+                           &Conic::zDisplacement, &Conic::startPoint, &Conic::endPoint, &Conic::centerPoint,
+                           of<double(*)[4]>(&Conic::transform), of<VoTM&>(&Conic::transform));
+    using Plane = VoPlaneAttributes;
+    checkAttributes<Plane>("VoPlaneAttributes", ATTRIBUTE_PLANE, &Plane::coefficients, &Plane::centerPoint);
+    using Revolved = VoRevSurfAttributes;
+    checkAttributes<Revolved>("VoRevSurfAttributes", ATTRIBUTE_REVOLVED, &Revolved::startAngle,
+                              &Revolved::endAngle);
+    using Free = VoCurveAttributes;
+    checkAttributes<Free>("VoCurveAttributes", ATTRIBUTE_CURVE, &Free::degree, &Free::numberOfSpans,
+                          &Free::numberOfKnots, &Free::numberOfCVs, &Free::form, &Free::knotVector,
+                          &Free::CVsUnaffectedPosition);
 }
 
 }  // namespace

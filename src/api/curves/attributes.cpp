@@ -23,12 +23,12 @@ VoAttributes* VoAttributes::nextAttribute() const {
     return record ? VoFriend::constructAttributes(record->next, m_parent) : nullptr;
 }
 
-#define ATTRIBUTE_CLASS(Class, objectType)                  \
-    VoObjectType Class::type() const {                      \
-        return objectType;                                  \
-    }                                                       \
-    VoObject* Class::copyWrapper() const {                  \
-        return VoFriend::construct<Class>(key(), m_parent); \
+#define ATTRIBUTE_CLASS(Class, objectType)                                                         \
+    VoObjectType Class::type() const {                                                             \
+        return objectType;                                                                         \
+    }                                                                                              \
+    VoObject* Class::copyWrapper() const {                                                         \
+        return recordOf<Attributes>(this) ? VoFriend::construct<Class>(key(), m_parent) : nullptr; \
     }
 ATTRIBUTE_CLASS(VoAttributes, kAttributesType)
 ATTRIBUTE_CLASS(VoArcAttributes, kArcAttributesType)
@@ -260,7 +260,8 @@ VoStatusCode VoCurveAttributes::CVsUnaffectedPosition(double CVs[][4], int multi
     if (!spline) return kInvalidWrapper;
     if (!CVs || !multiplicity) return kInvalidArgument;
     const int count = vertexCount(spline);
-    for (int i = 0; i < count; ++i) std::copy_n(api::unaffectedPosition(spline, i), 4, CVs[i]);
+    const std::vector<double*> positions = api::unaffectedPositions(spline);
+    for (int i = 0; i < count; ++i) std::copy_n(positions[i], 4, CVs[i]);
     std::fill_n(multiplicity, count, 1);
     return kSuccess;
 }

@@ -37,7 +37,7 @@ VoObjectType VoCurve::type() const {
 }
 
 VoObject* VoCurve::copyWrapper() const {
-    return VoFriend::construct<VoCurve>(key(), false);
+    return VoFriend::constructCurve(recordOf<Spline_surface>(this));
 }
 
 VoStatusCode VoCurve::deleteObject() {
@@ -164,7 +164,8 @@ VoStatusCode VoCurve::createLine(const double start[3], const double end[3]) {
     if (isFace()) return kFailure;
     if (!start || !end) return kInvalidArgument;
     Attributes* attributes = nullptr;
-    return take(MO_line_spline(start, end, &attributes), attributes);
+    zq_spline* spline = MO_line_spline(start, end, &attributes);
+    return take(spline, attributes);
 }
 
 VoStatusCode VoCurve::createPoint(const double point[3]) {

@@ -1,5 +1,7 @@
 #include "vorel/VoCurveCV.h"
 
+#include <algorithm>
+
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
 #include "api/core/updates.h"
@@ -18,7 +20,7 @@ VoObjectType VoCurveCV::type() const {
 }
 
 VoObject* VoCurveCV::copyWrapper() const {
-    return VoFriend::construct<VoCurveCV>(key(), m_parent);
+    return VoFriend::constructCurveCV(recordOf<zq_cnode>(this), m_parent);
 }
 
 VoCurve* VoCurveCV::curve() const {
@@ -126,25 +128,30 @@ VoStatusCode VoCurveCV::affectedPosition(const VoTM& tm, double& x, double& y, d
 VoStatusCode VoCurveCV::unaffectedPosition(double& x, double& y, double& z, double& w) const {
     const int i = api::vertexIndex(m_parent, recordOf<zq_cnode>(this));
     if (i < 0) return kInvalidWrapper;
-    copyOut(api::unaffectedPosition(DAG_ss_get_zq_spline(m_parent), i), x, y, z, w);
+    copyOut(api::unaffectedPosition(recordOf<zq_cnode>(this)), x, y, z, w);
     return kSuccess;
 }
 
-/// Runs an edit on the vertex, which it gets by its place in the spline.
+/// Runs an edit on the vertex and on those that are the same one. It gets them by their place in the spline.
 template <class Edit>
 VoStatusCode VoCurveCV::change(Edit edit) {
     const auto* vertex = recordOf<zq_cnode>(this);
     if (!vertex) return kInvalidWrapper;
     const int i = index();
     if (i < 0) return kFailure;
-    DAG_edit_zq_spline(m_parent, [&](zq_spline* spline) { return edit(spline, i), true; });
+    DAG_edit_zq_spline(m_parent, [&](zq_spline* spline) {
+        api::forSameVertices(m_parent, i, [&](int same) { edit(spline, same); });
+        return true;
+    });
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return kSuccess;
 }
 
 VoStatusCode VoCurveCV::setUnaffectedPosition(double x, double y, double z, double w) {
     const double position[] = {x, y, z, w};
-    return change([&](zq_spline* spline, int i) { api::setUnaffectedVertex(m_parent, spline, i, position); });
+    return change([&](zq_spline* spline, int i) {
+        std::copy_n(position, 4, api::unaffectedPosition(zq_cv_node(spline, i)));
+    });
 }
 
 VoStatusCode VoCurveCV::setWorldPosition(double x, double y, double z, bool includeWorld) {
@@ -166,7 +173,7 @@ VoStatusCode VoCurveCV::setWorldPosition(double x, double y, double z, double w,
     double inverse[4][4], position[] = {x, y, z, w};
     if (!GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;
     GM_trans_Pw(inverse, position);
-    return change([&](zq_spline* spline, int i) { api::setVertex(m_parent, spline, i, position); });
+    return change([&](zq_spline* spline, int i) { std::copy_n(position, 4, spline->cv(i)); });
 }
 
 // ---- A program's data

@@ -70,8 +70,10 @@ VoStatusCode VoCurve::setCVsUnaffectedPosition(const double CVs[][4]) {
     if (!CVs) return kInvalidArgument;
     if (!record->node) return kFailure;
     DAG_edit_zq_spline(record, [&](zq_spline* spline) {
+        const std::vector<double*> positions = api::unaffectedPositions(spline);
         const int count = api::vertexCount(record);
-        for (int i = 0; i < count; ++i) api::setUnaffectedVertex(record, spline, i, CVs[i]);
+        for (int i = 0; i < count; ++i)
+            api::forSameVertices(record, i, [&](int same) { std::copy_n(CVs[i], 4, positions[same]); });
         return true;
     });
     updatePerform();

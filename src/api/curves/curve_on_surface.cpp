@@ -29,6 +29,7 @@
 #include "scene/upper_rooms.h"
 #include "scene/world_matrices.h"
 #include "shapes/spline_knots.h"
+#include "shapes/splines.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoTM.h"
@@ -88,16 +89,6 @@ bool haveExcess(const double* knots, int count, int degree) {
     return false;
 }
 
-/// A record that lies on no surface. It takes the spline over.
-MO_Curve_on_Surface* newRecord(zq_spline* spline) {
-    DAG_prepare_zq_spline(spline);
-    for (int i = 0; i < spline->cvCount(); ++i) spline->cv(i)[2] = 0;
-    zq_boxdel(spline);
-    MO_Curve_on_Surface* curve = MO_cos_alloc(nullptr);
-    curve->spline = spline;
-    return curve;
-}
-
 /// What a curve has to offer to lie on a surface; null without spans.
 zq_spline* usableCopy(const VoCurve* curve) {
     const zq_spline* spline = VoFriend::getSplinePtr(curve);
@@ -116,14 +107,14 @@ VoStatusCode VoCurveOnSurface::create(int deg, curveFormType form, int numKnots,
     if (haveExcess(knotVector, numKnots, deg)) return fail(18011, kInvalidArgument);
     zq_spline* spline = numbers.make();
     if (!spline) return kNotCreated;
-    return setData(newRecord(spline)) ? kSuccess : kFailure;
+    return setData(api::newCurveOnSurface(spline)) ? kSuccess : kFailure;
 }
 
 VoStatusCode VoCurveOnSurface::create(const VoCurve* curve) {
     if (!VoFriend::isValid(curve)) return kInvalidArgument;
     zq_spline* spline = usableCopy(curve);
     if (!spline) return fail(18014);
-    return setData(newRecord(spline)) ? kSuccess : kFailure;
+    return setData(api::newCurveOnSurface(spline)) ? kSuccess : kFailure;
 }
 
 VoStatusCode VoCurveOnSurface::create(int count, const VoCurve* curves[]) {
@@ -136,7 +127,7 @@ VoStatusCode VoCurveOnSurface::create(int count, const VoCurve* curves[]) {
     zq_spline* whole = MC_merge_to_single_bspline(closed);
     zq_delete(&closed);
     if (!whole) return fail(18012);
-    return setData(newRecord(whole)) ? kSuccess : kFailure;
+    return setData(api::newCurveOnSurface(whole)) ? kSuccess : kFailure;
 }
 
 // ---- The spline
@@ -358,10 +349,12 @@ struct CopyErrors {
 /// The pieces of the curve in the surface's own space, each at least a cubic. Null when it lies on no surface.
 zq_spline* spaceCurve(const MO_Curve_on_Surface* curve) {
     const zq_surface* surface = DAG_get_zq_surface(curve->surfaceNode);
+    zq_spline* inParameters = MC_copy_to_xy(curve->spline);
     zq_curve* fitted =
-        surface ? zq_crv_fit_bs_uv(curve->spline, surface, get_trim_crv_fit_tolerance()) : nullptr;
+        surface ? zq_crv_fit_bs_uv(inParameters, surface, get_trim_crv_fit_tolerance()) : nullptr;
     zq_spline* pieces = zq_bs_crv(fitted);
     zq_delete(&fitted);
+    zq_delete(&inParameters);
     zq_for_ring(pieces, [](zq_spline* piece) {
         if (piece->degree < 3) zq_set_deg_bs(piece, 3);
     });

@@ -124,8 +124,10 @@ auto throughMatrix(const double (*matrix)[4]) {
     };
 }
 
-void placeUnaffected(zq_spline* spline, int i, double* row) {
-    std::copy_n(api::unaffectedPosition(spline, i), 4, row);
+auto unaffected(const VoCurve* curve) {
+    return [positions = api::unaffectedPositions(splineOf(curve))](const zq_spline*, int i, double* row) {
+        std::copy_n(positions[i], 4, row);
+    };
 }
 
 }  // namespace
@@ -147,10 +149,10 @@ VoStatusCode VoCurve::CVsAffectedPositionInclMultiples(const VoTM& tm, double CV
     return fillRows(this, All, Curve, CVs, nullptr, throughMatrix(VoFriend::getMatrix(tm)));
 }
 VoStatusCode VoCurve::CVsUnaffectedPosition(double CVs[][4], int multiplicity[]) const {
-    return fillRows(this, Distinct, Node, CVs, multiplicity, placeUnaffected);
+    return fillRows(this, Distinct, Node, CVs, multiplicity, unaffected(this));
 }
 VoStatusCode VoCurve::CVsUnaffectedPositionInclMultiples(double CVs[][4]) const {
-    return fillRows(this, All, Curve, CVs, nullptr, placeUnaffected);
+    return fillRows(this, All, Curve, CVs, nullptr, unaffected(this));
 }
 
 // ---- Points and measures

@@ -14,6 +14,9 @@
 #include "vorel/VoZQSurface.h"
 #include "vorel/VoZQTEdge.h"
 
+// The members of an exported class leave the library unless they say otherwise.
+#define INSIDE __attribute__((visibility("hidden")))
+
 /// An object that may or may not go with its wrapper.
 template <class Object>
 struct OwnedOrShown {
@@ -28,48 +31,48 @@ struct OwnedOrShown {
     bool owns;
 };
 
-struct VoZQExt::VoZQCurveImpl : OwnedOrShown<zq_curve> {
+struct INSIDE VoZQExt::VoZQCurveImpl : OwnedOrShown<zq_curve> {
     using OwnedOrShown::OwnedOrShown;
 };
-struct VoZQExt::VoZQSurfaceImpl : OwnedOrShown<zq_surface> {
+struct INSIDE VoZQExt::VoZQSurfaceImpl : OwnedOrShown<zq_surface> {
     using OwnedOrShown::OwnedOrShown;
 };
-struct VoZQExt::VoSplineImpl : OwnedOrShown<zq_spline> {
+struct INSIDE VoZQExt::VoSplineImpl : OwnedOrShown<zq_spline> {
     using OwnedOrShown::OwnedOrShown;
 };
-struct VoZQExt::VoFaceImpl : OwnedOrShown<zq_face> {
+struct INSIDE VoZQExt::VoFaceImpl : OwnedOrShown<zq_face> {
     explicit VoFaceImpl(zq_face* face, bool isOwn = false);
     std::vector<zq_boundary*> boundaries;
     std::vector<zq_face*> faces;
 };
-struct VoZQExt::VoZQShellImpl : OwnedOrShown<zq_shell> {
+struct INSIDE VoZQExt::VoZQShellImpl : OwnedOrShown<zq_shell> {
     explicit VoZQShellImpl(zq_shell* shell, bool isOwn = false);
     ~VoZQShellImpl() { owns = owns && !processed; }
     std::vector<zq_face*> faces;
     bool processed = false;
 };
-struct VoZQExt::VoBoundaryImpl {
+struct INSIDE VoZQExt::VoBoundaryImpl {
     explicit VoBoundaryImpl(zq_boundary* boundary);
     zq_boundary* object;
     std::vector<zq_tedge*> edges;
 };
-struct VoZQExt::VoTEdgeImpl {
+struct INSIDE VoZQExt::VoTEdgeImpl {
     zq_tedge* object;
 };
-struct VoZQExt::VoCNodeImpl {
+struct INSIDE VoZQExt::VoCNodeImpl {
     zq_cnode* object;
 };
-struct VoZQExt::VoZQObjectImpl {
+struct INSIDE VoZQExt::VoZQObjectImpl {
     zq_ob* object;
 };
-struct VoZQExt::VoCompactSplineImpl : qxZQ::zqCompactSpline {
+struct INSIDE VoZQExt::VoCompactSplineImpl : qxZQ::zqCompactSpline {
     using zqCompactSpline::zqCompactSpline;
 };
-struct VoZQExt::VoCompactSurfaceImpl : qxZQ::zqCompactSurface {
+struct INSIDE VoZQExt::VoCompactSurfaceImpl : qxZQ::zqCompactSurface {
     using zqCompactSurface::zqCompactSurface;
 };
 
-struct VoZQExt::Kernel {
+struct INSIDE VoZQExt::Kernel {
     /// The kernel object behind a wrapper; null for null.
     template <class Wrapper>
     static auto objectOf(const Wrapper* wrapper) {
@@ -116,3 +119,5 @@ inline VoZQExt::VoZQObject* wrap(zq_ob* object) {
 }
 
 }  // namespace api
+
+#undef INSIDE

@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/forms.h"
 #include "scene/geometry.h"
+#include "scene/surface_curves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
@@ -27,10 +28,20 @@ int vertexCount(const Spline_surface* curve) {
     return spline->cvCount() - endsInFirst;
 }
 
-const double* unaffectedPosition(zq_spline* spline, int i) {
+double* unaffectedPosition(zq_cnode* vertex) {
+    double* kept = MO_unmoved_position(kCurveCVItem, vertex);
+    return kept ? kept : vertex->Pw;
+}
+
+std::vector<double*> unaffectedPositions(zq_spline* spline) {
+    std::vector<double*> positions(spline ? spline->cvCount() : 0);
+    for (size_t i = 0; i < positions.size(); ++i) positions[i] = spline->cv(static_cast<int>(i));
     // Only vertices that somebody has asked for can be in a cluster.
-    const double* kept = spline->nodes ? MO_unmoved_position(kCurveCVItem, zq_cv_node(spline, i)) : nullptr;
-    return kept ? kept : spline->cv(i);
+    if (!spline || !spline->nodes) return positions;
+    const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
+    for (size_t i = 0; i < positions.size(); ++i)
+        positions[i] = unaffectedPosition(nodes[i + spline->degree - 1]);
+    return positions;
 }
 
 int vertexIndex(const Spline_surface* curve, const zq_cnode* vertex) {
@@ -38,29 +49,18 @@ int vertexIndex(const Spline_surface* curve, const zq_cnode* vertex) {
     return i < vertexCount(curve) ? i : -1;
 }
 
-namespace {
-
-template <class Write>
-void forSameVertices(const Spline_surface* curve, const zq_spline* spline, int i, Write write) {
-    const int count = vertexCount(curve);
-    for (int same = i % count; same < spline->cvCount(); same += count) write(same);
-}
-
-}  // namespace
-
-void setVertex(const Spline_surface* curve, zq_spline* spline, int i, const double position[4]) {
-    forSameVertices(curve, spline, i, [&](int same) { std::copy_n(position, 4, spline->cv(same)); });
-}
-
-void setUnaffectedVertex(const Spline_surface* curve, zq_spline* spline, int i, const double position[4]) {
-    forSameVertices(curve, spline, i, [&](int same) {
-        std::copy_n(position, 4, const_cast<double*>(unaffectedPosition(spline, same)));
-    });
-}
-
 void transformed(const double* position, const double (*matrix)[4], double* out) {
     std::copy_n(position, 4, out);
     GM_trans_Pw(matrix, out);
+}
+
+MO_Curve_on_Surface* newCurveOnSurface(zq_spline* spline) {
+    DAG_prepare_zq_spline(spline);
+    for (int i = 0; i < spline->cvCount(); ++i) spline->cv(i)[2] = 0;
+    zq_boxdel(spline);
+    MO_Curve_on_Surface* curve = MO_cos_alloc(nullptr);
+    curve->spline = spline;
+    return curve;
 }
 
 VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {

@@ -1,5 +1,7 @@
 // What the curve classes ask of the records behind them.
 #pragma once
+#include <vector>
+
 #include "api/core/friend.h"
 #include "nurbs/records.h"
 #include "scene/node.h"
@@ -18,16 +20,24 @@ curveFormType formOf(zq_spline* spline);
 
 /// Those that a periodic curve, or the boundary of a face, repeats at its end count once. 0 without a spline.
 int vertexCount(const Spline_surface* curve);
-/// In the node's own space, before clusters move it.
-const double* unaffectedPosition(zq_spline* spline, int i);
+/// Where a vertex is in the node's own space, before clusters move it.
+double* unaffectedPosition(zq_cnode* vertex);
+/// The same for all vertices, those that are repeated as well. Nothing for null.
+std::vector<double*> unaffectedPositions(zq_spline* spline);
 /// Of a wrapper's control node; -1 when the curve doesn't have it any more, or repeats it.
 int vertexIndex(const Spline_surface* curve, const zq_cnode* vertex);
-/// The vertices that are the same one move along.
-void setVertex(const Spline_surface* curve, zq_spline* spline, int i, const double position[4]);
-void setUnaffectedVertex(const Spline_surface* curve, zq_spline* spline, int i, const double position[4]);
+/// Calls `write` with the places of all vertices that are the same one as the i-th.
+template <class Write>
+void forSameVertices(const Spline_surface* curve, int i, Write write) {
+    const int apart = vertexCount(curve), count = DAG_ss_get_zq_spline(curve)->cvCount();
+    for (int same = i % apart; same < count; same += apart) write(same);
+}
 
 /// x, y, z and w through a matrix; the two may be the same.
 void transformed(const double* position, const double (*matrix)[4], double* out);
+
+/// A curve that lies on no surface yet. It takes the spline over, whose z becomes 0.
+MO_Curve_on_Surface* newCurveOnSurface(zq_spline* spline);
 
 /// A copy of the spline on a new node of the scene. Null without a scene.
 VoCurve* curveCopyFromZQSpline(const zq_spline* spline);

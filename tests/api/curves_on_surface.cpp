@@ -1,0 +1,169 @@
+// Curves on surface as programs make and change them.
+#include "../scene/shapes.h"
+#include "curve_fixture.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/surface_curves.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoPersistentID.h"
+#include "vorel/VoTM.h"
+
+namespace {
+
+using OnSurface = std::unique_ptr<VoCurveOnSurface>;
+
+class CurvesOnSurface : public Curves {
+ protected:
+    CurvesOnSurface() : surface(DAG_new_surface_node(scene_test::newSurface())) {
+        DAG_insert_beside(VO_getWorld(), surface);
+    }
+
+    /// Across the surface, from u = v = 0.2 to 0.8
+    OnSurface draw() {
+        zq_spline* spline = scene_test::newSpline(3, 1);
+        for (int i = 0; i < 4; ++i) spline->cv(i)[0] = spline->cv(i)[1] = 0.2 * (i + 1);
+        return OnSurface(VoFriend::constructCurveOnSurface(DAG_create_curve_on_surface(surface, spline)));
+    }
+
+    Dag_node* surface;
+};
+
+TEST_F(CurvesOnSurface, AreCopiedIntoSpace) {
+    const OnSurface curve = draw();
+    std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(surface));
+    node->setTranslation(10, 0, 0);
+    const auto startOfCopies = [](VoStatusCode status, int count, VoCurve** curves) {
+        EXPECT_EQ(status, kSuccess);
+        EXPECT_EQ(count, 1);
+        double P[3] = {};
+        double length = 0;
+        for (int i = 0; i < count; ++i) {
+            EXPECT_EQ(curves[i]->eval(0, P, length, true, 1e-6), kSuccess);
+            EXPECT_EQ(curves[i]->length(length, true, 1e-6), kSuccess);
+            EXPECT_NEAR(length, std::hypot(1.8, 0.6), 1e-3);
+            delete curves[i];
+        }
+        delete[] curves;
+        return P[0];
+    };
+    int count;
+    VoCurve** curves;
+    VoStatusCode status = curve->unaffected3DCopies(count, curves);
+    EXPECT_NEAR(startOfCopies(status, count, curves), 0.6, 1e-3);
+    status = curve->worldSpace3DCopies(count, curves);
+    EXPECT_NEAR(startOfCopies(status, count, curves), 10.6, 1e-3);
+    status = curve->affected3DCopies(VoTM::translate(-1, 0, 0), count, curves);
+    EXPECT_NEAR(startOfCopies(status, count, curves), -0.4, 1e-3);
+}
+
+TEST_F(CurvesOnSurface, ChangeUndoably) {
+    const OnSurface curve = draw();
+    const double P[] = {0.5, 0.1, 0, 1};
+    double read[4];
+    {
+        Step step;
+        ASSERT_EQ(curve->setControlPoint(1, P), kSuccess);
+    }
+    {
+        Step step;
+        ASSERT_EQ(curve->insert(0.5), kSuccess);
+    }
+    EXPECT_EQ(curve->numberOfSpans(), 2);
+    {
+        Step step;
+        ASSERT_EQ(curve->setKnotValue(1, 0.25), kSuccess);
+    }
+    EXPECT_EQ(curve->knotValue(1), 0.25);
+    manager()->undo();
+    EXPECT_EQ(curve->knotValue(1), 0.5);
+    manager()->undo();
+    ASSERT_EQ(curve->controlPoint(1, read), kSuccess);
+    EXPECT_THAT(read, testing::ElementsAreArray(P));
+    manager()->undo();
+    ASSERT_EQ(curve->controlPoint(1, read), kSuccess);
+    EXPECT_DOUBLE_EQ(read[0], 0.4);
+
+    {
+        Step step;
+        ASSERT_EQ(curve->deleteObject(), kSuccess);
+    }
+    EXPECT_FALSE(VoIsValid(curve.get()));
+    EXPECT_EQ(DAG_get_curves_on_surface(surface), nullptr);
+    manager()->undo();
+    EXPECT_NE(DAG_get_curves_on_surface(surface), nullptr);
+}
+
+TEST_F(CurvesOnSurface, SkipWhatCommandsKeepToThemselves) {
+    const OnSurface first = draw(), internal = draw(), last = draw();
+    VoFriend::getCurveOnSurfacePtr(internal.get())->flags |= COS_INTERNAL;
+    EXPECT_TRUE(VoAreEqual(OnSurface(first->nextCurveOnSurface()).get(), last.get()));
+    EXPECT_EQ(last->nextCurveOnSurface(), nullptr);
+    EXPECT_EQ(last->prevCurveOnSurfaceD(), kSuccess);
+    EXPECT_TRUE(VoAreEqual(first.get(), last.get()));
+    EXPECT_EQ(internal->setVisible(true), kFailure);
+    EXPECT_EQ(first->setVisible(false), kSuccess);
+    EXPECT_FALSE(last->visible());
+}
+
+TEST_F(CurvesOnSurface, KeepTheirFormWhenPointsMove) {
+    const double corners[][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}, {0, 1, 0, 1}, {0, 0, 0, 1}};
+    const double knots[] = {0, 1, 2, 3, 4}, P[] = {0.1, 0.2, 0, 1};
+    VoCurveOnSurface closed, periodic;
+    ASSERT_EQ(closed.create(1, kClosed, 5, knots, 5, corners), kSuccess);
+    ASSERT_EQ(closed.setControlPoint(0, P), kSuccess);
+    EXPECT_EQ(closed.form(), kClosed);
+    double read[4];
+    ASSERT_EQ(closed.controlPoint(4, read), kSuccess);
+    EXPECT_THAT(read, testing::ElementsAreArray(P));
+
+    ASSERT_EQ(periodic.create(3, kPeriodic, 5, knots, 4, corners), kSuccess);
+    ASSERT_EQ(periodic.setControlPoint(1, P), kSuccess);
+    ASSERT_EQ(periodic.controlPoint(5, read), kSuccess);
+    EXPECT_THAT(read, testing::ElementsAreArray(P));
+    ASSERT_EQ(periodic.setKnotValue(1, 1.5), kSuccess);
+    EXPECT_EQ(periodic.form(), kPeriodic);
+    std::vector<double> real(periodic.realNumberOfKnots());
+    std::vector<std::array<double, 4>> rows(periodic.numberOfControlPoints());
+    ASSERT_EQ(periodic.realCurveOnSurfaceData(real.data(), reinterpret_cast<double(*)[4]>(rows.data())),
+              kSuccess);
+    EXPECT_THAT(real, testing::ElementsAre(-2, -1, 0, 1.5, 2, 3, 4, 5.5, 6));
+    closed.deleteObject();
+    periodic.deleteObject();
+}
+
+TEST_F(CurvesOnSurface, AreMadeOfCurves) {
+    const double a[] = {0, 0, 0}, b[] = {1, 0, 0}, c[] = {1, 1, 0};
+    VoCurve first, second;
+    ASSERT_EQ(first.createLine(a, b), kSuccess);
+    ASSERT_EQ(second.createLine(b, c), kSuccess);
+    const VoCurve* curves[] = {&first, nullptr, &second};
+    VoCurveOnSurface outline, line;
+    ASSERT_EQ(outline.create(3, curves), kSuccess);
+    EXPECT_EQ(outline.form(), kClosed);  // with a line back to the start
+    double corner[4];
+    ASSERT_EQ(outline.controlPoint(6, corner), kSuccess);
+    EXPECT_THAT(corner, testing::ElementsAre(1, 1, 0, 1));
+    ASSERT_EQ(line.create(&second), kSuccess);
+    EXPECT_EQ(line.form(), kOpen);
+    for (VoObject* each : std::initializer_list<VoObject*>{&first, &second, &outline, &line})
+        each->deleteObject();
+}
+
+TEST_F(CurvesOnSurface, HaveIdentifiers) {
+    const OnSurface curve = draw();
+    const VoPersistentID mine(1, 2, 3, 4), other(5, 6, 7, 8);
+    VoPersistentID* read = nullptr;
+    EXPECT_EQ(curve->hasPersistentID(2), kFailure);
+    EXPECT_EQ(curve->persistentID(read, 2), kFailure);
+    for (const VoPersistentID& id : {mine, other}) {
+        ASSERT_EQ(curve->setPersistentID(id, 2), kSuccess);
+        ASSERT_EQ(curve->persistentID(read, 2), kSuccess);
+        EXPECT_TRUE(*read == id);
+        delete read;
+    }
+    EXPECT_EQ(curve->setPersistentID(mine, 1), kInvalidArgument);
+    ASSERT_EQ(curve->persistentID(read, 1), kSuccess);
+    delete read;
+}
+
+}  // namespace
