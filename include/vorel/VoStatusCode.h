@@ -11,7 +11,6 @@ enum VoStatusCode : int {
     kNotDeleted = 7,   ///< an object that had to be replaced is still there
     kNotAttached = 8,  ///< the object isn't on the node or curve that it needs
     kInvalidWrapper = 9,
-    kNotRetrieved = 17,  ///< the file couldn't be read
     kNotFound = 29,
     kAlreadyPresent = 30,
 };

@@ -61,6 +61,10 @@ class VOREL_API VoUniverse {
     /// The current one for null. A neighbour takes its place; the last stage is followed by an empty one.
     static VoStatusCode deleteStage(const char* name);
     static VoStatusCode deleteAllStages();
+    /// Moves everything in a stage into the current one; the stage goes. Names that are taken get numbers, and wrappers go
+    /// on with their objects.
+    static VoStatusCode mergeStage(const char* name);
+    static VoStatusCode mergeAllStages();
     /// A new list of VoNameItem, for the caller to delete.
     static VoList* stageNames();
 
@@ -77,36 +81,6 @@ class VOREL_API VoUniverse {
     /// The file that the stage was read from or written to. Null when there is none.
     static const char* stageWireFileName(const char* name);
     static VoStatusCode setStageWireFileName(const char* name, const char* fileName);
-
-    // ---- Scene files. Names of native files are those of the current stage from then on, see stageWireFileName.
-
-    /// Reads a file of any kind the library knows into the scene, from the standard input for null. kNotRetrieved when
-    /// that isn't possible: the scene is then as it was.
-    static VoStatusCode retrieve(const char* fileName);
-    /// `progress` gets the percentage done, again and again. kInvalidArgument for null.
-    static VoStatusCode retrieve(const char* fileName, void (*progress)(int percent));
-    /// Writes the scene, or a node with everything below it, as a native file. Storing a node leaves nothing picked.
-    static VoStatusCode store(const char* fileName, VoDagNode* node = nullptr);
-    /// Baked files hold what transforms and layers do to the geometry. kInvalidArgument for types that aren't written.
-    static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalledImages,
-                              VoFileType type);
-    /// Writes what is picked.
-    static VoStatusCode storeActive(const char* fileName, VoFileType type = kNativeFile);
-
-    static VoFileType fileType(const char* fileName);
-    static VoFileType fileType(const wchar_t* fileName);
-    /// A native file; `version` gets its version, 7 characters at most.
-    static bool isWireFile(const char* fileName, char version[8]);
-    /// A native file of a time before that format.
-    static bool isOldWireFile(const char* fileName);
-    static bool isOldWireFile(const wchar_t* fileName);
-    /// Null before the first. Valid until the next question.
-    static const char* lastFileRetrieved();
-    static const char* lastWireFileRetrieved();
-
-    /// Native files tell the size of the window they were made in. kInvalidArgument below 1.
-    static VoStatusCode wireFileWindowSize(int& width, int& height);
-    static VoStatusCode setWireFileWindowSize(int width, int height);
 
     // ---- A program's own data on the scene, under a number of its choice. The bytes stay the program's: the scene keeps
     // their address and size, and files store a copy. There can be several of one type; `id` counts them from 0.

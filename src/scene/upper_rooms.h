@@ -35,6 +35,7 @@ struct DAG_UpperRooms {
     void (*drawCurvesOnSurface)(Dag_node* node) = [](Dag_node*) {};
     void (*unpickNode)(Dag_node* node) = [](Dag_node*) {};
     void (*clearPicks)() = [] {};
+    bool (*isAnythingPicked)() = [] { return false; };
     /// The node is among those that the copy under way takes along.
     bool (*isBeingCopied)(const Dag_node* node) = [](const Dag_node*) { return false; };
     /// Windows and the list of cameras let go of a camera that is deleted, and get it back on undo.

@@ -7,6 +7,8 @@
 #include "base/report.h"
 #include "options/global.h"
 #include "scene/flags.h"
+#include "system/user_messages.h"
+#include "universe/merge.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 
@@ -224,6 +226,35 @@ bool VO_StageAPI_deleteAll() {
         if (!universe || !VO_deleteUniverse(&universe)) break;
     }
     return true;
+}
+
+bool VO_StageAPI_merge(const char* name) {
+    VO_Stage* source = VO_Stage::find(name);
+    VO_Universe* target = VO_getUniverse();
+    VO_Universe* merged = source ? source->universe() : nullptr;
+    if (!merged || !target || merged == target) return false;
+    const bool hadWindows = source == stages.window;
+    const bool hadBackground = source == stages.background;
+    if (!mergeUniverseInto(merged, target)) {
+        api_error_printf("\nCould not merge stages.");
+        return false;
+    }
+    VO_deleteUniverse(&merged);
+    if (hadWindows) VO_Stage::setWindowStage(stages.active);
+    if (hadBackground) VO_Stage::setBackgroundStage(stages.active);
+    return true;
+}
+
+bool VO_StageAPI_mergeAll() {
+    VO_Stage::setWindowStage(stages.active);
+    VO_Stage::setBackgroundStage(stages.active);
+    bool merged = false;
+    for (VO_Stage* stage = stages.top; stage;) {
+        VO_Stage* next = stage->next();
+        if (stage != stages.active) merged |= VO_StageAPI_merge(std::string(stage->name()).c_str());
+        stage = next;
+    }
+    return merged;
 }
 
 bool VO_StageAPI_rename(const char* name, const char* newName) {

@@ -71,6 +71,10 @@ bool VO_StageAPI_setActive(VO_Stage* stage);
 bool VO_StageAPI_setActive(const char* name);
 bool VO_StageAPI_delete(const char* name);
 bool VO_StageAPI_deleteAll();
+/// Moves what is in a stage into the current one, which takes over its roles; the stage goes.
+bool VO_StageAPI_merge(const char* name);
+/// All others; false when there are none. The current stage then has every role.
+bool VO_StageAPI_mergeAll();
 bool VO_StageAPI_rename(const char* name, const char* newName);
 bool VO_StageAPI_visibility(const char* name, bool* visible);
 bool VO_StageAPI_setVisibility(const char* name, bool visible);

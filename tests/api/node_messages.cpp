@@ -33,6 +33,11 @@ void isListed(int, VoNotifyDagNode* notifier, VoObject* object) {
     EXPECT_EQ(notifier->notify(object->asDagNodePtr()), 0);
     EXPECT_EQ(notifier->notify(nullptr), 3);
 }
+Dag_node* newWheel() {
+    Dag_node* node = DAG_new_node("wheel");
+    DAG_insert_beside(VO_getWorld(), node);
+    return node;
+}
 long count(void* data, Dag_node*) {
     return ++*static_cast<int*>(data);
 }
@@ -40,7 +45,6 @@ long count(void* data, Dag_node*) {
 class NodeMessages : public Wrappers {
  protected:
     void SetUp() override {
-        if (!Complete<VoGroupNode>) GTEST_SKIP() << "there are no wrappers of nodes yet";
         heard.clear();
         add(kDagDeletedMessage, goes);
         add(kDagTransformAppliedMessage, moves);
@@ -62,7 +66,7 @@ class NodeMessages : public Wrappers {
 };
 
 TEST_F(NodeMessages, BringValidWrappersThatEndWithTheNode) {
-    DAG_delete_node(DAG_new_node("wheel"));
+    DAG_delete_node(newWheel());
     EXPECT_THAT(heard, ElementsAre("wheel"));
     const std::unique_ptr<VoObject> copy(kept);
     ASSERT_NE(copy, nullptr);
@@ -72,12 +76,12 @@ TEST_F(NodeMessages, BringValidWrappersThatEndWithTheNode) {
 TEST_F(NodeMessages, GiveEachHandlerItsOwnMatrix) {
     double matrix[4][4] = {};
     matrix[3][0] = 5;
-    MSG_send_dag_apply_transform(DAG_new_node("wheel"), matrix);
+    MSG_send_dag_apply_transform(newWheel(), matrix);
     EXPECT_THAT(heard, ElementsAre("by 5", "by 5"));
 }
 
 TEST_F(NodeMessages, TellEventsOfOneSignalApart) {
-    Dag_node* node = DAG_new_node("wheel");
+    Dag_node* node = newWheel();
     MSG_send_dag_uninstanced(node, node);
     MSG_send_dag_instanced(node, node);
     EXPECT_THAT(heard, ElementsAre("instanced"));
@@ -85,7 +89,7 @@ TEST_F(NodeMessages, TellEventsOfOneSignalApart) {
 
 TEST_F(NodeMessages, TakeFurtherNodesIn) {
     int counted = 0;
-    MSG_send_list_modified_nodes(1, DAG_new_node("wheel"), count, &counted);
+    MSG_send_list_modified_nodes(1, newWheel(), count, &counted);
     EXPECT_EQ(counted, 1);
 }
 

@@ -174,6 +174,32 @@ TEST_F(Stages, EachHaveWrappersOfTheirOwn) {
     EXPECT_EQ(VoUniverse::setCurrentStage("first"), kFailure);
 }
 
+TEST_F(Stages, AreMergedWithTheirWrappers) {
+    VoGroupNode car, other;
+    car.create();
+    car.setName("car");
+    VoUniverse::setStageWindowSource("first");
+    const char* second = nullptr;
+    VoUniverse::createNewStage("second", second);
+    other.create();
+    other.setName("car");
+    EXPECT_EQ(VoUniverse::mergeStage("second"), kFailure);
+    EXPECT_EQ(VoUniverse::mergeStage(nullptr), kFailure);
+
+    EXPECT_EQ(VoUniverse::mergeStage("first"), kSuccess);
+    ASSERT_TRUE(VoIsValid(&car));
+    EXPECT_STRNE(car.name(), other.name());
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoDagNode>(other.nextNode()).get(), &car));
+    EXPECT_STREQ(VoUniverse::stageWindowSource(), "second");
+    EXPECT_EQ(VoUniverse::setCurrentStage("first"), kFailure);
+
+    VoUniverse::createNewStage("third", second);
+    EXPECT_EQ(VoUniverse::mergeAllStages(), kSuccess);
+    EXPECT_TRUE(VoIsValid(&car));
+    EXPECT_EQ(names().size(), 1U);
+    EXPECT_EQ(VoUniverse::mergeAllStages(), kFailure);
+}
+
 TEST_F(Stages, AreNamedUniquely) {
     const char* other = nullptr;
     EXPECT_EQ(VoUniverse::createNewStage("first", other), kNameMadeUnique);

@@ -52,6 +52,13 @@ VoStatusCode VoUniverse::deleteAllStages() {
     return done(VO_StageAPI_deleteAll());
 }
 
+VoStatusCode VoUniverse::mergeStage(const char* name) {
+    return done(VO_StageAPI_merge(name));
+}
+VoStatusCode VoUniverse::mergeAllStages() {
+    return done(VO_StageAPI_mergeAll());
+}
+
 VoList* VoUniverse::stageNames() {
     auto names = std::make_unique<VoList>();
     for (const VO_Universe* each = VO_getFirstUniverse(); each; each = VO_getNextUniverse(each))

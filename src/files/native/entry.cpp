@@ -1,0 +1,229 @@
+#include "files/native/entry.h"
+
+#include <atomic>
+#include <cstring>
+#include <filesystem>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "files/native/packet_file.h"
+#include "options/global.h"
+#include "system/user_messages.h"
+#include "universe/merge.h"
+#include "universe/retrieve.h"
+
+namespace {
+
+bool progressEnabled = true;
+
+/// Carries the stream's marks, which may come from threads of its own, to the caller's thread.
+class ProgressRelay {
+ public:
+    ProgressRelay(hearthPacketFile& file, int64_t bytes)
+        : m_file(file), m_total(bytes < 1 ? kUnknownSize : bytes) {
+        setRetrieveProgressTotal(m_total);
+        file.setProgress([this](int passed) { m_marked += passed; }, [this] { drain(); });
+    }
+    ~ProgressRelay() {
+        if (m_file.isOk()) advanceRetrieveProgress(m_total);  // the last steps are too small for marks
+        resetRetrieveProgress();
+    }
+    ProgressRelay(const ProgressRelay&) = delete;
+    ProgressRelay& operator=(const ProgressRelay&) = delete;
+
+ private:
+    void drain() {
+        if (const int64_t passed = m_marked.exchange(0)) advanceRetrieveProgress(passed);
+    }
+
+    static constexpr int64_t kUnknownSize = 50'000'000;
+    const hearthPacketFile& m_file;
+    const int64_t m_total;
+    std::atomic<int64_t> m_marked{0};
+};
+
+int64_t sizeOf(const char* fileName) {
+    qxOS::FileStatus status;
+    if (fileName) qxOS::File(fileName).query(status);
+    return status.size;
+}
+
+constexpr const char* kUnreadable =
+    "The Vorel wire file has been corrupted\nin some manner.  Its contents are not\nreadable by Vorel.\n";
+
+// What went wrong, when reading and when writing. Null: nothing to add. A status that isn't here is told in general.
+struct {
+    int32_t status;
+    const char* reading;
+    const char* writing;
+} constexpr kReasons[] = {
+    {hpfNotOpened, "The file could not be opened.\n",
+     "The file could not be written to.\nCheck the permissions on the file.\n"},
+    {hpfUnreadable, kUnreadable, nullptr},
+    {hpfNoRoom, nullptr,
+     "There is insufficient room on the\ndisk to save the file.  Free up some\nspace on the disk or save the "
+     "file to\na "
+     "file system with sufficient room.\n"},
+    {hpfHalted, "The read process was halted before it\ncompleted.\n",
+     "The write process was halted before it\ncompleted.\n"},
+    {hpfBadHeader,
+     "The Vorel wire file contains an incorrect\nfile header.  Its contents are not\nreadable by Vorel.\n",
+     "Internal error.\n"},
+    {hpfNotRenamed, nullptr,
+     "An error occurred with the attempt to rename\nthe new temporary file to the original name.\nCheck file "
+     "and "
+     "directory permissions.\n"},
+    {hpfNameTooLong, "The filename is too long.\n", "The filename is too long.\n"},
+    {hpfCorrupted, kUnreadable, "The file is corrupted - a checksum error\nwas detected.\n"},
+    {hpfNotVerified, nullptr,
+     "The output file created is corrupted, it did\nnot verify properly after being written.  The\nfile has "
+     "been "
+     "removed.\n"},
+    {hpfNoUniverse, "Internal error.\n", "Internal error.\n"},
+    {hpfNoSocket, "The TCP socket cannot be opened\n", "The TCP socket cannot be opened\n"},
+};
+
+const char* reason(int32_t status, bool reading) {
+    for (const auto& row : kReasons)
+        if (row.status == status && (reading ? row.reading : row.writing))
+            return reading ? row.reading : row.writing;
+    return "";
+}
+
+std::string shortenFileName(const std::string& name) {
+    constexpr size_t kLongest = 120;
+    if (name.size() <= kLongest) return name;
+    return name.substr(0, kLongest / 2) + "..." + name.substr(name.size() - kLongest / 2);
+}
+
+bool reportRead(const hearthPacketFile& file, const std::string& name) {
+    if (!file.isOk()) {
+        qxUtilPrint("Warning: there was an ERROR while reading file:\n     %s\n%sFILE NOT RETRIEVED.",
+                    name.c_str(), reason(file.getStatus(), true));
+        return false;
+    }
+    if (file.embeddedProblems)
+        qxUtilPrint(
+            "WARNING: there were recoverable errors while reading file:\n     %s\n\nThere were problems "
+            "extracting "
+            "embedded file references, see promptline for more details.\n\n",
+            name.c_str());
+    return true;
+}
+
+bool reportWrite(const hearthPacketFile& file, const std::string& fullName, bool quiet) {
+    const std::string name = shortenFileName(fullName);
+    if (!file.isOk()) {
+        qxUtilPrint("Warning: there was an ERROR while\nsaving file:\n     %s\n%sFILE NOT STORED.",
+                    name.c_str(), reason(file.getStatus(), false));
+        return false;
+    }
+    if (!quiet) api_prompt_printf("Wire file saved successfully.");
+    if (file.embeddedProblems)
+        qxUtilPrint(
+            "WARNING: there were errors while writing file:\n     %s\n\nThere were problems storing embedded "
+            "file(s), "
+            "see promptline for more details.\n\n",
+            name.c_str());
+    return true;
+}
+
+/// Reads, merges and tells.
+template <class Read>
+bool retrieve(VO_Universe* universe, const std::string& name, const std::string& sceneName, int64_t size,
+              Read read) {
+    hearthPacketFile file;
+    {
+        const auto relay = progressEnabled ? std::make_unique<ProgressRelay>(file, size) : nullptr;
+        retrieveAndMerge(file, read(file), universe, sceneName);
+    }
+    return reportRead(file, name);
+}
+
+constexpr const char* kSocketName = "TCP Stream";
+
+}  // namespace
+
+bool HPF_setEnabledProgress(bool enabled) {
+    return std::exchange(progressEnabled, enabled);
+}
+
+bool HPF_retrieve(const char* fileName, VO_Universe* universe) {
+    if (!universe) return false;
+    const std::string sceneName = fileName ? qxOS::Filename(fileName).basename() : "stdin";
+    return retrieve(universe, fileName ? fileName : "<stdin>", sceneName, sizeOf(fileName),
+                    [fileName](hearthPacketFile& file) { return file.readSceneStream(fileName); });
+}
+
+bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe) {
+    if (!socket || !universe) return false;
+    return retrieve(universe, kSocketName, kSocketName, 0,
+                    [socket](hearthPacketFile& file) { return file.readSocketStream(*socket); });
+}
+
+bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
+    int bake = 0, bakeInstalled = 0;
+    tuiGetInteger(nullptr, "mo_wire_bake", &bake);
+    tuiGetInteger(nullptr, "mo_wire_bake_installed_images", &bakeInstalled);
+    hearthPacketFile file(!bake ? 0 : bakeInstalled ? 2 : 3);
+    api_prompt_printf("Saving Wire file \"%s\" ...", fileName.c_str());
+    {
+        const bool shown = progressEnabled || !activeOnly;
+        const auto relay = shown ? std::make_unique<ProgressRelay>(file, sizeOf(fileName.c_str())) : nullptr;
+        activeOnly ? file.storeActiveModel(fileName, true, noBake) : file.storeAllModel(fileName, true);
+    }
+    return reportWrite(file, fileName, false);
+}
+
+bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode) {
+    if (!socket) return false;
+    hearthPacketFile file(embeddingMode);
+    {
+        const ProgressRelay relay(file, 0);
+        activeOnly ? file.storeActiveModelToSocket(*socket, true) : file.storeAllModelToSocket(*socket, true);
+    }
+    return reportWrite(file, kSocketName, true);
+}
+
+// ---- Kinds
+
+namespace {
+
+int32_t (*kindCallback)(const char*) = nullptr;
+
+}  // namespace
+
+void HPF_queryFileType_set_callback(int32_t (*callback)(const char* fileName)) {
+    kindCallback = callback;
+}
+
+int32_t HPF_queryFileType(const char* fileName) {
+    if (!fileName) return kUnknownFile;
+    const int32_t answer = kindCallback ? kindCallback(fileName) : 0;
+    if (answer > 0) return answer;
+    hpfFileHeader header;
+    return readHeaderOfFile(header, fileName) ? header.getKind() : int32_t(kUnknownFile);
+}
+
+const char* nativeKindName(int32_t kind) {
+    switch (kind) {
+        case kModelFile:
+            return "Model";
+        case kShaderFile:
+            return "Shader";
+        case kTextureFile:
+            return "Texture";
+        case kLightFile:
+            return "Light";
+        case kEnvironmentFile:
+            return "Environment";
+        case kVisualStateFile:
+            return "VisualState";
+        case kVariantsFile:
+            return "Variant";
+        case kPresetFile:
+            return "preset";
+        default:
+            return "UNKNOWN";
+    }
+}

@@ -1,0 +1,104 @@
+#include "files/native/messages.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/report.h"
+
+namespace {
+
+struct Message {
+    int32_t code;
+    StoreRetrieveClass messageClass;
+    std::string text;
+};
+
+std::vector<Message>& messages() {
+    static std::vector<Message> list;
+    return list;
+}
+
+// "%1" is the class word, "%2" the message's own text.
+struct {
+    int32_t code;
+    const char* text;
+    bool confirmed = false;  // the user answers, and may spare himself the others of that kind
+} constexpr kTexts[] = {
+    {SR_NO_MEMORY, "%1 Memory allocation error."},
+    {SR_MERGE_FAILED, "%1 Attempt to merge in retrieved data failed."},
+    {SR_SHADERS_FAILED, "%1 Failed to initialize retrieved shader data."},
+    {SR_WINDOWS_FAILED, "%1 Failed to initialize retrieved window data."},
+    {SR_CAMERAS_FAILED, "%1 Failed to initialize retrieved camera data."},
+    {SR_MODEL_FAILED, "%1 Failed to initialize retrieved model data."},
+    {SR_LIGHTS_FAILED, "%1 Failed to initialize retrieved light data."},
+    {SR_SETS_FAILED, "%1 Failed to initialize retrieved set list data."},
+    {SR_IMAGE_PLANES_FAILED, "%1 Failed to initialize retrieved image plane data."},
+    {SR_ANIMATION_FAILED, "%1 Failed to initialize retrieved animation data."},
+    {SR_TEXTURE_LEFT_OUT, "%1 A texture was not stored since it did not belong to any shader."},
+    {SR_SHADER_LEFT_OUT, "%1 An orphaned shader was not stored."},
+    {SR_LIGHT_LEFT_OUT, "%1 An orphaned light was not stored."},
+    {SR_IMAGE_PLANE_MISSING, "%1 Image plane file %2 not found."},
+    {SR_CAMERA_IDS_CHANGED, "%1 Some retrieved window animation has been changed to use new camera IDs."},
+    {SR_NO_ANIMATION, "%1 Animation retrieve initialization failure."},
+    {SR_CLUSTER_INCOMPLETE, "%1 Could not retrieve some elements from cluster %2."},
+    {SR_TOO_MANY_LAYERS,
+     "%1 Max number of layers exceeded. One or more layers were transferred to the Default Layer. "},
+    {SR_ENVIRONMENT_FAILED, "%1 Failed to initialize retrieved environment data."},
+    {SR_REFERENCE_MISSING,
+     "%1 Could not find reference file:\n\n    %2\n\nPlease restore the reference file to its location and "
+     "reopen the "
+     "wire file.",
+     true},
+    {SR_REFERENCE_UNREADABLE,
+     "%1 Error when reading reference file:\n    %2\n\nThe reference file will not be loaded.", true},
+    {SR_REFERENCE_CHANGED,
+     "%1 The reference file\n\n    %2\n\nhas been modified since the wire file was last opened.", true},
+    {SR_REFERENCES_SKIPPED,
+     "%2 reference file(s) were not imported.\n\nYou can re-import them from the Reference "
+     "Manager.\nReference layer "
+     "properties and shader assignments will be lost.",
+     true},
+    {SR_REFERENCES_CORRUPTED, "Reference data corrupted. Reference Files discarded.", true},
+};
+
+std::string filled(std::string text, const Message& message) {
+    const char* word = message.messageClass == SR_ERROR     ? "Error:"
+                       : message.messageClass == SR_WARNING ? "Warning:"
+                                                            : "";
+    for (const auto& [place, value] : {std::pair("%1", std::string(word)), std::pair("%2", message.text)})
+        if (const size_t at = text.find(place); at != std::string::npos) text.replace(at, 2, value);
+    return text;
+}
+
+}  // namespace
+
+void postStoreRetrieveMessage(int32_t code, StoreRetrieveClass messageClass, std::string text) {
+    const bool known = std::any_of(messages().begin(), messages().end(),
+                                   [&](const Message& m) { return m.code == code && m.text == text; });
+    if (!known) messages().push_back({code, messageClass, std::move(text)});
+}
+
+void reportStoreRetrieveMessages(int mask) {
+    constexpr int kOk = 8, kOkAndSkipOthers = 72, kSkipOthers = 64;
+    std::vector<int32_t> skipped;
+    for (size_t i = messages().size(); i-- > 0;) {
+        const Message message = messages()[i];
+        const auto row = std::find_if(std::begin(kTexts), std::end(kTexts),
+                                      [&](const auto& known) { return known.code == message.code; });
+        const bool isSkipped = std::find(skipped.begin(), skipped.end(), message.code) != skipped.end();
+        if (!(message.messageClass & mask) || row == std::end(kTexts) || isSkipped) continue;
+        const std::string text = filled(row->text, message);
+        if (!row->confirmed)
+            rptError("%s\n", text.c_str());
+        else if (rptConfirm(message.text.empty() ? kOk : kOkAndSkipOthers, kOk, text.c_str()) == kSkipOthers)
+            skipped.push_back(message.code);
+    }
+}
+
+void clearStoreRetrieveMessages() {
+    messages().clear();
+}
+
+int32_t lastStoreRetrieveMessage() {
+    return messages().empty() ? 0 : messages().back().code;
+}

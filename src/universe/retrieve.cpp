@@ -1,0 +1,185 @@
+#include "universe/retrieve.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <vector>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "base/system.h"
+#include "events/events.h"
+#include "files/native/entry.h"
+#include "files/native/header.h"
+#include "files/native/interfaces.h"
+#include "system/locations.h"
+#include "system/processes.h"
+#include "system/user_messages.h"
+#include "universe/universe.h"
+
+// ---- Progress
+
+namespace {
+
+struct {
+    std::vector<RetrieveProgressFunction> functions;
+    int64_t total = 0;
+    int64_t done = 0;
+} progress;
+
+}  // namespace
+
+void addRetrieveProgressCallback(RetrieveProgressFunction function) {
+    progress.functions.push_back(function);
+}
+void removeRetrieveProgressCallback(RetrieveProgressFunction function) {
+    const auto place = std::find(progress.functions.begin(), progress.functions.end(), function);
+    if (place != progress.functions.end()) progress.functions.erase(place);
+}
+void setRetrieveProgressTotal(int64_t total) {
+    progress.total = total;
+    progress.done = 0;
+}
+void advanceRetrieveProgress(int64_t count) {
+    progress.done += count;
+    for (const auto function : std::vector(progress.functions)) function(retrieveProgressPercent());
+}
+void resetRetrieveProgress() {
+    setRetrieveProgressTotal(0);
+}
+int retrieveProgressPercent() {
+    if (progress.total < 1) return 0;
+    return int(std::min(100.0, double(progress.done) * 100 / double(progress.total)));
+}
+
+// ---- Files of the old format
+
+namespace {
+
+std::string converterFolder;
+std::string lastRetrieved;
+
+/// A file that goes with the end of its use.
+class TemporaryFile {
+ public:
+    explicit TemporaryFile(const std::string& suffix = {}) : m_made(qxOS::CreateTemporaryFileName()) {
+        if (!m_made.empty()) name = m_made + suffix;
+    }
+    ~TemporaryFile() {
+        for (const std::string& file : {m_made, name})
+            if (!file.empty()) std::remove(file.c_str());
+    }
+    TemporaryFile(const TemporaryFile&) = delete;
+    TemporaryFile& operator=(const TemporaryFile&) = delete;
+    std::string name;  ///< empty when there is no place for one
+
+ private:
+    std::string m_made;
+};
+
+std::string converterProgram() {
+    std::string folder = converterFolder;
+    if (folder.empty()) qxOS::GetEnv("LEGACY_WIRE_CONVERTER_LOCATION", folder);
+    if (!folder.empty()) return qxOS::Filename::join(folder, "brevin.exe");
+    rptError("Cannot retrieve 9.7 or earlier Wire files, please see documentation \n");
+    rptError("for information on setting LEGACY_WIRE_CONVERTER_LOCATION environment variable\n");
+    return {};
+}
+
+bool convertLegacySceneFile(const std::string& fileName, VO_Universe* target) {
+    const TemporaryFile converted(".wire");
+    if (converted.name.empty()) return false;
+    const std::string program = converterProgram();
+    int status = -1;
+    if (!program.empty()) {
+        const pid_t child = spawnProcess(program, {"-b", fileName, converted.name});
+        if (child > 0) waitChild(child, &status);
+    }
+    if (status == 0 && isPlainFilePath(converted.name)) return HPF_retrieve(converted.name.c_str(), target);
+    rptError("Legacy Translation to new format failed\n");
+    rptError("Is your temp directory %s full?\n", qxOS::GetTemporaryDirectory().c_str());
+    rptError("Do you have the executable %s on your system?\n", program.c_str());
+    return false;
+}
+
+}  // namespace
+
+void setLegacyTranslatorPath(const char* folder) {
+    converterFolder = folder ? folder : "";
+}
+
+// ---- The driver
+
+namespace {
+
+constexpr const char* kLegacyNames[] = {"WIRE", "SHADER", "TEXTURE", "LIGHT", "ENVIRONMENT"};
+constexpr int kIges = 999;
+
+bool isLegacy(int kind) {
+    return kind >= 0 && kind < int(std::size(kLegacyNames));
+}
+
+/// Switches an option on for the time of a read.
+class Kept {
+ public:
+    explicit Kept(bool& option, bool on) : m_option(option), m_before(option) { option = option || on; }
+    ~Kept() { m_option = m_before; }
+    Kept(const Kept&) = delete;
+    Kept& operator=(const Kept&) = delete;
+
+ private:
+    bool& m_option;
+    const bool m_before;
+};
+
+bool read(const std::string& path, const char* fileName, int kind) {
+    const char* name = fileBaseName(fileName);
+    const char* kindName = isLegacy(kind) ? kLegacyNames[kind] : nativeKindName(kind);
+    if (isLegacy(kind)) {
+        api_status_printf("Loading legacy %s file \"%s\", please wait...", kindName, name);
+        if (!convertLegacySceneFile(path, VO_getUniverse())) {
+            api_prompt_printf("%s legacy wire file not retrieved.", kindName);
+            return false;
+        }
+    } else {
+        if (kind == kIges) std::printf("it was IGES!\n");
+        if (kind < kModelFile || kind > kPresetFile) return false;
+        api_status_printf("Retrieving %s file \"%s\"...", kindName, name);
+        const Kept background(hpf_retrieveOptions.background,
+                              kind == kEnvironmentFile || kind == kVisualStateFile);
+        if (!HPF_retrieve(path.c_str(), VO_getUniverse())) return false;
+    }
+    api_prompt_printf("%s file retrieved successfully.", kindName);
+    lastRetrieved = path;
+    return true;
+}
+
+}  // namespace
+
+const std::string& lastRetrievedFileName() {
+    return lastRetrieved;
+}
+
+bool readSceneFileDriver(const char* fileName) {
+    if (!fileName) return false;
+    std::string path = fileName;
+    const TemporaryFile copy("." + qxOS::Filename(fileName).baseSuffix());
+    if (!qxOS::URL(fileName).isLocalFile() && !qxOS::CopyFileTo(path, copy.name)) path = copy.name;
+
+    const int32_t kind = HPF_queryFileType(path.c_str());
+    if (kind < 0) return false;
+
+    MSG_send_pre_retrieve(fileName);
+    const bool isScene = kind == 0 || kind == kModelFile;
+    VO_Universe* fresh = nullptr;
+    if (hpf_retrieveOptions.newStage && isScene) {
+        VO_createUniverse(false);
+        fresh = VO_getUniverse();
+    }
+    VO_Universe* window = VO_getWindowUniverse();
+    VO_setWindowUniverse(VO_getUniverse());
+    const bool retrieved = read(path, fileName, kind);
+    VO_setWindowUniverse(window);
+    if (fresh && !retrieved) VO_deleteUniverse(&fresh);
+    MSG_send_post_retrieve();
+    return retrieved;
+}
