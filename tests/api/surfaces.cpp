@@ -152,6 +152,24 @@ TEST_F(Surfaces, KeepTheirShapeThroughPlacingChangingAndUndoing) {
     }
 }
 
+TEST_F(Surfaces, ComeAndGoWithTheirNodes) {
+    VoSurface surface;
+    VoSurfaceNode node;
+    surface.createSphere(kOrigin, 1);
+    edit([&] { ASSERT_EQ(node.create(&surface), kSuccess); });
+    Dag_node* record = VoFriend::getDagNode(&node);
+    undo();
+    EXPECT_FALSE(VoIsValid(&surface));
+    EXPECT_FALSE(VoIsValid(&node));
+    redo();
+    const std::unique_ptr<VoSurfaceNode> back(VoFriend::constructSurfaceNode(record));
+    const std::unique_ptr<VoSurface> same(back->surface());
+    ASSERT_NE(same, nullptr);
+    double area;
+    EXPECT_EQ(same->area(area, true, 1), kSuccess);
+    EXPECT_NEAR(area, 4 * pi, 1e-6);
+}
+
 TEST_F(Surfaces, OfRevolutionKnowTheirAxisAndProfile) {
     constexpr double from[] = {2, 0, 0}, to[] = {2, 0, 3};
     const std::unique_ptr<VoCurve> line(newCurve(zq_bs_line_2pt(from, to)));
