@@ -67,7 +67,12 @@ bool saysNo(Answer answer) {
     if constexpr (std::is_pointer_v<Answer>) {
         using Object = std::remove_pointer_t<Answer>;
         if constexpr (Complete<Object>)
-            if constexpr (std::is_base_of_v<VoObject, Object>) delete answer;
+            if constexpr (std::is_base_of_v<VoObject, Object>) {
+                const bool isNone =
+                    !VoIsValid(answer);  // a copy of a wrapper without an object has none either
+                delete answer;
+                return isNone;
+            }
     }
     return !answer;
 }
@@ -150,6 +155,57 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoLayer::setCustomColor, &VoLayer::isSymmetric, &VoLayer::setSymmetric, &VoLayer::symmetricOrigin,
           &VoLayer::symmetricNormal, &VoLayer::setSymmetricOrigin, &VoLayer::setSymmetricNormal,
           &VoLayer::deleteObject);
+
+    const auto newSurface = [] {
+        constexpr double centre[3] = {};
+        return VoSurfaceExt::createSphere(centre, 1);
+    };
+    const auto newSurfaceNode = [&] {
+        const std::unique_ptr<VoSurface> surface(newSurface());
+        auto* node = new VoSurfaceNode;
+        node->create(surface.get());
+        return node;
+    };
+    using Knots = const double*;
+    using CVs = const double(*)[4];
+    using Form = curveFormType;
+    using Counts = const int*;
+    constexpr auto create = of<int, int, Form, Form, Knots, Knots, int, int, CVs>;
+    constexpr auto createOfSpans =
+        of<int, int, Form, Form, int, int, Knots, Knots, int, int, CVs, Counts, Counts>;
+    check("VoSurface", new VoSurface, newSurface(), &VoSurface::copyWrapper, create(&VoSurface::create),
+          createOfSpans(&VoSurface::create), create(&VoSurface::replace), createOfSpans(&VoSurface::replace),
+          &VoSurface::createCone, &VoSurface::createCylinder, &VoSurface::createSphere,
+          &VoSurface::createTorus, &VoSurface::createLinearExtrusionSurface,
+          of<Knots, Knots, const VoCurve*>(&VoSurface::createRevolvedSurface),
+          of<Knots, Knots, double, double, const VoCurve*>(&VoSurface::createRevolvedSurface),
+          &VoSurface::uDegree, &VoSurface::vDegree, &VoSurface::uNumberOfSpans, &VoSurface::vNumberOfSpans,
+          &VoSurface::uNumberOfKnots, &VoSurface::vNumberOfKnots, &VoSurface::realuNumberOfKnots,
+          &VoSurface::realvNumberOfKnots, &VoSurface::uKnotVector, &VoSurface::vKnotVector,
+          &VoSurface::realuKnotVector, &VoSurface::realvKnotVector, &VoSurface::uNumberOfCVs,
+          &VoSurface::vNumberOfCVs, &VoSurface::uNumberOfCVsInclMultiples,
+          &VoSurface::vNumberOfCVsInclMultiples, &VoSurface::firstCV, &VoSurface::getCV,
+          &VoSurface::CVsWorldPosition, &VoSurface::CVsWorldPositionInclMultiples,
+          &VoSurface::CVsAffectedPosition, &VoSurface::CVsAffectedPositionInclMultiples,
+          &VoSurface::CVsUnaffectedPosition, &VoSurface::CVsUnaffectedPositionInclMultiples, &VoSurface::eval,
+          &VoSurface::area, &VoSurface::circumference, &VoSurface::isPointActive,
+          &VoSurface::getModelSpaceSurfaceBoundary, &VoSurface::getParamSpaceSurfaceBoundary,
+          &VoSurface::localBoundary, &VoSurface::parameterBoundary, &VoSurface::surfaceNode,
+          &VoSurface::firstCurveOnSurface, &VoSurface::firstTrimRegion, &VoSurface::trimmed,
+          &VoSurface::firstAttribute, &VoSurface::isConstructionHistoryResultingSurface,
+          &VoSurface::isTargetSurface, &VoSurface::isDisplayModeSet, &VoSurface::setDisplayMode,
+          &VoSurface::doUpdates, &VoSurface::deleteObject);
+
+    check("VoSurfaceNode", new VoSurfaceNode, newSurfaceNode(), &VoSurfaceNode::copyWrapper,
+          &VoSurfaceNode::create, of<>(&VoSurfaceNode::surface), of<VoTM&>(&VoSurfaceNode::surface),
+          &VoSurfaceNode::patchPrecision, &VoSurfaceNode::setPatchPrecision, &VoSurfaceNode::deleteObject);
+
+    const std::unique_ptr<VoSurface> surface(newSurface());
+    check("VoSurfaceCurve", new VoSurfaceCurve(0, kCurveAtV),
+          VoFriend::constructSurfaceCurve(VoFriend::getSplineSurfacePtr(surface.get()), 0, kCurveAtV),
+          &VoSurfaceCurve::copyWrapper, &VoSurfaceCurve::create, &VoSurfaceCurve::getSurface,
+          &VoSurfaceCurve::getSurfaceNode);
+    surface->deleteObject();
 }
 
 // ---- Curves

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "api/core/drawn_parts.h"
 #include "api/core/guards.h"
 #include "api/curves/splines.h"
 #include "nurbs/build.h"
@@ -9,7 +10,6 @@
 #include "nurbs/measure.h"
 #include "nurbs/queries.h"
 #include "scene/curve_attributes.h"
-#include "scene/flags.h"
 #include "scene/vertices.h"
 #include "scene/world_matrices.h"
 #include "vorel/VoCurve.h"
@@ -231,36 +231,11 @@ VoCurveNode* VoCurve::curveNode() const {
     return isFace() ? nullptr : VoFriend::constructCurveNode(VoFriend::getCurveDagNode(this));
 }
 
-namespace {
-
-struct DisplayMode {
-    VoDisplayModeType mode;
-    bool (*get)(const Dag_node*);
-    void (*set)(Dag_node*, bool);
-};
-constexpr DisplayMode kDisplayModes[] = {
-    {kDisplayHull, DAG_get_disp_draw_hull, DAG_set_disp_draw_hull},
-    {kDisplayEditPoints, DAG_get_disp_draw_edit_points, DAG_set_disp_draw_edit_points},
-    {kDisplayKeyPoints, DAG_get_disp_draw_key_points, DAG_set_disp_draw_key_points},
-    {kDisplayCVs, DAG_get_disp_draw_cvs, DAG_set_disp_draw_cvs},
-};
-
-const DisplayMode* rowOf(VoDisplayModeType mode) {
-    const auto* row = std::ranges::find(kDisplayModes, mode, &DisplayMode::mode);
-    return row == std::end(kDisplayModes) ? nullptr : row;
-}
-
-}  // namespace
-
 bool VoCurve::isDisplayModeSet(VoDisplayModeType mode) const {
-    const DisplayMode* row = rowOf(mode);
-    return row && row->get(VoFriend::getCurveDagNode(this));
+    return api::isPartDrawn(VoFriend::getCurveDagNode(this), mode);
 }
 
 VoStatusCode VoCurve::setDisplayMode(VoDisplayModeType mode, bool on) {
     if (!recordOf<Spline_surface>(this)) return kInvalidWrapper;
-    const DisplayMode* row = rowOf(mode);
-    if (!row) return kInvalidArgument;
-    row->set(VoFriend::getCurveDagNode(this), on);
-    return kSuccess;
+    return api::setPartDrawn(VoFriend::getCurveDagNode(this), mode, on);
 }

@@ -1,0 +1,179 @@
+// A surface: one NURBS, on a surface node of the scene or not in the scene yet. VoObject.h tells how wrappers live.
+//
+//     VoSurface sphere;
+//     sphere.createSphere(centre, 10);
+//     VoSurfaceNode node;
+//     node.create(&sphere);
+//
+// A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until
+// deleteObject(), whatever becomes of its wrappers.
+//
+// Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. In arrays v runs
+// faster: vertex (i, j) is row i * vNumber + j. Knots are those that bound the spans: one more than there are spans. The
+// real knot vector is the whole one, with the knots outside the domain and every repetition.
+//
+// Edges are numbered 0 v start, 1 u end, 2 v end, 3 u start.
+//
+// Operations answer kInvalidWrapper, null, -1 or false when the surface is gone. Wrappers that they answer are new ones,
+// for the caller to delete. Changes of surfaces in the scene can be undone.
+#pragma once
+#include "vorel/VoCurveFormType.h"
+#include "vorel/VoDisplayModeType.h"
+#include "vorel/VoObject.h"
+
+class VoTM;
+
+class VOREL_API VoSurface : public VoObject {
+ public:
+    /// Stands for nothing yet.
+    VoSurface();
+    ~VoSurface() override;
+
+    VoObjectType type() const override;
+    /// Deletes the surface, with its node when it has one.
+    VoStatusCode deleteObject() override;
+    VoObject* copyWrapper() const override;
+
+    // ---- Making surfaces. The wrapper stands for the new surface afterwards; the one that it stood for goes on existing.
+    // When an operation fails nothing changes: kInvalidArgument for input that makes no surface (VoStatusHandler tells what
+    // is wrong), kNotCreated without memory.
+
+    /// From control vertices and whole knot vectors: each has `degree + 1` values more than there are vertices in its
+    /// direction, and the outermost two have no effect. Open and closed directions have clamped ends, and a closed one ends
+    /// in its first row. A periodic one ends with its first `degree` rows once more, and its knots repeat as well.
+    VoStatusCode create(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
+                        const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
+                        int vNumberOfCVs, const double controlPoints[][4]);
+    /// With the knots that bound the spans alone. An open or closed direction has as many spans as vertices less the
+    /// degree; a periodic one has a span for each row, and no row twice. The multiplicities have no effect.
+    VoStatusCode create(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
+                        int uNumberOfKnots, int vNumberOfKnots, const double* uKnotVector,
+                        const double* vKnotVector, int uNumberOfCVs, int vNumberOfCVs,
+                        const double controlPoints[][4], const int* uMultiplicity = nullptr,
+                        const int* vMultiplicity = nullptr);
+
+    /// Radii have to be above 0, and the ends apart.
+    VoStatusCode createCone(const double* end1, double radius1, const double* end2, double radius2);
+    VoStatusCode createCylinder(const double* end1, const double* end2, double radius);
+    VoStatusCode createSphere(const double* centre, double radius);
+    /// The part of a torus between two angles about its axis, which count from the direction `start`, and two about its
+    /// tube, which count from the outer side. Angles are radians.
+    VoStatusCode createTorus(const double* centre, const double* axis, double majorRadius, double minorRadius,
+                             const double* start, double uStart, double uEnd, double vStart, double vEnd);
+    /// The curve moved over a distance. kFailure for a curve without a spline, here and below.
+    VoStatusCode createLinearExtrusionSurface(const double* direction, double distance, const VoCurve* curve);
+    /// The curve turned about the axis through two points: all round, or from one angle to another (degrees).
+    VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, const VoCurve* curve);
+    VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, double startAngle,
+                                       double endAngle, const VoCurve* curve);
+
+    /// The same as create, but the node that shows this surface shows the new one instead, and all its wrappers stand for
+    /// that. A surface without a node stays as it is: kSuccess all the same.
+    VoStatusCode replace(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
+                         const double* uKnotVector, const double* vKnotVector, int uNumberOfCVs,
+                         int vNumberOfCVs, const double controlPoints[][4]);
+    VoStatusCode replace(int uDegree, int vDegree, curveFormType uForm, curveFormType vForm,
+                         int uNumberOfKnots, int vNumberOfKnots, const double* uKnotVector,
+                         const double* vKnotVector, int uNumberOfCVs, int vNumberOfCVs,
+                         const double controlPoints[][4], const int* uMultiplicity = nullptr,
+                         const int* vMultiplicity = nullptr);
+
+    // ---- Degree, knots and form
+
+    int uDegree() const;
+    int vDegree() const;
+    /// kClosed where all rows end in the vertex that they begin with. kInvalidCurve when the surface is gone.
+    curveFormType uForm() const;
+    curveFormType vForm() const;
+    int uNumberOfSpans() const;
+    int vNumberOfSpans() const;
+    int uNumberOfKnots() const;
+    int vNumberOfKnots() const;
+    int realuNumberOfKnots() const;
+    int realvNumberOfKnots() const;
+    /// Arrays have room for as many values as there are. kInvalidArgument for null, here and below.
+    VoStatusCode uKnotVector(double knots[]) const;
+    VoStatusCode vKnotVector(double knots[]) const;
+    VoStatusCode realuKnotVector(double knots[]) const;
+    VoStatusCode realvKnotVector(double knots[]) const;
+
+    // ---- Control vertices. Those that a periodic direction repeats at its end count once, except "InclMultiples".
+
+    int uNumberOfCVs() const;
+    int vNumberOfCVs() const;
+    int uNumberOfCVsInclMultiples() const;
+    int vNumberOfCVsInclMultiples() const;
+    VoSurfaceCV* firstCV() const;
+    /// Counted from 0. Null when there is none.
+    VoSurfaceCV* getCV(int uIndex, int vIndex) const;
+
+    // All at once. Arrays have a row for each vertex; each row and column gets the multiplicity 1.
+
+    /// "InclMultiples" needs a node: kFailure. Without one the other form answers the surface's own space.
+    VoStatusCode CVsWorldPosition(double CVs[][4], int uMultiplicity[], int vMultiplicity[]) const;
+    VoStatusCode CVsWorldPositionInclMultiples(double CVs[][4]) const;
+    /// Through a matrix of the caller's.
+    VoStatusCode CVsAffectedPosition(const VoTM& tm, double CVs[][4], int uMultiplicity[],
+                                     int vMultiplicity[]) const;
+    VoStatusCode CVsAffectedPositionInclMultiples(const VoTM& tm, double CVs[][4]) const;
+    /// In the node's own space, before clusters move them.
+    VoStatusCode CVsUnaffectedPosition(double CVs[][4], int uMultiplicity[], int vMultiplicity[]) const;
+    VoStatusCode CVsUnaffectedPositionInclMultiples(double CVs[][4]) const;
+
+    // ---- Points and measures, in the node's own space or in that of the world
+
+    /// The point, the derivatives and the unit normal. Each may be null. Where the surface has an edge, the side flags ask
+    /// for what lies before the parameter. kFailure where the surface has no normal and one is asked for.
+    VoStatusCode eval(double u, double v, bool worldSpace, double P[3], double Pu[3], double Pv[3],
+                      double N[3], bool sideU = false, bool sideV = false) const;
+    /// Of what the trims leave. kInvalidArgument unless the tolerance is above 0; the result is right within 0.001
+    /// whatever it is.
+    VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
+    /// The length of all four edges or, of a trimmed surface, of the outer boundaries without seams.
+    VoStatusCode circumference(double& length, bool worldSpace, double tolerance) const;
+    /// The trims leave the point at these parameters. Always true for an untrimmed surface.
+    bool isPointActive(double u, double v) const;
+
+    // ---- Boundaries as curves. Each call puts a new curve into the scene, on a node of its own, and answers it. Null, and
+    // nothing new, where there is none.
+
+    /// All edges in a row, in the world or in the parameter plane.
+    VoCurve* getModelSpaceSurfaceBoundary() const;
+    VoCurve* getParamSpaceSurfaceBoundary() const;
+    /// One edge, with the same parameters in both.
+    VoCurve* localBoundary(int edge) const;
+    VoCurve* parameterBoundary(int edge) const;
+
+    // ---- What belongs to the surface
+
+    /// Null for a surface without a node.
+    VoSurfaceNode* surfaceNode() const;
+    VoCurveOnSurface* firstCurveOnSurface() const;
+    /// Null for an untrimmed surface.
+    VoTrimRegion* firstTrimRegion() const;
+    bool trimmed() const;
+    /// What it was built as; null when nothing is known of that.
+    VoAttributes* firstAttribute() const;
+    /// A command with construction history made the surface.
+    bool isConstructionHistoryResultingSurface() const;
+    /// Curves on surface lie on it, and it isn't trimmed.
+    bool isTargetSurface() const;
+
+    /// Hull, edit points, key points and CVs. Other modes are never set.
+    bool isDisplayModeSet(VoDisplayModeType mode) const;
+    /// kInvalidArgument for other modes. Surfaces without a node have no modes: kSuccess all the same.
+    VoStatusCode setDisplayMode(VoDisplayModeType mode, bool on);
+
+    /// Off: what depends on the surface waits until this wrapper's updates are on again.
+    VoStatusCode doUpdates(bool on);
+
+ private:
+    friend class VoFriend;
+
+    VoStatusCode standFor(struct zq_surface* surface);
+    VoStatusCode putOnNode(struct zq_surface* surface);
+    void updatePerform();
+
+    bool m_immediate = true;
+    bool m_pending = false;
+};

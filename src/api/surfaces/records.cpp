@@ -1,0 +1,47 @@
+#include "api/surfaces/records.h"
+
+#include <cmath>
+
+#include "api/core/friend.h"
+#include "construction/trim_records.h"
+#include "nurbs/build.h"
+#include "nurbs/primitives.h"
+#include "scene/geometry.h"
+#include "vorel/VoSurface.h"
+
+namespace api {
+
+Spline_surface* newSurfaceRecord(zq_surface* surface) {
+    if (!surface) return nullptr;
+    DAG_prepare_zq_surface(surface);
+    Spline_surface* record = DAG_ss_alloc();
+    DAG_ss_set_geometry_raw(record, surface);
+    return record;
+}
+
+VoSurface* newSurface(zq_surface* surface) {
+    Spline_surface* record = newSurfaceRecord(surface);
+    VoSurface* wrapper = VoFriend::constructSurface(record);
+    if (!record || VoFriend::getSplineSurfacePtr(wrapper)) return wrapper;
+    delete wrapper;
+    DAG_free_spline_surface(nullptr, record);
+    return nullptr;
+}
+
+void replaceSurface(Spline_surface* record, zq_surface* surface) {
+    if (Dag_node* node = DAG_ss_get_dag_node(record)) {
+        DAG_replace_zq_surface(node, surface);
+        return;
+    }
+    DAG_prepare_zq_surface(surface);
+    zq_ob* before = DAG_ss_get_geometry_raw(record);
+    DAG_ss_set_geometry_raw(record, surface);
+    if (Trim_info* trims = DAG_ss_get_zq_face(record)) MO_trim_record_set_surface(trims, surface);
+    zq_delete(&before);
+}
+
+zq_surface* newExtrusion(const double* direction, double distance, const zq_spline* curve) {
+    return zq_srf_extr_bs(curve, direction, distance, 0, std::abs(distance));
+}
+
+}  // namespace api

@@ -1,0 +1,21 @@
+// New surfaces of programs: geometry records that no node shows yet.
+#pragma once
+#include "nurbs/fwd.h"
+
+struct Spline_surface;
+class VoSurface;
+
+namespace api {
+
+/// Both take the surface over. Null for null.
+Spline_surface* newSurfaceRecord(zq_surface* surface);
+/// With a new wrapper of it. Null, and nothing is left, while there is no universe to file it in.
+VoSurface* newSurface(zq_surface* surface);
+
+/// Gives a record another surface in place of its own, undoably where a node shows it. Trims lie on the new one then.
+void replaceSurface(Spline_surface* record, zq_surface* surface);
+
+/// The curve moved over a distance, which is the range of v. Below 0 it moves the other way.
+zq_surface* newExtrusion(const double* direction, double distance, const zq_spline* curve);
+
+}  // namespace api

@@ -1,0 +1,56 @@
+#include "vorel/VoSurfaceNode.h"
+
+#include "api/core/guards.h"
+#include "scene/contents_swap.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/render_info.h"
+#include "scene/surface_curves.h"
+#include "scene/upper_rooms.h"
+
+VoSurfaceNode::VoSurfaceNode() = default;
+VoSurfaceNode::~VoSurfaceNode() = default;
+
+VoObjectType VoSurfaceNode::type() const {
+    return kSurfaceNodeType;
+}
+
+VoObject* VoSurfaceNode::copyWrapper() const {
+    return VoFriend::construct<VoSurfaceNode>(key());
+}
+
+VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
+    Spline_surface* record = VoFriend::getSplineSurfacePtr(surface);
+    if (!record) return kInvalidArgument;
+    if (DAG_ss_get_dag_node(record)) return kFailure;
+    if (const VoStatusCode status = VoDagNode::create()) return status;
+
+    Dag_node* node = dagNode();
+    DAG_swap_contents(node, DAG_SURFACE, record, "VoSurfaceNode::create");
+    DAG_upperRooms.resetDisplayToggles(node);
+    DAG_update_trim_info(node);
+    DAG_get_render_info(node, true);
+    return kSuccess;
+}
+
+VoSurface* VoSurfaceNode::surface() const {
+    return VoFriend::constructSurface(DAG_get_spline_surface(dagNode()));
+}
+
+VoSurface* VoSurfaceNode::surface(VoTM& tm) const {
+    VoSurface* found = surface();
+    if (found) affectedTransformationMatrix(tm, tm);
+    return found;
+}
+
+int VoSurfaceNode::patchPrecision() const {
+    return dagNode() ? DAG_get_patch_precision(dagNode()) : -1;
+}
+
+VoStatusCode VoSurfaceNode::setPatchPrecision(int precision) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    if (!DAG_get_disp_invisible(node)) DAG_set_patch_precision(node, precision);
+    return kSuccess;
+}
