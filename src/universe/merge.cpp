@@ -5,9 +5,8 @@
 
 #include "application/undo.h"
 #include "events/events.h"
-#include "files/native/interfaces.h"
 #include "files/native/messages.h"
-#include "files/native/packet_file.h"
+#include "files/native/retrieve.h"
 #include "scene/edits.h"
 #include "scene/layers/table.h"
 #include "scene/naming.h"
@@ -89,21 +88,21 @@ bool mergeUniverseInto(VO_Universe* source, VO_Universe* target) {
     return true;
 }
 
-void retrieveAndMerge(hearthPacketFile& file, VO_Universe* read, VO_Universe* target,
-                      const std::string& sceneName) {
-    const bool isModel = file.header.getKind() == kModelFile;
-    if (read) {
-        MSG_send_universe_created(read);
-        const bool merged = mergeUniverseInto(read, target);
-        VO_setUniverse(target);
-        if (!merged) {
-            postStoreRetrieveMessage(SR_MERGE_FAILED, SR_ERROR);
-            file.setStatus(hpfNotMerged);
-        }
-        VO_freeUniverse(&read, true);
-        reportStoreRetrieveMessages(merged ? SR_NOTE | SR_WARNING : SR_ERROR);
-        clearStoreRetrieveMessages();
-        if (merged && isModel && hpf_retrieveOptions.newStage) VO_setUniverseName(target, sceneName.c_str());
-    }
-    MSG_send_update();
-}
+// ---- The steps of a retrieve
+
+namespace {
+
+const hpfRetrieveStepRow merge(hpfRetrieveStep::Merge, [](SR_WireFileAttributes& file) {
+    const bool merged = mergeUniverseInto(file.read, file.target);
+    VO_setUniverse(file.target);
+    if (!merged) postStoreRetrieveMessage(SR_MERGE_FAILED, SR_ERROR);
+    return merged;
+});
+
+const hpfRetrieveStepRow report(hpfRetrieveStep::Report, [](SR_WireFileAttributes& file) {
+    reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
+    clearStoreRetrieveMessages();
+    return true;
+});
+
+}  // namespace

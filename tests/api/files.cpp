@@ -18,10 +18,11 @@ class Files : public testing::Test {
  protected:
     Files() {
         VoUniverse::initialize();
-        VoUniverse::deleteAll();
+        const char* name = nullptr;
+        VoUniverse::createNewStage("files", name);
     }
     ~Files() override {
-        VoUniverse::deleteAll();
+        VoUniverse::deleteStage(nullptr);
         std::filesystem::remove(path);
     }
     const std::string path = qxOS::CreateTemporaryFileName();
@@ -35,7 +36,7 @@ TEST_F(Files, AStoredSceneComesBack) {
     VoUniverse::setWireFileWindowSize(800, 600);
     ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
     EXPECT_EQ(VoUniverse::fileType(path.c_str()), kNativeFile);
-    EXPECT_STREQ(VoUniverse::stageWireFileName(nullptr), path.c_str());
+    EXPECT_STREQ(VoUniverse::stageWireFileName(VoUniverse::currentStage()), path.c_str());
 
     VoUniverse::deleteAll();
     VoUniverse::setWireFileWindowSize(10, 10);

@@ -7,9 +7,9 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "files/native/packet_file.h"
+#include "files/native/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "system/user_messages.h"
-#include "universe/merge.h"
 #include "universe/retrieve.h"
 
 namespace {
@@ -128,14 +128,13 @@ bool reportWrite(const hearthPacketFile& file, const std::string& fullName, bool
     return true;
 }
 
-/// Reads, merges and tells.
-template <class Read>
-bool retrieve(VO_Universe* universe, const std::string& name, const std::string& sceneName, int64_t size,
-              Read read) {
+/// Retrieves and tells what became of it.
+template <class Retrieve>
+bool retrieve(const std::string& name, int64_t size, Retrieve retrieveInto) {
     hearthPacketFile file;
     {
         const auto relay = progressEnabled ? std::make_unique<ProgressRelay>(file, size) : nullptr;
-        retrieveAndMerge(file, read(file), universe, sceneName);
+        retrieveInto(file);
     }
     return reportRead(file, name);
 }
@@ -150,15 +149,15 @@ bool HPF_setEnabledProgress(bool enabled) {
 
 bool HPF_retrieve(const char* fileName, VO_Universe* universe) {
     if (!universe) return false;
-    const std::string sceneName = fileName ? qxOS::Filename(fileName).basename() : "stdin";
-    return retrieve(universe, fileName ? fileName : "<stdin>", sceneName, sizeOf(fileName),
-                    [fileName](hearthPacketFile& file) { return file.readSceneStream(fileName); });
+    return retrieve(fileName ? fileName : "<stdin>", sizeOf(fileName),
+                    [&](hearthPacketFile& file) { retrieveAndMerge(file, fileName, universe, false); });
 }
 
 bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe) {
     if (!socket || !universe) return false;
-    return retrieve(universe, kSocketName, kSocketName, 0,
-                    [socket](hearthPacketFile& file) { return file.readSocketStream(*socket); });
+    return retrieve(kSocketName, 0, [&](hearthPacketFile& file) {
+        retrieveSocketAndMerge(file, *socket, universe, false);
+    });
 }
 
 bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
