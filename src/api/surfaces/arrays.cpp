@@ -18,34 +18,31 @@ using api::SurfaceArrays;
 namespace {
 
 /// One direction of the arrays, as the checks look at it.
-class Side {
- public:
-    Side(const SurfaceArrays& arrays, bool v)
-        : m_arrays(arrays), m_v(v), d(v ? arrays.v : arrays.u), whole(arrays.allKnots) {
-        spans = !whole && d.form == kPeriodic ? d.CVs : d.CVs - d.degree;
-    }
+struct Side {
+    Side(const SurfaceArrays& all, bool isV)
+        : arrays(all),
+          v(isV),
+          d(v ? all.v : all.u),
+          whole(all.allKnots),
+          spans(!whole && d.form == kPeriodic ? d.CVs : d.CVs - d.degree) {}
 
+    const double* point(int row, int i) const {
+        const size_t perRow = arrays.v.CVs;
+        return arrays.points[v ? i * perRow + row : row * perRow + i];
+    }
     /// Whether two rows across this direction have different points.
     bool differ(int a, int b) const {
-        const int count = (m_v ? m_arrays.u : m_arrays.v).CVs;
+        const int count = (v ? arrays.u : arrays.v).CVs;
         for (int i = 0; i < count; ++i)
             if (!api::equivalentPoint4(point(a, i), point(b, i))) return true;
         return false;
     }
 
- private:
-    const double* point(int row, int i) const {
-        return m_v ? m_arrays.points[static_cast<size_t>(i) * m_arrays.v.CVs + row]
-                   : m_arrays.points[static_cast<size_t>(row) * m_arrays.v.CVs + i];
-    }
-
-    const SurfaceArrays& m_arrays;
-    const bool m_v;
-
- public:
+    const SurfaceArrays& arrays;
+    const bool v;
     const SurfaceArrays::Direction& d;
-    const bool whole;
-    int spans;
+    const bool whole;  ///< all knots, not only those that bound the spans
+    const int spans;
 };
 
 // ---- What can be wrong with a direction

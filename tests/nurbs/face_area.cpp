@@ -1,0 +1,70 @@
+// Areas of trimmed faces: parts have to make up the whole, on surfaces that bend.
+#include <cmath>
+#include <numbers>
+
+#include <gtest/gtest.h>
+
+#include "face_fixtures.h"
+#include "nurbs/conics.h"
+#include "nurbs/forms.h"
+#include "nurbs/points.h"
+#include "nurbs/primitives.h"
+#include "nurbs/surface_measure.h"
+
+namespace {
+
+using namespace face_tests;
+using std::numbers::pi;
+
+constexpr double kOrigin[] = {0, 0, 0}, kZ[] = {0, 0, 1}, kTop[] = {0, 0, 3};
+
+zq_curve* polygon(std::initializer_list<std::array<double, 2>> corners) {
+    zq_cpl points{2, {}};
+    for (const auto& corner : corners) zq_cpl_app_pt(&points, corner.data());
+    zq_cpl_app_pt(&points, corners.begin()->data());
+    return zq_crv_bs(zq_bs_linear(&points));
+}
+
+double areaWithin(const zq_surface* surface, std::vector<zq_curve*> curves) {
+    int error = 0;
+    const Face face(
+        zq_face_crv_uv_arr_t(surface, static_cast<int>(curves.size()), curves.data(), 1e-9, nullptr));
+    const double area = zq_mp_area_fac(face.get(), 1e-3, &error);
+    EXPECT_EQ(error, 0);
+    return area;
+}
+
+TEST(FaceArea, PartsMakeUpTheWhole) {
+    struct Known {
+        Surface surface;
+        double area;
+    };
+    const Known all[] = {{Surface(zq_srf_sph(kOrigin, 2)), 16 * pi},
+                         {Surface(zq_srf_cyl(kOrigin, kTop, 2)), 12 * pi},
+                         {Surface(zq_srf_tor(kOrigin, kZ, 3, 1)), 12 * pi * pi}};
+    for (const auto& [surface, area] : all) {
+        double d[4];
+        ASSERT_EQ(zq_domain(surface.get(), d), 0);
+        const std::array<double, 2> a{d[0], d[1]}, b{d[2], d[1]}, c{d[2], d[3]}, e{d[0], d[3]};
+        EXPECT_NEAR(areaWithin(surface.get(), {polygon({a, b, c, e})}), area, 1e-5 * area);
+
+        const double middle[] = {(d[0] + d[2]) / 2, (d[1] + d[3]) / 2, 0};
+        const double beside[] = {d[2], middle[1], 0};
+        const auto circle = [&] {
+            zq_curve* curve = zq_crv_bs(zq_bs_carc_ang(middle, kZ, (d[3] - d[1]) / 5, beside, 0, 2 * pi));
+            zq_crv_dim_down(curve, 2);
+            return curve;
+        };
+        const double lower = areaWithin(surface.get(), {polygon({a, b, c})});
+        const double upper = areaWithin(surface.get(), {polygon({a, c, e})});
+        EXPECT_NEAR(lower + upper, area, 1e-5 * area);
+        EXPECT_NEAR(areaWithin(surface.get(), {polygon({a, b, c, e}), circle()}) +
+                        areaWithin(surface.get(), {circle()}),
+                    area, 1e-5 * area);
+    }
+    int error = 0;
+    EXPECT_EQ(zq_mp_area_fac(nullptr, 1, &error), 0);
+    EXPECT_EQ(error, -1);
+}
+
+}  // namespace
