@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <filesystem>
 #include <memory>
@@ -10,7 +11,9 @@
 #include "vorel/VoRetrieveOptions.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoStoreOptions.h"
+#include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
+#include "vorel/VoUniverseExt.h"
 
 namespace {
 
@@ -80,6 +83,37 @@ TEST_F(Files, OptionsAreSetWholeAndPublished) {
     EXPECT_EQ(VoUniverse::setStoreOptions(store), kSuccess);
     EXPECT_EQ(tuiFloatValue("mo_eai_angular_value"), 12);
     EXPECT_STREQ(tuiStringOption("mo_nx_xqf_store_cdf_path"), "/a/b");
+}
+
+TEST_F(Files, ScenesTravelThroughConnections) {
+    VoGroupNode group;
+    group.create();
+    group.setName("body");
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const VoSocketExt here(ends[0]), there(ends[1]);
+    ASSERT_EQ(VoUniverseExt::store(&here), kSuccess);
+    ASSERT_EQ(VoUniverseExt::retrieve(&there), kSuccess);
+    const std::unique_ptr<VoDagNode> first(VoUniverse::firstDagNode()), second(first->nextNode());
+    ASSERT_NE(second, nullptr);
+    EXPECT_STREQ(second->name(), "body#2");
+    EXPECT_EQ(VoUniverseExt::retrieve(static_cast<const VoSocketExt*>(nullptr)), kInvalidArgument);
+}
+
+TEST_F(Files, StepsAreTakenBackAndMadeAgain) {
+    VoGroupNode group;
+    group.create();
+    VoUndo::clear();
+    {
+        const VoUndoStep step("Name and layer");
+        group.setName("door");
+        EXPECT_FALSE(VoUndo::undo());
+    }
+    ASSERT_TRUE(VoUndo::undo());
+    EXPECT_STRNE(group.name(), "door");
+    EXPECT_FALSE(VoUndo::canUndo());
+    ASSERT_TRUE(VoUndo::redo());
+    EXPECT_STREQ(group.name(), "door");
 }
 
 }  // namespace

@@ -1,0 +1,43 @@
+// More ways to read and write scenes: by wide file names, and through connections to other processes.
+#pragma once
+#include "vorel/VoFileType.h"
+#include "vorel/VoStatusCode.h"
+#include "vorel/export.h"
+
+namespace qxTCP {
+class Socket;
+}
+
+/// A connection that a program has opened.
+class VOREL_API VoSocketExt {
+ public:
+    /// Takes over the descriptor of a connected stream socket, and closes it in the end.
+    explicit VoSocketExt(int descriptor);
+    virtual ~VoSocketExt();
+    VoSocketExt(const VoSocketExt&) = delete;
+    VoSocketExt& operator=(const VoSocketExt&) = delete;
+
+    virtual qxTCP::Socket* socket() const;
+
+ private:
+    qxTCP::Socket* const m_socket;
+};
+
+class VOREL_API VoUniverseExt {
+ public:
+    /// As those of VoUniverse.
+    static VoStatusCode retrieve(const wchar_t* fileName);
+    static VoStatusCode retrieve(const wchar_t* fileName, void (*progress)(int percent));
+    static VoFileType fileType(const wchar_t* fileName);
+
+    /// Reads a scene that another process sends into the current one. kNotRetrieved, with the scene as it was, when it
+    /// doesn't arrive whole.
+    static VoStatusCode retrieve(const VoSocketExt* connection);
+    static VoStatusCode retrieve(qxTCP::Socket* connection);
+
+    /// Writes the scene, or what is picked in it. Of the file types only native files have a writer; kInvalidArgument for
+    /// those that never had one.
+    static VoStatusCode store(const char* fileName, bool activeOnly, VoFileType type = kNativeFile);
+    static VoStatusCode store(const VoSocketExt* connection, bool activeOnly = false);
+    static VoStatusCode store(qxTCP::Socket* connection, bool activeOnly = false);
+};

@@ -1,0 +1,58 @@
+// VoUniverseExt: reading and writing by other roads.
+#include "api/core/guards.h"
+#include "base/sockets.h"
+#include "base/text.h"
+#include "events/events.h"
+#include "files/native/entry.h"
+#include "files/translation/dt_options.h"
+#include "universe/universe.h"
+#include "vorel/VoUniverse.h"
+#include "vorel/VoUniverseExt.h"
+
+VoSocketExt::VoSocketExt(int descriptor) : m_socket(new qxTCP::Socket(descriptor)) {}
+VoSocketExt::~VoSocketExt() {
+    delete m_socket;
+}
+qxTCP::Socket* VoSocketExt::socket() const {
+    return m_socket;
+}
+
+// ---- Wide names
+
+VoStatusCode VoUniverseExt::retrieve(const wchar_t* fileName) {
+    return VoUniverse::retrieve(fileName ? qxString::IString(fileName).c_str() : nullptr);
+}
+VoStatusCode VoUniverseExt::retrieve(const wchar_t* fileName, void (*progress)(int percent)) {
+    return VoUniverse::retrieve(fileName ? qxString::IString(fileName).c_str() : nullptr, progress);
+}
+VoFileType VoUniverseExt::fileType(const wchar_t* fileName) {
+    return VoUniverse::fileType(fileName ? qxString::IString(fileName).c_str() : nullptr);
+}
+
+// ---- Connections
+
+VoStatusCode VoUniverseExt::retrieve(const VoSocketExt* connection) {
+    return retrieve(connection ? connection->socket() : nullptr);
+}
+VoStatusCode VoUniverseExt::retrieve(qxTCP::Socket* connection) {
+    if (!VoUniverse::isInitialized()) return kFailure;
+    if (!connection) return kInvalidArgument;
+    MSG_send_pre_retrieve("TCP Stream");
+    const bool retrieved = hpf_retrieveSocket(connection, VO_getUniverse());
+    MSG_send_post_retrieve();
+    return retrieved ? kSuccess : kNotRetrieved;
+}
+
+VoStatusCode VoUniverseExt::store(const VoSocketExt* connection, bool activeOnly) {
+    return store(connection ? connection->socket() : nullptr, activeOnly);
+}
+VoStatusCode VoUniverseExt::store(qxTCP::Socket* connection, bool activeOnly) {
+    if (!connection) return kInvalidArgument;
+    if (!VoUniverse::isInitialized()) return kFailure;
+    return hpf_storeSocket(connection, activeOnly, dt_options.store.wire_bake ? 2 : 0) ? kSuccess : kFailure;
+}
+
+VoStatusCode VoUniverseExt::store(const char* fileName, bool activeOnly, VoFileType type) {
+    return activeOnly ? VoUniverse::storeActive(fileName, type)
+                      : VoUniverse::store(fileName, nullptr, false, false, type);
+}

@@ -1,0 +1,26 @@
+#include "base/undo.h"
+
+#include "vorel/VoUndo.h"
+
+VoUndoStep::VoUndoStep(const char* name) {
+    qxUndo::getInstalledManager()->openGroup(name ? name : "");
+}
+VoUndoStep::~VoUndoStep() {
+    qxUndo::getInstalledManager()->closeGroup();
+}
+
+bool VoUndo::undo() {
+    return canUndo() && qxUndo::getInstalledManager()->undo();
+}
+bool VoUndo::redo() {
+    return canRedo() && qxUndo::getInstalledManager()->redo();
+}
+bool VoUndo::canUndo() {
+    return qxUndo::getInstalledManager()->canUndo();
+}
+bool VoUndo::canRedo() {
+    return qxUndo::getInstalledManager()->canRedo();
+}
+void VoUndo::clear() {
+    qxUndo::getInstalledManager()->clear();
+}
