@@ -1,4 +1,4 @@
-// More ways to make surfaces. Each answers a new surface that belongs to no node yet, as a new wrapper for the caller to
+// More ways to make surfaces, and trimming them. Each of the first answers a new surface that belongs to no node yet, as a new wrapper for the caller to
 // delete, and null for input that makes none. VoSurface.h tells how surfaces live and what they are made of.
 #pragma once
 #include "vorel/VoCurveFormType.h"
@@ -52,4 +52,11 @@ class VOREL_API VoSurfaceExt {
                                                 const VoCurve* curve);
     static VoSurface* createSurfaceOfRevolution(const double* axisStart, const double* axisEnd,
                                                 const VoCurveOnSurface* curve);
+
+    /// Cuts the surface of a node to what closed curves in its parameters bound: the curve around the largest area is the
+    /// outer boundary, the others are holes. More calls add more regions. The curves stay the caller's. kFailure, and the
+    /// surface as it was, where they bound no region; the model then has them as new nodes called "Trim Curve", to look at.
+    /// This can't be undone.
+    static VoStatusCode trim3D(VoSurface* surface, int count, const VoCurveOnSurface* const curves[],
+                               double tolerance);
 };

@@ -2,6 +2,8 @@
 #pragma once
 #include "vorel/VoZQWrapper.h"
 
+class VoSurfaceNode;
+
 class VOREL_API VoZQExt::VoFace final : public VoWrapper {
  public:
     /// Takes the implementation over.
@@ -28,6 +30,13 @@ class VOREL_API VoZQExt::VoFace final : public VoWrapper {
     VoBoundary* addBoundary(VoBoundary* next, VoBoundary* prev, int type);
     /// Takes the face out of its shell. This wrapper owns it from then on.
     void delink();
+
+    /// False where the face is its whole surface: it has no boundary, or one that runs along the sides of the surface's
+    /// parameters within the tolerance.
+    bool needToTrimSurface(double tolerance) const;
+    /// New nodes of the scene, with a copy of the face or of its whole surface. Null without a surface or a scene.
+    VoSurfaceNode* createSurfaceNode(const char* name) const;
+    VoSurfaceNode* createSurfaceSurfaceNode(const char* name) const;
 
     /// By the address of the kernel object, for sets and maps.
     bool operator<(const VoFace& other) const;
