@@ -16,6 +16,7 @@ namespace {
 class Trimming : public surface_tests::Surfaces {
  protected:
     Trimming() {
+        VoUniverse::initialize();
         const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {4, 3, 0};
         surface.reset(VoSurfaceExt::createPlane(low, normal, low, high));
         node.create(surface.get());
