@@ -68,7 +68,7 @@ TEST_F(Trimming, CurvesThatBoundNothingAreShown) {
     EXPECT_FALSE(surface->trimmed());
     const std::unique_ptr<VoDagNode> shown(VoUniverse::firstDagNode());
     ASSERT_NE(shown, nullptr);
-    EXPECT_STREQ(shown->name(), "Trim Curve");
+    EXPECT_STREQ(shown->name(), "Trim_Curve");
 }
 
 }  // namespace
