@@ -2,6 +2,8 @@
 #include "scene/leaf_nodes.h"
 
 #include "base/memory.h"
+#include "geometry/meshes.h"
+#include "meshes/polyset.h"
 #include "scene.h"
 #include "scene/cameras.h"
 #include "scene/edits.h"
@@ -15,15 +17,6 @@
 #include "universe/universe.h"
 
 using namespace scene_test;
-
-// Stand-ins for the polygons themselves, which other rooms make.
-struct PS_Polyset {
-    int info = 0;  ///< render information: a number that is moved about
-    int modes = 0;
-};
-struct MO_Mesh {
-    int triangles = 0;
-};
 
 namespace {
 
@@ -151,47 +144,56 @@ class Polygons : public LeafNodes {
     void SetUp() override {
         LeafNodes::SetUp();
         live = 0;
-        DAG_polygonRooms = {
-            .freePolyset = [](PS_Polyset* polyset, Dag_node*) { delete polyset, --live; },
-            .copyPolyset = [](const PS_Polyset* polyset) { return ++live, new PS_Polyset(*polyset); },
-            .bytesOfPolyset = [](const PS_Polyset*) { return sizeof(PS_Polyset); },
-            .getDrawMode = [](const PS_Polyset* polyset, int mode) { return (polyset->modes & mode) != 0; },
-            .setDrawMode =
-                [](PS_Polyset* polyset, int mode, bool on) {
-                    polyset->modes = on ? polyset->modes | mode : polyset->modes & ~mode;
-                },
-            .moveRenderInfo = [](PS_Polyset* from,
-                                 PS_Polyset* to) { to->info = std::exchange(from->info, 0); },
-            .makeMesh = [] { return ++live, new MO_Mesh; },
-            .freeMesh = [](MO_Mesh* mesh) { delete mesh, --live; },
-            .copyMesh = [](const MO_Mesh* mesh) { return ++live, new MO_Mesh(*mesh); },
-            .bytesOfMesh = [](const MO_Mesh*) { return sizeof(MO_Mesh); },
+        rooms = DAG_polygonRooms;
+        DAG_polygonRooms.freePolyset = [](PS_Polyset* polyset, Dag_node* node) {
+            --live;
+            rooms.freePolyset(polyset, node);
         };
+        DAG_polygonRooms.copyPolyset = [](const PS_Polyset* polyset) {
+            ++live;
+            return rooms.copyPolyset(polyset);
+        };
+        DAG_polygonRooms.makeMesh = [] { return ++live, rooms.makeMesh(); };
+        DAG_polygonRooms.freeMesh = [](MO_Mesh* mesh) { --live, rooms.freeMesh(mesh); };
+        DAG_polygonRooms.copyMesh = [](const MO_Mesh* mesh) { return ++live, rooms.copyMesh(mesh); };
     }
     void TearDown() override {
         LeafNodes::TearDown();
         EXPECT_EQ(live, 0);
-        DAG_polygonRooms = {};
+        DAG_polygonRooms = rooms;
     }
-    static PS_Polyset* newPolyset(int info = 0, int modes = 0) { return ++live, new PS_Polyset{info, modes}; }
-    static MO_Mesh* newMesh() { return ++live, new MO_Mesh{5}; }
+    static PS_Polyset* newPolyset(AR_ObjectInfo* info = nullptr, uint32_t modes = 0) {
+        ++live;
+        auto* polyset = new PS_Polyset;
+        polyset->renderInfo = info;
+        polyset->drawModes = modes;
+        return polyset;
+    }
+    static MO_Mesh* newMesh() {
+        const float corners[9] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        const int32_t triangle[] = {0, 1, 2};
+        return ++live, MO_meshCreateFromArrays(3, corners, 1, triangle);
+    }
 
+    static inline DAG_PolygonRooms rooms;
     static inline int live;
 };
 
 TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
-    PS_Polyset* old = newPolyset(7, 4 | 32);
+    char byte;
+    auto* info = reinterpret_cast<AR_ObjectInfo*>(&byte);  // nobody looks into it
+    PS_Polyset* old = newPolyset(info, 4 | 32);
     Dag_node* node = show(DAG_new_polyset(old));
-    PS_Polyset* polyset = newPolyset(0, 1 | 16);
+    PS_Polyset* polyset = newPolyset(nullptr, 1 | 16);
     edit([&] { DAG_replace_polyset(node, polyset); });
     EXPECT_EQ(DAG_get_polyset(node), polyset);
-    EXPECT_EQ(polyset->info, 7);
-    EXPECT_EQ(polyset->modes, 4);
+    EXPECT_EQ(polyset->renderInfo, info);
+    EXPECT_EQ(polyset->drawModes, 4u);
     undo();
     EXPECT_EQ(DAG_get_polyset(node), old);
-    EXPECT_EQ(old->info, 7);
+    EXPECT_EQ(old->renderInfo, info);
     redo();
-    EXPECT_EQ(DAG_get_polyset(node)->info, 7);
+    EXPECT_EQ(DAG_get_polyset(node)->renderInfo, info);
 }
 
 TEST_F(Polygons, SurfacesAndPolygonsTakeEachOthersPlace) {
@@ -223,7 +225,7 @@ TEST_F(Polygons, AreTakenAway) {
     Dag_node* node = show(DAG_new_mesh(newMesh()));
     MO_Mesh* mesh = DAG_steal_mesh(node);
     ASSERT_NE(DAG_get_mesh(node), nullptr);
-    EXPECT_EQ(DAG_get_mesh(node)->triangles, 0);
+    EXPECT_TRUE(DAG_get_mesh(node)->mesh.triangles.empty());
     DAG_polygonRooms.freeMesh(mesh);
 
     Dag_node* polyset = show(DAG_new_polyset(newPolyset()));

@@ -1,0 +1,263 @@
+// Vertices are joined, surplus and faulty triangles go, and what bounds a mesh is found.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+#include <span>
+#include <unordered_map>
+
+#include "meshes/compact_mesh.h"
+
+namespace qxGeom {
+
+namespace {
+
+template <class T>
+void keepPlaces(std::vector<T>& values, std::span<const int32_t> kept) {
+    if (values.empty()) return;
+    std::vector<T> result(kept.size());
+    for (size_t i = 0; i < kept.size(); ++i) result[i] = values[kept[i]];
+    values = std::move(result);
+}
+
+/// Every vertex becomes the one that stands for it. Triangles that lose a corner go, and vertices without triangles.
+void joinVertices(CompactMesh& mesh, std::span<const int32_t> standsFor) {
+    std::vector<int32_t> places(mesh.vertices.size(), -1), kept;
+    std::vector<int32_t> keptTriangles;
+    size_t count = 0;
+    for (size_t i = 0; i < mesh.triangles.size(); ++i) {
+        Triangle t = mesh.triangles[i];
+        for (int32_t& corner : t) corner = standsFor[corner];
+        if (t[0] == t[1] || t[1] == t[2] || t[2] == t[0]) continue;
+        for (int32_t& corner : t) {
+            if (places[corner] < 0) {
+                places[corner] = static_cast<int32_t>(kept.size());
+                kept.push_back(corner);
+            }
+            corner = places[corner];
+        }
+        mesh.triangles[count++] = t;
+        keptTriangles.push_back(static_cast<int32_t>(i));
+    }
+    mesh.triangles.resize(count);
+    keepPlaces(mesh.triangleNormals, keptTriangles);
+    keepPlaces(mesh.vertices, kept);
+    keepPlaces(mesh.normals, kept);
+    keepPlaces(mesh.uvs, kept);
+}
+
+size_t mix(size_t hash, uint64_t value) {
+    return (hash ^ value) * 0x9E3779B97F4A7C15u;
+}
+
+/// 0 and -0 are equal.
+uint32_t bitsOf(float value) {
+    return value == 0 ? 0 : std::bit_cast<uint32_t>(value);
+}
+
+// ---- Edges
+
+struct Edge {
+    int32_t low, high;
+    int32_t triangle;
+    bool rising;  ///< the triangle runs from the lower vertex to the higher one
+};
+
+/// Side by side where they are the same edge.
+std::vector<Edge> edgesOf(const CompactMesh& mesh) {
+    std::vector<Edge> edges;
+    edges.reserve(3 * mesh.triangles.size());
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        for (int k = 0; k < 3; ++k) {
+            const int32_t a = mesh.triangles[i][k], b = mesh.triangles[i][(k + 1) % 3];
+            edges.push_back({std::min(a, b), std::max(a, b), static_cast<int32_t>(i), a < b});
+        }
+    std::ranges::sort(edges, {}, [](const Edge& e) { return std::pair(e.low, e.high); });
+    return edges;
+}
+
+/// Calls the function with the triangles along each edge.
+template <class Function>
+void forEachEdge(std::span<const Edge> edges, Function function) {
+    for (size_t from = 0, to; from < edges.size(); from = to) {
+        to = from + 1;
+        while (to < edges.size() && edges[to].low == edges[from].low && edges[to].high == edges[from].high)
+            ++to;
+        function(edges.subspan(from, to - from));
+    }
+}
+
+}  // namespace
+
+void meshCompact(CompactMesh& mesh) {
+    const auto hashOf = [&mesh](int32_t i) {
+        size_t hash = 0;
+        for (const float value : mesh.vertices[i]) hash = mix(hash, bitsOf(value));
+        return hash;
+    };
+    const auto areEqual = [&mesh](int32_t i, int32_t j) {
+        return mesh.vertices[i] == mesh.vertices[j] &&
+               (mesh.normals.empty() || mesh.normals[i] == mesh.normals[j]) &&
+               (mesh.uvs.empty() || mesh.uvs[i] == mesh.uvs[j]);
+    };
+    std::unordered_map<int32_t, int32_t, decltype(hashOf), decltype(areEqual)> found(mesh.vertices.size(),
+                                                                                     hashOf, areEqual);
+    std::vector<int32_t> standsFor(mesh.vertices.size());
+    for (int32_t i = 0; i < static_cast<int32_t>(standsFor.size()); ++i)
+        standsFor[i] = found.try_emplace(i, i).first->second;
+    joinVertices(mesh, standsFor);
+}
+
+void meshCompact(CompactMesh& mesh, float tolerance) {
+    mesh.normals.clear();
+    mesh.uvs.clear();
+    if (!(tolerance > 0)) return meshCompact(mesh);
+
+    // Vertices near each other lie in the same cell or in neighbours of it.
+    using Cell = std::array<int64_t, 3>;
+    const auto cellOf = [tolerance](const Float3& vertex) {
+        Cell cell;
+        for (int k = 0; k < 3; ++k)
+            cell[k] =
+                static_cast<int64_t>(std::floor(std::clamp(double(vertex[k]) / tolerance, -9e17, 9e17)));
+        return cell;
+    };
+    const auto hashOf = [](const Cell& cell) {
+        size_t hash = 0;
+        for (const int64_t value : cell) hash = mix(hash, value);
+        return hash;
+    };
+    const auto isNear = [&](int32_t i, int32_t j) {
+        for (int k = 0; k < 3; ++k)
+            if (!(std::abs(mesh.vertices[i][k] - mesh.vertices[j][k]) <= tolerance)) return false;
+        return true;
+    };
+    std::unordered_map<Cell, std::vector<int32_t>, decltype(hashOf)> cells(mesh.vertices.size(), hashOf);
+    const auto neighbour = [&](int32_t i, const Cell& cell) {
+        for (int64_t n = 0; n < 27; ++n) {
+            const auto found =
+                cells.find({cell[0] + n % 3 - 1, cell[1] + n / 3 % 3 - 1, cell[2] + n / 9 - 1});
+            if (found == cells.end()) continue;
+            for (const int32_t other : found->second)
+                if (isNear(i, other)) return other;
+        }
+        return i;
+    };
+    std::vector<int32_t> standsFor(mesh.vertices.size());
+    for (int32_t i = 0; i < static_cast<int32_t>(standsFor.size()); ++i) {
+        const Cell cell = cellOf(mesh.vertices[i]);
+        standsFor[i] = neighbour(i, cell);
+        if (standsFor[i] == i) cells[cell].push_back(i);
+    }
+    joinVertices(mesh, standsFor);
+}
+
+size_t meshRemoveDuplicateTris(CompactMesh& mesh) {
+    std::vector<int32_t> order(mesh.triangles.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::vector<Triangle> sorted = mesh.triangles;
+    for (Triangle& t : sorted) std::ranges::sort(t);
+    std::ranges::sort(order, {}, [&](int32_t i) { return std::pair(sorted[i], i); });
+
+    std::vector<bool> goes(order.size());
+    for (size_t i = 1; i < order.size(); ++i) goes[order[i]] = sorted[order[i]] == sorted[order[i - 1]];
+    std::vector<int32_t> kept;
+    for (size_t i = 0; i < goes.size(); ++i)
+        if (!goes[i]) kept.push_back(static_cast<int32_t>(i));
+    const size_t gone = goes.size() - kept.size();
+    if (gone == 0) return 0;
+    keepPlaces(mesh.triangles, kept);
+    keepPlaces(mesh.triangleNormals, kept);
+    return gone;
+}
+
+// ---- Checks
+
+bool meshCheckGoodTriangles(const CompactMesh& mesh) {
+    if (!meshIsSound(mesh)) return false;
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        if (meshTriNormal(mesh, i) == Float3{}) return false;
+    return true;
+}
+
+bool meshCheckManifold(const CompactMesh& mesh) {
+    bool isManifold = true;
+    forEachEdge(edgesOf(mesh),
+                [&](std::span<const Edge> edge) { isManifold = isManifold && edge.size() <= 2; });
+    return isManifold;
+}
+
+bool meshCheckOriented(const CompactMesh& mesh) {
+    bool isOriented = true;
+    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
+        if (edge.size() == 2) isOriented = isOriented && edge[0].rising != edge[1].rising;
+    });
+    return isOriented;
+}
+
+void meshRepair(CompactMesh& mesh) {
+    std::vector<int32_t> itself(mesh.vertices.size());
+    std::iota(itself.begin(), itself.end(), 0);
+    joinVertices(mesh, itself);
+    meshRemoveDuplicateTris(mesh);
+
+    // From each triangle to its neighbours, and whether they agree.
+    struct Neighbour {
+        int32_t triangle;
+        bool agrees;
+    };
+    std::vector<std::array<Neighbour, 3>> neighbours(mesh.triangles.size());
+    std::vector<uint8_t> counts(mesh.triangles.size());
+    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
+        if (edge.size() != 2) return;
+        const int32_t a = edge[0].triangle, b = edge[1].triangle;
+        const bool agrees = edge[0].rising != edge[1].rising;
+        neighbours[a][counts[a]++] = {b, agrees};
+        neighbours[b][counts[b]++] = {a, agrees};
+    });
+
+    enum : uint8_t { Unseen, Stays, Turns };
+    std::vector<uint8_t> states(mesh.triangles.size(), Unseen);
+    std::vector<int32_t> open;
+    for (size_t start = 0; start < states.size(); ++start) {
+        if (states[start] != Unseen) continue;
+        states[start] = Stays;
+        open.push_back(static_cast<int32_t>(start));
+        while (!open.empty()) {
+            const int32_t triangle = open.back();
+            open.pop_back();
+            for (int k = 0; k < counts[triangle]; ++k) {
+                const Neighbour next = neighbours[triangle][k];
+                if (states[next.triangle] != Unseen) continue;
+                states[next.triangle] = next.agrees ? states[triangle] : Stays + Turns - states[triangle];
+                open.push_back(next.triangle);
+            }
+        }
+    }
+    for (size_t i = 0; i < states.size(); ++i)
+        if (states[i] == Turns) std::swap(mesh.triangles[i][0], mesh.triangles[i][2]);
+    if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
+}
+
+std::vector<std::vector<int32_t>> meshBoundaries(const CompactMesh& mesh) {
+    std::unordered_multimap<int32_t, int32_t> next;
+    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
+        if (edge.size() == 1)
+            next.emplace(edge[0].rising ? edge[0].low : edge[0].high,
+                         edge[0].rising ? edge[0].high : edge[0].low);
+    });
+    std::vector<std::vector<int32_t>> rings;
+    while (!next.empty()) {
+        std::vector<int32_t>& ring = rings.emplace_back();
+        int32_t at = next.begin()->first;
+        for (auto step = next.find(at); step != next.end(); step = next.find(at)) {
+            ring.push_back(at);
+            at = step->second;
+            next.erase(step);
+        }
+    }
+    return rings;
+}
+
+}  // namespace qxGeom

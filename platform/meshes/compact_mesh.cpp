@@ -1,0 +1,166 @@
+#include "meshes/compact_mesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "base/linear/matrix.h"
+
+namespace qxGeom {
+
+namespace {
+
+using Vector3 = std::array<double, 3>;
+
+Vector3 between(const Float3& a, const Float3& b) {
+    return {double(b[0]) - a[0], double(b[1]) - a[1], double(b[2]) - a[2]};
+}
+Vector3 cross(const Vector3& a, const Vector3& b) {
+    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+}
+double dot(const Vector3& a, const Vector3& b) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+double length(const Vector3& v) {
+    return std::sqrt(dot(v, v));
+}
+
+Float3 unit(const Vector3& v) {
+    const double size = length(v);
+    if (!(size > 0)) return {};
+    return {float(v[0] / size), float(v[1] / size), float(v[2] / size)};
+}
+
+Vector3 areaVector(const CompactMesh& mesh, const Triangle& t) {
+    const Float3& a = mesh.vertices[t[0]];
+    return cross(between(a, mesh.vertices[t[1]]), between(a, mesh.vertices[t[2]]));
+}
+
+}  // namespace
+
+size_t CompactMesh::sizeInBytes() const {
+    return sizeof *this + (vertices.size() + normals.size() + triangleNormals.size()) * sizeof(Float3) +
+           uvs.size() * sizeof(Float2) + triangles.size() * sizeof(Triangle);
+}
+
+bool meshIsSound(const CompactMesh& mesh) {
+    const auto count = static_cast<int64_t>(mesh.vertices.size());
+    const auto isThere = [count](int32_t vertex) { return vertex >= 0 && vertex < count; };
+    return std::ranges::all_of(mesh.triangles,
+                               [&](const Triangle& t) { return std::ranges::all_of(t, isThere); });
+}
+
+bool meshBoundingBox(const CompactMesh& mesh, double* min, double* max) {
+    if (mesh.vertices.empty()) return false;
+    Float3 low = mesh.vertices[0], high = low;
+    for (const Float3& vertex : mesh.vertices)
+        for (int k = 0; k < 3; ++k) {
+            low[k] = std::min(low[k], vertex[k]);
+            high[k] = std::max(high[k], vertex[k]);
+        }
+    std::ranges::copy(low, min);
+    std::ranges::copy(high, max);
+    return true;
+}
+
+Float3 meshTriNormal(const CompactMesh& mesh, size_t triangle) {
+    return unit(areaVector(mesh, mesh.triangles[triangle]));
+}
+
+double meshLongestEdge(const CompactMesh& mesh) {
+    double longest = 0;
+    for (const Triangle& t : mesh.triangles)
+        for (int k = 0; k < 3; ++k) {
+            const Vector3 edge = between(mesh.vertices[t[k]], mesh.vertices[t[(k + 1) % 3]]);
+            longest = std::max(longest, dot(edge, edge));
+        }
+    return std::sqrt(longest);
+}
+
+// ---- Normals
+
+void meshComputeNormals(CompactMesh& mesh) {
+    std::vector<Vector3> sums(mesh.vertices.size(), Vector3{});
+    for (const Triangle& t : mesh.triangles) {
+        const Vector3 normal = areaVector(mesh, t);
+        const double size = length(normal);
+        if (!(size > 0)) continue;
+        for (int k = 0; k < 3; ++k) {
+            const Float3& corner = mesh.vertices[t[k]];
+            const double angle = std::atan2(size, dot(between(corner, mesh.vertices[t[(k + 1) % 3]]),
+                                                      between(corner, mesh.vertices[t[(k + 2) % 3]])));
+            for (int axis = 0; axis < 3; ++axis) sums[t[k]][axis] += normal[axis] * (angle / size);
+        }
+    }
+    mesh.normals.resize(sums.size());
+    std::ranges::transform(sums, mesh.normals.begin(), unit);
+}
+
+void meshComputeTriangleNormals(CompactMesh& mesh) {
+    mesh.triangleNormals.resize(mesh.triangles.size());
+    for (size_t i = 0; i < mesh.triangles.size(); ++i) mesh.triangleNormals[i] = meshTriNormal(mesh, i);
+}
+
+void meshNormalize(CompactMesh& mesh) {
+    for (Float3& normal : mesh.normals) normal = unit({normal[0], normal[1], normal[2]});
+}
+
+// ---- As a whole
+
+void meshTransform(CompactMesh& mesh, const qxLinear::AffineMatrixFlt& matrix) {
+    const auto apply = [](Float3& v, const qxLinear::AffineMatrixFlt& m, bool moves) {
+        const Float3 old = v;
+        for (int k = 0; k < 3; ++k)
+            v[k] = old[0] * m[0][k] + old[1] * m[1][k] + old[2] * m[2][k] + (moves ? m[3][k] : 0);
+    };
+    for (Float3& vertex : mesh.vertices) apply(vertex, matrix, true);
+
+    const qxLinear::AffineMatrixFlt forNormals = matrix.normalMatrix();
+    for (std::vector<Float3>* normals : {&mesh.normals, &mesh.triangleNormals})
+        for (Float3& normal : *normals) {
+            apply(normal, forNormals, false);
+            normal = unit({normal[0], normal[1], normal[2]});
+        }
+    if (matrix.det3x3() < 0)
+        for (Triangle& t : mesh.triangles) std::swap(t[0], t[2]);
+}
+
+void meshReverse(CompactMesh& mesh) {
+    for (Triangle& t : mesh.triangles) std::swap(t[0], t[2]);
+    for (std::vector<Float3>* normals : {&mesh.normals, &mesh.triangleNormals})
+        for (Float3& normal : *normals)
+            for (float& value : normal) value = -value;
+}
+
+void meshAppend(CompactMesh& mesh, const CompactMesh& other) {
+    if (other.vertices.empty()) return;
+    const auto first = static_cast<int32_t>(mesh.vertices.size());
+    const bool hasNormals = !mesh.normals.empty() || !other.normals.empty();
+    if (hasNormals && mesh.normals.empty()) meshComputeNormals(mesh);
+    if (!mesh.uvs.empty() || !other.uvs.empty()) {
+        mesh.uvs.resize(mesh.vertices.size());
+        mesh.uvs.insert(mesh.uvs.end(), other.uvs.begin(), other.uvs.end());
+        mesh.uvs.resize(mesh.vertices.size() + other.vertices.size());
+    }
+    if (hasNormals && other.normals.empty()) {
+        CompactMesh copy = other;
+        meshComputeNormals(copy);
+        mesh.normals.insert(mesh.normals.end(), copy.normals.begin(), copy.normals.end());
+    } else {
+        mesh.normals.insert(mesh.normals.end(), other.normals.begin(), other.normals.end());
+    }
+    mesh.vertices.insert(mesh.vertices.end(), other.vertices.begin(), other.vertices.end());
+    mesh.triangles.reserve(mesh.triangles.size() + other.triangles.size());
+    for (const Triangle& t : other.triangles)
+        mesh.triangles.push_back({t[0] + first, t[1] + first, t[2] + first});
+    if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
+
+    if (!other.hasUVRange()) return;
+    const bool isFirst = !mesh.hasUVRange();
+    for (const int k : {0, 1}) {
+        mesh.uvMin[k] = isFirst ? other.uvMin[k] : std::min(mesh.uvMin[k], other.uvMin[k]);
+        mesh.uvMax[k] = isFirst ? other.uvMax[k] : std::max(mesh.uvMax[k], other.uvMax[k]);
+    }
+}
+
+}  // namespace qxGeom

@@ -1,0 +1,217 @@
+#include "meshes/polyset.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh)
+    : clockwise(false), normalsFrozen(!mesh.normals.empty()), hasST(!mesh.uvs.empty()) {
+    m_vertices.resize(mesh.vertices.size());
+    const bool hasRange = mesh.hasUVRange();
+    const auto share = [&](float value, int k) {
+        const double width = mesh.uvMax[k] - mesh.uvMin[k];
+        return hasRange ? float((value - mesh.uvMin[k]) / (width > 0 ? width : 1)) : value;
+    };
+    for (size_t i = 0; i < m_vertices.size(); ++i) {
+        std::ranges::copy(mesh.vertices[i], m_vertices[i].position);
+        if (normalsFrozen) std::ranges::copy(mesh.normals[i], m_vertices[i].normal);
+        if (hasST)
+            for (const int k : {0, 1}) m_vertices[i].st[k] = share(mesh.uvs[i][k], k);
+    }
+    m_polygons.reserve(mesh.triangles.size());
+    m_corners.reserve(3 * mesh.triangles.size());
+    for (const qxGeom::Triangle& t : mesh.triangles) {
+        m_polygons.push_back({static_cast<uint32_t>(m_corners.size()), 3, 3});
+        m_corners.insert(m_corners.end(), t.begin(), t.end());
+    }
+}
+
+PS_Polyset::Vertex* PS_Polyset::getVertexPtr(int vertex) {
+    return vertex >= 0 && vertex < numVertices() ? &m_vertices[vertex] : nullptr;
+}
+const PS_Polyset::Vertex* PS_Polyset::getVertexPtr(int vertex) const {
+    return vertex >= 0 && vertex < numVertices() ? &m_vertices[vertex] : nullptr;
+}
+
+std::span<const int32_t> PS_Polyset::polygon(int polygon) const {
+    if (polygon < 0 || polygon >= numPolygons()) return {};
+    return {m_corners.data() + m_polygons[polygon].first, m_polygons[polygon].count};
+}
+
+// ---- Edits
+
+int PS_Polyset::newVertex(double x, double y, double z) {
+    m_vertices.push_back({.position = {x, y, z}});
+    return numVertices() - 1;
+}
+
+int PS_Polyset::newPolygon() {
+    m_polygons.emplace_back();
+    return numPolygons() - 1;
+}
+
+bool PS_Polyset::appendVertex(int polygon, int vertex) {
+    if (polygon < 0 || polygon >= numPolygons() || !getVertexPtr(vertex)) return false;
+    Polygon& p = m_polygons[polygon];
+    if (p.count == p.room && p.first + p.room != m_corners.size()) {
+        const uint32_t first = static_cast<uint32_t>(m_corners.size());
+        m_corners.resize(first + 2 * std::max(p.count, 2u));
+        std::copy_n(m_corners.begin() + p.first, p.count, m_corners.begin() + first);
+        p.first = first;
+        p.room = 2 * std::max(p.count, 2u);
+    } else if (p.count == p.room) {
+        m_corners.emplace_back();  // the last one grows where it is
+        ++p.room;
+    }
+    m_corners[p.first + p.count++] = vertex;
+    return true;
+}
+
+void PS_Polyset::renumber(std::span<const int32_t> places) {
+    std::vector<int32_t> corners;
+    corners.reserve(m_corners.size());
+    for (Polygon& p : m_polygons) {
+        const auto first = static_cast<uint32_t>(corners.size());
+        for (uint32_t i = 0; i < p.count; ++i)
+            if (const int32_t place = places[m_corners[p.first + i]]; place >= 0) corners.push_back(place);
+        const uint32_t count = static_cast<uint32_t>(corners.size()) - first;
+        p = {first, count, count};
+    }
+    m_corners = std::move(corners);
+}
+
+void PS_Polyset::deleteVertices(std::span<const int> vertices) {
+    std::vector<int32_t> places(m_vertices.size(), 0);
+    for (const int vertex : vertices)
+        if (getVertexPtr(vertex)) places[vertex] = -1;
+    int32_t kept = 0;
+    for (size_t i = 0; i < places.size(); ++i) {
+        if (places[i] < 0) continue;
+        m_vertices[kept] = m_vertices[i];
+        places[i] = kept++;
+    }
+    m_vertices.resize(kept);
+    renumber(places);
+}
+
+void PS_Polyset::deletePolygons(std::span<const int> polygons) {
+    std::vector<bool> goes(m_polygons.size());
+    for (const int polygon : polygons)
+        if (polygon >= 0 && polygon < numPolygons()) goes[polygon] = true;
+    size_t kept = 0;
+    for (size_t i = 0; i < goes.size(); ++i)
+        if (!goes[i]) m_polygons[kept++] = m_polygons[i];
+    m_polygons.resize(kept);
+    std::vector<int32_t> itself(m_vertices.size());
+    std::iota(itself.begin(), itself.end(), 0);
+    renumber(itself);
+}
+
+void PS_Polyset::clear() {
+    m_vertices.clear();
+    m_polygons.clear();
+    m_corners.clear();
+}
+
+void PS_Polyset::mergeVertices(double x, double y, double z) {
+    const double tolerance[] = {std::max(x, 0.0), std::max(y, 0.0), std::max(z, 0.0)};
+    std::vector<int32_t> order(m_vertices.size()), standsFor(m_vertices.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::iota(standsFor.begin(), standsFor.end(), 0);
+    std::ranges::sort(order, {}, [&](int32_t i) { return std::pair(m_vertices[i].position[0], i); });
+    const auto isNear = [&](int32_t i, int32_t j) {
+        for (int k = 0; k < 3; ++k)
+            if (!(std::abs(m_vertices[i].position[k] - m_vertices[j].position[k]) <= tolerance[k]))
+                return false;
+        return true;
+    };
+    for (size_t i = 0; i < order.size(); ++i) {
+        if (standsFor[order[i]] != order[i]) continue;
+        for (size_t j = i + 1; j < order.size(); ++j) {
+            if (m_vertices[order[j]].position[0] - m_vertices[order[i]].position[0] > tolerance[0]) break;
+            if (standsFor[order[j]] == order[j] && isNear(order[i], order[j])) standsFor[order[j]] = order[i];
+        }
+    }
+    std::vector<int> gone;
+    for (int32_t i = 0; i < numVertices(); ++i)
+        if (standsFor[i] != i) gone.push_back(i);
+    renumber(standsFor);
+    deleteVertices(gone);
+}
+
+void PS_Polyset::splitVertices() {
+    std::vector<int32_t> uses(m_vertices.size());
+    for (int i = 0; i < numPolygons(); ++i)
+        for (uint32_t k = 0; k < m_polygons[i].count; ++k) {
+            int32_t& corner = m_corners[m_polygons[i].first + k];
+            if (uses[corner]++ == 0) continue;
+            m_vertices.push_back(m_vertices[corner]);
+            corner = numVertices() - 1;
+        }
+}
+
+// ---- Shape
+
+std::array<double, 3> PS_Polyset::areaVector(std::span<const int32_t> corners) const {
+    std::array<double, 3> sum{};
+    if (corners.size() < 3) return sum;
+    const double* o = m_vertices[corners[0]].position;
+    for (size_t i = 2; i < corners.size(); ++i) {
+        const double *a = m_vertices[corners[i - 1]].position, *b = m_vertices[corners[i]].position;
+        for (int k = 0; k < 3; ++k) {
+            const int l = (k + 1) % 3, m = (k + 2) % 3;
+            sum[k] += (a[l] - o[l]) * (b[m] - o[m]) - (a[m] - o[m]) * (b[l] - o[l]);
+        }
+    }
+    return sum;
+}
+
+void PS_Polyset::calcNormals() {
+    if (normalsFrozen) return;
+    std::vector<std::array<double, 3>> sums(m_vertices.size());
+    for (int i = 0; i < numPolygons(); ++i) {
+        const std::array<double, 3> area = areaVector(polygon(i));
+        for (const int32_t corner : polygon(i))
+            for (int k = 0; k < 3; ++k) sums[corner][k] += clockwise ? -area[k] : area[k];
+    }
+    for (size_t i = 0; i < sums.size(); ++i) {
+        const double size = std::hypot(sums[i][0], sums[i][1], sums[i][2]);
+        for (int k = 0; k < 3; ++k) m_vertices[i].normal[k] = size > 0 ? float(sums[i][k] / size) : 0;
+    }
+}
+
+qxGeom::CompactMesh PS_Polyset::toMesh() const {
+    qxGeom::CompactMesh mesh;
+    for (const Vertex& vertex : m_vertices) {
+        const double* p = vertex.position;
+        mesh.vertices.push_back({float(p[0]), float(p[1]), float(p[2])});
+        if (hasST) mesh.uvs.push_back({vertex.st[0], vertex.st[1]});
+        if (normalsFrozen) mesh.normals.push_back({vertex.normal[0], vertex.normal[1], vertex.normal[2]});
+    }
+    for (int i = 0; i < numPolygons(); ++i) {
+        const std::span<const int32_t> corners = polygon(i);
+        for (size_t k = 2; k < corners.size(); ++k) {
+            const int32_t a = corners[k - 1], b = corners[k];
+            mesh.triangles.push_back({corners[0], clockwise ? b : a, clockwise ? a : b});
+        }
+    }
+    if (!normalsFrozen) meshComputeNormals(mesh);
+    return mesh;
+}
+
+bool PS_Polyset::boundingBox(double* min, double* max) const {
+    if (m_vertices.empty()) return false;
+    std::copy_n(m_vertices[0].position, 3, min);
+    std::copy_n(m_vertices[0].position, 3, max);
+    for (const Vertex& vertex : m_vertices)
+        for (int k = 0; k < 3; ++k) {
+            min[k] = std::min(min[k], vertex.position[k]);
+            max[k] = std::max(max[k], vertex.position[k]);
+        }
+    return true;
+}
+
+size_t PS_Polyset::sizeInBytes() const {
+    return sizeof *this + m_vertices.size() * sizeof(Vertex) + m_polygons.size() * sizeof(Polygon) +
+           m_corners.size() * sizeof(int32_t);
+}

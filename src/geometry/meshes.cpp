@@ -1,0 +1,135 @@
+#include "geometry/meshes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "base/linear/matrix.h"
+#include "events/events.h"
+#include "meshes/polyset.h"
+#include "scene/polysets.h"
+#include "scene/upper_rooms.h"
+
+namespace {
+
+template <class Row>
+std::vector<Row> rowsOf(const void* values, int count) {
+    std::vector<Row> rows(std::max(count, 0));
+    if (values && !rows.empty()) std::memcpy(rows.data(), values, rows.size() * sizeof(Row));
+    return rows;
+}
+
+}  // namespace
+
+MO_Mesh* MO_meshCreate(qxGeom::CompactMesh mesh) {
+    return new MO_Mesh{.mesh = std::move(mesh)};
+}
+
+MO_Mesh* MO_meshCreateFromArrays(int vertexCount, const float* vertices, int triangleCount,
+                                 const int32_t* triangles, const float* normals) {
+    qxGeom::CompactMesh mesh;
+    mesh.vertices = rowsOf<qxGeom::Float3>(vertices, vertexCount);
+    mesh.triangles = rowsOf<qxGeom::Triangle>(triangles, triangleCount);
+    if (normals) mesh.normals = rowsOf<qxGeom::Float3>(normals, vertexCount);
+    return MO_meshCreate(std::move(mesh));
+}
+
+MO_Mesh* MO_meshCopy(const MO_Mesh* other) {
+    return new MO_Mesh{.mesh = other->mesh, .flatShaded = other->flatShaded};
+}
+
+void MO_meshFree(MO_Mesh* mesh) {
+    if (!mesh) return;
+    MSG_send_mesh_deleted(mesh);
+    MO_meshSetRenderInfo(mesh, nullptr);
+    if (mesh->tessData) DAG_upperRooms.freeTessellation(mesh->tessData);
+    delete mesh;
+}
+
+MO_Mesh* MO_meshFromPolyset(const PS_Polyset* polyset) {
+    MO_Mesh* mesh = MO_meshCreate(polyset->toMesh());
+    MO_meshEnsureNormals(mesh);
+    return mesh;
+}
+
+PS_Polyset* MO_meshToPolyset(const MO_Mesh* mesh) {
+    return new PS_Polyset(mesh->mesh);
+}
+
+void MO_meshEnsureNormals(MO_Mesh* mesh) {
+    if (mesh->mesh.normals.empty()) meshComputeNormals(mesh->mesh);
+    if (mesh->flatShaded && mesh->mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh->mesh);
+}
+
+void MO_meshTransform(MO_Mesh* mesh, const double matrix[4][4]) {
+    meshTransform(mesh->mesh, qxLinear::AffineMatrixFlt(qxLinear::AffineMatrix(matrix)));
+}
+
+void MO_meshGetUVRange(const MO_Mesh* mesh, float range[4]) {
+    const qxGeom::CompactMesh& m = mesh->mesh;
+    const bool isThere = m.hasUVRange();
+    for (const int k : {0, 1}) {
+        range[k] = isThere ? float(m.uvMin[k]) : 0;
+        range[k + 2] = isThere ? float(m.uvMax[k]) : 1;
+    }
+}
+
+void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]) {
+    std::copy_n(range, 2, mesh->mesh.uvMin);
+    std::copy_n(range + 2, 2, mesh->mesh.uvMax);
+}
+
+void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info) {
+    if (AR_ObjectInfo* before = std::exchange(mesh->renderInfo, info)) DAG_upperRooms.freeRenderInfo(before);
+}
+
+// ---- What the scene asks of polygons
+
+namespace {
+
+void freePolyset(PS_Polyset* polyset, Dag_node*) {
+    if (polyset->renderInfo) DAG_upperRooms.freeRenderInfo(polyset->renderInfo);
+    delete polyset;
+}
+
+PS_Polyset* copyPolyset(const PS_Polyset* polyset) {
+    auto* copy = new PS_Polyset(*polyset);
+    copy->renderInfo = nullptr;
+    return copy;
+}
+
+/// A field of its own for each mode.
+void setDrawMode(PS_Polyset* polyset, int mode, bool on) {
+    polyset->drawModes = on ? polyset->drawModes | mode : polyset->drawModes & ~mode;
+}
+
+void moveRenderInfo(PS_Polyset* from, PS_Polyset* to) {
+    if (from->renderInfo) to->renderInfo = std::exchange(from->renderInfo, nullptr);
+}
+
+[[maybe_unused]] const bool areKnown = [] {
+    DAG_PolygonRooms& rooms = DAG_polygonRooms;
+    rooms.freePolyset = freePolyset;
+    rooms.copyPolyset = copyPolyset;
+    rooms.bytesOfPolyset = [](const PS_Polyset* polyset) { return polyset->sizeInBytes(); };
+    rooms.boxOfPolyset = [](const PS_Polyset* polyset, double* min, double* max) {
+        return polyset->boundingBox(min, max);
+    };
+    rooms.getDrawMode = [](const PS_Polyset* polyset, int mode) { return (polyset->drawModes & mode) != 0; };
+    rooms.setDrawMode = setDrawMode;
+    rooms.moveRenderInfo = moveRenderInfo;
+    rooms.renderInfoOfPolyset = [](PS_Polyset* polyset) { return &polyset->renderInfo; };
+
+    rooms.makeMesh = [] { return new MO_Mesh; };
+    rooms.freeMesh = MO_meshFree;
+    rooms.copyMesh = MO_meshCopy;
+    rooms.bytesOfMesh = [](const MO_Mesh* mesh) { return sizeof *mesh + mesh->mesh.sizeInBytes(); };
+    rooms.boxOfMesh = [](const MO_Mesh* mesh, double* min, double* max) {
+        return meshBoundingBox(mesh->mesh, min, max);
+    };
+    rooms.drawFlagsOfMesh = [](MO_Mesh* mesh) { return &mesh->drawFlags; };
+    rooms.renderInfoOfMesh = [](MO_Mesh* mesh) { return &mesh->renderInfo; };
+    return true;
+}();
+
+}  // namespace

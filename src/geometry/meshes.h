@@ -1,0 +1,39 @@
+// The mesh of a mesh node, with what the scene keeps beside it. None of these functions accepts null unless it says so.
+#pragma once
+#include <cstdint>
+
+#include "meshes/compact_mesh.h"
+
+struct AR_ObjectInfo;
+struct MO_tess_data;
+struct PS_Polyset;
+
+struct MO_Mesh {
+    qxGeom::CompactMesh mesh;
+    MO_tess_data* tessData = nullptr;     ///< owned
+    AR_ObjectInfo* renderInfo = nullptr;  ///< owned
+    uint32_t drawFlags = 0;               ///< those of geometry records
+    bool flatShaded = false;              ///< drawn with normals of triangles, too
+};
+
+/// From arrays: three numbers for each vertex and normal, three vertices for each triangle. Without triangles they are left
+/// to be filled in; without normals the mesh has none.
+MO_Mesh* MO_meshCreateFromArrays(int vertexCount, const float* vertices, int triangleCount,
+                                 const int32_t* triangles, const float* normals = nullptr);
+MO_Mesh* MO_meshCreate(qxGeom::CompactMesh mesh);
+/// The geometry and the kind of shading; nothing else of what belongs to the other one.
+MO_Mesh* MO_meshCopy(const MO_Mesh* other);
+/// Says that the mesh goes before anything of it has gone. Null does nothing.
+void MO_meshFree(MO_Mesh* mesh);
+
+MO_Mesh* MO_meshFromPolyset(const PS_Polyset* polyset);
+PS_Polyset* MO_meshToPolyset(const MO_Mesh* mesh);
+
+/// Computes the normals that are missing: of vertices always, of triangles for flat shading.
+void MO_meshEnsureNormals(MO_Mesh* mesh);
+void MO_meshTransform(MO_Mesh* mesh, const double matrix[4][4]);
+/// Smallest u and v, then the largest ones; 0 to 1 where the mesh has no range.
+void MO_meshGetUVRange(const MO_Mesh* mesh, float range[4]);
+void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]);
+/// Frees the one that is there.
+void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info);

@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/linear/matrix.h"
+#include "meshes/compact_mesh.h"
+#include "meshes/polyset.h"
+
+namespace {
+
+using qxGeom::CompactMesh;
+using qxGeom::Triangle;
+
+/// A cube from 0 to 1. Each side has corners of its own, so that clean-up has something to do.
+CompactMesh cube() {
+    CompactMesh mesh;
+    for (int axis = 0; axis < 3; ++axis)
+        for (const int end : {0, 1}) {
+            const auto first = static_cast<int32_t>(mesh.vertices.size());
+            for (const auto& [a, b] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+                qxGeom::Float3& vertex = mesh.vertices.emplace_back();
+                vertex[axis] = float(end);
+                vertex[(axis + 1) % 3] = float(a);
+                vertex[(axis + 2) % 3] = float(b);
+            }
+            const int b = end ? 1 : 3, d = end ? 3 : 1;
+            mesh.triangles.push_back({first, first + b, first + 2});
+            mesh.triangles.push_back({first, first + 2, first + d});
+        }
+    return mesh;
+}
+
+double volume(const CompactMesh& mesh) {
+    double sum = 0;
+    for (const Triangle& t : mesh.triangles) {
+        const auto &a = mesh.vertices[t[0]], &b = mesh.vertices[t[1]], &c = mesh.vertices[t[2]];
+        for (int k = 0; k < 3; ++k) {
+            const int l = (k + 1) % 3, m = (k + 2) % 3;
+            sum += a[k] * (double(b[l]) * c[m] - double(b[m]) * c[l]);
+        }
+    }
+    return sum / 6;
+}
+
+TEST(Meshes, CornersThatMeetAreJoined) {
+    CompactMesh mesh = cube();
+    EXPECT_EQ(meshBoundaries(mesh).size(), 6u);
+    for (size_t i = 0; i < mesh.vertices.size(); ++i) mesh.vertices[i][0] += i % 2 * 1e-4f;
+    CompactMesh exact = mesh;
+    meshCompact(exact);
+    EXPECT_GT(exact.vertices.size(), 8u);
+    meshCompact(mesh, 1e-3f);
+    EXPECT_EQ(mesh.vertices.size(), 8u);
+    EXPECT_EQ(mesh.triangles.size(), 12u);
+    EXPECT_TRUE(meshBoundaries(mesh).empty());
+    EXPECT_TRUE(meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh));
+    EXPECT_NEAR(volume(mesh), 1, 1e-3);
+}
+
+TEST(Meshes, MirrorsKeepTheOuterSideOutside) {
+    CompactMesh mesh = cube();
+    meshComputeNormals(mesh);
+    qxLinear::AffineMatrixFlt mirror;
+    mirror.scale(-1, 2, 3);
+    meshTransform(mesh, mirror);
+    EXPECT_NEAR(volume(mesh), 6, 1e-6);
+    for (size_t i = 0; i < mesh.triangles.size(); ++i) {
+        const auto normal = meshTriNormal(mesh, i), vertexNormal = mesh.normals[mesh.triangles[i][0]];
+        for (int k = 0; k < 3; ++k) EXPECT_NEAR(normal[k], vertexNormal[k], 1e-6);
+    }
+    meshReverse(mesh);
+    EXPECT_NEAR(volume(mesh), -6, 1e-6);
+}
+
+TEST(Meshes, FaultsAreFoundAndMended) {
+    CompactMesh mesh = cube();
+    meshCompact(mesh, 1e-6f);
+    std::swap(mesh.triangles[4][0], mesh.triangles[4][1]);
+    EXPECT_FALSE(meshCheckOriented(mesh));
+    mesh.triangles.push_back(mesh.triangles[7]);
+    EXPECT_FALSE(meshCheckManifold(mesh));
+    mesh.triangles.push_back({1, 1, 2});
+    EXPECT_FALSE(meshCheckGoodTriangles(mesh));
+    meshRepair(mesh);
+    EXPECT_EQ(mesh.triangles.size(), 12u);
+    EXPECT_TRUE(meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh));
+    EXPECT_NEAR(std::abs(volume(mesh)), 1, 1e-6);
+    mesh.triangles.pop_back();
+    ASSERT_EQ(meshBoundaries(mesh).size(), 1u);
+    EXPECT_EQ(meshBoundaries(mesh)[0].size(), 3u);
+}
+
+TEST(Polysets, ElementsGoByNumber) {
+    PS_Polyset polyset;
+    for (int i = 0; i < 6; ++i) polyset.newVertex(i % 3, i / 3, 0);
+    const int quads[][4] = {{0, 1, 4, 3}, {1, 2, 5, 4}};
+    polyset.newPolygon();
+    polyset.newPolygon();
+    for (int k = 0; k < 4; ++k)  // in turn, so that both have to move while they grow
+        for (const int p : {0, 1}) EXPECT_TRUE(polyset.appendVertex(p, quads[p][k]));
+    EXPECT_FALSE(polyset.appendVertex(0, 6));
+    EXPECT_TRUE(std::ranges::equal(polyset.polygon(1), quads[1]));
+
+    polyset.clockwise = false;
+    polyset.calcNormals();
+    EXPECT_EQ(polyset.getVertexPtr(4)->normal[2], 1);
+    EXPECT_EQ(polyset.toMesh().triangles.size(), 4u);
+
+    polyset.splitVertices();
+    EXPECT_EQ(polyset.numVertices(), 8);
+    polyset.mergeVertices(1e-6, 1e-6, 1e-6);
+    EXPECT_EQ(polyset.numVertices(), 6);
+
+    const int gone[] = {0, 3, 77};
+    polyset.deleteVertices(gone);
+    EXPECT_EQ(polyset.numVertices(), 4);
+    EXPECT_EQ(polyset.polygon(0).size(), 2u);
+    EXPECT_EQ(polyset.getVertexPtr(polyset.polygon(1)[1])->position[0], 2);
+    const int first[] = {0};
+    polyset.deletePolygons(first);
+    EXPECT_EQ(polyset.polygon(0).size(), 4u);
+}
+
+TEST(Polysets, TextureCoordinatesFillTheirRange) {
+    CompactMesh mesh = cube();
+    mesh.uvs.assign(mesh.vertices.size(), {3, 1});
+    mesh.uvMin[0] = 2, mesh.uvMax[0] = 4, mesh.uvMax[1] = 2;
+    const PS_Polyset polyset(mesh);
+    EXPECT_EQ(polyset.getVertexPtr(5)->st[0], 0.5f);
+    EXPECT_EQ(polyset.getVertexPtr(5)->st[1], 0.5f);
+}
+
+}  // namespace
