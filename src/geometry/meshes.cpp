@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/linear/matrix.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
 #include "scene/polysets.h"
@@ -88,6 +89,7 @@ void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info) {
 namespace {
 
 void freePolyset(PS_Polyset* polyset, Dag_node*) {
+    api_notify_polyset_deleted(polyset);
     if (polyset->renderInfo) DAG_upperRooms.freeRenderInfo(polyset->renderInfo);
     delete polyset;
 }

@@ -312,4 +312,42 @@ TEST_F(Wrappers, OfAttributesAnswerWhateverIsCalled) {
                           &Free::CVsUnaffectedPosition);
 }
 
+TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
+    const auto newMesh = [] {
+        auto* mesh = new VoMesh;
+        const float corners[9] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        const int triangle[] = {0, 1, 2};
+        EXPECT_EQ(mesh->create(3, corners, 1, triangle), kSuccess);
+        return mesh;
+    };
+    check("VoMesh", new VoMesh, newMesh(), &VoMesh::copyWrapper, &VoMesh::meshNode, &VoMesh::numberOfVertices,
+          &VoMesh::numberOfTriangles, &VoMesh::vertices, &VoMesh::triangles, &VoMesh::normals, &VoMesh::uvs,
+          &VoMesh::boundingBox, &VoMesh::setUVRange, &VoMesh::setNormals, &VoMesh::setUVs, &VoMesh::transform,
+          &VoMesh::compact, &VoMesh::mergeVertices, &VoMesh::removeDuplicateTris, &VoMesh::drawFlag,
+          &VoMesh::isDrawFlag, of<int>(&VoMesh::setDrawFlag), of<int, bool>(&VoMesh::setDrawFlag),
+          &VoMesh::isFlatShaded, &VoMesh::setFlatShaded, &VoMesh::deleteObject);
+    check("VoMeshNode", new VoMeshNode, std::unique_ptr<VoMesh>(newMesh())->meshNode(),
+          &VoMeshNode::copyWrapper, &VoMeshNode::mesh, &VoMeshNode::copyAsPolyset, &VoMeshNode::deleteObject);
+
+    const auto newPolyset = [] {
+        auto* polyset = new VoPolyset;
+        EXPECT_EQ(polyset->create(3, 1), kSuccess);
+        return polyset;
+    };
+    check("VoPolyset", new VoPolyset, newPolyset(), &VoPolyset::copyWrapper, &VoPolyset::polysetNode,
+          &VoPolyset::numberOfVertices, &VoPolyset::numberOfPolygons, &VoPolyset::newVertex,
+          &VoPolyset::newPolygon, &VoPolyset::newPolygons, &VoPolyset::newVertices, &VoPolyset::deleteVertex,
+          &VoPolyset::deleteVertices, &VoPolyset::deletePolygon, &VoPolyset::deletePolygons,
+          &VoPolyset::mergeVertices, &VoPolyset::splitVertices, &VoPolyset::calcNormals,
+          &VoPolyset::freezeNormals, &VoPolyset::unFreezeNormals, &VoPolyset::isFrozenNormals,
+          &VoPolyset::isClockwiseWinding, &VoPolyset::verticesWorldPosition,
+          &VoPolyset::verticesUnaffectedPosition, &VoPolyset::verticesAffectedPosition,
+          &VoPolyset::setVerticesUnaffectedPosition, &VoPolyset::blindData, &VoPolyset::setBlindData,
+          &VoPolyset::removeBlindData, &VoPolyset::doUpdates, &VoPolyset::deleteGeometry,
+          &VoPolyset::deleteObject);
+    check("VoPolysetNode", new VoPolysetNode, std::unique_ptr<VoPolyset>(newPolyset())->polysetNode(),
+          &VoPolysetNode::copyWrapper, of<>(&VoPolysetNode::polyset), of<VoTM&>(&VoPolysetNode::polyset),
+          &VoPolysetNode::convertToMesh, &VoPolysetNode::deleteObject);
+}
+
 }  // namespace

@@ -100,6 +100,9 @@ int jointDeleted(Dag_node* node) {
 void curveOnSurfaceDeleted(int, MO_Curve_on_Surface* curve) {
     invalidate(VoHashKey(curve));
 }
+void meshDeleted(int, MO_Mesh* mesh) {
+    invalidate(VoHashKey(mesh));
+}
 void attributesDeleted(int, Attributes* attributes) {
     invalidate(VoHashKey(attributes));
 }
@@ -139,6 +142,7 @@ void installDeletionHooks() {
     MSG_connect_cos_deleted(curveOnSurfaceDeleted);
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
+    MSG_connect_mesh_deleted(meshDeleted);
     api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
@@ -153,6 +157,7 @@ void removeDeletionHooks() {
     MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
     MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_disconnect_attributes_deleted(attributesDeleted);
+    MSG_disconnect_mesh_deleted(meshDeleted);
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(nullptr);
 #include "events/deletions.def"
 }

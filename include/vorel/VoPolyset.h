@@ -1,0 +1,99 @@
+// Polygons with any number of corners, on a polyset node of the scene. VoObject.h tells how wrappers live.
+//
+// Vertices and polygons go by their numbers, from 0 on; when some are deleted the others move up. Operations answer
+// kInvalidWrapper, null, -1 or false when the polyset is gone. Changes of its geometry can't be undone; making and deleting
+// a polyset can. Where nothing else is said, what depends on the polyset follows each change.
+#pragma once
+#include "vorel/VoObject.h"
+
+struct Dag_node;
+class VoTM;
+
+class VOREL_API VoPolyset : public VoObject {
+ public:
+    /// Stands for nothing yet.
+    VoPolyset();
+    ~VoPolyset() override;
+
+    VoObjectType type() const override;
+    /// Deletes the polyset, with its node.
+    VoStatusCode deleteObject() override;
+    VoObject* copyWrapper() const override;
+
+    // ---- Making one, on a new node at the top level. The wrapper stands for it afterwards. kFailure without a scene.
+
+    VoStatusCode create();
+    /// With so many vertices at the origin and polygons without corners.
+    VoStatusCode create(int numberOfVertices, int numberOfPolygons);
+
+    /// A new wrapper of the node, for the caller to delete.
+    VoPolysetNode* polysetNode() const;
+
+    int numberOfVertices() const;
+    int numberOfPolygons() const;
+
+    // ---- Changes
+
+    /// The number of the new one. What depends on the polyset waits for the next change, here and below.
+    int newVertex(double x, double y, double z);
+    int newPolygon();
+    VoStatusCode newPolygons(int count);
+    /// `xyz` holds three numbers for each. With `polygons`, each new vertex becomes the last corner of the polygon of that
+    /// number; kFailure where there is no such polygon, and what has been added so far stays.
+    VoStatusCode newVertices(int count, const double* xyz, const int* polygons = nullptr);
+
+    /// Polygons lose the corner. Numbers that there aren't are passed over.
+    VoStatusCode deleteVertex(int vertex);
+    VoStatusCode deleteVertices(int count, const int* vertices);
+    /// The vertices stay.
+    VoStatusCode deletePolygon(int polygon);
+    VoStatusCode deletePolygons(int count, const int* polygons);
+    /// Deletes all of them.
+    VoStatusCode deleteGeometry();
+
+    /// Joins vertices that are no further apart than this along the axes. The first argument has no effect.
+    VoStatusCode mergeVertices(int mode, double x, double y, double z);
+    /// Each polygon gets vertices of its own.
+    VoStatusCode splitVertices();
+
+    /// From the polygons around each vertex, unless the normals are frozen.
+    VoStatusCode calcNormals(bool on = true);
+    VoStatusCode freezeNormals();
+    VoStatusCode unFreezeNormals();
+    bool isFrozenNormals() const;
+    /// How polygons run around their outer side.
+    bool isClockwiseWinding() const;
+
+    // ---- All positions at once: three numbers for each vertex
+
+    VoStatusCode verticesWorldPosition(double* xyz) const;
+    /// In the node's own space.
+    VoStatusCode verticesUnaffectedPosition(double* xyz) const;
+    /// Seen through a matrix.
+    VoStatusCode verticesAffectedPosition(const VoTM& tm, double* xyz) const;
+    VoStatusCode setVerticesUnaffectedPosition(const double* xyz);
+
+    // ---- A program's own data on the polyset, under a number of its choice. The bytes stay the program's: the node keeps
+    // their address and size, and files store a copy.
+
+    /// kFailure, with 0 and null, when there are none.
+    VoStatusCode blindData(int id, long& size, const char*& data) const;
+    /// A size below 1 removes them.
+    VoStatusCode setBlindData(int id, long size, const char* data);
+    /// kFailure when there are none.
+    VoStatusCode removeBlindData(int id);
+
+    /// Off: what depends on the polyset waits until this wrapper's updates are on again.
+    VoStatusCode doUpdates(bool on);
+
+ protected:
+    friend class VoFriend;
+    explicit VoPolyset(Dag_node* node);
+
+ private:
+    VoStatusCode changed();
+
+    Dag_node* m_parent = nullptr;
+    bool m_immediate = true;
+    bool m_pending = false;
+};

@@ -1,0 +1,21 @@
+// Polysets made from arrays in one go.
+#pragma once
+#include "vorel/VoStatusCode.h"
+#include "vorel/export.h"
+
+class VoPolyset;
+
+class VOREL_API VoPolysetExt {
+ public:
+    VoPolysetExt() = delete;
+
+    enum VoPolysetWinding : int { kClockwise = 0, kCounterClockwise = 1 };
+
+    /// A polyset on a new node at the top level. Vertices and normals are three numbers each, texture coordinates two; the
+    /// last two arrays may be null. With `triangles`, each polygon is three vertices of `corners`; otherwise each begins with
+    /// the number of its corners. `polyset` is a new wrapper, for the caller to delete. kInvalidArgument, and nothing new,
+    /// for a corner that there isn't; kFailure without a scene.
+    static VoStatusCode create(VoPolyset*& polyset, bool triangles, int numVertices, const float* vertices,
+                               const float* normals, const float* sts, int numPolygons, const int* corners,
+                               VoPolysetWinding winding);
+};

@@ -1,0 +1,104 @@
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "api/core/friend.h"
+#include "base/undo.h"
+#include "vorel/VoMesh.h"
+#include "vorel/VoMeshNode.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetExt.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoTM.h"
+#include "vorel/VoVertexDataList.h"
+#include "wrappers.h"
+
+namespace {
+
+class Meshes : public Wrappers {
+ protected:
+    ~Meshes() override { qxUndo::getInstalledManager()->clear(); }
+};
+
+constexpr float kCorners[] = {0, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 0, 0, 0, 1, 1, 0, 1, 1, 1, 1, 0, 1, 1};
+/// Each begins with the number of its corners.
+constexpr int kSides[] = {4, 0, 3, 2, 1, 4, 4, 5, 6, 7, 4, 0, 1, 5, 4,
+                          4, 1, 2, 6, 5, 4, 2, 3, 7, 6, 4, 3, 0, 4, 7};
+
+std::unique_ptr<VoPolyset> cube() {
+    VoPolyset* made = nullptr;
+    EXPECT_EQ(VoPolysetExt::create(made, false, 8, kCorners, nullptr, nullptr, 6, kSides,
+                                   VoPolysetExt::kCounterClockwise),
+              kSuccess);
+    return std::unique_ptr<VoPolyset>(made);
+}
+
+double volume(const VoMesh& mesh) {
+    double sum = 0;
+    for (int i = 0; i < mesh.numberOfTriangles(); ++i) {
+        const float* p[3];
+        for (int k = 0; k < 3; ++k) p[k] = mesh.vertices() + 3 * mesh.triangles()[3 * i + k];
+        for (int k = 0; k < 3; ++k) {
+            const int l = (k + 1) % 3, m = (k + 2) % 3;
+            sum += p[0][k] * (double(p[1][l]) * p[2][m] - double(p[1][m]) * p[2][l]);
+        }
+    }
+    return sum / 6;
+}
+
+TEST_F(Meshes, PolygonsBecomeAMeshAndBack) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const std::unique_ptr<VoPolysetNode> node(polyset->polysetNode());
+    node->setTranslation(10, 0, 0);
+    double world[24];
+    polyset->verticesWorldPosition(world);
+    EXPECT_EQ(world[3], 11);
+
+    qxUndo::getInstalledManager()->openGroup("convert");
+    const std::unique_ptr<VoMeshNode> meshNode(node->convertToMesh());
+    qxUndo::getInstalledManager()->closeGroup();
+    ASSERT_NE(meshNode, nullptr);
+    const std::unique_ptr<VoMesh> mesh(meshNode->mesh());
+    EXPECT_EQ(mesh->numberOfTriangles(), 12);
+    EXPECT_NEAR(volume(*mesh), 1, 1e-6);
+    EXPECT_NEAR(mesh->normals()[0], -1 / std::sqrt(3.0), 1e-6);
+
+    const std::unique_ptr<VoPolysetNode> copy(meshNode->copyAsPolyset());
+    const std::unique_ptr<VoPolyset> copied(copy->polyset());
+    copied->verticesUnaffectedPosition(world);
+    EXPECT_EQ(world[3], 11) << "where the mesh is in the world";
+    EXPECT_EQ(copied->numberOfPolygons(), 12);
+
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    const std::unique_ptr<VoPolyset> again(node->polyset());
+    ASSERT_NE(again, nullptr);
+    EXPECT_EQ(again->numberOfPolygons(), 6);
+}
+
+TEST_F(Meshes, OnlySoundArraysAreTaken) {
+    VoMesh mesh;
+    const int beyond[] = {0, 1, 8}, below[] = {0, 1, -1};
+    EXPECT_EQ(mesh.create(8, kCorners, 1, beyond), kInvalidArgument);
+    EXPECT_EQ(mesh.create(8, kCorners, 1, below), kInvalidArgument);
+    VoPolyset* polyset = nullptr;
+    EXPECT_EQ(VoPolysetExt::create(polyset, true, 8, kCorners, nullptr, nullptr, 1, beyond,
+                                   VoPolysetExt::kClockwise),
+              kInvalidArgument);
+    EXPECT_EQ(polyset, nullptr);
+}
+
+TEST_F(Meshes, NormalsAndTextureCoordinatesAreListedOnce) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    polyset->splitVertices();
+    polyset->calcNormals();
+    const VoVertexDataList list(polyset.get());
+    EXPECT_EQ(list.normalListSize(), 6);
+    EXPECT_EQ(list.vertexNormalIndex(1, 0), list.vertexNormalIndex(1, 3));
+    float x, y, z;
+    ASSERT_TRUE(list.normalByIndex(list.vertexNormalIndex(1, 2), x, y, z));
+    EXPECT_EQ(z, 1);
+    EXPECT_EQ(list.vertexNormalIndex(1, 4), -1);
+    EXPECT_EQ(VoVertexDataList(nullptr).STListSize(), -1);
+}
+
+}  // namespace
