@@ -5,9 +5,14 @@
 #include "surfaces.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoShell.h"
+#include "vorel/VoShellNode.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoTrimRegionExt.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoZQFace.h"
 
@@ -69,6 +74,74 @@ TEST_F(Trimming, CurvesThatBoundNothingAreShown) {
     const std::unique_ptr<VoDagNode> shown(VoUniverse::firstDagNode());
     ASSERT_NE(shown, nullptr);
     EXPECT_STREQ(shown->name(), "Trim_Curve");
+}
+
+TEST_F(Trimming, RegionsAreWalkedBothWays) {
+    for (const double from : {0.0, 0.35, 0.7}) {
+        const auto outline = rectangle(from, 0, from + 0.3, 1);
+        const VoCurveOnSurface* curves[] = {outline.get()};
+        ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    }
+    const std::unique_ptr<VoTrimRegion> first(surface->firstTrimRegion());
+    ASSERT_NE(first, nullptr);
+    const std::unique_ptr<VoTrimRegion> second(first->nextRegion()), last(first->prevRegion());
+    EXPECT_FALSE(VoFriend::areEqual(second.get(), last.get()));
+    EXPECT_EQ(second->nextRegionD(), kSuccess);
+    EXPECT_TRUE(VoFriend::areEqual(second.get(), last.get()));
+    EXPECT_EQ(second->nextRegionD(), kFailure);
+    EXPECT_EQ(std::unique_ptr<VoTrimRegion>(last->nextRegion()), nullptr);
+    EXPECT_EQ(first->uDegree(), surface->uDegree());
+
+    const double inside[] = {3.5, 1, 0}, between[] = {1.3, 1, 0};
+    double uv[2];
+    EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(last.get(), inside, uv, 1e-6), kSuccess);
+    EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(first.get(), inside, uv, 1e-6), kFailure);
+    EXPECT_EQ(VoTrimRegionExt::getPointUV(first.get(), between, uv, 1e-6), kSuccess);
+    EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(first.get(), between, uv, 1e-6), kFailure);
+}
+
+TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {
+    const double normal[] = {1, 0, 0}, low[] = {4, 0, 0}, high[] = {4, 3, 2};
+    const std::unique_ptr<VoSurface> wall(VoSurfaceExt::createPlane(low, normal, low, high));
+    VoSurfaceNode wallNode;
+    wallNode.create(wall.get());
+    const auto whole = rectangle(0, 0, 1, 1);
+    const VoCurveOnSurface* curves[] = {whole.get()};
+    for (VoSurface* each : {surface.get(), wall.get()}) {
+        double d[4];
+        zq_domain(VoFriend::getSurfacePtr(each), d);
+        const double points[][4] = {{d[0], d[1], 0, 1},
+                                    {d[2], d[1], 0, 1},
+                                    {d[2], d[3], 0, 1},
+                                    {d[0], d[3], 0, 1},
+                                    {d[0], d[1], 0, 1}};
+        const double knots[] = {0, 1, 2, 3, 4};
+        VoCurveOnSurface outline;
+        outline.create(1, kOpen, 5, knots, 5, points);
+        curves[0] = &outline;
+        ASSERT_EQ(VoSurfaceExt::trim3D(each, 1, curves, 1e-4), kSuccess);
+    }
+    const std::unique_ptr<VoTrimRegion> floor(surface->firstTrimRegion()), side(wall->firstTrimRegion());
+    VoShell shell;
+    ASSERT_EQ(shell.create(floor.get()), kSuccess);
+    ASSERT_EQ(shell.addToShell(side.get()), kSuccess);
+    EXPECT_EQ(shell.addToShell(nullptr), kInvalidArgument);
+    const std::unique_ptr<VoTrimRegion> own(shell.firstTrimRegion());
+    EXPECT_TRUE(shell.isInShell(own.get()));
+    EXPECT_FALSE(shell.isInShell(floor.get()));
+    double size = 0;
+    EXPECT_EQ(shell.area(size, true, 1), kSuccess);
+    EXPECT_NEAR(size, 12 + 6, 1e-3);
+    EXPECT_EQ(shell.circumference(size, true, 1), kSuccess);
+    EXPECT_NEAR(size, 4 + 4 + 3 + 2 + 2 + 3, 1e-3) << "without the common edge";
+
+    const std::unique_ptr<VoShellNode> node(shell.shellNode());
+    EXPECT_STREQ(node->name(), "shell");
+    const std::unique_ptr<VoGroupNode> group(shell.unstitchShell());
+    ASSERT_NE(group, nullptr);
+    const std::unique_ptr<VoDagNode> first(group->childNode()), second(first->nextNode());
+    EXPECT_EQ(first->type(), kSurfaceNodeType);
+    EXPECT_NE(second, nullptr);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "api/core/guards.h"
 #include "api/curves/kernel_objects.h"
 #include "nurbs/build.h"
+#include "nurbs/curves.h"
 #include "nurbs/face_edit.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
@@ -113,6 +114,19 @@ void showFailedTrim(const zq_surface* surface, const std::vector<zq_curve*>& cur
     }
 }
 
+/// Edges run from corner to corner, as those of neighbouring faces do.
+void divideAtCorners(zq_face* face) {
+    zq_for_ring(face->outer, [](const zq_boundary* boundary) {
+        zq_tedge* edge = boundary->first;
+        do {
+            zq_crv_split_bs_G1(edge->pedge);
+            zq_tedge* rest =
+                edge->pedge->pieces > 1 ? zq_te_divide(edge, edge->pedge->first->end()) : nullptr;
+            edge = rest ? rest : edge->next;
+        } while (edge != boundary->first);
+    });
+}
+
 }  // namespace
 
 VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOnSurface* const curves[],
@@ -136,5 +150,7 @@ VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOn
         showFailedTrim(surface, boundaries, tolerance);
         return kFailure;
     }
+    divideAtCorners(face);
+    ZQI_updateNull3dBoundaries(face);
     return DAG_add_zq_face(node, face) ? kSuccess : kFailure;
 }

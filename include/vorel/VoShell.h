@@ -1,0 +1,35 @@
+// Trimmed faces that are stitched together along their edges. VoObject.h tells how wrappers live.
+//
+// Operations answer kInvalidWrapper, null or false when the shell is gone. Wrappers that they answer are new ones, for the
+// caller to delete.
+#pragma once
+#include "vorel/VoObject.h"
+
+class VOREL_API VoShell : public VoObject {
+ public:
+    /// Stands for nothing yet.
+    VoShell();
+    ~VoShell() override;
+
+    VoObjectType type() const override;
+    VoObject* copyWrapper() const override;
+
+    /// A new shell, on a new node at the top level, of a copy of one region; with `subTrim`, its surface is cut down to what
+    /// the region uses. kInvalidArgument for an invalid region, kFailure without a scene.
+    VoStatusCode create(const VoTrimRegion* region, bool subTrim = false);
+    /// Stitches a copy of another region on. kFailure, and no change, when it doesn't touch the shell. This can't be undone.
+    VoStatusCode addToShell(const VoTrimRegion* region, bool subTrim = false);
+    /// The region is one of the shell's own.
+    bool isInShell(const VoTrimRegion* region) const;
+
+    VoTrimRegion* firstTrimRegion() const;
+    VoShellNode* shellNode() const;
+
+    /// A new group of the faces as surfaces, where the shell is in the world. The shell stays. Null for an empty one.
+    VoGroupNode* unstitchShell() const;
+
+    /// kInvalidArgument unless the tolerance is above 0; the results are right within 0.001 whatever it is.
+    VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
+    /// The length of all edges that no other face shares.
+    VoStatusCode circumference(double& length, bool worldSpace, double tolerance) const;
+};

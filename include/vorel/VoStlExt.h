@@ -1,0 +1,20 @@
+// Scenes as STL files: plain triangles, for printers and slicers.
+#pragma once
+#include "vorel/VoStatusCode.h"
+#include "vorel/export.h"
+
+class VoDagNode;
+
+class VOREL_API VoStlExt {
+ public:
+    VoStlExt() = delete;
+
+    /// Writes the surfaces, shells, meshes and polysets below a node, or all of the scene for null, each wherever it appears;
+    /// invisible ones are left out. No triangle lies further from its surface than the tolerance. Closed bodies stay closed.
+    ///
+    /// `progress` is told the percentage done; an answer other than 0 stops the work. The file that was there stays unless
+    /// the new one is complete: kInvalidWrapper, kInvalidArgument for a tolerance or scale that isn't above 0, kFailure when
+    /// there is nothing to write, when a surface can't be tessellated, after a stop, and when the disk refuses.
+    static VoStatusCode store(const char* fileName, const VoDagNode* node = nullptr, double tolerance = 0.01,
+                              bool text = false, double scale = 1, int (*progress)(int percent) = nullptr);
+};

@@ -1,0 +1,36 @@
+// Nodes with surfaces and shells become polygons, on new nodes at the top level that stand where the others are. The new
+// wrapper in `outdag` is the caller's to delete; null when there is none.
+//
+// All answer kInvalidArgument for an invalid wrapper, for arguments out of range and for nodes without a surface, and
+// kFailure when nothing could be made.
+#pragma once
+#include "vorel/VoObject.h"
+
+enum VoTesselateTypes : int {
+    kTriangles = 0,
+    kQuads = 1,  ///< has no effect: polygons are always triangles
+};
+
+class VOREL_API VoTesselate {
+ public:
+    VoTesselate() = delete;
+
+    /// So many steps along u and v at least.
+    static VoStatusCode uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type,
+                                int alongU, int alongV);
+    /// Between `min` and `max` steps; the threshold, from 0 to 1, says how flat it gets: 1 as flat as `max` allows. The last
+    /// argument has no effect.
+    static VoStatusCode adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int min,
+                                 int max, double threshold, int unused = 0);
+    /// At most about `total` triangles. The last two arguments have no effect.
+    static VoStatusCode number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int total,
+                               int count_tol, double curve_tol);
+    static VoStatusCode rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type);
+
+    /// No triangle lies further from the surface than this in the world. The last two make a mesh instead of a polyset.
+    static VoStatusCode chordHeightDeviation(VoDagNode*& outdag, const VoDagNode* dagNode, double tolerance);
+    static VoStatusCode chordHeightDeviationAccurate(VoDagNode*& outdag, const VoDagNode* dagNode,
+                                                     double tolerance);
+    static VoStatusCode chordHeightDeviationFast(VoDagNode*& outdag, const VoDagNode* dagNode,
+                                                 double tolerance);
+};

@@ -1,0 +1,26 @@
+// How finely surfaces become triangles. Lengths are in the units of the geometry.
+#pragma once
+
+struct VODTessParams {
+    /// Who asks may name a tessellator. There is one, which is accurate and fast.
+    enum Type : int { Kernel = 1, Accurate = 3, Fast = 4 };
+
+    int type = Accurate;
+    double tolerance = 0.01;   ///< how far a triangle may lie from the surface
+    double maxEdgeLength = 0;  ///< 0: any
+    double stitchTolerance = 0.001;
+    double normalTolerance = 1;  ///< how far the normal may turn along an edge, in radians
+    bool tessellateShells = true;
+    bool failOnAny = s_defaultFailOnAny;  ///< one face that fails leaves the whole object without a mesh
+
+    static inline bool s_defaultFailOnAny = false;
+
+    /// For geometry that is seen through a matrix: its own lengths are so many times those of the world.
+    VODTessParams scaledBy(double factor) const {
+        VODTessParams scaled = *this;
+        scaled.tolerance *= factor;
+        scaled.maxEdgeLength *= factor;
+        scaled.stitchTolerance *= factor;
+        return scaled;
+    }
+};

@@ -1,0 +1,96 @@
+#include "tessellation/tessellation.h"
+
+#include <algorithm>
+
+#include "base/progress.h"
+#include "base/tasks.h"
+#include "nurbs/tessellate.h"
+
+namespace qxTess {
+
+namespace {
+
+qxGeom::Float3 singlePrecision(const double* v) {
+    return {float(v[0]), float(v[1]), float(v[2])};
+}
+
+nurbs::MeshLimits limitsOf(const VODTessParams& params) {
+    constexpr double kFinest = 1e-6;
+    nurbs::MeshLimits limits;
+    limits.chord = std::max(params.tolerance, kFinest);
+    limits.turn = params.normalTolerance;
+    limits.maxEdge = std::max(params.maxEdgeLength, 0.0);
+    return limits;
+}
+
+int failedFacesOf(const nurbs::Tessellation& made) {
+    return static_cast<int>(std::ranges::count_if(
+        made.status, [](nurbs::MeshStatus status) { return status != nurbs::MeshStatus::Done; }));
+}
+
+void widen(qxGeom::CompactMesh& mesh, const double* uv) {
+    const bool isFirst = !mesh.hasUVRange();
+    for (const int k : {0, 1}) {
+        mesh.uvMin[k] = isFirst ? uv[k] : std::min(mesh.uvMin[k], uv[k]);
+        mesh.uvMax[k] = isFirst ? uv[k] : std::max(mesh.uvMax[k], uv[k]);
+    }
+}
+
+}  // namespace
+
+Mesh tessellate(const zq_ob* geometry, const nurbs::MeshLimits& limits) {
+    const nurbs::Tessellation made = nurbs::tessellate(geometry, limits);
+    Mesh result;
+    result.failedFaces = failedFacesOf(made);
+    qxGeom::CompactMesh& mesh = result.mesh;
+    for (const nurbs::FaceMesh& face : made.faces) {
+        const auto first = static_cast<int32_t>(mesh.vertices.size());
+        for (const nurbs::MeshVertex& vertex : face.vertices) {
+            mesh.vertices.push_back(singlePrecision(vertex.point));
+            mesh.normals.push_back(singlePrecision(vertex.normal));
+            mesh.uvs.push_back({float(vertex.uv[0]), float(vertex.uv[1])});
+            widen(mesh, vertex.uv);
+        }
+        for (const auto& t : face.triangles)
+            mesh.triangles.push_back({t[0] + first, t[1] + first, t[2] + first});
+    }
+    return result;
+}
+
+Mesh tessellate(const zq_ob* geometry, const VODTessParams& params) {
+    return qxTess::tessellate(geometry, limitsOf(params));
+}
+
+Mesh tessellateJoined(const zq_ob* geometry, const VODTessParams& params) {
+    const nurbs::Tessellation made = nurbs::tessellate(geometry, limitsOf(params));
+    Mesh result;
+    result.failedFaces = failedFacesOf(made);
+    result.mesh.vertices.resize(made.places);
+    for (const nurbs::FaceMesh& face : made.faces) {
+        for (const nurbs::MeshVertex& vertex : face.vertices)
+            result.mesh.vertices[vertex.place] = singlePrecision(vertex.point);
+        for (const auto& t : face.triangles) {
+            const auto place = [&](int corner) { return face.vertices[t[corner]].place; };
+            result.mesh.triangles.push_back({place(0), place(1), place(2)});
+        }
+    }
+    // Points that single precision can't tell apart become one; so do the sides of a sliver between them.
+    meshCompact(result.mesh);
+    return result;
+}
+
+std::vector<std::unique_ptr<qxGeom::CompactMesh>> tessellate(std::span<const Request> requests,
+                                                             qxUtil::Progress* progress) {
+    std::vector<std::unique_ptr<qxGeom::CompactMesh>> meshes(requests.size());
+    qxUtil::parallelFor(requests.size(), 1, [&](size_t i) {
+        if (progress && progress->cancelled()) return;
+        Mesh made = qxTess::tessellate(requests[i].geometry, requests[i].params);
+        const bool isGood =
+            !made.mesh.triangles.empty() && !(requests[i].params.failOnAny && made.failedFaces);
+        if (isGood) meshes[i] = std::make_unique<qxGeom::CompactMesh>(std::move(made.mesh));
+        if (progress) progress->advance(1.0 / static_cast<double>(requests.size()));
+    });
+    return meshes;
+}
+
+}  // namespace qxTess

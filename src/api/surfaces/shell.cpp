@@ -1,0 +1,157 @@
+// Shells and the nodes that show them.
+#include "vorel/VoShell.h"
+
+#include "api/core/guards.h"
+#include "api/surfaces/queries.h"
+#include "application/undo.h"
+#include "nurbs/build.h"
+#include "nurbs/face_edit.h"
+#include "nurbs/faces.h"
+#include "nurbs/rings.h"
+#include "nurbs/tolerances.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/surface_curves.h"
+#include "scene/world_matrices.h"
+#include "universe/universe.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoShellNode.h"
+#include "vorel/VoTM.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoUniverse.h"
+
+VoShell::VoShell() = default;
+VoShell::~VoShell() = default;
+
+VoObjectType VoShell::type() const {
+    return kShellType;
+}
+VoObject* VoShell::copyWrapper() const {
+    return VoFriend::construct<VoShell>(key());
+}
+
+// ---- Stitching
+
+namespace {
+
+constexpr int kCheckpoints = 5;  // between the ends of edges that may run together
+
+/// A copy of the region's face, alone. Null when there is none.
+zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
+    const auto* face = recordOf<zq_face>(region);
+    if (!face || !face->surface) return nullptr;
+    zq_face* copy = zq_copy(face);
+    if (copy && subTrim && copy->outer) zq_face_sub_trim(copy);
+    return copy;
+}
+
+}  // namespace
+
+VoStatusCode VoShell::create(const VoTrimRegion* region, bool subTrim) {
+    if (!VoUniverse::isInitialized() || !VO_getWorld()) return kFailure;
+    if (!VoFriend::isValid(region)) return kInvalidArgument;
+    zq_face* face = faceOf(region, subTrim);
+    if (!face) return kFailure;
+    Dag_node* node = DAG_new_shell_node(zq_sh_face(face), "shell");
+    if (!node) return fail(45001);
+    DAG_insert_beside(VO_getWorld(), node);
+    return setData(DAG_get_spline_surface(node)) ? kSuccess : kNotCreated;
+}
+
+VoStatusCode VoShell::addToShell(const VoTrimRegion* region, bool subTrim) {
+    auto* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!VoFriend::isValid(region)) return kInvalidArgument;
+    zq_face* face = faceOf(region, subTrim);
+    if (!face) return kFailure;
+    zq_shell* shell = DAG_ss_get_zq_shell(record);
+    if (zq_sh_join_face_e(shell, face, ZQ_tol_dist, kCheckpoints) <= 0) {
+        zq_delete(&face);
+        return fail(45000);
+    }
+    VO_undo_call_unsupported("VoShell::addToShell", false);
+    DAG_prepare_zq_shell(shell);
+    return kSuccess;
+}
+
+bool VoShell::isInShell(const VoTrimRegion* region) const {
+    const auto* record = recordOf<Spline_surface>(this);
+    return record && VoFriend::isValid(region) && VoFriend::parentOf(region) == record;
+}
+
+// ---- What belongs to the shell
+
+VoTrimRegion* VoShell::firstTrimRegion() const {
+    auto* record = recordOf<Spline_surface>(this);
+    return record ? VoFriend::constructTrimRegion(DAG_ss_get_zq_shell(record)->first, record) : nullptr;
+}
+VoShellNode* VoShell::shellNode() const {
+    return VoFriend::constructShellNode(DAG_ss_get_dag_node(recordOf<Spline_surface>(this)));
+}
+
+VoGroupNode* VoShell::unstitchShell() const {
+    const auto* record = recordOf<Spline_surface>(this);
+    const Dag_node* source = DAG_ss_get_dag_node(record);
+    Dag_node* const world = VO_getWorld();
+    const zq_face* faces = record ? DAG_ss_get_zq_shell(record)->first : nullptr;
+    if (!source || !world || !faces) return nullptr;
+
+    const std::string name = source->name.empty() ? "ShellGroup" : source->name;
+    Dag_node* group = DAG_new_node(name.c_str());
+    DAG_insert_beside(world, group);
+    MO_set_transform_from_affine(MO_global_affine(source, true), group);
+    zq_for_ring(faces, [&](const zq_face* face) {
+        Dag_node* node = DAG_new_surface_node(zq_copy(face->surface), (name + "_xshell").c_str());
+        if (!node) return;
+        if (face->outer && !zq_q_bnd_nat(face->outer)) DAG_add_zq_face(node, zq_copy(face));
+        DAG_copy_display(source, node);
+        DAG_insert_below(group, node);
+    });
+    return VoFriend::constructGroupNode(group);
+}
+
+// ---- Measures
+
+namespace {
+
+template <class Measure>
+VoStatusCode measure(const VoShell* wrapper, bool worldSpace, double tolerance, Measure measured) {
+    const auto* record = recordOf<Spline_surface>(wrapper);
+    if (!record) return kInvalidWrapper;
+    if (!(tolerance > 0)) return kInvalidArgument;
+    return measured(DAG_ss_get_zq_shell(record)->first, worldSpace ? DAG_ss_get_dag_node(record) : nullptr);
+}
+
+}  // namespace
+
+VoStatusCode VoShell::area(double& area, bool worldSpace, double tolerance) const {
+    return measure(this, worldSpace, tolerance, [&](const zq_face* faces, const Dag_node* world) {
+        return api::getArea(faces, world, area);
+    });
+}
+VoStatusCode VoShell::circumference(double& length, bool worldSpace, double tolerance) const {
+    return measure(this, worldSpace, tolerance, [&](const zq_face* faces, const Dag_node* world) {
+        return api::getCircumference(faces, world, length);
+    });
+}
+
+// ---- Nodes
+
+VoShellNode::VoShellNode() = default;
+VoShellNode::~VoShellNode() = default;
+
+VoObjectType VoShellNode::type() const {
+    return kShellNodeType;
+}
+VoObject* VoShellNode::copyWrapper() const {
+    return VoFriend::construct<VoShellNode>(key());
+}
+VoShell* VoShellNode::shell() const {
+    return VoFriend::constructShell(DAG_get_spline_surface(dagNode()));
+}
+VoShell* VoShellNode::shell(VoTM& tm) const {
+    VoShell* found = shell();
+    if (found) affectedTransformationMatrix(tm, tm);
+    return found;
+}

@@ -1,0 +1,236 @@
+// Nodes with surfaces and shells as nodes with polygons.
+#include <cmath>
+#include <functional>
+
+#include "api/core/guards.h"
+#include "base/linear/matrix.h"
+#include "geometry/meshes.h"
+#include "geometry/tessellation.h"
+#include "meshes/polyset.h"
+#include "nurbs/bending.h"
+#include "options/global.h"
+#include "scene/edits.h"
+#include "scene/instance.h"
+#include "scene/layers/assignment.h"
+#include "scene/polysets.h"
+#include "scene/render_info.h"
+#include "scene/world_matrices.h"
+#include "tessellation/tessellation.h"
+#include "universe/universe.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoMeshExt.h"
+#include "vorel/VoMeshNode.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTesselate.h"
+#include "vorel/VoTesselateExt.h"
+
+namespace {
+
+using MeshOwner = std::unique_ptr<qxGeom::CompactMesh>;
+
+double usualTolerance() {
+    const double set = tuiFloatValue("mo_nurbsToMesh_tolerance");
+    return set > 0 ? set : VODTessParams().tolerance;
+}
+
+VODTessParams paramsFor(double tolerance) {
+    VODTessParams params;
+    params.tolerance = tolerance;
+    return params;
+}
+
+/// At the top level, where the source stands in the world.
+void placeLike(const Dag_node* source, Dag_node* node) {
+    DAG_insert_beside(VO_getWorld(), node);
+    MO_set_transform_from_affine(MO_global_affine(source, true), node);
+}
+
+enum class Result { Polyset, Mesh };
+
+/// Makes the mesh once everything else is known to be fine.
+VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result result,
+                             const std::function<MeshOwner(Dag_node*)>& tessellated) {
+    out = nullptr;
+    auto* source = recordOf<Dag_node>(wrapper);
+    if (!source || !MO_shown_geometry(source)) return kInvalidArgument;
+    if (!VO_getWorld()) return kFailure;
+    const MeshOwner mesh = tessellated(source);
+    if (!mesh) return kFailure;
+    Dag_node* node = result == Result::Polyset ? DAG_new_polyset(new PS_Polyset(*mesh), "pset")
+                                               : DAG_new_mesh(MO_meshCreate(*mesh), "fromNurbs");
+    placeLike(source, node);
+    out = VoFriend::constructDagNode(node);
+    return out ? kSuccess : kNotCreated;
+}
+
+VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance) {
+    return showTessellated(out, wrapper, result, [tolerance](Dag_node* node) {
+        return std::move(MO_tessellate_nodes({&node, 1}, paramsFor(tolerance))[0]);
+    });
+}
+
+/// The same by the engine's own limits.
+MeshOwner tessellated(const Dag_node* node, const nurbs::MeshLimits& limits) {
+    qxTess::Mesh made = qxTess::tessellate(MO_shown_geometry(node), limits);
+    if (made.mesh.triangles.empty()) return nullptr;
+    if (DAG_get_surface_orientation(node)) meshReverse(made.mesh);
+    return std::make_unique<qxGeom::CompactMesh>(std::move(made.mesh));
+}
+
+double diagonalOf(const qxGeom::CompactMesh& mesh) {
+    double min[3], max[3];
+    meshBoundingBox(mesh, min, max);
+    return std::hypot(max[0] - min[0], max[1] - min[1], max[2] - min[2]);
+}
+
+/// Nothing but the cells decides: the surface may lie anywhere between them.
+nurbs::MeshLimits cells(int count) {
+    nurbs::MeshLimits limits;
+    limits.chord = HUGE_VAL;
+    limits.turn = HUGE_VAL;
+    limits.minCells = count;
+    limits.maxHalvings = 0;
+    return limits;
+}
+
+}  // namespace
+
+VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int alongU,
+                                  int alongV) {
+    if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
+    if (alongU < 1 || alongV < 1) return outdag = nullptr, fail(50001, kInvalidArgument);
+    return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) {
+        return tessellated(node, cells(std::max(alongU, alongV)));
+    });
+}
+
+VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int min,
+                                   int max, double threshold, int) {
+    if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50002, kInvalidArgument);
+    if (min < 1 || max < 1 || !(threshold >= 0 && threshold <= 1))
+        return outdag = nullptr, fail(50003, kInvalidArgument);
+    return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) -> MeshOwner {
+        const MeshOwner coarse = tessellated(node, cells(min));
+        if (!coarse) return nullptr;
+        constexpr double kRoughest = 0.1, kFinest = 1e-6;  // of the diagonal
+        nurbs::MeshLimits limits;
+        limits.chord = diagonalOf(*coarse) * std::max(kRoughest * (1 - threshold), kFinest);
+        limits.minCells = min;
+        limits.maxHalvings = static_cast<int>(std::log2(std::max(max / min, 1)));
+        return tessellated(node, limits);
+    });
+}
+
+VoStatusCode VoTesselate::number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int total,
+                                 int count_tol, double curve_tol) {
+    if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50004, kInvalidArgument);
+    if (total < 1 || count_tol < 0 || !(curve_tol >= 0 && curve_tol <= 1))
+        return outdag = nullptr, fail(50005, kInvalidArgument);
+    return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) {
+        MeshOwner best = tessellated(node, cells(1));
+        nurbs::MeshLimits limits;
+        limits.turn = HUGE_VAL;
+        limits.chord = best ? diagonalOf(*best) : 0;
+        for (int halvings = 0; best && limits.chord > 0 && halvings < 24; ++halvings) {
+            limits.chord /= 2;
+            MeshOwner finer = tessellated(node, limits);
+            if (!finer || finer->triangles.size() > static_cast<size_t>(total)) break;
+            best = std::move(finer);
+        }
+        return best;
+    });
+}
+
+VoStatusCode VoTesselate::rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes) {
+    return showWithin(outdag, dagNode, Result::Polyset, usualTolerance());
+}
+
+VoStatusCode VoTesselate::chordHeightDeviation(VoDagNode*& outdag, const VoDagNode* dagNode,
+                                               double tolerance) {
+    return showWithin(outdag, dagNode, Result::Polyset, tolerance);
+}
+VoStatusCode VoTesselate::chordHeightDeviationAccurate(VoDagNode*& outdag, const VoDagNode* dagNode,
+                                                       double tolerance) {
+    return showWithin(outdag, dagNode, Result::Mesh, tolerance);
+}
+VoStatusCode VoTesselate::chordHeightDeviationFast(VoDagNode*& outdag, const VoDagNode* dagNode,
+                                                   double tolerance) {
+    return showWithin(outdag, dagNode, Result::Mesh, tolerance);
+}
+
+// ---- Many nodes
+
+namespace {
+
+/// One mesh in the world. Answers how many appearances gave nothing.
+int joinInWorld(std::span<const DagNodeInstance> instances, double tolerance, qxGeom::CompactMesh& all) {
+    std::vector<Dag_node*> nodes;
+    for (const DagNodeInstance& instance : instances) nodes.push_back(instance.node());
+    std::vector<MeshOwner> meshes = MO_tessellate_nodes(nodes, paramsFor(tolerance));
+    int failed = 0;
+    for (size_t i = 0; i < nodes.size(); ++i) {
+        if (!meshes[i]) {
+            ++failed;
+            continue;
+        }
+        meshTransform(*meshes[i], instances[i].worldMatrixFlt());
+        meshAppend(all, *meshes[i]);
+    }
+    return failed;
+}
+
+}  // namespace
+
+VoStatusCode VoTesselateExt::getDefaultTesselation(VoDagNode*& out, const VoDagNode* dagNode) {
+    return showWithin(out, dagNode, Result::Polyset, usualTolerance());
+}
+
+VoStatusCode VoTesselateExt::createMeshFromExistingTessellation(VoMeshNode*& out, int& numFailed, int count,
+                                                                const VoSurfaceNode* const* nodes) {
+    out = nullptr;
+    numFailed = 0;
+    if (!nodes) return kInvalidArgument;
+    std::vector<DagNodeInstance> records;
+    for (int i = 0; i < count; ++i) {
+        records.emplace_back(recordOf<Dag_node>(nodes[i]));
+        if (!records.back().isValid()) return kInvalidWrapper;
+    }
+    qxGeom::CompactMesh all;
+    numFailed = joinInWorld(records, usualTolerance(), all);
+    if (all.triangles.empty() || !VO_getWorld()) return kFailure;
+    Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(all)), "SurfaceTesselationMesh");
+    DAG_insert_beside(VO_getWorld(), node);
+    out = VoFriend::constructMeshNode(node);
+    return out ? kSuccess : kNotCreated;
+}
+
+void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int, double tolerance, VoLayer* layer, bool,
+                                    bool tessellateShells) {
+    if (!VO_getWorld()) return;
+    std::vector<Dag_node*> sources;
+    for (const VoDagNode* wrapper : nodes) {
+        auto* node = recordOf<Dag_node>(wrapper);
+        if (MO_shown_geometry(node) && (tessellateShells || DAG_get_type(node) != DAG_SHELL))
+            sources.push_back(node);
+    }
+    std::vector<MeshOwner> meshes =
+        MO_tessellate_nodes(sources, paramsFor(tolerance == 0 ? usualTolerance() : tolerance));
+    for (size_t i = 0; i < sources.size(); ++i) {
+        if (!meshes[i]) continue;
+        Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(*meshes[i])), "fromNurbs");
+        placeLike(sources[i], node);
+        if (VoFriend::isValid(layer)) DAG_set_layer_id(node, layer->number());
+    }
+}
+
+void VoMeshExt::optimizeForDraw() {
+    if (!VO_getWorld()) return;
+    const std::vector<DagNodeInstance> sources = MO_shown_appearances(
+        nullptr, [](const Dag_node* node) { return MO_shown_geometry(node) != nullptr; });
+    qxGeom::CompactMesh all;
+    joinInWorld(sources, usualTolerance(), all);
+    if (all.triangles.empty()) return;
+    meshCompact(all);
+    DAG_insert_beside(VO_getWorld(), DAG_new_mesh(MO_meshCreate(std::move(all)), "fromNurbs"));
+}

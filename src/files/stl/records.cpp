@@ -1,0 +1,101 @@
+#include "files/stl/records.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+/// Numbers in files have their lowest byte first. On such machines this does nothing.
+template <class Number>
+Number littleEndian(Number value) {
+    if constexpr (std::endian::native == std::endian::little) return value;
+    char bytes[sizeof value];
+    std::memcpy(bytes, &value, sizeof value);
+    std::reverse(bytes, bytes + sizeof bytes);
+    std::memcpy(&value, bytes, sizeof value);
+    return value;
+}
+
+/// A share of the largest value, from 0 up to that.
+int partOf(float share, int largest) {
+    return std::clamp(static_cast<int>(std::clamp(share, 0.0f, 1.0f) * float(largest) + 0.001f), 0, largest);
+}
+
+constexpr int kFloats = 12;
+constexpr size_t kRecordSize = kFloats * sizeof(float) + sizeof(uint16_t);
+
+}  // namespace
+
+STLheader::STLheader(const char* name, uint32_t numRecords, const float* colour) : m_numRecords(numRecords) {
+    constexpr char kColour[] = "COLOR=";
+    constexpr size_t kColourSize = sizeof kColour - 1 + 4;
+    std::fill_n(m_text, kTextSize, ' ');
+    const size_t length = std::min<size_t>(std::strlen(name), kTextSize);
+    std::copy_n(name, length, m_text);
+    if (!colour) return;
+    char* at = std::copy_n(kColour, sizeof kColour - 1, m_text + std::min(length, kTextSize - kColourSize));
+    for (int i = 0; i < 4; ++i) *at++ = static_cast<char>(partOf(colour[i], 255));
+}
+
+bool STLheader::readBinary(std::FILE* file) {
+    uint32_t count = 0;
+    if (std::fread(m_text, kTextSize, 1, file) != 1 || std::fread(&count, sizeof count, 1, file) != 1)
+        return false;
+    m_numRecords = littleEndian(count);
+    return true;
+}
+
+bool STLheader::writeBinary(std::FILE* file) const {
+    const uint32_t count = littleEndian(m_numRecords);
+    return std::fwrite(m_text, kTextSize, 1, file) == 1 && std::fwrite(&count, sizeof count, 1, file) == 1;
+}
+
+// ---- Facets
+
+void STLrecord::setColor(const float* rgb, ColorFormat format) {
+    const int red = partOf(rgb[0], 31), green = partOf(rgb[1], 31), blue = partOf(rgb[2], 31);
+    const bool redFirst = format == ColorFormat::RedFirst;
+    attribute = static_cast<uint16_t>(redFirst ? red | green << 5 | blue << 10
+                                               : 0x8000 | blue | green << 5 | red << 10);
+}
+void STLrecord::setNoColor(ColorFormat format) {
+    attribute = format == ColorFormat::RedFirst ? 0xFFFF : 0;
+}
+
+void STLrecord::flip() {
+    for (float& value : normal) value = -value;
+    std::swap(vertices[0], vertices[2]);
+}
+
+bool STLrecord::readBinary(std::FILE* file) {
+    char bytes[kRecordSize];
+    if (std::fread(bytes, kRecordSize, 1, file) != 1) return false;
+    float numbers[kFloats];
+    std::memcpy(numbers, bytes, sizeof numbers);
+    for (float& number : numbers) number = littleEndian(number);
+    std::memcpy(normal, numbers, sizeof normal);
+    std::memcpy(vertices, numbers + 3, sizeof vertices);
+    std::memcpy(&attribute, bytes + sizeof numbers, sizeof attribute);
+    attribute = littleEndian(attribute);
+    return true;
+}
+
+bool STLrecord::writeBinary(std::FILE* file) const {
+    float numbers[kFloats];
+    std::memcpy(numbers, normal, sizeof normal);
+    std::memcpy(numbers + 3, vertices, sizeof vertices);
+    for (float& number : numbers) number = littleEndian(number);
+    const uint16_t word = littleEndian(attribute);
+    char bytes[kRecordSize];
+    std::memcpy(bytes, numbers, sizeof numbers);
+    std::memcpy(bytes + sizeof numbers, &word, sizeof word);
+    return std::fwrite(bytes, kRecordSize, 1, file) == 1;
+}
+
+bool STLrecord::writeAscii(std::FILE* file) const {
+    std::fprintf(file, "  facet normal %g %g %g\n    outer loop\n", normal[0], normal[1], normal[2]);
+    for (const auto& v : vertices) std::fprintf(file, "      vertex %g %g %g\n", v[0], v[1], v[2]);
+    return std::fputs("    endloop\n  endfacet\n", file) >= 0 && !std::ferror(file);
+}

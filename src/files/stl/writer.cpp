@@ -1,0 +1,151 @@
+#include "files/stl/writer.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "geometry/meshes.h"
+#include "geometry/tessellation.h"
+#include "nurbs/records.h"
+#include "scene/edits.h"
+#include "scene/instance.h"
+#include "scene/polysets.h"
+#include "scene/render_info.h"
+#include "tessellation/tessellation.h"
+#include "universe/universe.h"
+
+namespace qxDMA {
+
+StlWriter::~StlWriter() {
+    m_isGood = false;
+    close();
+}
+
+bool StlWriter::open(const std::string& path) {
+    close();
+    m_name = path;
+    m_unfinished = path + "." + std::to_string(getpid()) + ".tmp";
+    m_file = std::fopen(m_unfinished.c_str(), "wb");
+    m_isGood = m_file;
+    return m_isGood;
+}
+
+bool StlWriter::writeHeader(uint32_t triangleCount, const float* colour) {
+    if (!m_file) return false;
+    const bool done =
+        m_isText ? std::fprintf(m_file, "solid %s\n", m_name.c_str()) > 0
+                 : STLheader("SLA-1 Triangle File, Quandrel Inc.", triangleCount, colour).writeBinary(m_file);
+    return m_isGood = m_isGood && done;
+}
+
+bool StlWriter::writeFacets(const qxGeom::CompactMesh& mesh, double scale, const float* colour,
+                            STLrecord::ColorFormat format) {
+    if (!m_file) return false;
+    STLrecord record;
+    if (colour) record.setColor(colour, format);
+    for (size_t i = 0; i < mesh.triangles.size() && m_isGood; ++i) {
+        std::ranges::copy(meshTriNormal(mesh, i), record.normal);
+        for (int corner = 0; corner < 3; ++corner)
+            for (int k = 0; k < 3; ++k)
+                record.vertices[corner][k] = float(mesh.vertices[mesh.triangles[i][corner]][k] * scale);
+        m_isGood = m_isText ? record.writeAscii(m_file) : record.writeBinary(m_file);
+    }
+    return m_isGood;
+}
+
+bool StlWriter::writeFooter() {
+    if (!m_file) return false;
+    if (m_isText) m_isGood = std::fprintf(m_file, "endsolid %s\n", m_name.c_str()) > 0 && m_isGood;
+    return m_isGood;
+}
+
+bool StlWriter::close() {
+    if (!m_file) return false;
+    const bool isOnDisk = m_isGood && std::fflush(m_file) == 0 && fsync(fileno(m_file)) == 0;
+    const bool isClosed = std::fclose(std::exchange(m_file, nullptr)) == 0;
+    if (isOnDisk && isClosed && std::rename(m_unfinished.c_str(), m_name.c_str()) == 0) return true;
+    std::remove(m_unfinished.c_str());
+    return false;
+}
+
+bool writeStl(std::span<const qxGeom::CompactMesh> meshes, const std::string& path, double scale, bool text) {
+    size_t total = 0;
+    for (const qxGeom::CompactMesh& mesh : meshes) total += mesh.triangles.size();
+    StlWriter writer(text);
+    if (!std::in_range<uint32_t>(total) || !writer.open(path) ||
+        !writer.writeHeader(static_cast<uint32_t>(total)))
+        return false;
+    for (const qxGeom::CompactMesh& mesh : meshes)
+        if (!writer.writeFacets(mesh, scale)) return false;
+    return writer.writeFooter() && writer.close();
+}
+
+bool writeStlInstances(std::span<const DagNodeInstance> instances, const std::string& path, double scale,
+                       bool text) {
+    std::vector<qxGeom::CompactMesh> meshes;
+    for (const DagNodeInstance& instance : instances) {
+        if (!instance.hasMesh()) continue;
+        meshes.push_back(DAG_get_mesh(instance.node())->mesh);
+        meshTransform(meshes.back(), instance.worldMatrixFlt());
+    }
+    return writeStl(meshes, path, scale, text);
+}
+
+// ---- Surfaces and shells
+
+namespace {
+
+VODTessParams paramsFor(double tolerance) {
+    VODTessParams params;
+    params.tolerance = tolerance;
+    return params;
+}
+
+bool fitsTogether(const qxGeom::CompactMesh& mesh) {
+    return meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh);
+}
+
+}  // namespace
+
+StlBody::StlBody(const DagNodeInstance& instance, double worldTolerance)
+    : geometry(MO_shown_geometry(instance.node())),
+      toWorld(instance.worldMatrix()),
+      params(MO_tess_params_in(toWorld, paramsFor(worldTolerance))),
+      isTurned(DAG_get_surface_orientation(instance.node())) {}
+
+bool StlBody::tessellate(qxGeom::CompactMesh& mesh) const {
+    if (!geometry) return false;
+    qxTess::Mesh made = qxTess::tessellateJoined(geometry, params);
+    if (made.failedFaces || made.mesh.triangles.empty()) return false;
+    if (!fitsTogether(made.mesh)) {
+        meshRepair(made.mesh);
+        if (!fitsTogether(made.mesh)) return false;
+    }
+    mesh = std::move(made.mesh);
+    if (isTurned) meshReverse(mesh);
+    meshTransform(mesh, qxLinear::AffineMatrixFlt(toWorld));
+    return true;
+}
+
+StlShellExport::StlShellExport(const DagNodeInstance& instance)
+    : m_instance(std::make_unique<DagNodeInstance>(instance)) {}
+StlShellExport::~StlShellExport() = default;
+
+bool StlShellExport::prepare(double tolerance) {
+    m_mesh = {};
+    if (!StlBody(*m_instance, tolerance).tessellate(m_mesh)) return false;
+    m_boundaryCount = meshBoundaries(m_mesh).size();
+    return true;
+}
+
+bool StlShellExport::write(const std::string& path, double scale, bool text) const {
+    return writeStl({&m_mesh, 1}, path, scale, text);
+}
+
+void StlShellExport::makePreviewNode() const {
+    if (Dag_node* world = VO_getWorld()) DAG_insert_beside(world, DAG_new_mesh(MO_meshCreate(m_mesh), "stl"));
+}
+
+}  // namespace qxDMA

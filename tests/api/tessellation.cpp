@@ -1,0 +1,276 @@
+// Bodies with known volumes become triangles, in memory and in STL files.
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <numbers>
+
+#include "../nurbs/bodies.h"
+#include "base/files.h"
+#include "base/progress.h"
+#include "files/stl/reader.h"
+#include "files/stl/records.h"
+#include "geometry/meshes.h"
+#include "geometry/tessellation.h"
+#include "meshes/polyset.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/polysets.h"
+#include "scene/surface_curves.h"
+#include "surfaces.h"
+#include "tessellation/tessellation.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoMeshExt.h"
+#include "vorel/VoMeshNode.h"
+#include "vorel/VoStatusHandler.h"
+#include "vorel/VoStlExt.h"
+#include "vorel/VoSurfTessExt.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoSurfaceTessellator.h"
+#include "vorel/VoTesselate.h"
+#include "vorel/VoTesselateExt.h"
+#include "vorel/VoTessellation.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+using qxGeom::CompactMesh;
+using std::numbers::pi;
+
+double volume(const CompactMesh& mesh) {
+    double sum = 0;
+    for (const qxGeom::Triangle& t : mesh.triangles) {
+        const auto &a = mesh.vertices[t[0]], &b = mesh.vertices[t[1]], &c = mesh.vertices[t[2]];
+        for (int k = 0; k < 3; ++k) {
+            const int l = (k + 1) % 3, m = (k + 2) % 3;
+            sum += a[k] * (double(b[l]) * c[m] - double(b[m]) * c[l]);
+        }
+    }
+    return sum / 6;
+}
+
+class Tessellation : public surface_tests::Surfaces {
+ protected:
+    Tessellation() { VoUniverse::initialize(); }
+    ~Tessellation() override { std::filesystem::remove(path); }
+
+    static std::unique_ptr<VoSurfaceNode> sphere(double radius) {
+        const double centre[] = {0, 0, 0};
+        VoSurface surface;
+        surface.createSphere(centre, radius);
+        auto node = std::make_unique<VoSurfaceNode>();
+        EXPECT_EQ(node->create(&surface), kSuccess);
+        return node;
+    }
+    /// 10 by 10 by 2, with three holes.
+    static Dag_node* drilledPlate() {
+        const auto top = face_tests::makePlane(6),
+                   bottom = face_tests::makeSheet(6, 10, [](double, double) { return -2.0; });
+        auto shell = face_tests::makeSlab(*top, *bottom, 2, {{2, 2, 1}, {5, 2.5, 0.5}, {8, 7, 1.5}});
+        Dag_node* node = DAG_new_shell_node(shell.release(), "plate");
+        DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    }
+    static constexpr double kPlate = 200 - 2 * pi * (1 + 0.25 + 2.25);
+
+    CompactMesh readBack(bool text) const {
+        CompactMesh mesh;
+        if (text) {
+            std::ifstream stream(path);
+            Dag_node* node = stlReadAscii(stream);
+            if (!node) return mesh;
+            mesh = DAG_get_mesh(node)->mesh;
+            DAG_delete_node(node);
+            return mesh;
+        }
+        std::FILE* file = std::fopen(path.c_str(), "rb");
+        STLheader header;
+        EXPECT_TRUE(header.readBinary(file));
+        EXPECT_EQ(std::filesystem::file_size(path), 84 + 50ull * header.numRecords());
+        STLrecord record;
+        while (record.readBinary(file)) {
+            const auto first = static_cast<int32_t>(mesh.vertices.size());
+            for (const auto& v : record.vertices) mesh.vertices.push_back({v[0], v[1], v[2]});
+            mesh.triangles.push_back({first, first + 1, first + 2});
+            const auto normal = meshTriNormal(mesh, mesh.triangles.size() - 1);
+            for (int k = 0; k < 3; ++k) EXPECT_NEAR(record.normal[k], normal[k], 1e-3);
+        }
+        std::fclose(file);
+        meshCompact(mesh);
+        return mesh;
+    }
+
+    const std::string path = qxOS::CreateTemporaryFileName();
+};
+
+TEST_F(Tessellation, StlFilesHoldClosedBodies) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(10);
+    const std::unique_ptr<VoDagNode> plate(VoFriend::constructDagNode(drilledPlate()));
+    ball->setTranslation(100, 0, 0);
+    plate->setRotation(20, 30, 40);
+    VoDagNode::VoCopyOptions mirror;
+    mirror.setInstanceCopy(true);
+    mirror.setScale(-1, 2, 1);
+    mirror.setTranslation(0, 0, 100);
+    const std::unique_ptr<VoDagNode> mirrored(plate->copyObject(&mirror));
+
+    const double tolerance = 0.01, ballVolume = 4 / 3.0 * pi * 1000, expected = ballVolume + 3 * kPlate;
+    for (const bool text : {false, true}) {
+        SCOPED_TRACE(text ? "text" : "binary");
+        ASSERT_EQ(VoStlExt::store(path.c_str(), nullptr, tolerance, text), kSuccess);
+        const CompactMesh mesh = readBack(text);
+        EXPECT_TRUE(meshCheckGoodTriangles(mesh));
+        EXPECT_TRUE(meshCheckManifold(mesh));
+        EXPECT_TRUE(meshCheckOriented(mesh));
+        EXPECT_TRUE(meshBoundaries(mesh).empty());
+        EXPECT_NEAR(volume(mesh), expected, tolerance * (4 * pi * 100 + 3 * 300));
+    }
+}
+
+TEST_F(Tessellation, AFailedStoreKeepsTheFileBefore) {
+    std::ofstream(path) << "before";
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(1);
+    EXPECT_EQ(VoStlExt::store(path.c_str(), nullptr, 0.01, false, 1, [](int) { return 1; }), kFailure);
+    EXPECT_EQ(VoStlExt::store("/no/such/folder/file"), kFailure);
+    EXPECT_EQ(VoStlExt::store(path.c_str(), nullptr, 0), kInvalidArgument);
+    ball->setDisplayMode(kDisplayInvisible, true);
+    EXPECT_EQ(VoStlExt::store(path.c_str()), kFailure) << "nothing to be seen";
+    EXPECT_EQ(std::filesystem::file_size(path), 6u);
+}
+
+TEST_F(Tessellation, TolerancesAreThoseOfTheWorld) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(10);
+    ball->setScale(0.1, 0.1, 0.1);
+    const std::unique_ptr<VoSurface> surface(ball->surface());
+    VoSurfaceTessellator tessellator;
+    tessellator.params().setTolerance(0.01);
+    EXPECT_EQ(tessellator.add(surface.get()), kSuccess);
+    EXPECT_EQ(tessellator.add(surface.get()), kSuccess);
+    EXPECT_EQ(tessellator.add(nullptr), kInvalidWrapper);
+    EXPECT_EQ(tessellator.getTessellation(surface.get()), nullptr);
+    tessellator.tessellate();
+    const VoTessellation* coarse = tessellator.getTessellation(surface.get());
+    ASSERT_NE(coarse, nullptr);
+    const int count = coarse->getNumTriangles();
+    for (int i = 0; i < coarse->getNumVertices(); ++i) {
+        const auto& p = coarse->getVertices()[i];
+        const auto& n = coarse->getNormals()[i];
+        EXPECT_NEAR(p.x * n.x + p.y * n.y + p.z * n.z, 10, 1e-4) << "outward";
+    }
+    ball->setScale(1, 1, 1);
+    tessellator.tessellate();
+    EXPECT_GT(tessellator.getTessellation(surface.get())->getNumTriangles(), 5 * count);
+}
+
+TEST_F(Tessellation, NodesBecomePolygonsWhereTheyStand) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(10);
+    ball->setTranslation(50, 0, 0);
+    const auto make = [&](auto call) {
+        VoDagNode* made = nullptr;
+        EXPECT_EQ(call(made), kSuccess);
+        double x = 0, y, z;
+        if (made) made->translation(x, y, z);
+        EXPECT_EQ(x, 50);
+        return std::unique_ptr<VoDagNode>(made);
+    };
+    const auto trianglesOf = [](const std::unique_ptr<VoDagNode>& node) {
+        const Dag_node* record = VoFriend::recordOf<Dag_node>(node.get());
+        return DAG_get_polyset(record) ? DAG_get_polyset(record)->numPolygons()
+                                       : static_cast<int>(DAG_get_mesh(record)->mesh.triangles.size());
+    };
+    const auto uniform =
+        make([&](VoDagNode*& out) { return VoTesselate::uniform(out, ball.get(), kTriangles, 8, 8); });
+    const auto finer =
+        make([&](VoDagNode*& out) { return VoTesselate::uniform(out, ball.get(), kTriangles, 16, 16); });
+    EXPECT_GT(trianglesOf(finer), trianglesOf(uniform));
+    const auto few =
+        make([&](VoDagNode*& out) { return VoTesselate::number(out, ball.get(), kTriangles, 500, 0, 0); });
+    EXPECT_LE(trianglesOf(few), 500);
+    EXPECT_GT(trianglesOf(few), 100);
+    make([&](VoDagNode*& out) { return VoTesselate::adaptive(out, ball.get(), kTriangles, 4, 32, 0.9); });
+    const auto exact =
+        make([&](VoDagNode*& out) { return VoTesselate::chordHeightDeviationFast(out, ball.get(), 0.01); });
+    EXPECT_NEAR(volume(DAG_get_mesh(VoFriend::recordOf<Dag_node>(exact.get()))->mesh), 4 / 3.0 * pi * 1000,
+                13);
+
+    VoDagNode* none = nullptr;
+    const struct {
+        VoStatusCode status;
+        int error;
+    } refused[] = {{VoTesselate::uniform(none, nullptr, kTriangles, 8, 8), 50000},
+                   {VoTesselate::uniform(none, ball.get(), kTriangles, 0, 8), 50001},
+                   {VoTesselate::adaptive(none, ball.get(), kTriangles, 4, 32, 1.0000001), 50003},
+                   {VoTesselate::number(none, ball.get(), kTriangles, 500, -1, 0), 50005}};
+    for (const auto& [status, error] : refused) EXPECT_EQ(status, kInvalidArgument) << error;
+}
+
+TEST_F(Tessellation, ManySurfacesBecomeOneMesh) {
+    const std::unique_ptr<VoSurfaceNode> a = sphere(10), b = sphere(10);
+    b->setTranslation(50, 0, 0);
+    const VoSurfaceNode* nodes[] = {a.get(), b.get()};
+    VoMeshNode* made = nullptr;
+    int failed = -1;
+    ASSERT_EQ(VoTesselateExt::createMeshFromExistingTessellation(made, failed, 2, nodes), kSuccess);
+    const std::unique_ptr<VoMeshNode> mesh(made);
+    EXPECT_EQ(failed, 0);
+    EXPECT_NEAR(volume(DAG_get_mesh(VoFriend::recordOf<Dag_node>(made))->mesh), 8 / 3.0 * pi * 1000, 30);
+}
+
+TEST_F(Tessellation, ArraysOfOneSurface) {
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(10);
+    const std::unique_ptr<VoSurface> surface(ball->surface());
+    int vertexCount, triangleCount, *triangles;
+    float *vertices, *normals, *uvs, range[4];
+    ASSERT_EQ(VoSurfTessExt::tessellate(surface.get(), 0.1, 8, &vertexCount, &vertices, &normals, &uvs, range,
+                                        &triangleCount, &triangles),
+              kSuccess);
+    EXPECT_GT(triangleCount, 100);
+    EXPECT_NEAR(std::hypot(vertices[0], vertices[1], vertices[2]), 10, 1e-5);
+    EXPECT_LT(range[0], range[2]);
+    VoSurfTessExt::freeArrays(vertices, normals, uvs, triangles);
+}
+
+TEST_F(Tessellation, TheUserCanStopIt) {
+    const auto plane = face_tests::makePlane(6);
+    const std::vector<qxTess::Request> requests(200, {plane.get(), {}});
+    qxUtil::Progress progress;
+    EXPECT_NE(qxTess::tessellate(requests, &progress).back(), nullptr);
+    EXPECT_NEAR(progress.fraction(), 1, 1e-9);
+    progress.cancel();
+    for (const auto& mesh : qxTess::tessellate(requests, &progress)) EXPECT_EQ(mesh, nullptr);
+}
+
+TEST_F(Tessellation, TextThatIsNoSolidIsRefused) {
+    for (const char* text :
+         {"", "SOLID x\nendsolid\n", "solid x\nendsolid\n", "solid x\n facet normal 0 0 1 outer",
+          "solid x\nfacet normal 0 0 1 outer loop vertex 0 0 z"}) {
+        std::istringstream stream(text);
+        EXPECT_EQ(stlReadAscii(stream), nullptr) << text;
+    }
+    std::istringstream stream(
+        "solid C:\\parts\\door\nfacet normal 0 0 1\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\n"
+        "endloop\nendfacet\nendsolid\n");
+    Dag_node* node = stlReadAscii(stream, StlUnits::Inch);
+    ASSERT_NE(node, nullptr);
+    EXPECT_EQ(node->name, "door");
+    EXPECT_FLOAT_EQ(DAG_get_mesh(node)->mesh.vertices[1][0], 2.54f);
+    DAG_delete_node(node);
+}
+
+TEST(StlRecords, ColoursAreStoredBothWays) {
+    const float orange[] = {1, 0.5f, 0, 1};
+    STLrecord record;
+    record.setColor(orange, STLrecord::ColorFormat::RedFirst);
+    EXPECT_EQ(record.attribute, 0x01FF);
+    record.setColor(orange, STLrecord::ColorFormat::BlueFirst);
+    EXPECT_EQ(record.attribute, 0xFDE0);
+    const std::string longName(75, 'x');
+    const STLheader header(longName.c_str(), 12, orange);
+    EXPECT_EQ(std::string(header.text() + 68, 8), "xxCOLOR=");
+    EXPECT_EQ(static_cast<unsigned char>(header.text()[76]), 255);
+}
+
+}  // namespace
