@@ -7,6 +7,9 @@
 #include <vorel/VoCurveOnSurface.h>
 #include <vorel/VoGroupNode.h>
 #include <vorel/VoLayer.h>
+#include <vorel/VoMeshExt.h>
+#include <vorel/VoMeshNode.h>
+#include <vorel/VoStlExt.h>
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceExt.h>
 #include <vorel/VoSurfaceNode.h>
@@ -20,6 +23,8 @@
 #include <memory>
 #include <string>
 #include <vector>
+
+#include "picture.h"
 
 /// Operations answer a status. In this program all of them are expected to succeed.
 static void check(VoStatusCode status, const char* what) {
@@ -210,5 +215,12 @@ int main(int argc, char** argv) {
     check(VoUniverse::retrieve(wire.c_str()), "retrieve");
     for (std::unique_ptr<VoDagNode> node(VoUniverse::firstDagNode()); node; node.reset(node->nextNode()))
         print("Read:", *node);
-    return 0;
+
+    // ---- As triangles, for a printer and for the eye
+    check(VoStlExt::store((folder + "body_side.stl").c_str(), nullptr, 0.1), "STL");
+    VoMeshExt::optimizeForDraw();
+    const std::unique_ptr<VoDagNode> newest(VoUniverse::firstDagNode());
+    const std::unique_ptr<VoMesh> mesh(newest->asMeshNodePtr()->mesh());
+    std::printf("%-14s %d triangles\n", "Drawn:", mesh->numberOfTriangles());
+    return writePicture(*mesh, (folder + "body_side.bmp").c_str()) ? 0 : 1;
 }
