@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <iterator>
+#include <new>
 
 #include "application/lists.h"
 #include "application/undo.h"
@@ -251,6 +253,16 @@ void free_hanger_index(int index) {
 }
 
 // ---- Bytes
+
+Data_block* MO_copy_data_block(const Data_block& from) {
+    const auto size = static_cast<size_t>(from.size);
+    void* memory = MA_malloc(sizeof(Data_block) + size);
+    if (!memory) throw std::bad_alloc();
+    auto* copy = new (memory) Data_block(from);
+    copy->data = copy + 1;
+    if (size) std::memcpy(copy->data, from.data, size);
+    return copy;
+}
 
 Data_block MO_get_item_int_hanger(int kind, void* item, int32_t type, int32_t index) {
     const Hanger* hanger = MO_find_hanger(MO_get_hanger_list(kind, item), type, index);

@@ -97,6 +97,8 @@ void free_hanger_index(int index);
 
 // ---- Bytes hung on an item
 
+/// The block and its bytes in one piece of memory, which goes with the hanger that gets it.
+Data_block* MO_copy_data_block(const Data_block& from);
 /// Size 0 when there are none.
 Data_block MO_get_item_int_hanger(int kind, void* item, int32_t type, int32_t index);
 /// False when there were none.

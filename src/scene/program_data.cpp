@@ -1,8 +1,6 @@
 #include "scene/program_data.h"
 
-#include <cstring>
 #include <ctime>
-#include <new>
 
 #include "base/memory.h"
 #include "nurbs/records.h"
@@ -12,17 +10,6 @@
 // ---- Blind data
 
 namespace {
-
-/// The block and its bytes in one piece of memory, which goes with the hanger.
-Data_block* copyBlock(const Data_block& from) {
-    const auto size = static_cast<size_t>(from.size);
-    void* memory = MA_malloc(sizeof(Data_block) + size);
-    if (!memory) throw std::bad_alloc();
-    auto* copy = new (memory) Data_block(from);
-    copy->data = copy + 1;
-    if (size) std::memcpy(copy->data, from.data, size);
-    return copy;
-}
 
 zq_face* nextInRing(zq_face* face, const zq_face* first) {
     return face->next == first ? nullptr : face->next;
@@ -35,7 +22,7 @@ Hanger* MO_copy_blind_data_hangers(const Hanger* from, Hanger* to) {
         if (from->type != HL_BLIND_DATA || from->index < 0 || !from->data) continue;
         if (MO_blind_data_filter && !MO_blind_data_filter(from->index)) continue;
         to = insert_hanger(to, from->type, from->index,
-                           copyBlock(*static_cast<const Data_block*>(from->data)));
+                           MO_copy_data_block(*static_cast<const Data_block*>(from->data)));
     }
     return to;
 }

@@ -3,8 +3,11 @@
 
 #include <utility>
 
+#include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
+#include "files/native/model/surface_curves.h"
 #include "files/native/registry.h"
+#include "scene/surface_curves.h"
 
 namespace {
 
@@ -24,6 +27,8 @@ void readRecord(hpfReadInterface& read) {
     ss->next = read.io.takeReference<Spline_surface>();
     if (ss->next) ss->next->prev = ss;
     recordFields(read.io, *ss);
+    takeSurfaceCurves(read, *ss);
+    readHangers(read, ss->hangers);
 }
 const hpfPacketKind records("qx.ht.splineSurface", readRecord);
 
@@ -33,10 +38,13 @@ void writeRecords(hpfWriteInterface& out, Dag_node* node) {
     while (ss && ss->next) ss = ss->next;
     for (; ss; ss = ss->prev) {
         out.zq.writePF(ss->geometry);
+        writeSurfaceCurves(out, *ss);
         out.io.startPacket(records.name, ss);
         out.io.writeReference(ss->geometry);
         out.io.writeReference(ss->next);
         recordFields(out.io, *ss);
+        writeSurfaceCurveReferences(out, *ss);
+        writeHangers(out, ss->hangers);
         out.io.endPacket();
     }
 }
@@ -72,7 +80,11 @@ bool isFitFor(const Dag_node* node, Spline_surface* ss) {
 
 void* takeRecords(hpfReadInterface& read, Dag_node* node) {
     auto* first = read.io.takeReference<Spline_surface>();
-    if (isFitFor(node, first)) return first;
+    if (isFitFor(node, first)) {
+        for (Spline_surface* ss = first; ss; ss = ss->next)
+            MO_cos_list_set_surface_node(ss->curvesOnSurface, node);
+        return first;
+    }
     freeRecords(first);
     return nullptr;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "files/native/model/hangers.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/contents.h"
@@ -151,6 +152,7 @@ void writeNode(hpfWriteInterface& out, Dag_node* node) {
     io(node->version, node->uuid.get());
     io(node->colour != nullptr);
     if (node->colour) colourFields(io, *node->colour);
+    writeHangers(out, node->hangers);
     io.endPacket();
 }
 
@@ -188,6 +190,7 @@ void readNode(hpfReadInterface& read) {
         node->colour = std::make_unique<DagColourInfo>();
         colourFields(io, *node->colour);
     }
+    readHangers(read, node->hangers);
 
     if (!read.options.layers) node->layer = 0;
     node->displayFlags &= ~(kDisplayOfSession | 0x800);  // the latter was the layer's

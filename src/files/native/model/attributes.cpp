@@ -1,0 +1,98 @@
+// What curves and surfaces were built as: the lists of attribute records on their first control nodes.
+#include "files/native/interfaces.h"
+#include "files/native/model/hangers.h"
+#include "scene/curve_attributes.h"
+#include "scene/hangers.h"
+
+// clang-format off
+template <class Io> void fields(Io& io, Keypoint& k) { io(k.position, k.id, k.flags, k.display); }
+template <class Io> void fields(Io& io, ArcFields& a) {
+    io(a.planeHeight, a.radius, a.sweep, a.centre, a.start, a.end, a.normal);
+    io(a.planarCentre, a.planarStart, a.planarEnd, a.planarMatrix);
+}
+template <class Io> void fields(Io& io, LineFields& l) { io(l.first, l.second); }
+template <class Io> void fields(Io& io, ConicFields& c) {
+    io(c.coefficients, c.height, c.planarStart, c.planarEnd, c.planarCentre, c.matrix, c.form);
+    io(c.centre, c.majorEnd, c.minorEnd, c.oppositeMajor, c.oppositeMinor, c.start, c.end, c.sweep);
+}
+template <class Io> void fields(Io& io, PlaneFields& p) { io(p.coefficients, p.centre, p.length, p.word2); }
+template <class Io> void fields(Io&, GeneralFields&) {}
+template <class Io> void fields(Io& io, RevolvedFields& r) { io(r.startAngle, r.endAngle); }
+template <class Io> void fields(Io& io, CentreRadiusFields& c) { io(c.radius, c.centre); }
+template <class Io> void fields(Io& io, RectangleFields& r) { io(r.centre, r.edges); }
+// clang-format on
+
+namespace {
+
+/// A free curve brings its own spline, unless it is the one that it hangs on.
+void writeOwn(hpfWriteInterface& out, const CurveFields& curve) {
+    out.zq.writeZQSpline(curve.spline);
+    out.io.writeReference(curve.spline);
+    out.io(curve.form, curve.word2);
+}
+void readOwn(hpfReadInterface& read, CurveFields& curve) {
+    curve.spline = read.zq.take<zq_spline>();
+    read.io(curve.form, curve.word2);
+}
+template <class Fields>
+void writeOwn(hpfWriteInterface& out, const Fields& own) {
+    out.io(own);
+}
+template <class Fields>
+void readOwn(hpfReadInterface& read, Fields& own) {
+    read.io(own);
+}
+
+/// Calls the function with the record's own fields.
+template <class... Records, class Record, class Visit>
+void visitAs(Record* record, Visit visit) {
+    const auto tryAs = [&]<class Known>(Known*) {
+        if (auto* known = dynamic_cast<Known*>(record))
+            visit(static_cast<typename Known::OwnFields&>(*known));
+    };
+    (tryAs(static_cast<Records*>(nullptr)), ...);
+}
+template <class Visit>
+void visitOwnFields(Attributes* record, Visit visit) {
+    visitAs<ArcAttributes, AxisAttributes, ConicAttributes, CurveAttributes, LineAttributes, PlaneAttributes,
+            GeneralAttributes, RevolvedAttributes, CentreRadiusAttributes, RectangleAttributes>(record,
+                                                                                                visit);
+}
+
+void writeList(hpfWriteInterface& out, const void* data) {
+    for (auto* record = static_cast<const Attributes*>(data); record; record = record->next) {
+        out.io(true, record->kind, record->second, record->word);
+        for (const Keypoint* point = record->keyPoints; point; point = point->next) out.io(true, *point);
+        out.io(false);
+        visitOwnFields(const_cast<Attributes*>(record), [&](const auto& own) { writeOwn(out, own); });
+    }
+    out.io(false);
+}
+
+void* readList(hpfReadInterface& read) {
+    Attributes *first = nullptr, *last = nullptr;
+    while (read.io.getBool()) {
+        int32_t kind = 0, second = 0;
+        read.io(kind, second);
+        Attributes* record = MO_alloc_attribute(kind, second);
+        if (!record) {  // a kind that this version doesn't know: where its fields end can't be told
+            read.io.rejectPacket();
+            break;
+        }
+        (last ? last->next : first) = record;
+        record->prev = last;
+        last = record;
+        read.io(record->word);
+        while (read.io.getBool()) {
+            Keypoint point;
+            read.io(point);
+            MO_add_key_point(record, point.id, point.flags & 1, point.display, point.position);
+        }
+        visitOwnFields(record, [&](auto& own) { readOwn(read, own); });
+    }
+    return first;
+}
+
+const hpfHangerKind attributes(HL_ATTRIBUTES, writeList, readList);
+
+}  // namespace

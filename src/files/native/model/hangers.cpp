@@ -1,0 +1,193 @@
+#include "files/native/model/hangers.h"
+
+#include <map>
+#include <vector>
+
+#include "base/memory.h"
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "scene/bounding_boxes.h"
+#include "scene/construction_plane.h"
+#include "scene/hangers.h"
+#include "scene/local_axes.h"
+#include "scene/program_data.h"
+#include "scene/world_matrices.h"
+
+namespace {
+
+struct Kind {
+    hpfHangerKind::Writer write;
+    hpfHangerKind::Reader read;
+};
+std::map<int32_t, Kind>& kinds() {
+    static std::map<int32_t, Kind> all;
+    return all;
+}
+
+bool isStored(const Hanger& hanger) {
+    const bool isSessions = hanger.type == HL_BLIND_DATA && hanger.index < 0;
+    return hanger.data && !isSessions && kinds().contains(hanger.type);
+}
+
+}  // namespace
+
+hpfHangerKind::hpfHangerKind(int32_t type, Writer writer, Reader reader) {
+    kinds()[type] = {writer, reader};
+}
+
+void writeHangers(hpfWriteInterface& out, const Hanger* list) {
+    for (; list; list = list->next) {
+        if (!isStored(*list)) continue;
+        out.io(true);
+        out.io.startSubPacket();
+        out.io(list->type, list->index);
+        kinds()[list->type].write(out, list->data);
+        out.io.endSubPacket();
+    }
+    out.io(false);
+}
+
+void readHangers(hpfReadInterface& read, Hanger*& list) {
+    while (read.io.getBool()) {
+        read.io.startSubPacket();
+        int32_t type = 0, index = -1;
+        read.io(type, index);
+        const auto known = kinds().find(type);
+        if (void* data = known == kinds().end() ? nullptr : known->second.read(read))
+            list = insert_hanger(list, type, index, data);
+        read.io.endSubPacket();
+    }
+}
+
+// ---- Plain records
+
+template <class Io>
+void fields(Io& io, MO_LocalAxes& axes) {
+    io(axes.rotation, axes.shown);
+}
+template <class Io>
+void fields(Io& io, MO_PlaneRecord& plane) {
+    io(plane.rotation, plane.scale);
+}
+template <class Io>
+void fields(Io& io, MO_Box& box) {
+    io(box.min, box.max);
+}
+template <class Io>
+void fields(Io& io, MO_PersistentId& id) {
+    io(id.words);
+}
+
+namespace {
+
+template <class Record>
+struct RecordKind : hpfHangerKind {
+    explicit RecordKind(int32_t type)
+        : hpfHangerKind(
+              type,
+              [](hpfWriteInterface& out, const void* data) { out.io(*static_cast<const Record*>(data)); },
+              [](hpfReadInterface& read) -> void* {
+                  auto* record = qx::newRecord<Record>();
+                  read.io(*record);
+                  return record;
+              }) {}
+};
+const RecordKind<MO_LocalAxes> localAxes(HL_LOCAL_ROTATE);
+const RecordKind<MO_PlaneRecord> planes(HL_CONST_PLANE_TRANSFORM);
+const RecordKind<MO_Quaternion> scaleFrames(HL_SCALE_ROTATION);
+const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
+const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
+
+// ---- Bytes of programs
+
+void writeBlock(hpfWriteInterface& out, const void* data) {
+    const auto& block = *static_cast<const Data_block*>(data);
+    out.io(block.kind);
+    out.io.writeCharArray(static_cast<const char*>(block.data), static_cast<size_t>(std::max(block.size, 0)));
+}
+void* readBlock(hpfReadInterface& read) {
+    Data_block block;
+    std::vector<char> bytes;
+    read.io(block.kind, bytes);
+    block.size = static_cast<int32_t>(bytes.size());
+    block.data = bytes.data();
+    return MO_copy_data_block(block);
+}
+const hpfHangerKind blocks[] = {{HL_DATA_BLOCK, writeBlock, readBlock},
+                                {HL_DATA_BLOCK_2, writeBlock, readBlock},
+                                {HL_BLIND_DATA, writeBlock, readBlock}};
+
+// ---- On control nodes. The packet stands behind that of the spline or surface; nodes are told by their place.
+
+/// Calls the function with each node that has hangers.
+template <class Visit>
+void forHangingNodes(const zq_spline* spline, Visit visit) {
+    if (!spline->nodes) return;
+    auto* object = const_cast<zq_spline*>(spline);
+    for (int i = 0; i < object->cvCount(); ++i)
+        if (const zq_cnode* node = zq_cv_node(object, i); node && node->hangers) visit(i, 0, node->hangers);
+}
+template <class Visit>
+void forHangingNodes(const zq_surface* surface, Visit visit) {
+    if (!surface->nodes) return;
+    auto* object = const_cast<zq_surface*>(surface);
+    for (int j = 0; j < object->v.cvCount(); ++j)
+        for (int i = 0; i < object->u.cvCount(); ++i)
+            if (const zq_snode* node = zq_cv_node(object, i, j); node && node->hangers)
+                visit(i, j, node->hangers);
+}
+
+zq_cnode* nodeAt(zq_spline* spline, int i, int) {
+    return i >= 0 && i < spline->cvCount() ? zq_cv_node(spline, i) : nullptr;
+}
+zq_snode* nodeAt(zq_surface* surface, int i, int j) {
+    const bool isThere = i >= 0 && j >= 0 && i < surface->u.cvCount() && j < surface->v.cvCount();
+    return isThere ? zq_cv_node(surface, i, j) : nullptr;
+}
+
+template <class Object>
+void readControlHangers(hpfReadInterface& read) {
+    auto* object = read.io.getReference<Object>();
+    while (object && read.io.getBool()) {
+        int i = -1, j = -1;
+        read.io(i, j);
+        auto* node = nodeAt(object, i, j);
+        if (!node) return read.io.rejectPacket();
+        readHangers(read, node->hangers);
+    }
+}
+const hpfPacketKind onSplines("qx.ht.hanger.spline", readControlHangers<zq_spline>);
+const hpfPacketKind onSurfaces("qx.ht.hanger.surface", readControlHangers<zq_surface>);
+
+/// Listens for kernel objects as long as the file is written.
+struct ControlHangerWriter {
+    explicit ControlHangerWriter(hpfWriteInterface& writer) : out(writer) {
+        out.zq.splineWritten.connect(&client, [this](const zq_spline* spline) { write(onSplines, spline); });
+        out.zq.surfaceWritten.connect(&client,
+                                      [this](const zq_surface* surface) { write(onSurfaces, surface); });
+    }
+
+    template <class Object>
+    void write(const hpfPacketKind& kind, const Object* object) {
+        bool isOpen = false;
+        forHangingNodes(object, [&](int i, int j, const Hanger* hangers) {
+            if (!isOpen) {
+                out.io.startPacket(kind.name, nullptr);
+                out.io.writeReference(object);
+                isOpen = true;
+            }
+            out.io(true, i, j);
+            writeHangers(out, hangers);
+        });
+        if (!isOpen) return;
+        out.io(false);
+        out.io.endPacket();
+    }
+
+    hpfWriteInterface& out;
+    qxRTB::SignalClient client;
+};
+const hpfStepWriter listen(hpfStep::KernelObjects,
+                           [](hpfWriteInterface& out, VO_Universe&) { out.with<ControlHangerWriter>(); });
+
+}  // namespace
