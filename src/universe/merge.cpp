@@ -1,6 +1,9 @@
 #include "universe/merge.h"
 
+#include <algorithm>
+#include <set>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "application/undo.h"
@@ -8,9 +11,13 @@
 #include "files/native/messages.h"
 #include "files/native/retrieve.h"
 #include "scene/edits.h"
+#include "scene/hangers.h"
 #include "scene/layers/table.h"
 #include "scene/naming.h"
 #include "scene/node.h"
+#include "scene/sets.h"
+#include "scene/walkers.h"
+#include "universe/managers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 
@@ -51,15 +58,59 @@ class LayerMap {
     std::unordered_map<int, int> m_numbers;
 };
 
-/// Out of the source, each with all of its instances.
-std::vector<Dag_node*> takeTopLevel(VO_Universe* source) {
-    VO_setUniverse(source);
-    std::vector<Dag_node*> chains;
-    while (Dag_node* node = DAG_get_next(source->world)) {
-        DAG_prune_ichain(node);
-        chains.push_back(node);
+// ---- What a universe holds beside its graph
+
+/// Blind data of the scene as a whole.
+void mergeHangers(VO_Universe& source, VO_Universe& target) {
+    while (Hanger* hanger = source.hangers) {
+        source.hangers = MO_unlink_hanger(source.hangers, hanger);
+        target.hangers = MO_hanger_insert_sorted(target.hangers, hanger);
     }
-    return chains;
+}
+
+/// Sets stay in the order of their names.
+void mergeSets(VO_Universe& source, VO_Universe& target) {
+    if (!source.sets) return;
+    if (!target.sets) target.sets = std::make_shared<SetList>();
+    std::vector<std::unique_ptr<Set>>& sets = target.sets->sets;
+    for (std::unique_ptr<Set>& set : source.sets->sets) {
+        const std::string name = std::exchange(set->name, {});
+        VO_makeUniqueShaderName(name.c_str(), &set->name);
+        sets.push_back(std::move(set));
+    }
+    source.sets->sets.clear();
+    std::ranges::stable_sort(sets, {}, [](const auto& set) -> const std::string& { return set->name; });
+}
+
+// ---- The graph
+
+/// Calls the function once for each node below the world, whatever instances share.
+template <class Visit>
+void forEachNode(const VO_Universe& universe, Visit visit) {
+    DagEachNodeOnceWalker walker(DAG_get_next(universe.world), true);
+    for (; walker.notAtEnd(); walker.nextSkipInstances()) visit(walker.current());
+}
+
+/// No two nodes of a scene have the same identifier; those of the target keep theirs.
+void makeIdentifiersUnique(const VO_Universe& source, const VO_Universe& target) {
+    std::set<std::array<uint32_t, 4>> taken;
+    forEachNode(target, [&](const Dag_node* node) { taken.insert(node->uuid.get()); });
+    forEachNode(source, [&](Dag_node* node) {
+        if (!node->uuid.valid() || !taken.insert(node->uuid.get()).second)
+            DAG_set_uuid(node, qxOS::Uuid::generate());
+    });
+}
+
+/// The source's nodes come in front of the target's.
+void mergeGraph(VO_Universe& source, VO_Universe& target) {
+    Dag_node* before = target.world;
+    while (Dag_node* chain = DAG_get_next(source.world)) {
+        VO_setUniverse(&source);
+        DAG_prune_ichain(chain);
+        VO_setUniverse(&target);
+        DAG_insert_beside_ichain(before, chain);
+        for (before = chain; before->nextInstance;) before = before->nextInstance;
+    }
 }
 
 }  // namespace
@@ -71,18 +122,18 @@ bool mergeUniverseInto(VO_Universe* source, VO_Universe* target) {
     VO_undo_call_unsupported("mergeUniverseInto");
     {
         const qxHearthBase::Unrecorded unrecorded;
-        const std::vector<Dag_node*> chains = takeTopLevel(source);
         VO_setUniverse(target);
+        mergeHangers(*source, *target);
+        mergeSets(*source, *target);
+        makeIdentifiersUnique(*source, *target);
         const LayerMap layers(source->layers.get(), *target->layers);
-        for (Dag_node* chain : chains) {
-            for (Dag_node* instance = chain; instance; instance = instance->nextInstance)
-                DAG_for_each_below(instance, [&](Dag_node* node) {
-                    const std::string name = std::exchange(node->name, {});
-                    if (!name.empty()) DAG_enter_name(node, name);
-                    node->layer = layers[node->layer];
-                });
-            DAG_insert_beside_ichain(DAG_get_last_sibling(target->world), chain);
-        }
+        forEachNode(*source, [&](Dag_node* node) {
+            const std::string name = std::exchange(node->name, {});
+            DAG_enter_name(node, name.empty() ? "node" : name);
+            node->layer = layers[node->layer];
+        });
+        if (source->managers && target->managers) target->managers->mergeWith(source->managers.get());
+        mergeGraph(*source, *target);
     }
     MSG_send_universe_merged(source, target);
     return true;

@@ -96,7 +96,7 @@ TEST_F(Files, ScenesTravelThroughConnections) {
     ASSERT_EQ(VoUniverseExt::retrieve(&there), kSuccess);
     const std::unique_ptr<VoDagNode> first(VoUniverse::firstDagNode()), second(first->nextNode());
     ASSERT_NE(second, nullptr);
-    EXPECT_STREQ(second->name(), "body#2");
+    EXPECT_STREQ(first->name(), "body#2");
     EXPECT_EQ(VoUniverseExt::retrieve(static_cast<const VoSocketExt*>(nullptr)), kInvalidArgument);
 }
 

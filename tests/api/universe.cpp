@@ -189,7 +189,7 @@ TEST_F(Stages, AreMergedWithTheirWrappers) {
     EXPECT_EQ(VoUniverse::mergeStage("first"), kSuccess);
     ASSERT_TRUE(VoIsValid(&car));
     EXPECT_STRNE(car.name(), other.name());
-    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoDagNode>(other.nextNode()).get(), &car));
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoDagNode>(car.nextNode()).get(), &other));
     EXPECT_STREQ(VoUniverse::stageWindowSource(), "second");
     EXPECT_EQ(VoUniverse::setCurrentStage("first"), kFailure);
 

@@ -51,8 +51,8 @@ TEST_F(Entry, AStoredSceneJoinsTheOneThatStands) {
     addRetrieveProgressCallback(note);
     EXPECT_TRUE(readSceneFileDriver(path.c_str()));
     removeRetrieveProgressCallback(note);
-    EXPECT_EQ(names(), "car door car#2 ");
-    EXPECT_EQ(DAG_get_parent(DAG_get_first_child(DAG_get_next(car))), DAG_get_next(car));
+    EXPECT_EQ(names(), "car#2 door#2 car ");
+    EXPECT_EQ(DAG_get_next(DAG_get_next(VO_getWorld())), car);
     EXPECT_EQ(lastRetrievedFileName(), path);
     EXPECT_TRUE(std::is_sorted(percents.begin(), percents.end()));
     EXPECT_FALSE(percents.empty());

@@ -11,6 +11,7 @@
 #include "nurbs/closest.h"
 #include "nurbs/face_edit.h"
 #include "nurbs/faces.h"
+#include "nurbs/rings.h"
 #include "scene/hangers.h"
 #include "scene/node.h"
 #include "scene/program_data.h"
@@ -117,7 +118,7 @@ zq_surface* VoTrimRegionExt::getSurfacePtr(const VoTrimRegion* region) {
 VoStatusCode VoTrimRegionExt::numberOfBoundaries(const VoTrimRegion* region, int& count) {
     const auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
-    count = face->outer ? zq_count(face->outer) : 0;
+    count = zq_ring_length(face->outer);
     return kSuccess;
 }
 VoStatusCode VoTrimRegionExt::flipNormalState(const VoTrimRegion* region, int& state) {

@@ -1,0 +1,77 @@
+// The layers of a scene, one after the other as the tree has them. Folders stand before what lies in them.
+#include "application/undo.h"
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "scene/layers/table.h"
+#include "scene/walkers.h"
+#include "universe/universe.h"
+
+template <class Io>
+void fields(Io& io, LayerPlane& plane) {
+    io(plane.origin, plane.normal);
+}
+template <class Io>
+void fields(Io& io, MO_Layer& layer) {
+    io(layer.flags, layer.symmetryPlane, layer.length, layer.colour);
+}
+
+namespace {
+
+/// Marks of work under way, and what the user has picked.
+constexpr uint32_t kOfSession = LY_SELECTED | LY_SYMMETRY_OFF_MARK | LY_SYMMETRY_ON_MARK;
+
+void readLayers(hpfReadInterface& read) {
+    if (!read.options.layers) return;
+    auto& universe = read.universe();
+    const qxHearthBase::Unrecorded unrecorded;
+    universe.layers = std::make_shared<LayerTable>();
+    LayerTable& table = *universe.layers;
+    layer_table_init_default(table);
+    table.loading = true;
+    int32_t creationLayer = 0, nextNumber = 0;
+    read.io(creationLayer, nextNumber);
+    while (read.io.getBool()) {
+        int32_t number = LY_NONE, folder = 0;
+        std::string name;
+        read.io(number, folder, name);
+        MO_Layer values;
+        read.io(values);
+        std::array<uint32_t, 4> uuid{};
+        read.io(uuid);
+
+        MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
+        if (!layer) continue;
+        if (number == 0) {  // only its symmetry is its own
+            layer->put(LY_SYMMETRIC, values.has(LY_SYMMETRIC));
+            layer->symmetryPlane = values.symmetryPlane;
+            continue;
+        }
+        layer->flags = values.flags & ~(kOfSession | LY_CONSTRUCTION);
+        layer->symmetryPlane = values.symmetryPlane;
+        layer->length = values.length;
+        layer->colour = values.colour;
+        if (qxOS::Uuid(uuid).valid()) layer->uuid = qxOS::Uuid(uuid);
+        layer_set_name(table, *layer, name);
+        if (folder) layer_table_move_under(table, layer_table_find(table, folder), layer);
+    }
+    layer_table_set_creation_layer(table, layer_table_find(table, creationLayer) ? creationLayer : 0);
+    layer_table_set_next_number(table, nextNumber);
+    table.loading = false;
+}
+const hpfPacketKind layers("qx.ht.layers", readLayers);
+
+const hpfStepWriter write(hpfStep::Layers, [](hpfWriteInterface& out, VO_Universe& universe) {
+    if (!universe.layers) return;
+    const LayerTable& table = *universe.layers;
+    out.io.startPacket(layers.name, nullptr);
+    out.io(table.creationLayer, table.nextNumber);
+    for (LayerWalker walker(table.root, true); walker.notAtEnd(); walker.next()) {
+        MO_Layer& layer = *walker.current();
+        out.io(true, layer.number, layer.parent ? layer.parent->number : 0, layer.name, layer,
+               layer.uuid.get());
+    }
+    out.io(false);
+    out.io.endPacket();
+});
+
+}  // namespace

@@ -1,0 +1,96 @@
+// Selection sets. They stand behind everything that can be in one.
+#include <algorithm>
+
+#include "scene/sets.h"
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "nurbs/records.h"
+#include "scene/records.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// Control vertices go by their place; everything else has a packet to refer to.
+struct Place {
+    const void* object = nullptr;
+    int32_t i = 0, j = 0;
+};
+
+Place placeOf(const SetItem& member) {
+    if (member.type == ST_CURVE_CV) {
+        const auto* node = static_cast<const zq_cnode*>(member.item);
+        return {node->spline, zq_cv_index(node), 0};
+    }
+    if (member.type == ST_SURFACE_CV) {
+        const auto* node = static_cast<const zq_snode*>(member.item);
+        const auto place = static_cast<int>((node->Pw - node->surface->cv(0, 0)) / node->surface->stride());
+        const int inRow = node->surface->u.cvCount();
+        return {node->surface, place % inRow, place / inRow};
+    }
+    return {member.item, 0, 0};
+}
+
+void* itemAt(hpfReadInterface& read, int type) {
+    const uint32_t id = read.io.readReferenceId();
+    int32_t i = 0, j = 0;
+    read.io(i, j);
+    if (type == ST_CURVE_CV) {
+        auto* spline = read.io.getReferenceDefinition<zq_spline>(id);
+        return spline && i >= 0 && i < spline->cvCount() ? zq_cv_node(spline, i) : nullptr;
+    }
+    if (type == ST_SURFACE_CV) {
+        auto* surface = read.io.getReferenceDefinition<zq_surface>(id);
+        const bool isThere =
+            surface && i >= 0 && j >= 0 && i < surface->u.cvCount() && j < surface->v.cvCount();
+        return isThere ? zq_cv_node(surface, i, j) : nullptr;
+    }
+    if (type == ST_NODE) return read.io.getReferenceDefinition<Dag_node>(id);
+    if (type == ST_CURVE_ON_SURFACE) return read.io.getReferenceDefinition<MO_Curve_on_Surface>(id);
+    return nullptr;
+}
+
+void readSets(hpfReadInterface& read) {
+    auto& list = read.universe().sets;
+    list = std::make_shared<SetList>();
+    while (read.io.getBool()) {
+        list->sets.push_back(std::make_unique<Set>());
+        Set& set = *list->sets.back();
+        double pivot[4][4];
+        read.io(set.name, set.exclusive, pivot);
+        set.pivot = qxLinear::AffineMatrix(pivot);
+        while (read.io.getBool()) {
+            int32_t type = 0;
+            read.io(type);
+            void* item = itemAt(read, type);
+            auto* node = read.io.getReference<Dag_node>();
+            if (item && (node || type == ST_NODE)) set.items.insert({node, item, type});
+        }
+    }
+    std::ranges::sort(list->sets, {}, [](const auto& set) -> const std::string& { return set->name; });
+}
+const hpfPacketKind sets("qx.ht.setList", readSets);
+
+const hpfStepWriter write(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe& universe) {
+    if (!universe.sets || universe.sets->sets.empty()) return;
+    out.io.startPacket(sets.name, nullptr);
+    for (const auto& set : universe.sets->sets) {
+        double pivot[4][4];
+        set->pivot.get(pivot);
+        out.io(true, set->name, set->exclusive, pivot);
+        for (const SetItem& member : set->items) {
+            const Place place = placeOf(member);
+            if (!place.object ||
+                !out.stores(member.node ? static_cast<const void*>(member.node) : member.item))
+                continue;
+            out.io(true, member.type);
+            out.io.writeReference(place.object);
+            out.io(place.i, place.j);
+            out.io.writeReference(member.node);
+        }
+        out.io(false);
+    }
+    out.io(false);
+    out.io.endPacket();
+});
+
+}  // namespace

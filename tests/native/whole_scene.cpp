@@ -1,0 +1,166 @@
+// Everything that a scene holds comes back from its file.
+#include <cstring>
+
+#include "construction/trim_records.h"
+#include "fixture.h"
+#include "nurbs/build.h"
+#include "nurbs/conics.h"
+#include "nurbs/faces.h"
+#include "nurbs/rings.h"
+#include "scene/curve_attributes.h"
+#include "scene/described_curves.h"
+#include "scene/geometry.h"
+#include "scene/hangers.h"
+#include "scene/layers/table.h"
+#include "scene/local_axes.h"
+#include "scene/program_data.h"
+#include "scene/sets.h"
+#include "scene/surface_curves.h"
+#include "scene/world_matrices.h"
+
+namespace {
+
+using WholeScene = SceneFiles;
+
+Dag_node* show(Dag_node* node) {
+    DAG_insert_beside(VO_getWorld(), node);
+    return node;
+}
+
+zq_surface* newPlate() {
+    zq_surface* plate = zq_bld_srf(3, 1, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    plate->u.knots = plate->v.knots = {0, 1};
+    const double corners[4][4] = {{0, 0, 0, 1}, {4, 0, 0, 1}, {0, 3, 0, 1}, {4, 3, 0, 1}};
+    std::memcpy(plate->cvs.data(), corners, sizeof corners);
+    return plate;
+}
+
+zq_spline* newOutline(double from, double to) {
+    const double knots[] = {0, 1, 2, 3, 4};
+    const double points[5][4] = {
+        {from, from, 0, 1}, {to, from, 0, 1}, {to, to, 0, 1}, {from, to, 0, 1}, {from, from, 0, 1}};
+    return zq_bs_data(3, 1, 4, 1, knots, points[0]);
+}
+
+TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
+    Dag_node* node = show(DAG_new_surface_node(newPlate(), "plate"));
+    MO_Curve_on_Surface* drawn = DAG_create_curve_on_surface(node, newOutline(0.2, 0.4));
+    ASSERT_NE(drawn, nullptr);
+    MO_cos_set_pid(drawn, 1);
+    zq_curve* loops[] = {zq_crv_bs(newOutline(0, 1)), zq_crv_bs(newOutline(0.5, 0.7))};
+    zq_face* face = zq_face_crv_uv_arr_t(DAG_get_zq_surface(node), 2, loops, 1e-6, nullptr);
+    ASSERT_NE(face, nullptr);
+    ASSERT_TRUE(DAG_add_zq_face(node, face));
+    MO_trim_region_set_pid(face, 2);
+    TR_addTrimSelector(DAG_get_trim_face(node), 0.1, 0.9, 1, 1, nullptr);
+    DAG_get_trim_face(node)->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const Dag_node* back = read->world->next;
+    EXPECT_EQ(DAG_get_type(back), DAG_get_type(node));
+    const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(back);
+    ASSERT_NE(curve, nullptr);
+    EXPECT_EQ(curve->surfaceNode, back);
+    EXPECT_EQ(curve->spline->cvs, drawn->spline->cvs);
+    ASSERT_NE(MO_cos_get_pid(curve, 1), nullptr);
+    EXPECT_EQ(*MO_cos_get_pid(curve, 1), *MO_cos_get_pid(drawn, 1));
+
+    const Trim_info* trims = DAG_get_trim_face(back);
+    ASSERT_TRUE(trims && trims->face);
+    EXPECT_EQ(trims->face->surface, DAG_get_zq_surface(back));
+    EXPECT_EQ(zq_ring_length(trims->face->outer), 2);
+    EXPECT_EQ(*MO_trim_region_get_pid(trims->face, 2), *MO_trim_region_get_pid(face, 2));
+    ASSERT_EQ(trims->selectors.size(), 1u);
+    EXPECT_EQ(trims->selectors[0]->v, 0.9);
+    ASSERT_EQ(trims->selectors[0]->edges.size(), 1u);
+    EXPECT_EQ(trims->selectors[0]->edges[0].curve, curve);
+    EXPECT_EQ(trims->selectors[0]->edges[0].ranges[0].high, 0.75);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, Attachments) {
+    Dag_node* node = show(DAG_new_node("part"));
+    const char bytes[] = "any bytes";
+    MO_set_item_int_hanger(1, node, HL_BLIND_DATA, 77, sizeof bytes, const_cast<char*>(bytes));
+    MO_set_item_int_hanger(1, node, HL_BLIND_DATA, -5, sizeof bytes, const_cast<char*>(bytes));
+    mo_lcl_axes_get_or_create(node)->rotation[1] = 30;
+    MO_set_node_quaternion(node, MO_Quaternion{0.5, 0.5, 0.5, 0.5});
+    MO_node_set_pid(node, 3);
+    scene->hangers =
+        insert_hanger(nullptr, HL_BLIND_DATA, 9,
+                      MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, const_cast<char*>(bytes)}));
+
+    Dag_node* line = show(DAG_new_spline_node(newOutline(1, 2), "line"));
+    auto* record = static_cast<LineAttributes*>(MO_alloc_attribute(ATTRIBUTE_LINE));
+    record->LineFields::second[2] = 7;
+    const double middle[] = {1, 2, 3};
+    MO_add_key_point(record, KEY_MIDDLE, true, 0, middle);
+    ASSERT_TRUE(MO_attach_attribute(DAG_get_zq_spline(line), record));
+    DAG_cv_add_hanger(zq_cv_node(DAG_get_zq_spline(line), 3), HL_BLIND_DATA, 8,
+                      MO_copy_data_block({HL_BLIND_DATA, 4, const_cast<char*>(bytes)}));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Dag_node* lineBack = read->world->next;
+    Dag_node* back = lineBack->next;
+    const Data_block block = MO_get_item_int_hanger(1, back, HL_BLIND_DATA, 77);
+    ASSERT_EQ(block.size, static_cast<int>(sizeof bytes));
+    EXPECT_STREQ(static_cast<const char*>(block.data), bytes);
+    EXPECT_EQ(MO_find_hanger(back->hangers, HL_BLIND_DATA, -5), nullptr) << "that of a session stays behind";
+    EXPECT_EQ(mo_lcl_axes_get(back)->rotation[1], 30);
+    EXPECT_EQ(MO_get_node_quaternion(back), MO_get_node_quaternion(node));
+    EXPECT_EQ(*MO_node_get_pid(back, 3), *MO_node_get_pid(node, 3));
+    ASSERT_NE(MO_find_hanger(read->hangers, HL_BLIND_DATA, 9), nullptr);
+
+    auto* lineRead = dynamic_cast<LineAttributes*>(MO_get_curve_attributes(lineBack));
+    ASSERT_NE(lineRead, nullptr);
+    EXPECT_EQ(lineRead->LineFields::second[2], 7);
+    ASSERT_NE(MO_find_key_point(lineRead, KEY_MIDDLE), nullptr);
+    EXPECT_EQ(MO_find_key_point(lineRead, KEY_MIDDLE)->position[2], 3);
+    EXPECT_NE(DAG_cv_find_hanger(zq_cv_node(DAG_get_zq_spline(lineBack), 3), HL_BLIND_DATA, 8), nullptr);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, LayersAndSets) {
+    LayerTable& table = *scene->layers;
+    const int folder = layer_table_create_folder(table), layer = layer_table_create_layer(table);
+    layer_set_name(table, *layer_table_find(table, folder), "trim");
+    layer_set_name(table, *layer_table_find(table, layer), "chrome");
+    layer_table_move_under(table, layer_table_find(table, folder), layer_table_find(table, layer));
+    layer_table_find(table, layer)->colour = {10, 20, 30, 40};
+    layer_table_find(table, layer)->symmetryPlane.origin[1] = 0.1;
+
+    Dag_node* line = show(DAG_new_spline_node(newOutline(1, 2), "line"));
+    Dag_node* plate = show(DAG_new_surface_node(newPlate(), "plate"));
+    line->layer = layer;
+    Set* set = ST_findOrCreateSet("chosen", true);
+    ST_setExclusive(set, true);
+    ST_addItem(set, ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plate), 1, 0), plate);
+    ST_addItem(set, ST_NODE, line, nullptr);
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read && read->layers && read->sets);
+    const MO_Layer* back = layer_table_find(*read->layers, layer);
+    ASSERT_NE(back, nullptr);
+    EXPECT_EQ(back->name, "chrome");
+    EXPECT_EQ(back->colour[2], 30);
+    EXPECT_EQ(back->symmetryPlane.origin[1], 0.1);
+    EXPECT_EQ(back->uuid, layer_table_find(table, layer)->uuid);
+    ASSERT_NE(back->parent, nullptr);
+    EXPECT_EQ(back->parent->name, "trim");
+    EXPECT_TRUE(back->parent->has(LY_FOLDER));
+
+    Dag_node *plateBack = read->world->next, *lineBack = plateBack->next;
+    EXPECT_EQ(lineBack->layer, layer);
+    ASSERT_EQ(read->sets->sets.size(), 1u);
+    const Set& setBack = *read->sets->sets[0];
+    EXPECT_EQ(setBack.name, "chosen");
+    EXPECT_TRUE(setBack.exclusive);
+    EXPECT_TRUE(ST_itemInSet(&setBack, ST_NODE, lineBack, nullptr));
+    EXPECT_TRUE(
+        ST_itemInSet(&setBack, ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plateBack), 1, 0), plateBack));
+    VO_freeUniverse(&read, false);
+}
+
+}  // namespace
