@@ -125,16 +125,22 @@ Dag_node* DAG_new_light_node(AR_LightInfo* light, const char* name) {
     return DAG_new_leaf_node(light, DAG_LIGHT, name);
 }
 
-Dag_node* DAG_new_light_handle(const char* kindName, AR_LightInfo* light, const double point[3],
-                               const char* name) {
+DAG_Handle* DAG_new_handle_record(const char* kindName, AR_LightInfo* light) {
     const DAG_HandleKind* kind = DAG_find_handle_kind(kindName);
     if (!light || !kind) return nullptr;
     auto* handle = qx::newRecord<DAG_Handle>();
+    attach(handle, light, kind);
+    return handle;
+}
+
+Dag_node* DAG_new_light_handle(const char* kindName, AR_LightInfo* light, const double point[3],
+                               const char* name) {
+    DAG_Handle* handle = DAG_new_handle_record(kindName, light);
+    if (!handle) return nullptr;
     DAG_new_leaf_node(handle, DAG_HANDLE, name);
     DagTransform transform = DAG_transform_get(handle->node);
     std::copy_n(point, 3, transform.translation);
     DAG_transform_set(handle->node, transform);
-    attach(handle, light, kind);
     return handle->node;
 }
 

@@ -49,6 +49,8 @@ Dag_node* DAG_new_light_node(AR_LightInfo* light, const char* name = nullptr);
 /// A handle of the named kind at a point.
 Dag_node* DAG_new_light_handle(const char* kind, AR_LightInfo* light, const double point[3],
                                const char* name = nullptr);
+/// The same for readers, who have the node already. Null for a kind that there isn't.
+DAG_Handle* DAG_new_handle_record(const char* kind, AR_LightInfo* light);
 /// The handle stays filed with its light as it was. An unknown name changes nothing.
 void DAG_set_handle_kind(DAG_Handle* handle, const char* kind);
 

@@ -10,9 +10,11 @@
 #include "events/events.h"
 #include "files/native/messages.h"
 #include "files/native/retrieve.h"
+#include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/hangers.h"
 #include "scene/layers/table.h"
+#include "scene/lights.h"
 #include "scene/naming.h"
 #include "scene/node.h"
 #include "scene/sets.h"
@@ -58,6 +60,12 @@ class LayerMap {
     std::unordered_map<int, int> m_numbers;
 };
 
+/// Takes a name of the current universe like the one that is there.
+void enterName(std::string& name) {
+    const std::string wanted = std::exchange(name, {});
+    if (!wanted.empty()) VO_makeUniqueShaderName(wanted.c_str(), &name);
+}
+
 // ---- What a universe holds beside its graph
 
 /// Blind data of the scene as a whole.
@@ -74,8 +82,7 @@ void mergeSets(VO_Universe& source, VO_Universe& target) {
     if (!target.sets) target.sets = std::make_shared<SetList>();
     std::vector<std::unique_ptr<Set>>& sets = target.sets->sets;
     for (std::unique_ptr<Set>& set : source.sets->sets) {
-        const std::string name = std::exchange(set->name, {});
-        VO_makeUniqueShaderName(name.c_str(), &set->name);
+        enterName(set->name);
         sets.push_back(std::move(set));
     }
     source.sets->sets.clear();
@@ -131,6 +138,8 @@ bool mergeUniverseInto(VO_Universe* source, VO_Universe* target) {
             const std::string name = std::exchange(node->name, {});
             DAG_enter_name(node, name.empty() ? "node" : name);
             node->layer = layers[node->layer];
+            if (AR_camera_info* camera = DAG_get_camera(node); camera && camera->eyeNode == node)
+                enterName(camera->name);
         });
         if (source->managers && target->managers) target->managers->mergeWith(source->managers.get());
         mergeGraph(*source, *target);
@@ -148,6 +157,31 @@ const hpfRetrieveStepRow merge(hpfRetrieveStep::Merge, [](SR_WireFileAttributes&
     VO_setUniverse(file.target);
     if (!merged) postStoreRetrieveMessage(SR_MERGE_FAILED, SR_ERROR);
     return merged;
+});
+
+/// What the user's options leave out goes before the scene joins the target. `empty` takes away what a node shows, and
+/// may do so with other nodes at once.
+bool deleteNodes(const VO_Universe& universe, bool (*goes)(uint32_t type), void (*empty)(Dag_node* node)) {
+    std::vector<Dag_node*> nodes;
+    forEachNode(universe, [&](Dag_node* node) {
+        if (goes(DAG_get_type(node))) nodes.push_back(node);
+    });
+    const qxHearthBase::Unrecorded unrecorded;
+    for (Dag_node* node : nodes)
+        if (goes(DAG_get_type(node))) empty(node);
+    for (Dag_node* node : nodes) DAG_delete_node(node);
+    return true;
+}
+const hpfRetrieveStepRow withoutCameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) {
+    return deleteNodes(*file.read, DAG_type_is_camera,
+                       [](Dag_node* node) { DAG_delete_camera(DAG_get_camera(node)); });
+});
+const hpfRetrieveStepRow withoutLights(hpfRetrieveStep::PruneLights, [](SR_WireFileAttributes& file) {
+    return deleteNodes(
+        *file.read, [](uint32_t type) { return type == DAG_LIGHT || type == DAG_HANDLE; },
+        [](Dag_node* node) {
+            DAG_get_type(node) == DAG_LIGHT ? DAG_delete_light(node) : DAG_delete_handle(node);
+        });
 });
 
 const hpfRetrieveStepRow report(hpfRetrieveStep::Report, [](SR_WireFileAttributes& file) {

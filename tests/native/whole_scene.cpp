@@ -1,22 +1,32 @@
 // Everything that a scene holds comes back from its file.
+#include <algorithm>
 #include <cstring>
 
+#include "base/memory.h"
 #include "construction/trim_records.h"
+#include "files/native/interfaces.h"
+#include "files/native/retrieve.h"
 #include "fixture.h"
+#include "geometry/meshes.h"
+#include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
+#include "scene/cameras.h"
 #include "scene/curve_attributes.h"
 #include "scene/described_curves.h"
 #include "scene/geometry.h"
 #include "scene/hangers.h"
 #include "scene/layers/table.h"
+#include "scene/lights.h"
 #include "scene/local_axes.h"
+#include "scene/polysets.h"
 #include "scene/program_data.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
 #include "scene/world_matrices.h"
+#include "universe/store.h"
 
 namespace {
 
@@ -161,6 +171,116 @@ TEST_F(WholeScene, LayersAndSets) {
     EXPECT_TRUE(
         ST_itemInSet(&setBack, ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plateBack), 1, 0), plateBack));
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, CamerasAndLightsWithTheirNodes) {
+    AR_camera_info* camera = DAG_new_camera_record();
+    camera->angleOfView = 33;
+    for (Dag_node* node :
+         {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
+        show(node);
+    auto* light = qx::newRecord<AR_LightInfo>();
+    const double point[] = {1, 2, 3};
+    show(DAG_new_light_handle("spotup", light, point));
+    show(DAG_new_light_handle("spotview", light, point));
+    Dag_node* lightNode = show(DAG_new_light_node(light));
+    ASSERT_TRUE(DAG_light_has_handles(lightNode));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    Dag_node* back = read->world->next;
+    EXPECT_EQ(DAG_get_type(back), DAG_LIGHT);
+    EXPECT_TRUE(DAG_light_has_handles(back));
+    while (back && DAG_get_type(back) != DAG_CAMERA_EYE) back = back->next;
+    const AR_camera_info* cameraBack = DAG_get_camera(back);
+    ASSERT_NE(cameraBack, nullptr);
+    EXPECT_EQ(cameraBack->angleOfView, 33);
+    EXPECT_EQ(cameraBack->eyeNode, back);
+    EXPECT_EQ(DAG_get_camera(back->next), cameraBack);
+    EXPECT_EQ(cameraBack->upNode, back->next->next);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, Polygons) {
+    const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0.1f};
+    const int32_t triangle[] = {0, 1, 2};
+    MO_Mesh* mesh = MO_meshCreateFromArrays(3, corners, 1, triangle);
+    MO_meshEnsureNormals(mesh);
+    mesh->flatShaded = true;
+    show(DAG_new_mesh(mesh, "mesh"));
+    auto* polyset = new PS_Polyset;
+    for (int i = 0; i < 5; ++i) polyset->newVertex(i / 3.0, i, -i);
+    polyset->newPolygon();
+    for (int i = 0; i < 5; ++i) polyset->appendVertex(0, 4 - i);
+    show(DAG_new_polyset(polyset, "polyset"));
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const PS_Polyset* polysetBack = DAG_get_polyset(read->world->next);
+    const MO_Mesh* meshBack = DAG_get_mesh(read->world->next->next);
+    ASSERT_TRUE(polysetBack && meshBack);
+    EXPECT_TRUE(std::ranges::equal(polysetBack->polygon(0), polyset->polygon(0)));
+    EXPECT_EQ(polysetBack->getVertexPtr(1)->position[0], 1 / 3.0);
+    EXPECT_EQ(meshBack->mesh.vertices, mesh->mesh.vertices);
+    EXPECT_EQ(meshBack->mesh.normals, mesh->mesh.normals);
+    EXPECT_TRUE(meshBack->flatShaded);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
+    Dag_node* group = show(DAG_new_node("group"));
+    Dag_node* first = DAG_new_node("first");
+    DAG_insert_below(group, first);
+    DAG_insert_below(first, DAG_new_node("content"));
+    Dag_node* instance = DAG_new_node("instance");
+    DAG_insert_instance(first, instance);
+    DAG_insert_below(group, DAG_new_node("other"));
+    show(DAG_new_node("stranger"));
+
+    VO_activeNodes() = {instance};
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    VO_activeNodes().clear();
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(path.c_str());
+    ASSERT_TRUE(read);
+    const Dag_node* back = read->world->next;
+    EXPECT_EQ(back->name, "group");
+    EXPECT_EQ(back->next, nullptr);
+    back = DAG_get_first_child(back);
+    EXPECT_EQ(back->name, "first");
+    EXPECT_EQ(DAG_get_first_child(back)->name, "content");
+    ASSERT_NE(back->nextInstance, nullptr);
+    EXPECT_EQ(back->nextInstance->name, "instance");
+    EXPECT_EQ(back->next->next, nullptr) << "the other one stays behind";
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, TheOptionsLeaveOutCamerasAndLights) {
+    AR_camera_info* camera = DAG_new_camera_record();
+    VO_makeUniqueShaderName("front", &camera->name);
+    for (Dag_node* node :
+         {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
+        show(node);
+    show(DAG_new_light_node(qx::newRecord<AR_LightInfo>()));
+    show(DAG_new_node("part"));
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    const auto countAfterRetrieve = [&](bool wanted) {
+        const hpfRetrieveOptions before = hpf_retrieveOptions;
+        hpf_retrieveOptions.cameras = hpf_retrieveOptions.lights = wanted;
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), scene, false);
+        EXPECT_TRUE(in.isOk());
+        hpf_retrieveOptions = before;
+        int count = 0;
+        for (const Dag_node* node = scene->world->next; node; node = node->next) ++count;
+        return count;
+    };
+    EXPECT_EQ(countAfterRetrieve(false), 5 + 1);
+    EXPECT_EQ(countAfterRetrieve(true), 6 + 5);
+    EXPECT_NE(DAG_get_camera(scene->world->next->next->next)->name, "front") << "names are unique";
 }
 
 }  // namespace

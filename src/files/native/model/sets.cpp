@@ -1,11 +1,11 @@
 // Selection sets. They stand behind everything that can be in one.
 #include <algorithm>
 
-#include "scene/sets.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "nurbs/records.h"
 #include "scene/records.h"
+#include "scene/sets.h"
 #include "universe/universe.h"
 
 namespace {

@@ -1,0 +1,53 @@
+// What a store of the active objects takes along: their branches, and the groups that they lie in.
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "scene/cameras.h"
+#include "scene/lights.h"
+#include "scene/node.h"
+#include "universe/store.h"
+#include "universe/universe.h"
+
+namespace {
+
+class Closure {
+ public:
+    explicit Closure(std::unordered_set<const void*>& stored) : m_stored(stored) {}
+
+    void addBranch(Dag_node* top) {
+        DAG_for_each_below(top, [this](Dag_node* node) {
+            addWithGroups(node);
+            for (Dag_node* other : partnersOf(node))
+                if (other && !m_stored.contains(other)) addWithGroups(other);
+        });
+    }
+
+ private:
+    /// An instance shows what its first one holds, so that one comes along, with its branch.
+    void addWithGroups(Dag_node* node) {
+        for (; node && m_stored.insert(node).second; node = node->parent)
+            if (node->prevInstance) {
+                for (Dag_node* each = node->prevInstance; each; each = each->prevInstance)
+                    m_stored.insert(each);
+                addBranch(DAG_get_first_instance(node));
+            }
+    }
+
+    /// The other nodes of a camera or a light.
+    static std::array<Dag_node*, 3> partnersOf(const Dag_node* node) {
+        if (const AR_camera_info* camera = DAG_get_camera(node))
+            return {camera->eyeNode, camera->viewNode, camera->upNode};
+        const DAG_LightNodes light = DAG_get_light_handles(node);
+        return {light.light, light.view, light.up};
+    }
+
+    std::unordered_set<const void*>& m_stored;
+};
+
+const hpfStepWriter active(hpfStep::ActiveObjects, [](hpfWriteInterface& out, VO_Universe& universe) {
+    if (!out.options.activeOnly) return;
+    out.activeObjects.insert(universe.world);
+    Closure closure(out.activeObjects);
+    for (Dag_node* node : VO_activeNodes()) closure.addBranch(node);
+});
+
+}  // namespace

@@ -1,0 +1,122 @@
+// Polysets and meshes. Numbers come back to the last bit.
+#include <memory>
+
+#include "files/native/model/nodes.h"
+#include "files/native/registry.h"
+#include "geometry/meshes.h"
+#include "meshes/polyset.h"
+#include "scene/polysets.h"
+
+template <class Io>
+void fields(Io& io, qxGeom::CompactMesh& mesh) {
+    io(mesh.vertices, mesh.triangles, mesh.normals, mesh.uvs, mesh.triangleNormals, mesh.uvMin, mesh.uvMax);
+}
+
+namespace {
+
+// ---- Meshes
+
+void readMesh(hpfReadInterface& read) {
+    auto* mesh = new MO_Mesh;
+    read.io.defineReference<MO_meshFree>(mesh);
+    read.io(mesh->drawFlags, mesh->flatShaded, mesh->mesh);
+    const size_t vertices = mesh->mesh.vertices.size();
+    const auto fits = [](const auto& rows, size_t count) { return rows.empty() || rows.size() == count; };
+    if (!meshIsSound(mesh->mesh) || !fits(mesh->mesh.normals, vertices) || !fits(mesh->mesh.uvs, vertices) ||
+        !fits(mesh->mesh.triangleNormals, mesh->mesh.triangles.size()))
+        read.io.rejectPacket();
+}
+const hpfPacketKind meshes("qx.ht.mesh", readMesh);
+
+// ---- Polysets
+
+void freePolyset(PS_Polyset* polyset) {
+    delete polyset;
+}
+
+void readPolyset(hpfReadInterface& read) {
+    auto* polyset = new PS_Polyset;
+    read.io.defineReference<freePolyset>(polyset);
+    std::vector<double> positions;
+    std::vector<float> normals, sts;
+    std::vector<int32_t> sizes, corners;
+    read.io(polyset->clockwise, polyset->normalsFrozen, polyset->hasST, polyset->drawModes);
+    read.io(positions, normals, sts, sizes, corners);
+    const size_t count = positions.size() / 3;
+    if (normals.size() != 3 * count || sts.size() != 2 * count) return read.io.rejectPacket();
+    for (size_t i = 0; i < count; ++i) {
+        polyset->newVertex(positions[3 * i], positions[3 * i + 1], positions[3 * i + 2]);
+        PS_Polyset::Vertex& vertex = *polyset->getVertexPtr(static_cast<int>(i));
+        std::copy_n(&normals[3 * i], 3, vertex.normal);
+        std::copy_n(&sts[2 * i], 2, vertex.st);
+    }
+    size_t at = 0;
+    for (const int32_t size : sizes) {
+        const int polygon = polyset->newPolygon();
+        for (int32_t k = 0; k < size; ++k)
+            if (at == corners.size() || !polyset->appendVertex(polygon, corners[at++]))
+                return read.io.rejectPacket();
+    }
+}
+const hpfPacketKind polysets("qx.ht.psPolyset", readPolyset);
+
+void writePolyset(hpfWriteInterface& out, const PS_Polyset& polyset) {
+    std::vector<double> positions;
+    std::vector<float> normals, sts;
+    std::vector<int32_t> sizes, corners;
+    for (int i = 0; i < polyset.numVertices(); ++i) {
+        const PS_Polyset::Vertex& vertex = *polyset.getVertexPtr(i);
+        positions.insert(positions.end(), vertex.position, vertex.position + 3);
+        normals.insert(normals.end(), vertex.normal, vertex.normal + 3);
+        sts.insert(sts.end(), vertex.st, vertex.st + 2);
+    }
+    for (int i = 0; i < polyset.numPolygons(); ++i) {
+        const auto polygon = polyset.polygon(i);
+        sizes.push_back(static_cast<int32_t>(polygon.size()));
+        corners.insert(corners.end(), polygon.begin(), polygon.end());
+    }
+    out.io.startPacket(polysets.name, &polyset);
+    out.io(polyset.clockwise, polyset.normalsFrozen, polyset.hasST, polyset.drawModes);
+    out.io(positions, normals, sts, sizes, corners);
+    out.io.endPacket();
+}
+
+// ---- On nodes, which hold a pair of them
+
+void freePair(MeshPair* pair) {
+    if (pair->mesh) MO_meshFree(pair->mesh);
+    delete pair->polyset;
+    delete pair;
+}
+void readPair(hpfReadInterface& read) {
+    auto* pair = new MeshPair;
+    read.io.defineReference<freePair>(pair);
+    pair->mesh = read.io.takeReference<MO_Mesh>();
+    pair->polyset = read.io.takeReference<PS_Polyset>();
+}
+const hpfPacketKind pairs("qx.ht.polygons", readPair);
+
+void writePolygons(hpfWriteInterface& out, Dag_node* node) {
+    const MO_Mesh* mesh = DAG_get_mesh(node);
+    const PS_Polyset* polyset = DAG_get_polyset(node);
+    if (mesh) {
+        out.io.startPacket(meshes.name, mesh);
+        out.io(mesh->drawFlags, mesh->flatShaded, mesh->mesh);
+        out.io.endPacket();
+    }
+    if (polyset) writePolyset(out, *polyset);
+    out.io.startPacket(pairs.name, node->down);
+    out.io.writeReference(mesh);
+    out.io.writeReference(polyset);
+    out.io.endPacket();
+}
+
+const hpfNodeContents polygonNodes({DAG_POLYSET}, writePolygons,
+                                   [](hpfReadInterface& read, Dag_node*) -> void* {
+                                       auto* pair = read.io.takeReference<MeshPair>();
+                                       if (!pair || pair->mesh || pair->polyset) return pair;
+                                       delete pair;
+                                       return nullptr;
+                                   });
+
+}  // namespace
