@@ -42,38 +42,33 @@ constexpr int kDegree = 3, kSections = 4, kPoints = 6;
 constexpr double kLengthwise[] = {0, 1500, 3000, 4500};
 constexpr double kPointsAt[kPoints] = {0, 500, 1500, 3000, 4000, 4500};
 
+/// The way to a point: straight, or as an arc over another one. Outlines end where they begin.
+struct Stretch {
+    double x, z;
+    double overX = 0, overZ = 0;
+};
+using Outline = std::vector<Stretch>;
+
 struct Panel {
     const char* name;
     double bottom, top;
     double widths[kSections][kPoints];  ///< from the middle of the car, from the bottom to the top
+    std::vector<Outline> outlines;  ///< its own, then those of the openings, from its lower front corner on
 };
 
-constexpr Panel kBody = {"BodySide",
-                         250,
-                         950,
-                         {{760, 830, 850, 850, 830, 740},
-                          {800, 890, 905, 905, 890, 790},
-                          {790, 880, 900, 900, 880, 780},
-                          {740, 820, 840, 840, 820, 730}}};
-constexpr Panel kGlasshouse = {"Glasshouse",
-                               950,
-                               1400,
-                               {{740, 820, 840, 840, 820, 730},
-                                {690, 760, 785, 785, 760, 680},
-                                {630, 690, 720, 720, 690, 620},
-                                {560, 610, 640, 640, 610, 550}}};
-
-/// Where the car's outline leaves a panel, and the openings in it: chains of lines and arcs.
-using Chain = std::deque<VoCurve>;
-
-static void addLine(Chain& chain, double x0, double z0, double x1, double z1) {
-    const double from[] = {x0, z0, 0}, to[] = {x1, z1, 0};
-    check(chain.emplace_back().createLine(from, to), "line");
-}
-static void addArc(Chain& chain, double x0, double z0, double xMiddle, double zMiddle, double x1, double z1) {
-    const double from[] = {x0, z0, 0}, to[] = {x1, z1, 0}, over[] = {xMiddle, zMiddle, 0};
-    check(chain.emplace_back().createArc(from, to, over, false), "arc");
-}
+// clang-format off
+const Panel kBody = {"BodySide", 250, 950,
+    {{760, 830, 850, 850, 830, 740}, {800, 890, 905, 905, 890, 790},
+     {790, 880, 900, 900, 880, 780}, {740, 820, 840, 840, 820, 730}},
+    {{{460, 0}, {1140, 0, 800, 420}, {3260, 0}, {3940, 0, 3600, 420}, {4500, 0}, {4500, 700}, {0, 700}, {0, 0}},
+     {{4170, 520, 4100, 590}, {4030, 520, 4100, 450}}}};
+const Panel kGlasshouse = {"Glasshouse", 950, 1400,
+    {{740, 820, 840, 840, 820, 730}, {690, 760, 785, 785, 760, 680},
+     {630, 690, 720, 720, 690, 620}, {560, 610, 640, 640, 610, 550}},
+    {{{4150, 0}, {3500, 450}, {2000, 450}, {1250, 0}},
+     {{2550, 60}, {2550, 390}, {2050, 390}, {1500, 60}},
+     {{3900, 60}, {3430, 390}, {2650, 390}, {2650, 60}}}};
+// clang-format on
 
 static void addToGroup(VoGroupNode& group, VoDagNode& node, const char* name, const VoLayer& layer) {
     node.setName(name);  // a name that is taken gets a number
@@ -81,8 +76,33 @@ static void addToGroup(VoGroupNode& group, VoDagNode& node, const char* name, co
     check(group.addChildNode(&node), "group");
 }
 
-static void buildPanel(const Panel& panel, const std::vector<Chain>& outlines, VoGroupNode& group,
-                       const VoLayer& curveLayer, const VoLayer& surfaceLayer) {
+/// Cuts the surface to the outlines. What never comes into the scene is the program's to delete.
+static void trim(VoSurface& surface, const std::vector<Outline>& outlines) {
+    std::deque<VoCurveOnSurface> trims;
+    std::vector<const VoCurveOnSurface*> all;
+    for (const Outline& outline : outlines) {
+        std::deque<VoCurve> pieces;
+        std::vector<const VoCurve*> chain;
+        Stretch last = outline.back();
+        for (const Stretch& next : outline) {
+            const double from[] = {last.x, last.z, 0}, to[] = {next.x, next.z, 0},
+                         over[] = {next.overX, next.overZ, 0};
+            VoCurve& piece = pieces.emplace_back();
+            check(next.overX ? piece.createArc(from, to, over, false) : piece.createLine(from, to),
+                  "outline");
+            chain.push_back(&piece);
+            last = next;
+        }
+        check(trims.emplace_back().create(static_cast<int>(chain.size()), chain.data()), "outline");
+        all.push_back(&trims.back());
+        for (VoCurve& piece : pieces) piece.deleteObject();
+    }
+    check(VoSurfaceExt::trim3D(&surface, static_cast<int>(all.size()), all.data(), 0.01), "trim");
+    for (VoCurveOnSurface& each : trims) each.deleteObject();
+}
+
+static void buildPanel(const Panel& panel, VoGroupNode& group, const VoLayer& curveLayer,
+                       const VoLayer& surfaceLayer) {
     const double height = panel.top - panel.bottom;
     const double upwards[] = {0, height};
     double points[kPoints][kSections][4];
@@ -107,54 +127,7 @@ static void buildPanel(const Panel& panel, const std::vector<Chain>& outlines, V
           "surface");
     check(node.create(&surface), "surface's node");
     addToGroup(group, node, panel.name, surfaceLayer);
-
-    std::deque<VoCurveOnSurface> trims(outlines.size());
-    std::vector<const VoCurveOnSurface*> pointers;
-    for (size_t i = 0; i < outlines.size(); ++i) {
-        std::vector<const VoCurve*> pieces;
-        for (const VoCurve& piece : outlines[i]) pieces.push_back(&piece);
-        check(trims[i].create(static_cast<int>(pieces.size()), pieces.data()), "outline");
-        pointers.push_back(&trims[i]);
-    }
-    check(VoSurfaceExt::trim3D(&surface, static_cast<int>(pointers.size()), pointers.data(), 0.01), "trim");
-}
-
-/// Parameters of the body start at its lower front corner.
-static std::vector<Chain> bodyOutlines() {
-    std::vector<Chain> outlines(2);
-    Chain& outer = outlines[0];
-    addLine(outer, 0, 0, 460, 0);
-    addArc(outer, 460, 0, 800, 420, 1140, 0);  // front wheel
-    addLine(outer, 1140, 0, 3260, 0);
-    addArc(outer, 3260, 0, 3600, 420, 3940, 0);  // rear wheel
-    addLine(outer, 3940, 0, 4500, 0);
-    addLine(outer, 4500, 0, 4500, 700);
-    addLine(outer, 4500, 700, 0, 700);
-    addLine(outer, 0, 700, 0, 0);
-    Chain& filler = outlines[1];
-    addArc(filler, 4030, 520, 4100, 590, 4170, 520);
-    addArc(filler, 4170, 520, 4100, 450, 4030, 520);
-    return outlines;
-}
-
-static std::vector<Chain> glasshouseOutlines() {
-    std::vector<Chain> outlines(3);
-    Chain& outer = outlines[0];
-    addLine(outer, 1250, 0, 4150, 0);
-    addLine(outer, 4150, 0, 3500, 450);
-    addLine(outer, 3500, 450, 2000, 450);
-    addLine(outer, 2000, 450, 1250, 0);
-    Chain& front = outlines[1];
-    addLine(front, 1500, 60, 2550, 60);
-    addLine(front, 2550, 60, 2550, 390);
-    addLine(front, 2550, 390, 2050, 390);
-    addLine(front, 2050, 390, 1500, 60);
-    Chain& rear = outlines[2];
-    addLine(rear, 2650, 60, 3900, 60);
-    addLine(rear, 3900, 60, 3430, 390);
-    addLine(rear, 3430, 390, 2650, 390);
-    addLine(rear, 2650, 390, 2650, 60);
-    return outlines;
+    trim(surface, panel.outlines);
 }
 
 static void buildWheel(double x, VoGroupNode& group, const VoLayer& layer) {
@@ -183,8 +156,8 @@ int main(int argc, char** argv) {
     VoGroupNode left;
     check(left.create(), "group");
     left.setName("LeftSide");
-    buildPanel(kBody, bodyOutlines(), left, curves, surfaces);
-    buildPanel(kGlasshouse, glasshouseOutlines(), left, curves, surfaces);
+    buildPanel(kBody, left, curves, surfaces);
+    buildPanel(kGlasshouse, left, curves, surfaces);
     buildWheel(800, left, surfaces);
     buildWheel(3600, left, surfaces);
 
@@ -222,5 +195,7 @@ int main(int argc, char** argv) {
     const std::unique_ptr<VoDagNode> newest(VoUniverse::firstDagNode());
     const std::unique_ptr<VoMesh> mesh(newest->asMeshNodePtr()->mesh());
     std::printf("%-14s %d triangles\n", "Drawn:", mesh->numberOfTriangles());
-    return writePicture(*mesh, (folder + "body_side.bmp").c_str()) ? 0 : 1;
+    if (!writePicture(*mesh, (folder + "body_side.bmp").c_str())) return 1;
+    std::printf("%-14s %sbody_side.wire, .stl and .bmp\n", "Written:", folder.c_str());
+    return 0;
 }

@@ -5,5 +5,5 @@ cd "$(dirname "$0")/.."
 
 scripts/setup.sh
 cmake -S . -B build -G Ninja
-cmake --build build --target hello
-build/examples/hello
+cmake --build build --target body_side
+build/examples/body_side build

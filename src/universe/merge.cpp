@@ -167,6 +167,10 @@ bool deleteNodes(const VO_Universe& universe, bool (*goes)(uint32_t type), void 
         if (goes(DAG_get_type(node))) nodes.push_back(node);
     });
     const qxHearthBase::Unrecorded unrecorded;
+    for (Dag_node* node : nodes) {  // names that were read haven't been taken: there is nothing to give back
+        node->name.clear();
+        if (AR_camera_info* camera = DAG_get_camera(node)) camera->name.clear();
+    }
     for (Dag_node* node : nodes)
         if (goes(DAG_get_type(node))) empty(node);
     for (Dag_node* node : nodes) DAG_delete_node(node);

@@ -27,9 +27,17 @@ class Trimming : public surface_tests::Surfaces {
         node.create(surface.get());
     }
 
+    /// Curves that lie on no surface are their maker's to delete.
+    struct DeleteCurve {
+        void operator()(VoCurveOnSurface* curve) const {
+            curve->deleteObject();
+            delete curve;
+        }
+    };
+    using Outline = std::unique_ptr<VoCurveOnSurface, DeleteCurve>;
+
     /// A rectangle in the surface's parameters, given as shares of them.
-    std::unique_ptr<VoCurveOnSurface> rectangle(double u0, double v0, double u1, double v1,
-                                                bool closed = true) {
+    Outline rectangle(double u0, double v0, double u1, double v1, bool closed = true) {
         double domain[4];
         zq_domain(VoFriend::getSurfacePtr(surface.get()), domain);
         const auto u = [&](double share) { return std::lerp(domain[0], domain[2], share); };
@@ -40,7 +48,7 @@ class Trimming : public surface_tests::Surfaces {
                                     {u(u0), v(v1), 0, 1},
                                     {u(u0), v(v0), 0, 1}};
         const double knots[] = {0, 1, 2, 3, 4};
-        auto curve = std::make_unique<VoCurveOnSurface>();
+        Outline curve(new VoCurveOnSurface);
         const int count = closed ? 5 : 4;
         EXPECT_EQ(curve->create(1, kOpen, count, knots, count, points), kSuccess);
         return curve;
@@ -116,9 +124,9 @@ TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {
                                     {d[0], d[3], 0, 1},
                                     {d[0], d[1], 0, 1}};
         const double knots[] = {0, 1, 2, 3, 4};
-        VoCurveOnSurface outline;
-        outline.create(1, kOpen, 5, knots, 5, points);
-        curves[0] = &outline;
+        const Outline outline(new VoCurveOnSurface);
+        outline->create(1, kOpen, 5, knots, 5, points);
+        curves[0] = outline.get();
         ASSERT_EQ(VoSurfaceExt::trim3D(each, 1, curves, 1e-4), kSuccess);
     }
     const std::unique_ptr<VoTrimRegion> floor(surface->firstTrimRegion()), side(wall->firstTrimRegion());
