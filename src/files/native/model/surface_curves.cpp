@@ -76,8 +76,6 @@ void readTrims(hpfReadInterface& read) {
         trims->selectors.push_back(std::make_unique<trim_selector>());
         read.io(*trims->selectors.back());
     }
-    for (zq_face* face = trims->face; face && read.io.getBool(); face = face->next)
-        readHangers(read, face->hangers);
 }
 const hpfPacketKind trims("qx.ht.trimInfo", readTrims);
 
@@ -93,11 +91,6 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     }
     out.io(false);
     for (const auto& selector : info.selectors) out.io(true, *selector);
-    out.io(false);
-    zq_for_ring(info.face, [&](const zq_face* face) {
-        out.io(true);
-        writeHangers(out, face->hangers);
-    });
     out.io(false);
     out.io.endPacket();
 }
