@@ -147,7 +147,7 @@ zq_snode* nodeAt(zq_surface* surface, int i, int j) {
 
 template <class Object>
 void readControlHangers(hpfReadInterface& read) {
-    auto* object = read.io.getReference<Object>();
+    auto* object = read.io.lookAtReference<Object>();
     while (object && read.io.getBool()) {
         int i = -1, j = -1;
         read.io(i, j);
@@ -162,7 +162,7 @@ const hpfPacketKind onSurfaces("qx.ht.hanger.surface", readControlHangers<zq_sur
 // ---- On faces, be they those of trims, of earlier trim stages or of shells
 
 void readFaceHangers(hpfReadInterface& read) {
-    if (auto* face = read.io.getReference<zq_face>()) readHangers(read, face->hangers);
+    if (auto* face = read.io.lookAtReference<zq_face>()) readHangers(read, face->hangers);
 }
 const hpfPacketKind onFaces("qx.ht.hanger.face", readFaceHangers);
 

@@ -48,18 +48,18 @@ void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id
     if (type == ST_NODE) return read.io.getReferenceDefinition<Dag_node>(id);
     if (!node) return nullptr;
     if (type == ST_CURVE_CV) {
-        auto* spline = read.io.getReferenceDefinition<zq_spline>(id);
+        auto* spline = read.io.lookAtReferenceDefinition<zq_spline>(id);
         const bool isThere = spline && holds(node, spline) && i >= 0 && i < spline->cvCount();
         return isThere ? zq_cv_node(spline, i) : nullptr;
     }
     if (type == ST_SURFACE_CV) {
-        auto* surface = read.io.getReferenceDefinition<zq_surface>(id);
+        auto* surface = read.io.lookAtReferenceDefinition<zq_surface>(id);
         const bool isThere = surface && holds(node, surface) && i >= 0 && j >= 0 &&
                              i < surface->u.cvCount() && j < surface->v.cvCount();
         return isThere ? zq_cv_node(surface, i, j) : nullptr;
     }
     if (type == ST_CURVE_ON_SURFACE) {
-        auto* curve = read.io.getReferenceDefinition<MO_Curve_on_Surface>(id);
+        auto* curve = read.io.lookAtReferenceDefinition<MO_Curve_on_Surface>(id);
         return curve && curve->surfaceNode == node ? curve : nullptr;
     }
     return nullptr;

@@ -53,7 +53,11 @@ void fields(Io& io, TrimEdgeRange& range) {
 }
 template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
-    io(edge.curve, edge.ranges);
+    if constexpr (Io::isReading)
+        edge.curve = io.template lookAtReference<MO_Curve_on_Surface>();
+    else
+        io.writeReference(edge.curve);
+    io(edge.ranges);
 }
 template <class Io>
 void fields(Io& io, trim_selector& selector) {
@@ -124,4 +128,12 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
         last = cos;
     }
     surface.trimInfo.reset(read.io.takeReference<Trim_info>());
+    if (!surface.trimInfo) return;
+    // A damaged file can name curves that lie elsewhere, or that nobody keeps.
+    for (const auto& selector : surface.trimInfo->selectors)
+        std::erase_if(selector->edges, [&](const trim_selector::Edge& edge) {
+            const MO_Curve_on_Surface* cos = surface.curvesOnSurface;
+            while (cos && cos != edge.curve) cos = cos->next;
+            return !cos;
+        });
 }
