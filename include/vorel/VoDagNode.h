@@ -222,7 +222,8 @@ class VOREL_API VoDagNode::VoCopyOptions {
     VoCopyOptions& operator=(const VoCopyOptions& other);
     ~VoCopyOptions();
 
-    /// Instances share what the node holds.
+    /// Instances share what the node holds. The node of a curve, surface or the like becomes a group for that, with the
+    /// curve on a new node below it.
     bool instanceCopy() const;
     VoStatusCode setInstanceCopy(bool on);
     int numCopies() const;
