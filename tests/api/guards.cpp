@@ -336,7 +336,9 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     };
     check("VoPolyset", new VoPolyset, newPolyset(), &VoPolyset::copyWrapper, &VoPolyset::polysetNode,
           &VoPolyset::numberOfVertices, &VoPolyset::numberOfPolygons, &VoPolyset::newVertex,
-          &VoPolyset::newPolygon, &VoPolyset::newPolygons, &VoPolyset::newVertices, &VoPolyset::deleteVertex,
+          &VoPolyset::vertex, &VoPolyset::polygon, &VoPolyset::vertexD, &VoPolyset::polygonD,
+          &VoPolyset::applyIteratorToVertices, &VoPolyset::applyIteratorToPolygons, &VoPolyset::newPolygon,
+          &VoPolyset::newPolygons, &VoPolyset::newVertices, &VoPolyset::deleteVertex,
           &VoPolyset::deleteVertices, &VoPolyset::deletePolygon, &VoPolyset::deletePolygons,
           &VoPolyset::mergeVertices, &VoPolyset::splitVertices, &VoPolyset::calcNormals,
           &VoPolyset::freezeNormals, &VoPolyset::unFreezeNormals, &VoPolyset::isFrozenNormals,
@@ -345,6 +347,20 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoPolyset::setVerticesUnaffectedPosition, &VoPolyset::blindData, &VoPolyset::setBlindData,
           &VoPolyset::removeBlindData, &VoPolyset::doUpdates, &VoPolyset::deleteGeometry,
           &VoPolyset::deleteObject);
+    const std::unique_ptr<VoPolyset> polyset(newPolyset());
+    using P = VoPolygon;
+    check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
+          &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
+          &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
+          &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
+          &P::blindData, &P::setBlindData, &P::removeBlindData, &P::doUpdates);
+    using V = VoPolysetVertex;
+    check("VoPolysetVertex", new V, polyset->vertex(0), &V::copyWrapper, &V::polyset, &V::index,
+          &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
+          of<double, double, double, bool>(&V::setWorldPosition),
+          of<double, double, double, const VoTM&>(&V::setWorldPosition), &V::normal, &V::setNormal,
+          &V::freezeNormalFlag, &V::setFreezeNormalFlag, &V::st, &V::setSt, &V::color, &V::setColor,
+          &V::unsetColor, &V::blindData, &V::setBlindData, &V::removeBlindData, &V::doUpdates);
     check("VoPolysetNode", new VoPolysetNode, std::unique_ptr<VoPolyset>(newPolyset())->polysetNode(),
           &VoPolysetNode::copyWrapper, of<>(&VoPolysetNode::polyset), of<VoTM&>(&VoPolysetNode::polyset),
           &VoPolysetNode::convertToMesh, &VoPolysetNode::deleteObject);
