@@ -132,6 +132,21 @@ void MO_exchange_attribute_values(Attributes* a, Attributes* b);
 bool MO_add_key_point(Attributes* record, int32_t id, bool mark, uint16_t display, const double position[3]);
 void MO_remove_key_point(Attributes* record, Keypoint* keyPoint);
 Keypoint* MO_find_key_point(const Attributes* record, int32_t id);
+/// Behind another one.
+Keypoint* MO_next_key_point_with_id(const Keypoint* keyPoint, int32_t id);
+Keypoint* MO_first_visible_key_point(const Attributes* record);
+/// The node's record that the key point belongs to.
+Attributes* MO_find_attribute_of_key_point(const Dag_node* node, const Keypoint* keyPoint);
+/// The key point of the same role on the record at the same place of a copy of the list.
+Keypoint* MO_corresponding_key_point(const Attributes* list, const Keypoint* keyPoint,
+                                     const Attributes* copy);
+/// The record that describes the node's curve at a parameter. Where two meet it is the later one.
+Attributes* MO_attribute_at_parameter(const Dag_node* node, double t);
+
+/// Leaves those of one role visible; null hides them all.
+void MO_hide_key_points_except(Attributes* record, const Keypoint* keyPoint);
+/// The end of a closed circle or ellipse stays hidden: it is the start.
+void MO_show_key_points(Attributes* record);
 
 /// Records follow a matrix (rows from the right, translation last) that scales evenly, key points and all. Radii of
 /// centre-and-radius records and the edges of rectangles stay.

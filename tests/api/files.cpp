@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 
 #include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "base/files.h"
@@ -114,6 +115,27 @@ TEST_F(Files, StepsAreTakenBackAndMadeAgain) {
     EXPECT_FALSE(VoUndo::canUndo());
     ASSERT_TRUE(VoUndo::redo());
     EXPECT_STREQ(group.name(), "door");
+}
+
+TEST_F(Files, ForeignFilesAreTold) {
+    std::string iges(80, ' ');
+    iges[72] = 'S';
+    const struct {
+        const char* suffix;
+        std::string text;
+        VoFileType type;
+    } rows[] = {{".x", iges + "\n" + iges, kIgesFile},
+                {".x", "solid a\n facet normal 0 0 1", kStlFile},
+                {".x", "solid a\n color 1 0 0\n facet normal 0 0 1", kUnknownFileType},
+                {".DXF", "0\nSECTION", kDxfFile},
+                {".plz", "any", kPlzFile},
+                {".plz", "", kUnknownFileType}};
+    for (const auto& row : rows) {
+        const std::string name = path + row.suffix;
+        std::ofstream(name) << row.text;
+        EXPECT_EQ(VoUniverse::fileType(name.c_str()), row.type) << row.text;
+        std::filesystem::remove(name);
+    }
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "files/native/header.h"
 #include "files/native/packet_file.h"
 #include "files/translation/dt_options.h"
+#include "files/translation/kinds.h"
 #include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/store.h"
@@ -105,7 +106,21 @@ VoStatusCode VoUniverse::storeActive(const char* fileName, VoFileType type) {
 // ---- Kinds of files
 
 VoFileType VoUniverse::fileType(const char* fileName) {
-    return HPF_queryFileType(fileName) == kModelFile ? kNativeFile : kUnknownFileType;
+    if (!fileName) return kUnknownFileType;
+    if (HPF_queryFileType(fileName) == kModelFile) return kNativeFile;
+    switch (foreignFileKind(fileName)) {
+        case ForeignFile::Iges:
+            return kIgesFile;
+        case ForeignFile::Dxf:
+            return kDxfFile;
+        case ForeignFile::Plz:
+            return kPlzFile;
+        case ForeignFile::StlText:
+            return kStlFile;
+        case ForeignFile::Unknown:
+            break;
+    }
+    return kUnknownFileType;
 }
 
 bool VoUniverse::isWireFile(const char* fileName, char version[8]) {

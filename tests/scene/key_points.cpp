@@ -1,0 +1,69 @@
+#include "scene.h"
+
+#include "nurbs/build.h"
+#include "scene/curve_attributes.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "shapes.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+class KeyPoints : public Scene {
+ protected:
+    /// A line over two spans, described by a record for each.
+    void SetUp() override {
+        Scene::SetUp();
+        const double knots[] = {0, 1, 2};
+        const double points[3][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}, {2, 0, 0, 1}};
+        node = DAG_new_spline_node(zq_bs_data(3, 1, 2, 1, knots, points[0]), "line");
+        DAG_insert_beside(VO_getWorld(), node);
+        for (int i = 0; i < 2; ++i) {
+            Attributes* record = MO_alloc_attribute(ATTRIBUTE_LINE);
+            MO_add_key_point(record, KEY_START, false, 0, points[i]);
+            MO_add_key_point(record, KEY_END, false, 0, points[i + 1]);
+            ASSERT_TRUE(MO_node_attach_attribute(node, record, ATTRIBUTE_LINE));
+        }
+        first = MO_get_curve_attributes(node);
+        second = first->next;
+        ASSERT_NE(second, nullptr);
+    }
+    Dag_node* node = nullptr;
+    Attributes *first = nullptr, *second = nullptr;
+};
+
+TEST_F(KeyPoints, AreFoundOnTheirRecords) {
+    EXPECT_EQ(MO_find_attribute_of_key_point(node, second->keyPoints), second);
+    EXPECT_EQ(MO_next_key_point_with_id(first->keyPoints, KEY_END), first->keyPoints->next);
+    EXPECT_EQ(MO_next_key_point_with_id(first->keyPoints->next, KEY_END), nullptr);
+    const struct {
+        double t;
+        Attributes* record;
+    } rows[] = {{-0.5, nullptr}, {0, first}, {0.9, first}, {1, second}, {2, second}, {2.1, nullptr}};
+    for (const auto& [t, record] : rows) EXPECT_EQ(MO_attribute_at_parameter(node, t), record) << t;
+
+    Attributes* copy = MO_copy_attribute_list(first);
+    EXPECT_EQ(MO_corresponding_key_point(first, second->keyPoints, copy), copy->next->keyPoints);
+    EXPECT_EQ(MO_corresponding_key_point(first, second->keyPoints, copy->next), nullptr) << "a shorter list";
+    MO_free_attribute_list(copy);
+}
+
+TEST_F(KeyPoints, TheEndOfACircleStaysHidden) {
+    MO_hide_key_points_except(first, first->keyPoints->next);
+    EXPECT_EQ(MO_first_visible_key_point(first), first->keyPoints->next);
+    MO_hide_key_points_except(first, nullptr);
+    EXPECT_EQ(MO_first_visible_key_point(first), nullptr);
+    MO_show_key_points(first);
+    EXPECT_EQ(MO_first_visible_key_point(first), first->keyPoints);
+    EXPECT_EQ(first->keyPoints->next->display, 0);
+
+    const double point[] = {0, 1, 0};
+    MO_add_key_point(first, KEY_QUARTER, false, 0, point);
+    MO_hide_key_points_except(first, nullptr);
+    MO_show_key_points(first);
+    EXPECT_NE(first->keyPoints->next->display, 0);
+}
+
+}  // namespace
