@@ -82,12 +82,9 @@ struct PS_Polyset {
     /// What stands for a vertex or polygon from now on. Null where there is none.
     PS_Vertex* vertexRecord(int vertex);
     PS_Polygon* polygonRecord(int polygon);
-    /// Calls `visit` with all of these records that there are.
-    template <class Visit>
-    void forEachRecord(Visit visit) const {
-        m_vertexRecords.forEach(visit);
-        m_polygonRecords.forEach(visit);
-    }
+    /// Those that there are by now.
+    const PS_Elements<PS_Vertex>& vertexRecords() const { return m_vertexRecords; }
+    const PS_Elements<PS_Polygon>& polygonRecords() const { return m_polygonRecords; }
 
     /// The number of the new one.
     int newVertex(double x, double y, double z);

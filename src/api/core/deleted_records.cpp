@@ -66,8 +66,9 @@ int contentsDeleted(Dag_node* node) {
     if (DAG_is_group_type(node)) return 0;
     for (Spline_surface* each = DAG_get_spline_surface(node); each; each = each->next)
         api_notify_spline_surface_deleted(each);
-    if (PS_Polyset* polyset = DAG_get_polyset(node)) {
-        polyset->forEachRecord([](const void* element) { invalidate(VoHashKey(element)); });
+    if (const PS_Polyset* polyset = DAG_get_polyset(node)) {
+        polyset->vertexRecords().forEach([](const void* vertex) { invalidate(VoHashKey(vertex)); });
+        polyset->polygonRecords().forEach([](const void* polygon) { invalidate(VoHashKey(polygon)); });
         invalidate(VoHashKey(polyset));
     }
     if (const MO_Mesh* mesh = DAG_get_mesh(node)) invalidate(VoHashKey(mesh));
