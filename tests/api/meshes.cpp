@@ -4,6 +4,8 @@
 
 #include "api/core/friend.h"
 #include "base/undo.h"
+#include "geometry/meshes.h"
+#include "scene/node.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
@@ -76,6 +78,51 @@ TEST_F(Meshes, PolygonsBecomeAMeshAndBack) {
     const std::unique_ptr<VoPolyset> again(node->polyset());
     ASSERT_NE(again, nullptr);
     EXPECT_EQ(again->numberOfPolygons(), 6);
+}
+
+TEST_F(Meshes, MakingAndDeletingCanBeUndone) {
+    qxUndo::Manager& undo = *qxUndo::getInstalledManager();
+    undo.openGroup("make");
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const std::unique_ptr<VoPolysetNode> node(polyset->polysetNode());
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset->vertex(5));
+    EXPECT_EQ(vertex->setColor(1, 0.5, 0, 1), kSuccess);
+    undo.closeGroup();
+    undo.openGroup("delete");
+    polyset->deleteObject();
+    undo.closeGroup();
+    EXPECT_FALSE(VoIsValid(vertex.get()) || VoIsValid(node.get()));
+
+    ASSERT_TRUE(undo.undo());
+    const std::unique_ptr<VoDagNode> back(VoFriend::constructDagNode(VO_getWorld()->next));
+    ASSERT_TRUE(back && back->asPolysetNodePtr());
+    const std::unique_ptr<VoPolyset> again(back->asPolysetNodePtr()->polyset());
+    EXPECT_EQ(again->numberOfPolygons(), 6);
+    double r, g, b, a;
+    EXPECT_EQ(std::unique_ptr<VoPolysetVertex>(again->vertex(5))->color(r, g, b, a), kSuccess);
+    EXPECT_EQ(g, 0.5);
+    ASSERT_TRUE(undo.undo());
+    EXPECT_FALSE(VoIsValid(again.get()));
+    EXPECT_EQ(VO_getWorld()->next, nullptr);
+}
+
+TEST_F(Meshes, LargeOnesCanStayTriangles) {
+    VoPolyset* polyset = nullptr;
+    const int triangle[] = {0, 1, 2};
+    const auto make = [&](const float* sts) {
+        return VoPolysetExt::create(polyset, true, 8, kCorners, nullptr, sts, 1, triangle,
+                                    VoPolysetExt::kClockwise);
+    };
+    setenv("VOREL_LARGE_MESH", "", 1);
+    EXPECT_EQ(make(nullptr), kSuccess);
+    EXPECT_EQ(polyset, nullptr);
+    const MO_Mesh* mesh = DAG_get_mesh(VO_getWorld()->next);
+    ASSERT_NE(mesh, nullptr);
+    EXPECT_EQ(mesh->mesh.normals[0][2], -1) << "clockwise seen from above";
+    EXPECT_EQ(make(kCorners), kSuccess) << "texture coordinates need a polyset";
+    EXPECT_NE(polyset, nullptr);
+    delete polyset;
+    unsetenv("VOREL_LARGE_MESH");
 }
 
 /// The middle of the cube is at 0.5, 0.5, 0.5.

@@ -1,8 +1,10 @@
 // Polygons and the nodes that show them.
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "api/core/blind_data.h"
 #include "api/core/updates.h"
@@ -15,6 +17,7 @@
 #include "scene/polysets.h"
 #include "scene/world_matrices.h"
 #include "universe/universe.h"
+#include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
 #include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
@@ -305,6 +308,12 @@ VoStatusCode VoPolysetExt::create(VoPolyset*& polyset, bool triangles, int numVe
     polyset = nullptr;
     if (numVertices < 0 || numPolygons < 0 || (numVertices && !vertices) || (numPolygons && !corners))
         return kInvalidArgument;
+    if (triangles && !sts && std::getenv("VOREL_LARGE_MESH")) {
+        std::vector<int> outward(corners, corners + 3 * static_cast<size_t>(numPolygons));
+        for (size_t i = 0; winding == kClockwise && i < outward.size(); i += 3)
+            std::swap(outward[i + 1], outward[i + 2]);
+        return VoMesh().create(numVertices, vertices, numPolygons, outward.data(), normals);
+    }
     auto made = std::make_unique<PS_Polyset>();
     made->clockwise = winding == kClockwise;
     made->normalsFrozen = normals;
