@@ -24,9 +24,8 @@ Place placeOf(const SetItem& member) {
     }
     if (member.type == ST_SURFACE_CV) {
         const auto* node = static_cast<const zq_snode*>(member.item);
-        const auto place = static_cast<int>((node->Pw - node->surface->cv(0, 0)) / node->surface->stride());
-        const int inRow = node->surface->u.cvCount();
-        return {node->surface, place % inRow, place / inRow};
+        Place place{node->surface};
+        return zq_cv_place(node, place.i, place.j) ? place : Place();
     }
     return {member.item, 0, 0};
 }
