@@ -216,7 +216,11 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     Dag_node* instance = DAG_new_node("instance");
     DAG_insert_instance(first, instance);
     DAG_insert_below(group, DAG_new_node("other"));
-    show(DAG_new_node("stranger"));
+    Dag_node* stranger = show(DAG_new_node("stranger"));
+    ST_addItem(ST_findOrCreateSet("strangers", true), ST_NODE, stranger, nullptr);
+    Set* mixed = ST_findOrCreateSet("mixed", true);
+    ST_addItem(mixed, ST_NODE, stranger, nullptr);
+    ST_addItem(mixed, ST_NODE, instance, nullptr);
     LayerTable& table = *scene->layers;
     const int folder = layer_table_create_folder(table), layer = layer_table_create_layer(table);
     const int unused = layer_table_create_layer(table);
@@ -244,6 +248,8 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     EXPECT_EQ(layer_table_find(*read->layers, layer)->parent, layer_table_find(*read->layers, folder));
     EXPECT_EQ(layer_table_find(*read->layers, unused), nullptr);
     EXPECT_EQ(read->layers->creationLayer, 0);
+    ASSERT_EQ(read->sets->sets.size(), 1u);
+    EXPECT_EQ(ST_memberCount(read->sets->sets[0].get()), 1);
     VO_freeUniverse(&read, false);
 }
 
