@@ -7,6 +7,7 @@
 #include "vorel/VoObject.h"
 
 struct Dag_node;
+class VoIterator;
 class VoTM;
 
 class VOREL_API VoPolyset : public VoObject {
@@ -31,6 +32,19 @@ class VOREL_API VoPolyset : public VoObject {
 
     int numberOfVertices() const;
     int numberOfPolygons() const;
+
+    // ---- Single ones. They stay the same ones when the numbers change. New wrappers are the caller's.
+
+    /// Null where there is none.
+    VoPolysetVertex* vertex(int vertex) const;
+    VoPolygon* polygon(int polygon) const;
+    /// Lets the given wrapper stand for it. kInvalidArgument, and no change, where there is none.
+    VoStatusCode vertexD(int vertex, VoPolysetVertex& wrapper) const;
+    VoStatusCode polygonD(int polygon, VoPolygon& wrapper) const;
+    /// In order, until the iterator answers something else than 0; `result` is its last answer.
+    VoStatusCode applyIteratorToVertices(VoIterator* iterator, int& result) const;
+    /// kFailure without polygons.
+    VoStatusCode applyIteratorToPolygons(VoIterator* iterator, int& result) const;
 
     // ---- Changes
 
@@ -73,8 +87,8 @@ class VOREL_API VoPolyset : public VoObject {
     VoStatusCode verticesAffectedPosition(const VoTM& tm, double* xyz) const;
     VoStatusCode setVerticesUnaffectedPosition(const double* xyz);
 
-    // ---- A program's own data on the polyset, under a number of its choice. The bytes stay the program's: the node keeps
-    // their address and size, and files store a copy.
+    // ---- A program's own data on the polyset, under a number of its choice. The bytes stay the program's: the polyset
+    // keeps their address and size.
 
     /// kFailure, with 0 and null, when there are none.
     VoStatusCode blindData(int id, long& size, const char*& data) const;

@@ -15,6 +15,8 @@ class VOREL_API VoPolysetExt {
     /// last two arrays may be null. With `triangles`, each polygon is three vertices of `corners`; otherwise each begins with
     /// the number of its corners. `polyset` is a new wrapper, for the caller to delete. kInvalidArgument, and nothing new,
     /// for a corner that there isn't; kFailure without a scene.
+    /// While the environment has VOREL_LARGE_MESH, triangles without texture coordinates become a mesh, which takes far less
+    /// memory: `polyset` is null then.
     static VoStatusCode create(VoPolyset*& polyset, bool triangles, int numVertices, const float* vertices,
                                const float* normals, const float* sts, int numPolygons, const int* corners,
                                VoPolysetWinding winding);

@@ -7,6 +7,7 @@
 #include "vorel/VoCurveFormType.h"
 #include "vorel/VoObject.h"
 
+class VoIterator;
 class VoPersistentID;
 class VoTM;
 struct Spline_surface;
@@ -27,6 +28,11 @@ class VOREL_API VoTrimRegion : public VoObject {
     /// Let this wrapper stand for that region instead. kFailure, and no change, where there is none.
     VoStatusCode nextRegionD();
     VoStatusCode prevRegionD();
+
+    /// The outer one. Null for a region that is a whole surface.
+    VoTrimBoundary* firstBoundary() const;
+    /// In order, until the iterator answers something else than 0; `result` is its last answer.
+    VoStatusCode applyIteratorToBoundaries(VoIterator* iterator, int& result) const;
 
     // ---- The surface under the region
 
@@ -59,12 +65,19 @@ class VOREL_API VoTrimRegion : public VoObject {
     VoStatusCode eval(double u, double v, bool worldSpace, double P[3], double Pu[3], double Pv[3],
                       double N[3], bool sideU = false, bool sideV = false) const;
 
+    /// Clamps both directions; a periodic one is closed then. This can't be undone.
+    VoStatusCode periodicToNonPeriodic();
+    /// Clamps the directions whose code is 0, and leaves those with -2.
+    VoStatusCode periodicToNonPeriodic(int uCode, int vCode);
+
     // ---- Identifiers that are stored with the region, told apart by an index. Index 1 is the library's.
 
     /// kSuccess when it has one of that index, else kFailure.
     VoStatusCode hasPersistentID(int index) const;
     /// `id` is a new one, for the caller to delete. That of index 1 is made when the region has none.
     VoStatusCode persistentID(VoPersistentID*& id, int index);
+    /// kInvalidArgument for index 1.
+    VoStatusCode setPersistentID(const VoPersistentID& id, int index);
 
  protected:
     friend class VoFriend;

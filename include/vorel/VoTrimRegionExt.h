@@ -1,7 +1,8 @@
 // More about trim regions: what VoSurfaceExt does for surfaces, for the one under a region; and a program's own data.
 //
 // Statuses: kInvalidWrapper for a region that is gone, kInvalidArgument for arguments that make no sense, kFailure where the
-// kernel can't do it. Directions are 1 for u and 2 for v. Edits change the surface in place and can't be undone.
+// kernel can't do it. Directions are 1 for u, 2 for v and, where several are taken, 3 for both. Edits change the surface in
+// place and can't be undone; the region's boundaries stay where they are.
 #pragma once
 #include "vorel/VoCurveFormType.h"
 #include "vorel/VoObject.h"
@@ -30,6 +31,55 @@ class VOREL_API VoTrimRegionExt {
     /// Also a point, the unit normal and the unit direction of u, where wanted.
     static bool isPlanar(const VoTrimRegion* region, double tolerance, double* point, double* normal,
                          double* uDirection);
+
+    static curveFormType getSrfForm(const VoTrimRegion* region, int direction, double tolerance);
+    static VoStatusCode getPoles(const VoTrimRegion* region, int& u, int& v);
+    /// Whether weights differ by more than the tolerance.
+    static VoStatusCode isReallyRational(const VoTrimRegion* region, int& rational, double tolerance);
+    /// A copy of the surface, cut down to what the region uses, for the caller. It belongs to no node.
+    static VoSurface* getShrunkSurface(const VoTrimRegion* region);
+
+    // ---- Edits of the surface
+
+    /// Every span becomes a Bezier patch.
+    static VoStatusCode bSplineToBezierPatches(const VoTrimRegion* region);
+    /// The same, and no direction is periodic afterwards.
+    static VoStatusCode bSplineToBezierSpans(const VoTrimRegion* region);
+    static VoStatusCode removeAllMultipleknots(const VoTrimRegion* region, int directions);
+    static VoStatusCode removeMultipleKnotsHigherThanDegree(const VoTrimRegion* region);
+    /// Removes what the shape doesn't need within the tolerance.
+    static VoStatusCode removeRedundantKnots(const VoTrimRegion* region, int directions, double tolerance);
+    /// Knots that fall back are mirrored at the one before.
+    static VoStatusCode fixDecreasingKnots(const VoTrimRegion* region);
+    /// The same, and surplus rows at the start go.
+    static VoStatusCode verifySurface(const VoTrimRegion* region);
+    /// Clamps the directions that aren't periodic.
+    static VoStatusCode verifyEndKnots(const VoTrimRegion* region);
+
+    static VoStatusCode periodicToNonPeriodic(const VoTrimRegion* region);
+    /// Clamps the directions whose code is 0, and leaves those with -2.
+    static VoStatusCode periodicToNonPeriodic(const VoTrimRegion* region, int uCode, int vCode);
+    static VoStatusCode periodicToOpenU(const VoTrimRegion* region);
+    static VoStatusCode periodicToOpenV(const VoTrimRegion* region);
+    /// Without a look at the geometry.
+    static VoStatusCode setForm(const VoTrimRegion* region, curveFormType form, int direction);
+
+    static VoStatusCode raiseDegree(const VoTrimRegion* region, int direction, int degree);
+    /// Weights that aren't above 0 become 1, or all of them. kFailure when there was nothing to set.
+    static VoStatusCode fixNegativeWeights(const VoTrimRegion* region, bool all);
+    /// The nearest surface without weights. kFailure when none is within the tolerance.
+    static VoStatusCode rationalToNonRational(const VoTrimRegion* region, double tolerance);
+    /// The nearest surface without weights and with even spans. Degrees below 1 and 0 spans mean its own, fewer spans as many
+    /// as the tolerance needs.
+    static VoStatusCode rebuildNonRational(const VoTrimRegion* region, int uDegree, int vDegree,
+                                           double tolerance, int uSpans, int vSpans);
+    static VoStatusCode convertToUniformNonRational(const VoTrimRegion* region, int uDegree, int vDegree,
+                                                    int uSpans, int vSpans, int directions);
+    /// Gives a parameter another range; the boundaries of all regions on the surface follow.
+    static VoStatusCode reparameterizeUKnotVector(const VoTrimRegion* region, double start, double end);
+    static VoStatusCode reparameterizeVKnotVector(const VoTrimRegion* region, double start, double end);
+
+    // ---- Points
 
     /// The closest place of the whole surface, or kFailure when it isn't within the tolerance.
     static VoStatusCode getPointUV(const VoTrimRegion* region, const double* point, double* uv,

@@ -3,6 +3,50 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
+
+// ---- Records of elements
+
+template <class Element>
+Element* PS_Elements<Element>::get(PS_Polyset* polyset, int index) {
+    if (m_all.size() <= static_cast<size_t>(index)) m_all.resize(index + 1);
+    if (!m_all[index]) m_all[index] = std::make_unique<Element>(polyset, index);
+    return m_all[index].get();
+}
+
+template <class Element>
+void PS_Elements<Element>::renumber(std::span<const int32_t> places) {
+    std::vector<std::unique_ptr<Element>> before = std::exchange(m_all, {});
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (!before[i]) continue;
+        const int32_t place = places[i];
+        if (place < 0) {
+            Element::onEnd(before[i].get());
+            continue;
+        }
+        if (m_all.size() <= static_cast<size_t>(place)) m_all.resize(place + 1);
+        before[i]->index = place;
+        m_all[place] = std::move(before[i]);
+    }
+}
+
+template <class Element>
+void PS_Elements<Element>::clear() {
+    for (const std::unique_ptr<Element>& each : std::exchange(m_all, {}))
+        if (each) Element::onEnd(each.get());
+}
+
+template class PS_Elements<PS_Vertex>;
+template class PS_Elements<PS_Polygon>;
+
+PS_Vertex* PS_Polyset::vertexRecord(int vertex) {
+    return getVertexPtr(vertex) ? m_vertexRecords.get(this, vertex) : nullptr;
+}
+PS_Polygon* PS_Polyset::polygonRecord(int polygon) {
+    return polygon >= 0 && polygon < numPolygons() ? m_polygonRecords.get(this, polygon) : nullptr;
+}
+
+// ---- Making one
 
 PS_Polyset::PS_Polyset(const qxGeom::CompactMesh& mesh)
     : clockwise(false), normalsFrozen(!mesh.normals.empty()), hasST(!mesh.uvs.empty()) {
@@ -67,6 +111,15 @@ bool PS_Polyset::appendVertex(int polygon, int vertex) {
     return true;
 }
 
+bool PS_Polyset::removeCorner(int polygon, int corner) {
+    if (corner < 0 || static_cast<size_t>(corner) >= this->polygon(polygon).size()) return false;
+    Polygon& p = m_polygons[polygon];
+    const auto first = m_corners.begin() + p.first;
+    std::copy(first + corner + 1, first + p.count, first + corner);
+    --p.count;
+    return true;
+}
+
 void PS_Polyset::renumber(std::span<const int32_t> places) {
     std::vector<int32_t> corners;
     corners.reserve(m_corners.size());
@@ -91,23 +144,30 @@ void PS_Polyset::deleteVertices(std::span<const int> vertices) {
         places[i] = kept++;
     }
     m_vertices.resize(kept);
+    m_vertexRecords.renumber(places);
     renumber(places);
 }
 
 void PS_Polyset::deletePolygons(std::span<const int> polygons) {
-    std::vector<bool> goes(m_polygons.size());
+    std::vector<int32_t> places(m_polygons.size(), 0);
     for (const int polygon : polygons)
-        if (polygon >= 0 && polygon < numPolygons()) goes[polygon] = true;
-    size_t kept = 0;
-    for (size_t i = 0; i < goes.size(); ++i)
-        if (!goes[i]) m_polygons[kept++] = m_polygons[i];
+        if (polygon >= 0 && polygon < numPolygons()) places[polygon] = -1;
+    int32_t kept = 0;
+    for (size_t i = 0; i < places.size(); ++i) {
+        if (places[i] < 0) continue;
+        m_polygons[kept] = m_polygons[i];
+        places[i] = kept++;
+    }
     m_polygons.resize(kept);
+    m_polygonRecords.renumber(places);
     std::vector<int32_t> itself(m_vertices.size());
     std::iota(itself.begin(), itself.end(), 0);
     renumber(itself);
 }
 
 void PS_Polyset::clear() {
+    m_vertexRecords.clear();
+    m_polygonRecords.clear();
     m_vertices.clear();
     m_polygons.clear();
     m_corners.clear();
@@ -175,9 +235,17 @@ void PS_Polyset::calcNormals() {
             for (int k = 0; k < 3; ++k) sums[corner][k] += clockwise ? -area[k] : area[k];
     }
     for (size_t i = 0; i < sums.size(); ++i) {
+        if (m_vertices[i].normalFrozen) continue;
         const double size = std::hypot(sums[i][0], sums[i][1], sums[i][2]);
         for (int k = 0; k < 3; ++k) m_vertices[i].normal[k] = size > 0 ? float(sums[i][k] / size) : 0;
     }
+}
+
+std::array<double, 3> PS_Polyset::polygonNormal(int polygon) const {
+    std::array<double, 3> normal = areaVector(this->polygon(polygon));
+    const double size = std::hypot(normal[0], normal[1], normal[2]);
+    for (double& each : normal) each = size > 0 ? (clockwise ? -each : each) / size : 0;
+    return normal;
 }
 
 qxGeom::CompactMesh PS_Polyset::toMesh() const {
@@ -195,7 +263,10 @@ qxGeom::CompactMesh PS_Polyset::toMesh() const {
             mesh.triangles.push_back({corners[0], clockwise ? b : a, clockwise ? a : b});
         }
     }
-    if (!normalsFrozen) meshComputeNormals(mesh);
+    if (normalsFrozen) return mesh;
+    meshComputeNormals(mesh);
+    for (size_t i = 0; i < m_vertices.size(); ++i)
+        if (m_vertices[i].normalFrozen) std::copy_n(m_vertices[i].normal, 3, mesh.normals[i].begin());
     return mesh;
 }
 

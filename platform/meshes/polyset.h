@@ -4,18 +4,68 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
 #include "meshes/compact_mesh.h"
 
 struct AR_ObjectInfo;
+struct Hanger;
+struct PS_Polyset;
+
+/// Stands for one vertex, whatever happens to the others and to its number. Made when somebody first asks for it, it ends
+/// with the vertex.
+struct PS_Vertex {
+    PS_Polyset* polyset;
+    int32_t index;
+    Hanger* hangers = nullptr;
+
+    /// Told of each that is about to end.
+    using Listener = void (*)(PS_Vertex*);
+    static constinit inline Listener onEnd = [](PS_Vertex*) {};
+};
+/// The same for a polygon.
+struct PS_Polygon {
+    PS_Polyset* polyset;
+    int32_t index;
+    Hanger* hangers = nullptr;
+
+    using Listener = void (*)(PS_Polygon*);
+    static constinit inline Listener onEnd = [](PS_Polygon*) {};
+};
+
+/// The records of a polyset's elements. A copy of the polyset starts without any.
+template <class Element>
+class PS_Elements {
+ public:
+    PS_Elements() = default;
+    PS_Elements(const PS_Elements&) {}
+    PS_Elements& operator=(const PS_Elements&) { return clear(), *this; }
+    ~PS_Elements() { clear(); }
+
+    Element* get(PS_Polyset* polyset, int index);
+    /// Each element gets the number that stands at its own; -1 ends its record.
+    void renumber(std::span<const int32_t> places);
+    void clear();
+    template <class Visit>
+    void forEach(Visit visit) const {
+        for (const std::unique_ptr<Element>& each : m_all)
+            if (each) visit(each.get());
+    }
+
+ private:
+    std::vector<std::unique_ptr<Element>> m_all;  ///< by number, as far as they have been asked for
+};
 
 struct PS_Polyset {
     struct Vertex {
         double position[3] = {};
         float normal[3] = {};
         float st[2] = {};
+        float colour[4] = {};  ///< red, green, blue and opacity
+        bool hasColour = false;
+        bool normalFrozen = false;
     };
 
     PS_Polyset() = default;
@@ -29,11 +79,19 @@ struct PS_Polyset {
     const Vertex* getVertexPtr(int vertex) const;
     /// The vertices at its corners. Empty where there is no such polygon.
     std::span<const int32_t> polygon(int polygon) const;
+    /// What stands for a vertex or polygon from now on. Null where there is none.
+    PS_Vertex* vertexRecord(int vertex);
+    PS_Polygon* polygonRecord(int polygon);
+    /// Those that there are by now.
+    const PS_Elements<PS_Vertex>& vertexRecords() const { return m_vertexRecords; }
+    const PS_Elements<PS_Polygon>& polygonRecords() const { return m_polygonRecords; }
 
     /// The number of the new one.
     int newVertex(double x, double y, double z);
     int newPolygon();
     bool appendVertex(int polygon, int vertex);
+    /// Corners go by their places in the polygon.
+    bool removeCorner(int polygon, int corner);
 
     // Deleting goes by the numbers as they are before the call; those that there aren't are passed over. The rest move up.
     /// Polygons lose the corner.
@@ -47,8 +105,10 @@ struct PS_Polyset {
     /// Each polygon gets vertices of its own.
     void splitVertices();
 
-    /// From the polygons around each vertex. Nothing where the normals are frozen.
+    /// From the polygons around each vertex, but for frozen normals.
     void calcNormals();
+    /// Of length 1, to the polygon's outer side; 0 without an area.
+    std::array<double, 3> polygonNormal(int polygon) const;
     /// As triangles, with normals, and with texture coordinates where there are any. Every polygon is taken as convex.
     qxGeom::CompactMesh toMesh() const;
 
@@ -60,6 +120,7 @@ struct PS_Polyset {
     bool hasST = false;
     uint32_t drawModes = 0;
     AR_ObjectInfo* renderInfo = nullptr;
+    Hanger* hangers = nullptr;
 
  private:
     /// Its corners lie together in `m_corners`, with room to grow.
@@ -74,4 +135,6 @@ struct PS_Polyset {
     std::vector<Vertex> m_vertices;
     std::vector<Polygon> m_polygons;
     std::vector<int32_t> m_corners;
+    PS_Elements<PS_Vertex> m_vertexRecords;
+    PS_Elements<PS_Polygon> m_polygonRecords;
 };

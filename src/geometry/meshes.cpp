@@ -8,6 +8,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
+#include "scene/hangers.h"
 #include "scene/polysets.h"
 #include "scene/upper_rooms.h"
 
@@ -90,6 +91,7 @@ namespace {
 
 void freePolyset(PS_Polyset* polyset, Dag_node*) {
     api_notify_polyset_deleted(polyset);
+    free_hanger_list(polyset->hangers);
     if (polyset->renderInfo) DAG_upperRooms.freeRenderInfo(polyset->renderInfo);
     delete polyset;
 }
@@ -97,7 +99,22 @@ void freePolyset(PS_Polyset* polyset, Dag_node*) {
 PS_Polyset* copyPolyset(const PS_Polyset* polyset) {
     auto* copy = new PS_Polyset(*polyset);
     copy->renderInfo = nullptr;
+    copy->hangers = nullptr;
     return copy;
+}
+
+void endVertex(PS_Vertex* vertex) {
+    api_notify_polyset_vertex_deleted(vertex);
+    free_hanger_list(vertex->hangers);
+}
+void endPolygon(PS_Polygon* polygon) {
+    api_notify_polygon_deleted(polygon);
+    free_hanger_list(polygon->hangers);
+}
+
+template <class Item>
+Hanger** hangersOf(void* item) {
+    return &static_cast<Item*>(item)->hangers;
 }
 
 /// A field of its own for each mode.
@@ -120,6 +137,7 @@ void moveRenderInfo(PS_Polyset* from, PS_Polyset* to) {
     rooms.getDrawMode = [](const PS_Polyset* polyset, int mode) { return (polyset->drawModes & mode) != 0; };
     rooms.setDrawMode = setDrawMode;
     rooms.moveRenderInfo = moveRenderInfo;
+    rooms.polysetOfVertex = [](const void* vertex) { return static_cast<const PS_Vertex*>(vertex)->polyset; };
     rooms.renderInfoOfPolyset = [](PS_Polyset* polyset) { return &polyset->renderInfo; };
 
     rooms.makeMesh = [] { return new MO_Mesh; };
@@ -131,6 +149,12 @@ void moveRenderInfo(PS_Polyset* from, PS_Polyset* to) {
     };
     rooms.drawFlagsOfMesh = [](MO_Mesh* mesh) { return &mesh->drawFlags; };
     rooms.renderInfoOfMesh = [](MO_Mesh* mesh) { return &mesh->renderInfo; };
+
+    PS_Vertex::onEnd = endVertex;
+    PS_Polygon::onEnd = endPolygon;
+    MO_set_hanger_place(DAG_POLYSET, hangersOf<PS_Polyset>);
+    MO_set_hanger_place(90, hangersOf<PS_Polygon>);
+    MO_set_hanger_place(91, hangersOf<PS_Vertex>);
     return true;
 }();
 

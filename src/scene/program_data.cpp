@@ -95,11 +95,24 @@ bool MO_cos_set_pid(MO_Curve_on_Surface* cos, int32_t index) {
 bool MO_trim_region_set_pid(zq_face* region, int32_t index) {
     return ensureId(region, index);
 }
+
+namespace {
+
+template <class Item>
+void replaceId(Item* item, int32_t index, const MO_PersistentId& id) {
+    if (!item) return;
+    if (Hanger* former = MO_find_hanger(item->hangers, HL_PERSISTENT_ID, index))
+        item->hangers = MO_remove_hanger(item->hangers, former);
+    item->hangers = insert_hanger(item->hangers, HL_PERSISTENT_ID, index, newId(id));
+}
+
+}  // namespace
+
 void MO_cos_replace_pid(MO_Curve_on_Surface* cos, int32_t index, const MO_PersistentId& id) {
-    if (!cos) return;
-    if (Hanger* former = MO_find_hanger(cos->hangers, HL_PERSISTENT_ID, index))
-        cos->hangers = MO_remove_hanger(cos->hangers, former);
-    cos->hangers = insert_hanger(cos->hangers, HL_PERSISTENT_ID, index, newId(id));
+    replaceId(cos, index, id);
+}
+void MO_trim_region_replace_pid(zq_face* region, int32_t index, const MO_PersistentId& id) {
+    replaceId(region, index, id);
 }
 
 void MO_node_remove_pids(Dag_node* node, int32_t index) {

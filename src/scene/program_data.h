@@ -41,6 +41,7 @@ bool MO_cos_set_pid(MO_Curve_on_Surface* cos, int32_t index);
 bool MO_trim_region_set_pid(zq_face* region, int32_t index);
 /// Sets or replaces the curve's identifier of that index.
 void MO_cos_replace_pid(MO_Curve_on_Surface* cos, int32_t index, const MO_PersistentId& id);
+void MO_trim_region_replace_pid(zq_face* region, int32_t index, const MO_PersistentId& id);
 void MO_node_remove_pids(Dag_node* node, int32_t index);
 /// Sets or replaces the node's identifier of that index. Undoable.
 void MO_node_replace_pid(Dag_node* node, int32_t index, const MO_PersistentId& id);

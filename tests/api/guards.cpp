@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "api/core/classes.h"
+#include "api/surfaces/extension.h"
 #include "scene/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
@@ -312,6 +313,69 @@ TEST_F(Wrappers, OfAttributesAnswerWhateverIsCalled) {
                           &Free::CVsUnaffectedPosition);
 }
 
+TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
+    VoUniverse::initialize();
+    const double low[] = {0, 0, 0}, high[] = {4, 3, 0}, normal[] = {0, 0, 1};
+    const std::unique_ptr<VoSurface> surface(VoSurfaceExt::createPlane(low, normal, low, high));
+    VoSurfaceNode node;
+    node.create(surface.get());
+    double d[4];
+    VoSurfaceExtFriend::domain(VoFriend::getSurfacePtr(surface.get()), d);
+    const double corners[][4] = {
+        {d[0], d[1], 0, 1}, {d[2], d[1], 0, 1}, {d[2], d[3], 0, 1}, {d[0], d[1], 0, 1}};
+    const double knots[] = {0, 1, 2, 3};
+    VoCurveOnSurface outline;
+    ASSERT_EQ(outline.create(1, kOpen, 4, knots, 4, corners), kSuccess);
+    const VoCurveOnSurface* outlines[] = {&outline};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, outlines, 1e-4), kSuccess);
+    outline.deleteObject();
+
+    Spline_surface* const none = nullptr;
+    using R = VoTrimRegion;
+    const std::unique_ptr<R> region(surface->firstTrimRegion());
+    check("VoTrimRegion", VoFriend::allocate<R>(none), surface->firstTrimRegion(), &R::copyWrapper,
+          &R::parentDagNode, &R::nextRegion, &R::prevRegion, &R::nextRegionD, &R::prevRegionD,
+          &R::firstBoundary, &R::applyIteratorToBoundaries, &R::uDegree, &R::vForm, &R::uNumberOfKnots,
+          &R::uKnotVector, &R::CVsWorldPositionInclMultiples, &R::CVsUnaffectedPosition, &R::eval,
+          of<>(&R::periodicToNonPeriodic), of<int, int>(&R::periodicToNonPeriodic), &R::hasPersistentID,
+          &R::persistentID, &R::setPersistentID);
+    using B = VoTrimBoundary;
+    check("VoTrimBoundary", VoFriend::allocate<B>(none), region->firstBoundary(), &B::copyWrapper,
+          &B::parentRegion, &B::parentDagNode, &B::firstCurve, &B::applyIteratorToCurves, &B::nextBoundary,
+          &B::prevBoundary, &B::nextBoundaryD, &B::prevBoundaryD);
+    using C = VoTrimCurve;
+    check("VoTrimCurve", VoFriend::allocate<C>(none),
+          std::unique_ptr<B>(region->firstBoundary())->firstCurve(), &C::copyWrapper, &C::parentBoundary,
+          &C::parentRegion, &C::parentDagNode, &C::getTwinCurve, &C::nextCurve, &C::prevCurve, &C::nextCurveD,
+          &C::prevCurveD, &C::degree, &C::numberOfSpans, &C::numberOfCVs, &C::numberOfKnots,
+          &C::realNumberOfKnots, &C::form, &C::CVsUVPosition, &C::realKnotVector, &C::eval,
+          &C::periodicToNonPeriodic, &C::isReversed, &C::unaffected3DCopy, &C::unaffected3DCopyNoReverse,
+          &C::affected3DCopy, &C::worldSpace3DCopy);
+
+    using Ext = VoTrimRegionExt;
+    check("VoTrimRegionExt", VoFriend::allocate<R>(none), surface->firstTrimRegion(), &Ext::getFacePtr,
+          &Ext::getSurfacePtr, &Ext::numberOfBoundaries, &Ext::flipNormalState, &Ext::domain,
+          &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm, &Ext::getPole, &Ext::getPoles,
+          &Ext::isRational, &Ext::isReallyRational, &Ext::isPlanar, &Ext::getShrunkSurface, &Ext::getPointUV,
+          &Ext::isPointOnRegion, &Ext::blindData, &Ext::setBlindData, &Ext::removeAllMultipleknots,
+          &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots, &Ext::fixDecreasingKnots,
+          &Ext::verifySurface, &Ext::verifyEndKnots, of<const R*>(&Ext::periodicToNonPeriodic),
+          of<const R*, int, int>(&Ext::periodicToNonPeriodic), &Ext::periodicToOpenU, &Ext::periodicToOpenV,
+          &Ext::setForm, &Ext::raiseDegree, &Ext::fixNegativeWeights, &Ext::rationalToNonRational,
+          &Ext::rebuildNonRational, &Ext::convertToUniformNonRational, &Ext::reparameterizeUKnotVector,
+          &Ext::reparameterizeVKnotVector, &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans,
+          &Ext::cleanup, &Ext::shrink);
+
+    const auto newShell = [&] {
+        auto* shell = new VoShell;
+        EXPECT_EQ(shell->create(region.get()), kSuccess);
+        return shell;
+    };
+    using S = VoShell;
+    check("VoShell", new S, newShell(), &S::copyWrapper, &S::addToShell, &S::isInShell, &S::firstTrimRegion,
+          &S::shellNode, &S::area, &S::circumference, &S::unstitchShell);
+}
+
 TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     const auto newMesh = [] {
         auto* mesh = new VoMesh;
@@ -336,7 +400,9 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     };
     check("VoPolyset", new VoPolyset, newPolyset(), &VoPolyset::copyWrapper, &VoPolyset::polysetNode,
           &VoPolyset::numberOfVertices, &VoPolyset::numberOfPolygons, &VoPolyset::newVertex,
-          &VoPolyset::newPolygon, &VoPolyset::newPolygons, &VoPolyset::newVertices, &VoPolyset::deleteVertex,
+          &VoPolyset::vertex, &VoPolyset::polygon, &VoPolyset::vertexD, &VoPolyset::polygonD,
+          &VoPolyset::applyIteratorToVertices, &VoPolyset::applyIteratorToPolygons, &VoPolyset::newPolygon,
+          &VoPolyset::newPolygons, &VoPolyset::newVertices, &VoPolyset::deleteVertex,
           &VoPolyset::deleteVertices, &VoPolyset::deletePolygon, &VoPolyset::deletePolygons,
           &VoPolyset::mergeVertices, &VoPolyset::splitVertices, &VoPolyset::calcNormals,
           &VoPolyset::freezeNormals, &VoPolyset::unFreezeNormals, &VoPolyset::isFrozenNormals,
@@ -345,6 +411,20 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoPolyset::setVerticesUnaffectedPosition, &VoPolyset::blindData, &VoPolyset::setBlindData,
           &VoPolyset::removeBlindData, &VoPolyset::doUpdates, &VoPolyset::deleteGeometry,
           &VoPolyset::deleteObject);
+    const std::unique_ptr<VoPolyset> polyset(newPolyset());
+    using P = VoPolygon;
+    check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
+          &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
+          &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
+          &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
+          &P::blindData, &P::setBlindData, &P::removeBlindData, &P::doUpdates);
+    using V = VoPolysetVertex;
+    check("VoPolysetVertex", new V, polyset->vertex(0), &V::copyWrapper, &V::polyset, &V::index,
+          &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
+          of<double, double, double, bool>(&V::setWorldPosition),
+          of<double, double, double, const VoTM&>(&V::setWorldPosition), &V::normal, &V::setNormal,
+          &V::freezeNormalFlag, &V::setFreezeNormalFlag, &V::st, &V::setSt, &V::color, &V::setColor,
+          &V::unsetColor, &V::blindData, &V::setBlindData, &V::removeBlindData, &V::doUpdates);
     check("VoPolysetNode", new VoPolysetNode, std::unique_ptr<VoPolyset>(newPolyset())->polysetNode(),
           &VoPolysetNode::copyWrapper, of<>(&VoPolysetNode::polyset), of<VoTM&>(&VoPolysetNode::polyset),
           &VoPolysetNode::convertToMesh, &VoPolysetNode::deleteObject);

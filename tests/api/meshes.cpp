@@ -4,11 +4,16 @@
 
 #include "api/core/friend.h"
 #include "base/undo.h"
+#include "geometry/meshes.h"
+#include "scene/node.h"
+#include "vorel/VoIterator.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
+#include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetExt.h"
 #include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoVertexDataList.h"
 #include "wrappers.h"
@@ -73,6 +78,135 @@ TEST_F(Meshes, PolygonsBecomeAMeshAndBack) {
     const std::unique_ptr<VoPolyset> again(node->polyset());
     ASSERT_NE(again, nullptr);
     EXPECT_EQ(again->numberOfPolygons(), 6);
+}
+
+TEST_F(Meshes, MakingAndDeletingCanBeUndone) {
+    qxUndo::Manager& undo = *qxUndo::getInstalledManager();
+    undo.openGroup("make");
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const std::unique_ptr<VoPolysetNode> node(polyset->polysetNode());
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset->vertex(5));
+    EXPECT_EQ(vertex->setColor(1, 0.5, 0, 1), kSuccess);
+    undo.closeGroup();
+    undo.openGroup("delete");
+    polyset->deleteObject();
+    undo.closeGroup();
+    EXPECT_FALSE(VoIsValid(vertex.get()) || VoIsValid(node.get()));
+
+    ASSERT_TRUE(undo.undo());
+    const std::unique_ptr<VoDagNode> back(VoFriend::constructDagNode(VO_getWorld()->next));
+    ASSERT_TRUE(back && back->asPolysetNodePtr());
+    const std::unique_ptr<VoPolyset> again(back->asPolysetNodePtr()->polyset());
+    EXPECT_EQ(again->numberOfPolygons(), 6);
+    double r, g, b, a;
+    EXPECT_EQ(std::unique_ptr<VoPolysetVertex>(again->vertex(5))->color(r, g, b, a), kSuccess);
+    EXPECT_EQ(g, 0.5);
+    ASSERT_TRUE(undo.undo());
+    EXPECT_FALSE(VoIsValid(again.get()));
+    EXPECT_EQ(VO_getWorld()->next, nullptr);
+}
+
+TEST_F(Meshes, LargeOnesCanStayTriangles) {
+    VoPolyset* polyset = nullptr;
+    const int triangle[] = {0, 1, 2};
+    const auto make = [&](const float* sts) {
+        return VoPolysetExt::create(polyset, true, 8, kCorners, nullptr, sts, 1, triangle,
+                                    VoPolysetExt::kClockwise);
+    };
+    setenv("VOREL_LARGE_MESH", "", 1);
+    EXPECT_EQ(make(nullptr), kSuccess);
+    EXPECT_EQ(polyset, nullptr);
+    const MO_Mesh* mesh = DAG_get_mesh(VO_getWorld()->next);
+    ASSERT_NE(mesh, nullptr);
+    EXPECT_EQ(mesh->mesh.normals[0][2], -1) << "clockwise seen from above";
+    EXPECT_EQ(make(kCorners), kSuccess) << "texture coordinates need a polyset";
+    EXPECT_NE(polyset, nullptr);
+    delete polyset;
+    unsetenv("VOREL_LARGE_MESH");
+}
+
+/// The middle of the cube is at 0.5, 0.5, 0.5.
+struct FacesOutward : VoIterator {
+    int func(VoObject* object) override {
+        const VoPolygon& polygon = *object->asPolygonPtr();
+        double xyz[12], n[3];
+        EXPECT_EQ(polygon.normal(n[0], n[1], n[2]), kSuccess);
+        EXPECT_EQ(polygon.verticesUnaffectedPosition(xyz), kSuccess);
+        double distance = 0;
+        for (int k = 0; k < 3; ++k) distance += (xyz[k] - 0.5) * n[k];
+        EXPECT_NEAR(distance, 0.5, 1e-12) << "side " << polygon.index();
+        ++count;
+        return 0;
+    }
+    int count = 0;
+};
+
+TEST_F(Meshes, SidesOfACubeFaceOutward) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    FacesOutward sides;
+    int result = -1;
+    EXPECT_EQ(polyset->applyIteratorToPolygons(&sides, result), kSuccess);
+    EXPECT_EQ(sides.count, 6);
+    EXPECT_EQ(result, 0);
+}
+
+TEST_F(Meshes, ElementsStayTheSameWhileOthersGo) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const std::unique_ptr<VoPolysetVertex> first(polyset->vertex(0)), last(polyset->vertex(7));
+    const std::unique_ptr<VoPolygon> side(polyset->polygon(4));
+    const char bytes[] = "mine";
+    EXPECT_EQ(last->setBlindData(3, sizeof bytes, bytes), kSuccess);
+    EXPECT_EQ(side->findVertexIndex(last.get()), 2);
+
+    polyset->deletePolygon(1);
+    polyset->deleteVertex(0);
+    EXPECT_FALSE(VoIsValid(first.get()));
+    EXPECT_EQ(last->index(), 6);
+    EXPECT_EQ(side->index(), 3);
+    EXPECT_EQ(side->findVertexIndex(last.get()), 2);
+    const std::unique_ptr<VoPolysetVertex> again(side->vertex(2));
+    EXPECT_TRUE(VoAreEqual(again.get(), last.get()));
+    long size = 0;
+    const char* data = nullptr;
+    EXPECT_EQ(again->blindData(3, size, data), kSuccess);
+    EXPECT_EQ(data, bytes);
+
+    const int corners[] = {0, 2};
+    EXPECT_EQ(side->removeVertices(2, corners), kSuccess);
+    EXPECT_EQ(side->numberOfVertices(), 2);
+    EXPECT_EQ(side->findVertexIndex(last.get()), -1);
+    EXPECT_EQ(side->addVertex(6), kSuccess);
+    EXPECT_EQ(side->findVertexIndex(last.get()), 2);
+
+    polyset->deleteObject();
+    EXPECT_FALSE(VoIsValid(last.get()) || VoIsValid(side.get()));
+}
+
+TEST_F(Meshes, VerticesMoveInTheWorld) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const std::unique_ptr<VoPolysetNode> node(polyset->polysetNode());
+    node->setTranslation(10, 0, 0);
+    node->setScale(2, 2, 2);
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset->vertex(6));
+    double x, y, z;
+    EXPECT_EQ(vertex->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 12);
+    EXPECT_EQ(vertex->setWorldPosition(14, 2, 2, true), kSuccess);
+    EXPECT_EQ(vertex->unaffectedPosition(x, y, z), kSuccess);
+    EXPECT_NEAR(x, 2, 1e-12);
+    EXPECT_NEAR(y, 1, 1e-12);
+}
+
+TEST_F(Meshes, BytesHangOnPolysets) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    const char bytes[] = "mine";
+    long size = 0;
+    const char* data = nullptr;
+    EXPECT_EQ(polyset->blindData(5, size, data), kFailure);
+    EXPECT_EQ(polyset->setBlindData(5, sizeof bytes, bytes), kSuccess);
+    EXPECT_EQ(polyset->blindData(5, size, data), kSuccess);
+    EXPECT_EQ(data, bytes);
+    EXPECT_EQ(polyset->removeBlindData(5), kSuccess);
 }
 
 TEST_F(Meshes, OnlySoundArraysAreTaken) {

@@ -3,14 +3,19 @@
 
 #include "nurbs/build.h"
 #include "surfaces.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoIterator.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoShellNode.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimBoundary.h"
+#include "vorel/VoTrimCurve.h"
 #include "vorel/VoTrimRegion.h"
 #include "vorel/VoTrimRegionExt.h"
 #include "vorel/VoUniverse.h"
@@ -106,6 +111,91 @@ TEST_F(Trimming, RegionsAreWalkedBothWays) {
     EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(first.get(), inside, uv, 1e-6), kFailure);
     EXPECT_EQ(VoTrimRegionExt::getPointUV(first.get(), between, uv, 1e-6), kSuccess);
     EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(first.get(), between, uv, 1e-6), kFailure);
+}
+
+struct Counts : VoIterator {
+    int func(VoObject* object) override {
+        if (VoTrimBoundary* boundary = object->asTrimBoundaryPtr()) {
+            int result = -1;
+            EXPECT_EQ(boundary->applyIteratorToCurves(this, result), kSuccess);
+            ++boundaries;
+        } else {
+            ++curves;
+        }
+        return 0;
+    }
+    int boundaries = 0, curves = 0;
+};
+
+TEST_F(Trimming, BoundariesAreWalkedAndDrawn) {
+    const auto outer = rectangle(0, 0, 1, 1), hole = rectangle(0.25, 0.25, 0.75, 0.75);
+    const VoCurveOnSurface* curves[] = {outer.get(), hole.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 2, curves, 1e-4), kSuccess);
+    node.setTranslation(0, 0, 5);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    Counts counts;
+    int result = -1;
+    EXPECT_EQ(region->applyIteratorToBoundaries(&counts, result), kSuccess);
+    EXPECT_EQ(counts.boundaries, 2);
+    EXPECT_EQ(counts.curves, 8);
+
+    const std::unique_ptr<VoTrimBoundary> first(region->firstBoundary()), second(first->prevBoundary());
+    const std::unique_ptr<VoTrimCurve> curve(second->firstCurve()), next(curve->nextCurve());
+    double end[2], start[2], knots[2], CVs[2][3];
+    ASSERT_EQ(curve->numberOfKnots(), 2);
+    ASSERT_EQ(curve->CVsUVPosition(knots, CVs), kSuccess);
+    curve->eval(knots[1], end, nullptr, nullptr);
+    EXPECT_NEAR(CVs[1][0], end[0], 1e-9);
+    next->CVsUVPosition(knots, CVs);
+    next->eval(knots[0], start, nullptr, nullptr);
+    EXPECT_NEAR(start[0], end[0], 1e-9);
+    EXPECT_NEAR(start[1], end[1], 1e-9);
+
+    double around = 0;
+    do {
+        const std::unique_ptr<VoCurve> drawn(curve->worldSpace3DCopy(1e-4));
+        ASSERT_NE(drawn, nullptr);
+        double length = 0, x, y, z, w;
+        EXPECT_EQ(drawn->length(length, false, 1e-6), kSuccess);
+        around += length;
+        std::unique_ptr<VoCurveCV>(drawn->firstCV())->worldPosition(x, y, z, w);
+        EXPECT_NEAR(z, 5, 1e-9);
+    } while (curve->nextCurveD() == kSuccess);
+    EXPECT_NEAR(around, 2 * (2 + 1.5), 1e-4) << "half as long as the surface's";
+}
+
+TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
+    const auto outer = rectangle(0.5, 0, 1, 0.5);
+    const VoCurveOnSurface* curves[] = {outer.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    const double inside[] = {3, 0.7, 0}, outside[] = {1, 0.7, 0};
+    const auto expectSameRegion = [&](const char* after) {
+        double uv[2];
+        EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(region.get(), inside, uv, 1e-6), kSuccess) << after;
+        EXPECT_EQ(VoTrimRegionExt::isPointOnRegion(region.get(), outside, uv, 1e-6), kFailure) << after;
+        EXPECT_NEAR(area(), 3, 1e-5) << after;
+    };
+    using Ext = VoTrimRegionExt;
+    expectSameRegion("trimming");
+    EXPECT_EQ(Ext::reparameterizeUKnotVector(region.get(), 10, 30), kSuccess);
+    expectSameRegion("reparameterizing");
+    EXPECT_EQ(Ext::raiseDegree(region.get(), 1, 3), kSuccess);
+    EXPECT_EQ(region->uDegree(), 3);
+    expectSameRegion("raising the degree");
+    EXPECT_EQ(Ext::convertToUniformNonRational(region.get(), 3, 3, 4, 4, 3), kSuccess);
+    EXPECT_EQ(region->uNumberOfSpans(), 4);
+    expectSameRegion("a rebuild");
+    EXPECT_EQ(Ext::bSplineToBezierSpans(region.get()), kSuccess);
+    expectSameRegion("making Bezier spans");
+    EXPECT_EQ(Ext::raiseDegree(region.get(), 0, 5), kInvalidArgument);
+
+    const std::unique_ptr<VoSurface> shrunk(Ext::getShrunkSurface(region.get()));
+    ASSERT_NE(shrunk, nullptr);
+    double size = 0;
+    EXPECT_EQ(shrunk->area(size, false, 1e-6), kSuccess);
+    EXPECT_NEAR(size, 3, 1e-5);
+    shrunk->deleteObject();
 }
 
 TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {

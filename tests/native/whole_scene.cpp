@@ -193,15 +193,27 @@ TEST_F(WholeScene, Polygons) {
     for (int i = 0; i < 5; ++i) polyset->newVertex(i / 3.0, i, -i);
     polyset->newPolygon();
     for (int i = 0; i < 5; ++i) polyset->appendVertex(0, 4 - i);
+    PS_Polyset::Vertex& blue = *polyset->getVertexPtr(3);
+    blue.colour[2] = 0.1f;
+    blue.hasColour = blue.normalFrozen = true;
+    char bytes[] = "on a vertex";
+    MO_set_item_int_hanger(91, polyset->vertexRecord(2), HL_BLIND_DATA, 7, sizeof bytes, bytes);
     show(DAG_new_polyset(polyset, "polyset"));
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
-    const PS_Polyset* polysetBack = DAG_get_polyset(read->world->next);
+    PS_Polyset* polysetBack = DAG_get_polyset(read->world->next);
     const MO_Mesh* meshBack = DAG_get_mesh(read->world->next->next);
     ASSERT_TRUE(polysetBack && meshBack);
     EXPECT_TRUE(std::ranges::equal(polysetBack->polygon(0), polyset->polygon(0)));
     EXPECT_EQ(polysetBack->getVertexPtr(1)->position[0], 1 / 3.0);
+    const PS_Polyset::Vertex& blueBack = *polysetBack->getVertexPtr(3);
+    EXPECT_TRUE(blueBack.hasColour && blueBack.normalFrozen);
+    EXPECT_EQ(blueBack.colour[2], 0.1f);
+    EXPECT_FALSE(polysetBack->getVertexPtr(2)->hasColour);
+    const Data_block block = MO_get_item_int_hanger(91, polysetBack->vertexRecord(2), HL_BLIND_DATA, 7);
+    ASSERT_EQ(block.size, static_cast<int32_t>(sizeof bytes));
+    EXPECT_STREQ(static_cast<const char*>(block.data), bytes);
     EXPECT_EQ(meshBack->mesh.vertices, mesh->mesh.vertices);
     EXPECT_EQ(meshBack->mesh.normals, mesh->mesh.normals);
     EXPECT_TRUE(meshBack->flatShaded);

@@ -129,7 +129,7 @@ TEST_F(NodeHangers, HoldBytes) {
     EXPECT_TRUE(MO_remove_item_int_hanger(1, node, HL_BLIND_DATA, 7));
     EXPECT_FALSE(MO_remove_item_int_hanger(1, node, HL_BLIND_DATA, 7));
     EXPECT_FALSE(MO_set_item_int_hanger(1, nullptr, HL_BLIND_DATA, 7, 5, second));
-    EXPECT_EQ(MO_get_item_int_hanger(90, node, HL_BLIND_DATA, 7).size, 0);
+    EXPECT_EQ(MO_get_item_int_hanger(89, node, HL_BLIND_DATA, 7).size, 0);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "api/core/friend.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/node.h"
@@ -65,7 +66,11 @@ int contentsDeleted(Dag_node* node) {
     if (DAG_is_group_type(node)) return 0;
     for (Spline_surface* each = DAG_get_spline_surface(node); each; each = each->next)
         api_notify_spline_surface_deleted(each);
-    if (const PS_Polyset* polyset = DAG_get_polyset(node)) invalidate(VoHashKey(polyset));
+    if (const PS_Polyset* polyset = DAG_get_polyset(node)) {
+        polyset->vertexRecords().forEach([](const void* vertex) { invalidate(VoHashKey(vertex)); });
+        polyset->polygonRecords().forEach([](const void* polygon) { invalidate(VoHashKey(polygon)); });
+        invalidate(VoHashKey(polyset));
+    }
     if (const MO_Mesh* mesh = DAG_get_mesh(node)) invalidate(VoHashKey(mesh));
     return invalidate(VoHashKey(DAG_get_down(node)));
 }

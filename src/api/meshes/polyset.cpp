@@ -1,12 +1,14 @@
 // Polygons and the nodes that show them.
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "api/core/blind_data.h"
-#include "api/core/guards.h"
 #include "api/core/updates.h"
+#include "api/scene/walks.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
@@ -15,10 +17,13 @@
 #include "scene/polysets.h"
 #include "scene/world_matrices.h"
 #include "universe/universe.h"
+#include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
+#include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetExt.h"
 #include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoTM.h"
 
 namespace {
@@ -81,6 +86,52 @@ int VoPolyset::numberOfVertices() const {
 int VoPolyset::numberOfPolygons() const {
     const auto* record = recordOf<PS_Polyset>(this);
     return record ? record->numPolygons() : -1;
+}
+
+// ---- Single vertices and polygons
+
+VoPolysetVertex* VoPolyset::vertex(int vertex) const {
+    auto* record = recordOf<PS_Polyset>(this);
+    return record ? VoFriend::constructPolysetVertex(record->vertexRecord(vertex), m_parent) : nullptr;
+}
+VoPolygon* VoPolyset::polygon(int polygon) const {
+    auto* record = recordOf<PS_Polyset>(this);
+    return record ? VoFriend::constructPolygon(record->polygonRecord(polygon), m_parent) : nullptr;
+}
+VoStatusCode VoPolyset::vertexD(int vertex, VoPolysetVertex& wrapper) const {
+    auto* record = recordOf<PS_Polyset>(this);
+    if (!record) return kInvalidWrapper;
+    PS_Vertex* found = record->vertexRecord(vertex);
+    if (!found) return kInvalidArgument;
+    VoFriend::setDataOf(&wrapper, found);
+    wrapper.m_parent = m_parent;
+    return kSuccess;
+}
+VoStatusCode VoPolyset::polygonD(int polygon, VoPolygon& wrapper) const {
+    auto* record = recordOf<PS_Polyset>(this);
+    if (!record) return kInvalidWrapper;
+    PS_Polygon* found = record->polygonRecord(polygon);
+    if (!found) return kInvalidArgument;
+    VoFriend::setDataOf(&wrapper, found);
+    wrapper.m_parent = m_parent;
+    return kSuccess;
+}
+
+VoStatusCode VoPolyset::applyIteratorToVertices(VoIterator* iterator, int& result) const {
+    if (!isValid()) return kInvalidWrapper;
+    if (!iterator) return kInvalidArgument;
+    result = 0;
+    return api::walk(vertex(0), iterator, result, [this](const VoPolysetVertex& last) {
+        return last.index() < 0 ? nullptr : vertex(last.index() + 1);
+    });
+}
+VoStatusCode VoPolyset::applyIteratorToPolygons(VoIterator* iterator, int& result) const {
+    if (!isValid()) return kInvalidWrapper;
+    if (!iterator) return kInvalidArgument;
+    if (!numberOfPolygons()) return fail(41022);
+    return api::walk(polygon(0), iterator, result, [this](const VoPolygon& last) {
+        return last.index() < 0 ? nullptr : polygon(last.index() + 1);
+    });
 }
 
 // ---- Changes
@@ -235,15 +286,18 @@ VoStatusCode VoPolyset::setVerticesUnaffectedPosition(const double* xyz) {
 // ---- A program's data
 
 VoStatusCode VoPolyset::blindData(int id, long& size, const char*& data) const {
-    if (!isValid()) return kInvalidWrapper;
-    getHangerData(DAG_POLYSET, m_parent, HL_BLIND_DATA, id, size, data);
+    auto* record = recordOf<PS_Polyset>(this);
+    if (!record) return kInvalidWrapper;
+    getHangerData(DAG_POLYSET, record, HL_BLIND_DATA, id, size, data);
     return size || data ? kSuccess : kFailure;
 }
 VoStatusCode VoPolyset::setBlindData(int id, long size, const char* data) {
-    return isValid() ? setHangerData(DAG_POLYSET, m_parent, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+    auto* record = recordOf<PS_Polyset>(this);
+    return record ? setHangerData(DAG_POLYSET, record, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
 }
 VoStatusCode VoPolyset::removeBlindData(int id) {
-    return isValid() ? removeHangerData(DAG_POLYSET, m_parent, HL_BLIND_DATA, id) : kInvalidWrapper;
+    auto* record = recordOf<PS_Polyset>(this);
+    return record ? removeHangerData(DAG_POLYSET, record, HL_BLIND_DATA, id) : kInvalidWrapper;
 }
 
 // ---- From arrays
@@ -254,6 +308,12 @@ VoStatusCode VoPolysetExt::create(VoPolyset*& polyset, bool triangles, int numVe
     polyset = nullptr;
     if (numVertices < 0 || numPolygons < 0 || (numVertices && !vertices) || (numPolygons && !corners))
         return kInvalidArgument;
+    if (triangles && !sts && std::getenv("VOREL_LARGE_MESH")) {
+        std::vector<int> outward(corners, corners + 3 * static_cast<size_t>(numPolygons));
+        for (size_t i = 0; winding == kClockwise && i < outward.size(); i += 3)
+            std::swap(outward[i + 1], outward[i + 2]);
+        return VoMesh().create(numVertices, vertices, numPolygons, outward.data(), normals);
+    }
     auto made = std::make_unique<PS_Polyset>();
     made->clockwise = winding == kClockwise;
     made->normalsFrozen = normals;

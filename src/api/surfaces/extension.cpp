@@ -289,6 +289,7 @@ VoStatusCode VoSurfaceExtFriend::domain(const zq_surface* surface, double domain
 
 VoStatusCode VoSurfaceExtFriend::getBoundingBox(zq_surface* surface, double min[3], double max[3]) {
     if (!surface) return kInvalidWrapper;
+    if (!min || !max) return kInvalidArgument;
     zq_boxdel(surface);
     const zq_mmbox* box = zq_box(surface);
     if (!box) return kFailure;

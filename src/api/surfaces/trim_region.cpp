@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "api/core/blind_data.h"
-#include "api/core/guards.h"
+#include "api/scene/walks.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/queries.h"
 #include "nurbs/build.h"
@@ -17,6 +17,7 @@
 #include "scene/program_data.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoPersistentID.h"
+#include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimRegionExt.h"
 
 VoTrimRegion::VoTrimRegion(Spline_surface* surface) : m_parent(surface) {}
@@ -63,6 +64,16 @@ VoStatusCode VoTrimRegion::prevRegionD() {
     return previous && setData(previous) ? kSuccess : kFailure;
 }
 
+VoTrimBoundary* VoTrimRegion::firstBoundary() const {
+    const auto* face = recordOf<zq_face>(this);
+    return face ? VoFriend::constructTrimBoundary(face->outer, m_parent) : nullptr;
+}
+VoStatusCode VoTrimRegion::applyIteratorToBoundaries(VoIterator* iterator, int& result) const {
+    if (!isValid()) return kInvalidWrapper;
+    return api::walk(firstBoundary(), iterator, result,
+                     [](const VoTrimBoundary& last) { return last.nextBoundary(); });
+}
+
 // ---- The surface under the region
 
 #define SURFACE_CLASS VoTrimRegion
@@ -77,7 +88,20 @@ VoStatusCode VoTrimRegion::eval(double u, double v, bool worldSpace, double P[3]
     return api::evaluate(api::surfaceUnder(this), u, v, node, P, Pu, Pv, N, sideU, sideV);
 }
 
+VoStatusCode VoTrimRegion::periodicToNonPeriodic() {
+    return periodicToNonPeriodic(0, 0);
+}
+VoStatusCode VoTrimRegion::periodicToNonPeriodic(int uCode, int vCode) {
+    if (!isValid()) return kInvalidWrapper;
+    if (!api::surfaceUnder(this)) return fail(53000);
+    return VoTrimRegionExt::periodicToNonPeriodic(this, uCode, vCode) ? fail(53001) : kSuccess;
+}
+
 // ---- Identifiers
+
+namespace {
+constexpr int kLibraryIndex = 1;
+}
 
 VoStatusCode VoTrimRegion::hasPersistentID(int index) const {
     const auto* face = recordOf<zq_face>(this);
@@ -85,7 +109,6 @@ VoStatusCode VoTrimRegion::hasPersistentID(int index) const {
     return MO_trim_region_get_pid(face, index) ? kSuccess : kFailure;
 }
 VoStatusCode VoTrimRegion::persistentID(VoPersistentID*& id, int index) {
-    constexpr int kLibraryIndex = 1;
     auto* face = recordOf<zq_face>(this);
     if (!face) return kInvalidWrapper;
     if (index == kLibraryIndex) MO_trim_region_set_pid(face, index);
@@ -93,6 +116,16 @@ VoStatusCode VoTrimRegion::persistentID(VoPersistentID*& id, int index) {
     if (!found) return kFailure;
     const int32_t* words = found->words;
     id = new VoPersistentID(words[0], words[1], words[2], words[3]);
+    return kSuccess;
+}
+
+VoStatusCode VoTrimRegion::setPersistentID(const VoPersistentID& id, int index) {
+    auto* face = recordOf<zq_face>(this);
+    if (!face) return kInvalidWrapper;
+    if (index == kLibraryIndex) return kInvalidArgument;
+    MO_PersistentId stored;
+    id.id(stored.words[0], stored.words[1], stored.words[2], stored.words[3]);
+    MO_trim_region_replace_pid(face, index, stored);
     return kSuccess;
 }
 

@@ -1,6 +1,8 @@
 // Polysets and meshes. Numbers come back to the last bit.
+#include <algorithm>
 #include <memory>
 
+#include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/registry.h"
 #include "geometry/meshes.h"
@@ -31,7 +33,36 @@ const hpfPacketKind meshes("qx.ht.mesh", readMesh);
 // ---- Polysets
 
 void freePolyset(PS_Polyset* polyset) {
-    delete polyset;
+    DAG_polygonRooms.freePolyset(polyset, nullptr);
+}
+
+/// What few vertices and polygons have goes with their numbers.
+template <class Element>
+void readElementHangers(hpfReadInterface& read, PS_Polyset* polyset,
+                        Element* (PS_Polyset::*recordOf)(int number)) {
+    while (read.io.getBool()) {
+        int32_t number = -1;
+        read.io(number);
+        Element* element = (polyset->*recordOf)(number);
+        if (!element) return read.io.rejectPacket();
+        readHangers(read, element->hangers);
+    }
+}
+
+void readLook(hpfReadInterface& read, PS_Polyset* polyset) {
+    std::vector<int32_t> coloured, frozen;
+    std::vector<float> colours;
+    read.io(coloured, colours, frozen);
+    if (colours.size() != 4 * coloured.size()) return read.io.rejectPacket();
+    const auto isThere = [&](int32_t vertex) { return polyset->getVertexPtr(vertex) != nullptr; };
+    if (!std::ranges::all_of(coloured, isThere) || !std::ranges::all_of(frozen, isThere))
+        return read.io.rejectPacket();
+    for (size_t i = 0; i < coloured.size(); ++i) {
+        PS_Polyset::Vertex& vertex = *polyset->getVertexPtr(coloured[i]);
+        std::copy_n(&colours[4 * i], 4, vertex.colour);
+        vertex.hasColour = true;
+    }
+    for (const int32_t vertex : frozen) polyset->getVertexPtr(vertex)->normalFrozen = true;
 }
 
 void readPolyset(hpfReadInterface& read) {
@@ -57,8 +88,36 @@ void readPolyset(hpfReadInterface& read) {
             if (at == corners.size() || !polyset->appendVertex(polygon, corners[at++]))
                 return read.io.rejectPacket();
     }
+    read.io.chunk();
+    readLook(read, polyset);
+    readHangers(read, polyset->hangers);
+    readElementHangers(read, polyset, &PS_Polyset::vertexRecord);
+    readElementHangers(read, polyset, &PS_Polyset::polygonRecord);
 }
 const hpfPacketKind polysets("qx.ht.psPolyset", readPolyset);
+
+void writeLook(hpfWriteInterface& out, const PS_Polyset& polyset) {
+    std::vector<int32_t> coloured, frozen;
+    std::vector<float> colours;
+    for (int i = 0; i < polyset.numVertices(); ++i) {
+        const PS_Polyset::Vertex& vertex = *polyset.getVertexPtr(i);
+        if (vertex.normalFrozen) frozen.push_back(i);
+        if (!vertex.hasColour) continue;
+        coloured.push_back(i);
+        colours.insert(colours.end(), vertex.colour, vertex.colour + 4);
+    }
+    out.io(coloured, colours, frozen);
+}
+
+template <class Element>
+void writeElementHangers(hpfWriteInterface& out, const PS_Elements<Element>& records) {
+    records.forEach([&](const Element* element) {
+        if (!element->hangers) return;
+        out.io(true, element->index);
+        writeHangers(out, element->hangers);
+    });
+    out.io(false);
+}
 
 void writePolyset(hpfWriteInterface& out, const PS_Polyset& polyset) {
     std::vector<double> positions;
@@ -78,6 +137,11 @@ void writePolyset(hpfWriteInterface& out, const PS_Polyset& polyset) {
     out.io.startPacket(polysets.name, &polyset);
     out.io(polyset.clockwise, polyset.normalsFrozen, polyset.hasST, polyset.drawModes);
     out.io(positions, normals, sts, sizes, corners);
+    out.io.chunk();
+    writeLook(out, polyset);
+    writeHangers(out, polyset.hangers);
+    writeElementHangers(out, polyset.vertexRecords());
+    writeElementHangers(out, polyset.polygonRecords());
     out.io.endPacket();
 }
 
@@ -85,7 +149,7 @@ void writePolyset(hpfWriteInterface& out, const PS_Polyset& polyset) {
 
 void freePair(MeshPair* pair) {
     if (pair->mesh) MO_meshFree(pair->mesh);
-    delete pair->polyset;
+    if (pair->polyset) freePolyset(pair->polyset);
     delete pair;
 }
 void readPair(hpfReadInterface& read) {

@@ -1,0 +1,187 @@
+#include "vorel/VoPolysetVertex.h"
+
+#include <algorithm>
+
+#include "api/core/blind_data.h"
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "meshes/polyset.h"
+#include "scene/hangers.h"
+#include "scene/world_matrices.h"
+#include "shapes/matrices.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoTM.h"
+
+namespace {
+
+constexpr int kVertexItem = 91;
+
+/// Null for a vertex that is gone.
+PS_Polyset::Vertex* dataOf(const VoPolysetVertex* wrapper) {
+    const auto* vertex = recordOf<PS_Vertex>(wrapper);
+    return vertex ? vertex->polyset->getVertexPtr(vertex->index) : nullptr;
+}
+
+}  // namespace
+
+VoPolysetVertex::VoPolysetVertex() = default;
+VoPolysetVertex::VoPolysetVertex(Dag_node* node) : m_parent(node) {}
+VoPolysetVertex::~VoPolysetVertex() = default;
+
+VoObjectType VoPolysetVertex::type() const {
+    return kPolysetVertexType;
+}
+VoObject* VoPolysetVertex::copyWrapper() const {
+    return VoFriend::construct<VoPolysetVertex>(key(), m_parent);
+}
+bool VoPolysetVertex::extractType(int& kind, void*& record, void*& parent) const {
+    if (!isValid()) return false;
+    kind = kVertexItem;
+    record = recordOf<PS_Vertex>(this);
+    parent = m_parent;
+    return true;
+}
+
+VoPolyset* VoPolysetVertex::polyset() const {
+    const auto* vertex = recordOf<PS_Vertex>(this);
+    return vertex ? VoFriend::constructPolyset(vertex->polyset, m_parent) : nullptr;
+}
+int VoPolysetVertex::index() const {
+    const auto* vertex = recordOf<PS_Vertex>(this);
+    return vertex ? vertex->index : -1;
+}
+
+// ---- Position
+
+VoStatusCode VoPolysetVertex::worldPosition(double& x, double& y, double& z) const {
+    if (!isValid()) return kInvalidWrapper;
+    double matrix[4][4];
+    MO_get_global_matrix(m_parent, matrix, true);
+    return affectedPosition(VoTM(matrix), x, y, z);
+}
+VoStatusCode VoPolysetVertex::affectedPosition(const VoTM& tm, double& x, double& y, double& z) const {
+    const PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    double position[3];
+    std::copy_n(vertex->position, 3, position);
+    GM_trans_Pw3(VoFriend::getMatrix(tm), position);
+    x = position[0], y = position[1], z = position[2];
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::unaffectedPosition(double& x, double& y, double& z) const {
+    const PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    x = vertex->position[0], y = vertex->position[1], z = vertex->position[2];
+    return kSuccess;
+}
+
+VoStatusCode VoPolysetVertex::setUnaffectedPosition(double x, double y, double z) {
+    PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    if (!m_parent) return kFailure;
+    vertex->position[0] = x, vertex->position[1] = y, vertex->position[2] = z;
+    performGeometryUpdate(m_parent, m_immediate, m_pending);
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::setWorldPosition(double x, double y, double z, bool includeWorld) {
+    if (!isValid()) return kInvalidWrapper;
+    double matrix[4][4];
+    MO_get_global_matrix(includeWorld ? m_parent : nullptr, matrix, true);
+    return setWorldPosition(x, y, z, VoTM(matrix));
+}
+VoStatusCode VoPolysetVertex::setWorldPosition(double x, double y, double z, const VoTM& tm) {
+    if (!isValid()) return kInvalidWrapper;
+    double inverse[4][4], position[] = {x, y, z};
+    if (!GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;
+    GM_trans_Pw3(inverse, position);
+    return setUnaffectedPosition(position[0], position[1], position[2]);
+}
+
+// ---- Look
+
+VoStatusCode VoPolysetVertex::normal(double& x, double& y, double& z) const {
+    const PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    const float* n = vertex->normal;
+    if (!n[0] && !n[1] && !n[2]) return kFailure;
+    x = n[0], y = n[1], z = n[2];
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::setNormal(double x, double y, double z) {
+    PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    vertex->normal[0] = float(x), vertex->normal[1] = float(y), vertex->normal[2] = float(z);
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::freezeNormalFlag(bool& on) const {
+    const PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    on = vertex->normalFrozen;
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::setFreezeNormalFlag(bool on) {
+    PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    vertex->normalFrozen = on;
+    return kSuccess;
+}
+
+VoStatusCode VoPolysetVertex::st(double& s, double& t) const {
+    const PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    if (!recordOf<PS_Vertex>(this)->polyset->hasST) return kFailure;
+    s = vertex->st[0], t = vertex->st[1];
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::setSt(double s, double t) {
+    PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    vertex->st[0] = float(s), vertex->st[1] = float(t);
+    recordOf<PS_Vertex>(this)->polyset->hasST = true;
+    return kSuccess;
+}
+
+VoStatusCode VoPolysetVertex::color(double& r, double& g, double& b, double& a) const {
+    const PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    if (!vertex->hasColour) return kFailure;
+    r = vertex->colour[0], g = vertex->colour[1], b = vertex->colour[2], a = vertex->colour[3];
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::setColor(double r, double g, double b, double a) {
+    PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    const double colour[] = {r, g, b, a};
+    std::transform(colour, colour + 4, vertex->colour, [](double part) { return float(part); });
+    vertex->hasColour = true;
+    return kSuccess;
+}
+VoStatusCode VoPolysetVertex::unsetColor() {
+    PS_Polyset::Vertex* vertex = dataOf(this);
+    if (!vertex) return kInvalidWrapper;
+    vertex->hasColour = false;
+    return kSuccess;
+}
+
+// ---- A program's data
+
+VoStatusCode VoPolysetVertex::blindData(int id, long& size, const char*& data) const {
+    auto* vertex = recordOf<PS_Vertex>(this);
+    if (!vertex) return kInvalidWrapper;
+    getHangerData(kVertexItem, vertex, HL_BLIND_DATA, id, size, data);
+    return size || data ? kSuccess : kFailure;
+}
+VoStatusCode VoPolysetVertex::setBlindData(int id, long size, const char* data) {
+    auto* vertex = recordOf<PS_Vertex>(this);
+    return vertex ? setHangerData(kVertexItem, vertex, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+}
+VoStatusCode VoPolysetVertex::removeBlindData(int id) {
+    auto* vertex = recordOf<PS_Vertex>(this);
+    return vertex ? removeHangerData(kVertexItem, vertex, HL_BLIND_DATA, id) : kInvalidWrapper;
+}
+
+VoStatusCode VoPolysetVertex::doUpdates(bool on) {
+    if (!isValid()) return kInvalidWrapper;
+    setGeometryDoUpdates(m_immediate, m_pending, on);
+    return kSuccess;
+}

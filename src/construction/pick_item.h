@@ -1,0 +1,80 @@
+// One thing that was picked in the model: a node, or a part of what a node shows. A value, to compare, to sort and to keep.
+#pragma once
+#include <cstdint>
+
+#include "nurbs/fwd.h"
+#include "scene/instance.h"
+
+struct MO_Curve_on_Surface;
+
+namespace qxDMD {
+
+/// It owns none of the records it names, and goes stale with them.
+class PickItem {
+ public:
+    /// The numbers of picked items.
+    enum Kind : int32_t {
+        Nothing = 0,
+        Node = 1,
+        Curve = 2,       ///< as a whole: the object is its first control node
+        EditPoint = 67,  ///< by its control node
+        CurveCV = 69,
+        SurfaceCV = 70,
+        CurveOnSurface = 81,
+        TrimEdge = 84,
+
+        // Isoparametric curves, by the control node before them. The lower bits count the steps from there on.
+        AtV = 0x10000000,
+        AtU = 0x20000000,
+    };
+
+    PickItem() = default;
+    /// A node; that of a curve stands for the curve.
+    explicit PickItem(const DagNodeInstance& node);
+    // Parts of what the node shows
+    PickItem(const DagNodeInstance& node, zq_cnode* cv, bool asEditPoint = false);
+    PickItem(const DagNodeInstance& node, zq_snode* cv);
+    PickItem(const DagNodeInstance& node, zq_snode* before, Kind atUOrV, int step);
+    PickItem(const DagNodeInstance& node, zq_tedge* edge);
+    explicit PickItem(MO_Curve_on_Surface* curve, const Dag_path* path = nullptr);
+
+    int32_t kind() const { return m_kind; }
+    void* object() const { return m_object; }
+    /// What carries the object: of a node, the group that it was picked in.
+    Dag_node* owner() const { return m_owner.node(); }
+    const Dag_path* dagPath() const { return m_owner.path(); }
+
+    /// The picked node, or the one whose part was picked. Null for an empty item.
+    Dag_node* dagNode() const;
+    DagNodeInstance instance() const { return DagNodeInstance(dagNode(), dagNode() ? dagPath() : nullptr); }
+    DagNodeInstance ownerInstance() const;
+
+    // ---- The object as what it is, null when it is something else
+
+    zq_cnode* asCurveCV() const { return as<zq_cnode>(m_kind == CurveCV); }
+    /// Also the one before an isoparametric curve.
+    zq_snode* asSurfaceControlNode() const;
+    MO_Curve_on_Surface* asCurveOnSurface() const;
+    zq_tedge* asTrimEdge() const { return as<zq_tedge>(m_kind == TrimEdge); }
+    // The node, when it shows that
+    Dag_node* surfaceNode() const { return instance().isSurface() ? dagNode() : nullptr; }
+    Dag_node* meshNode() const { return instance().hasMesh() ? dagNode() : nullptr; }
+    Dag_node* shellNode() const { return DAG_get_type(dagNode()) == DAG_SHELL ? dagNode() : nullptr; }
+
+    /// The same thing, reached by the same way.
+    bool operator==(const PickItem& other) const;
+    /// Things that are picked in one node stand together. Those reached by the first instances come before others.
+    bool operator<(const PickItem& other) const;
+
+ private:
+    template <class Record>
+    Record* as(bool isOne) const {
+        return isOne ? static_cast<Record*>(m_object) : nullptr;
+    }
+
+    void* m_object = nullptr;
+    int32_t m_kind = Nothing;
+    DagNodeInstance m_owner;  ///< its path is the one to the picked node
+};
+
+}  // namespace qxDMD
