@@ -55,6 +55,7 @@ TEST_F(Meshes, PolygonsBecomeAMeshAndBack) {
     const std::unique_ptr<VoPolyset> polyset = cube();
     const std::unique_ptr<VoPolysetNode> node(polyset->polysetNode());
     node->setTranslation(10, 0, 0);
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset->vertex(1));
     double world[24];
     polyset->verticesWorldPosition(world);
     EXPECT_EQ(world[3], 11);
@@ -63,6 +64,7 @@ TEST_F(Meshes, PolygonsBecomeAMeshAndBack) {
     const std::unique_ptr<VoMeshNode> meshNode(node->convertToMesh());
     qxUndo::getInstalledManager()->closeGroup();
     ASSERT_NE(meshNode, nullptr);
+    EXPECT_FALSE(VoIsValid(polyset.get()) || VoIsValid(vertex.get()));
     const std::unique_ptr<VoMesh> mesh(meshNode->mesh());
     EXPECT_EQ(mesh->numberOfTriangles(), 12);
     EXPECT_NEAR(volume(*mesh), 1, 1e-6);

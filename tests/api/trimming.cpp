@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "nurbs/build.h"
+#include "scene/surface_curves.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
@@ -178,8 +179,11 @@ TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
     };
     using Ext = VoTrimRegionExt;
     expectSameRegion("trimming");
+    const MO_Curve_on_Surface* lying =
+        DAG_create_curve_on_surface(VoFriend::getDagNode(&node), zq_bs_copy(VoFriend::splineOf(outer.get())));
     EXPECT_EQ(Ext::reparameterizeUKnotVector(region.get(), 10, 30), kSuccess);
     expectSameRegion("reparameterizing");
+    EXPECT_NEAR(lying->spline->cv(0)[0], 20, 1e-9) << "the curves on the surface stay in their place";
     EXPECT_EQ(Ext::raiseDegree(region.get(), 1, 3), kSuccess);
     EXPECT_EQ(region->uDegree(), 3);
     expectSameRegion("raising the degree");
