@@ -1,8 +1,8 @@
 #include "universe/merge.h"
 
 #include <algorithm>
-#include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -100,7 +100,9 @@ void forEachNode(const VO_Universe& universe, Visit visit) {
 
 /// No two nodes of a scene have the same identifier; those of the target keep theirs.
 void makeIdentifiersUnique(const VO_Universe& source, const VO_Universe& target) {
-    std::set<std::array<uint32_t, 4>> taken;
+    using Words = std::array<uint32_t, 4>;  // random ones: two of them are hash enough
+    const auto hashOf = [](const Words& words) { return size_t{words[0]} << 32 | words[3]; };
+    std::unordered_set<Words, decltype(hashOf)> taken(0, hashOf);
     forEachNode(target, [&](const Dag_node* node) { taken.insert(node->uuid.get()); });
     forEachNode(source, [&](Dag_node* node) {
         if (!node->uuid.valid() || !taken.insert(node->uuid.get()).second)

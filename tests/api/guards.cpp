@@ -430,4 +430,21 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoPolysetNode::convertToMesh, &VoPolysetNode::deleteObject);
 }
 
+TEST_F(Wrappers, OfSurfaceVerticesAnswerWhateverIsCalled) {
+    using V = VoSurfaceCV;
+    const double centre[] = {0, 0, 0};
+    VoSurface sphere;
+    VoSurfaceNode node;
+    sphere.createSphere(centre, 1);
+    ASSERT_EQ(node.create(&sphere), kSuccess);
+    check("VoSurfaceCV", VoFriend::allocate<V>(static_cast<Spline_surface*>(nullptr)), sphere.firstCV(),
+          &V::copyWrapper, &V::surface, &V::uIndex, &V::vIndex, &V::nextInU, &V::nextInV, &V::prevInU,
+          &V::prevInV, &V::nextInUD, &V::nextInVD, &V::prevInUD, &V::prevInVD, &V::applyIteratorToCVsInU,
+          &V::applyIteratorToCVsInV, &V::multiplicityInU, &V::multiplicityInV, &V::setMultiplicity,
+          &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
+          of<double, double, double, bool>(&V::setWorldPosition),
+          of<double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData, &V::setBlindData,
+          &V::removeBlindData, &V::doUpdates);
+}
+
 }  // namespace
