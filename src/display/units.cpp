@@ -1,5 +1,7 @@
 #include "display/units.h"
 
+#include <cmath>
+#include <iterator>
 #include <numbers>
 
 namespace {
@@ -19,13 +21,8 @@ const Unit& unitAt(const Unit (&units)[count], int index) {
 }
 
 constexpr int kPlaces = 3;
-struct Choice {
-    int units[kPlaces];
-    double scales[kPlaces] = {1, 1, 1};
-    bool scaled = false;
-};
-Choice linear{{0, 6, 6}};
-Choice angular{{0, 1, 3}};
+UNITS_Choice linear{{0, 6, 6}};
+UNITS_Choice angular{{0, 1, 3}};
 
 int placeOf(int place) {
     return place >= 0 && place < kPlaces ? place : 0;
@@ -65,4 +62,21 @@ bool UNITS_linear_override() {
 }
 bool UNITS_angular_override() {
     return angular.scaled;
+}
+
+const UNITS_Choice& UNITS_linear_choice() {
+    return linear;
+}
+const UNITS_Choice& UNITS_angular_choice() {
+    return angular;
+}
+
+void UNITS_choose(const UNITS_Choice& newLinear, const UNITS_Choice& newAngular) {
+    const auto take = [](UNITS_Choice& choice, const UNITS_Choice& chosen, int count) {
+        choice = chosen;
+        for (int& unit : choice.units) unit = unit >= 0 && unit < count ? unit : 0;
+        for (double& scale : choice.scales) scale = scale > 0 && std::isfinite(scale) ? scale : 1;
+    };
+    take(linear, newLinear, std::size(kLinear));
+    take(angular, newAngular, std::size(kAngular));
 }

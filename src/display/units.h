@@ -20,3 +20,14 @@ double UNITS_angular_scale(int place);
 double UNITS_neutral_scale(int place);
 bool UNITS_linear_override();
 bool UNITS_angular_override();
+
+/// Everything that the user has chosen for one kind, as files carry it.
+struct UNITS_Choice {
+    int units[3];  ///< indices, by place
+    double scales[3] = {1, 1, 1};
+    bool scaled = false;  ///< the override
+};
+const UNITS_Choice& UNITS_linear_choice();
+const UNITS_Choice& UNITS_angular_choice();
+/// Indices that are none count as the first unit. Scales have to be above 0; others become 1.
+void UNITS_choose(const UNITS_Choice& linear, const UNITS_Choice& angular);

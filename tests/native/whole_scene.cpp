@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "application/tolerances.h"
 #include "base/memory.h"
 #include "construction/trim_records.h"
+#include "display/units.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
@@ -325,6 +327,28 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     EXPECT_NE(MO_trim_region_get_pid(shell->first, 4), nullptr);
     EXPECT_EQ(read->sets->sets.size(), 3u);
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, UnitsAndTolerancesComeWithTheModel) {
+    const UNITS_Choice linear = UNITS_linear_choice(), angular = UNITS_angular_choice();
+    const double gap = get_max_continuity_gap();
+    UNITS_Choice inches = linear;
+    inches.units[0] = 2;
+    UNITS_choose(inches, angular);
+    set_max_continuity_gap(0.25);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    for (const bool wanted : {false, true}) {
+        UNITS_choose(linear, angular);
+        set_max_continuity_gap(gap);
+        hpf_retrieveOptions.unitsTolerances = wanted;
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), scene, false);
+        EXPECT_EQ(UNITS_linear_unit_index(0), wanted ? 2 : linear.units[0]);
+        EXPECT_EQ(get_max_continuity_gap(), wanted ? 0.25 : gap);
+    }
+    UNITS_choose(linear, angular);
+    set_max_continuity_gap(gap);
 }
 
 }  // namespace

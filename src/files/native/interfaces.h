@@ -26,6 +26,7 @@ struct hpfRetrieveOptions {
     bool renderGlobals = true;
     bool layers = true;
     bool bookmarks = true;
+    bool unitsTolerances = true;  ///< the session goes on with those of the file
 };
 inline constinit hpfRetrieveOptions hpf_retrieveOptions;
 

@@ -43,7 +43,7 @@ void tellNativeReader() {
     hpf_retrieveOptions = {o.create_new_stage,    o.wire_keepwin,       o.wire_keepcam,
                            o.wire_keeplights,     o.wire_keepshaders,   o.wire_keepanim,
                            o.wire_keepbackground, o.render_global_flag, o.wire_keep_layers,
-                           o.wire_keep_bookmarks};
+                           o.wire_keep_bookmarks, o.wire_keep_unitsTolerances};
 }
 
 }  // namespace
