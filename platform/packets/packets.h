@@ -345,8 +345,19 @@ class ioReadContext final : public ioContext {
         return takeReferenceDefinition<T>(readReferenceId());
     }
 
+    /// The object, when it is defined already, for those who add to it or point to it and leave it to its owner: without
+    /// one it is freed, whoever looked at it.
+    template <class T>
+    T* lookAtReference() {
+        return lookAtReferenceDefinition<T>(readReferenceId());
+    }
+
     /// 0 for null.
     uint32_t readReferenceId();
+    template <class T>
+    T* lookAtReferenceDefinition(uint32_t id) const {
+        return static_cast<T*>(look(id, &io_detail::typeMark<T>));
+    }
     template <class T = void>
     T* getReferenceDefinition(uint32_t id) {
         return static_cast<T*>(find(id, &io_detail::typeMark<T>));
@@ -461,6 +472,7 @@ class ioReadContext final : public ioContext {
     bool getArray(void* values, size_t count, ioItem item, size_t size);
     bool readSlot(void* slot, const char* type, int field);
     void* find(uint32_t id, const char* type);
+    void* look(uint32_t id, const char* type) const;
     void* take(uint32_t id, const char* type);
     void define(uint32_t id, void* object, const io_detail::Making* making);
 

@@ -524,6 +524,10 @@ void* ioReadContext::find(uint32_t id, const char* type) {
     return m_impl->references.find(id, type);
 }
 
+void* ioReadContext::look(uint32_t id, const char* type) const {
+    return m_impl->references.look(id, type);
+}
+
 void* ioReadContext::take(uint32_t id, const char* type) {
     return m_impl->references.take(id, type);
 }

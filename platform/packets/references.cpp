@@ -79,11 +79,15 @@ void References::define(uint32_t number, void* object, const Making* making) {
     m_definedHere.push_back(key);
 }
 
+void* References::look(uint32_t number, const char* mark) const {
+    const Definition* definition = number ? m_definitions.find(number) : nullptr;
+    return definition && definition->object ? as(definition->object, definition->making->kind, mark)
+                                            : nullptr;
+}
+
 void* References::find(uint32_t number, const char* mark) {
-    Definition* definition = number ? m_definitions.find(number) : nullptr;
-    if (!definition || !definition->object) return nullptr;
-    void* const object = as(definition->object, definition->making->kind, mark);
-    definition->used = definition->used || object;
+    void* const object = look(number, mark);
+    if (object) markUsed(number);
     return object;
 }
 

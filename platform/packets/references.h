@@ -26,7 +26,9 @@ class References {
     void define(uint32_t number, void* object, const Making* making);
     /// The object as the wanted type; null when it isn't there or is something else.
     void* find(uint32_t number, const char* mark);
-    /// The same, and nobody else may take it.
+    /// The same, without counting as a use.
+    void* look(uint32_t number, const char* mark) const;
+    /// Finds it, and nobody else may take it.
     void* take(uint32_t number, const char* mark);
     void markUsed(uint32_t number);
     /// Fills the pointer, now or later. With `passing`, later is too late.

@@ -1,29 +1,21 @@
 // Files that were damaged, or made to do damage.
+#include <sys/socket.h>
+
 #include "base/memory.h"
+#include "base/sockets.h"
 #include "base/uuid.h"
 #include "fixture.h"
-#include "nurbs/build.h"
+#include "full_scene.h"
 #include "packets/packets.h"
 #include "packets/streams.h"
-#include "scene/geometry.h"
 
 namespace {
 
 class HostileScene : public SceneFiles {
  protected:
-    HostileScene() {
-        zq_surface* plate = zq_bld_srf(3, 3, 2, 2, 2, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
-        for (double& value : plate->cvs) value = 1;
-        Dag_node* surface = DAG_new_surface_node(plate, "plate");
-        DAG_insert_beside(VO_getWorld(), surface);
-        DAG_insert_instance(surface, DAG_new_node("copy"));
-        DAG_insert_beside(surface, DAG_new_node("group"));
-        DAG_insert_below(surface->next->next, DAG_new_node("inner"));
-        DAG_insert_below(DAG_get_first_child(surface->next->next),
-                         DAG_new_spline_node(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 2, 1, 0, 1), "curve"));
-    }
+    HostileScene() { showEverything(); }
 
-    /// The status of reading these bytes. What comes back is walked through and freed.
+    /// The status of reading these bytes. What comes back is stored, which goes through all of it, and freed.
     int32_t readBytes(const std::string& bytes) {
         std::filesystem::remove(path);  // a file that is emptied would be sent to the disk at once
         std::ofstream(path, std::ios::binary) << bytes;
@@ -31,10 +23,22 @@ class HostileScene : public SceneFiles {
         VO_Universe* read = file.readSceneStream(path.c_str());
         EXPECT_EQ(read != nullptr, file.isOk());
         if (read) {
-            DAG_for_each_below(read->world, [](Dag_node* node) { DAG_get_zq_surface(node); });
+            storeAgain(read);
             VO_freeUniverse(&read, false);
         }
         return file.getStatus();
+    }
+
+ private:
+    /// Into a connection that nobody listens to: it holds more than such a scene takes.
+    void storeAgain(VO_Universe* read) const {
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+        qxTCP::Socket from(ends[0]), to(ends[1]);
+        VO_setUniverse(read);
+        hearthPacketFile again;
+        again.storeAllModelToSocket(from, false);
+        VO_setUniverse(scene);
     }
 };
 

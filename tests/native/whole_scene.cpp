@@ -7,6 +7,7 @@
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "full_scene.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
@@ -31,26 +32,6 @@
 namespace {
 
 using WholeScene = SceneFiles;
-
-Dag_node* show(Dag_node* node) {
-    DAG_insert_beside(VO_getWorld(), node);
-    return node;
-}
-
-zq_surface* newPlate() {
-    zq_surface* plate = zq_bld_srf(3, 1, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
-    plate->u.knots = plate->v.knots = {0, 1};
-    const double corners[4][4] = {{0, 0, 0, 1}, {4, 0, 0, 1}, {0, 3, 0, 1}, {4, 3, 0, 1}};
-    std::memcpy(plate->cvs.data(), corners, sizeof corners);
-    return plate;
-}
-
-zq_spline* newOutline(double from, double to) {
-    const double knots[] = {0, 1, 2, 3, 4};
-    const double points[5][4] = {
-        {from, from, 0, 1}, {to, from, 0, 1}, {to, to, 0, 1}, {from, to, 0, 1}, {from, from, 0, 1}};
-    return zq_bs_data(3, 1, 4, 1, knots, points[0]);
-}
 
 TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     Dag_node* node = show(DAG_new_surface_node(newPlate(), "plate"));
@@ -248,6 +229,12 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     DAG_insert_instance(first, instance);
     DAG_insert_below(group, DAG_new_node("other"));
     show(DAG_new_node("stranger"));
+    LayerTable& table = *scene->layers;
+    const int folder = layer_table_create_folder(table), layer = layer_table_create_layer(table);
+    const int unused = layer_table_create_layer(table);
+    layer_table_move_under(table, layer_table_find(table, folder), layer_table_find(table, layer));
+    first->layer = layer;
+    layer_table_set_creation_layer(table, unused);
 
     VO_activeNodes() = {instance};
     hearthPacketFile out;
@@ -265,6 +252,10 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     ASSERT_NE(back->nextInstance, nullptr);
     EXPECT_EQ(back->nextInstance->name, "instance");
     EXPECT_EQ(back->next->next, nullptr) << "the other one stays behind";
+    ASSERT_NE(layer_table_find(*read->layers, layer), nullptr);
+    EXPECT_EQ(layer_table_find(*read->layers, layer)->parent, layer_table_find(*read->layers, folder));
+    EXPECT_EQ(layer_table_find(*read->layers, unused), nullptr);
+    EXPECT_EQ(read->layers->creationLayer, 0);
     VO_freeUniverse(&read, false);
 }
 
@@ -293,6 +284,37 @@ TEST_F(WholeScene, TheOptionsLeaveOutCamerasAndLights) {
     EXPECT_EQ(countAfterRetrieve(false), 5 + 1);
     EXPECT_EQ(countAfterRetrieve(true), 6 + 5);
     EXPECT_NE(DAG_get_camera(scene->world->next->next->next)->name, "front") << "names are unique";
+}
+
+/// What was read holds all that is in the file when the file that it makes is the same.
+TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
+    showEverything();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };
+    const std::string first = packetsOf(load(path));
+    VO_setUniverse(read);
+    hearthPacketFile again;
+    EXPECT_TRUE(again.storeAllModel(path, true));
+    VO_setUniverse(scene);
+    EXPECT_TRUE(packetsOf(load(path)) == first);
+
+    const Dag_node* group = read->world->next;
+    while (group && group->name != "group") group = group->next;
+    const auto* metadata = qxDMD::DagNodeMetadata::find(group);
+    ASSERT_NE(metadata, nullptr);
+    EXPECT_EQ(metadata->name(), "paint");
+    ASSERT_EQ(metadata->numItems(), 3);
+    EXPECT_EQ(std::get<std::vector<double>>(metadata->item(2).data)[1], 2 / 3.0);
+    const Dag_node* plate = read->world->next;
+    while (plate && plate->name != "trimmed") plate = plate->next;
+    const Trim_info* trims = DAG_get_trim_face(plate);
+    ASSERT_EQ(trims->stageFaces.size(), 2u);
+    EXPECT_EQ(trims->stageFaces[0], nullptr);
+    ASSERT_NE(trims->stageFaces[1], nullptr);
+    EXPECT_NE(MO_trim_region_get_pid(trims->stageFaces[1], 3), nullptr);
+    EXPECT_EQ(read->sets->sets.size(), 3u);
+    VO_freeUniverse(&read, false);
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
-// What a store of the active objects takes along: their branches, and the groups that they lie in.
+// What a store of the active objects takes along: their branches, the groups that they lie in, and the layers and folders
+// of all these.
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/cameras.h"
+#include "scene/layers/table.h"
 #include "scene/lights.h"
 #include "scene/node.h"
 #include "universe/store.h"
@@ -11,7 +13,8 @@ namespace {
 
 class Closure {
  public:
-    explicit Closure(std::unordered_set<const void*>& stored) : m_stored(stored) {}
+    Closure(std::unordered_set<const void*>& stored, const LayerTable* layers)
+        : m_stored(stored), m_layers(layers) {}
 
     void addBranch(Dag_node* top) {
         DAG_for_each_below(top, [this](Dag_node* node) {
@@ -24,12 +27,18 @@ class Closure {
  private:
     /// An instance shows what its first one holds, so that one comes along, with its branch.
     void addWithGroups(Dag_node* node) {
-        for (; node && m_stored.insert(node).second; node = node->parent)
+        for (; node && add(node); node = node->parent)
             if (node->prevInstance) {
-                for (Dag_node* each = node->prevInstance; each; each = each->prevInstance)
-                    m_stored.insert(each);
+                for (Dag_node* each = node->prevInstance; each; each = each->prevInstance) add(each);
                 addBranch(DAG_get_first_instance(node));
             }
+    }
+
+    /// False when the node is there already.
+    bool add(const Dag_node* node) {
+        const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, node->layer) : nullptr;
+        while (layer && m_stored.insert(layer).second) layer = layer->parent;
+        return m_stored.insert(node).second;
     }
 
     /// The other nodes of a camera or a light.
@@ -41,12 +50,13 @@ class Closure {
     }
 
     std::unordered_set<const void*>& m_stored;
+    const LayerTable* const m_layers;
 };
 
 const hpfStepWriter active(hpfStep::ActiveObjects, [](hpfWriteInterface& out, VO_Universe& universe) {
     if (!out.options.activeOnly) return;
     out.activeObjects.insert(universe.world);
-    Closure closure(out.activeObjects);
+    Closure closure(out.activeObjects, universe.layers.get());
     for (Dag_node* node : VO_activeNodes()) closure.addBranch(node);
 });
 

@@ -86,7 +86,8 @@ void* readList(hpfReadInterface& read) {
         while (read.io.getBool()) {
             Keypoint point;
             read.io(point);
-            MO_add_key_point(record, point.id, point.flags & 1, point.display, point.position);
+            MO_add_key_point(record, point.id, false, point.display, point.position);
+            VO_ll_last(record->keyPoints)->flags = point.flags;
         }
         visitOwnFields(record, [&](auto& own) { readOwn(read, own); });
     }

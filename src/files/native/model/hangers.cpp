@@ -147,7 +147,7 @@ zq_snode* nodeAt(zq_surface* surface, int i, int j) {
 
 template <class Object>
 void readControlHangers(hpfReadInterface& read) {
-    auto* object = read.io.getReference<Object>();
+    auto* object = read.io.lookAtReference<Object>();
     while (object && read.io.getBool()) {
         int i = -1, j = -1;
         read.io(i, j);
@@ -159,12 +159,20 @@ void readControlHangers(hpfReadInterface& read) {
 const hpfPacketKind onSplines("qx.ht.hanger.spline", readControlHangers<zq_spline>);
 const hpfPacketKind onSurfaces("qx.ht.hanger.surface", readControlHangers<zq_surface>);
 
+// ---- On faces, be they those of trims, of earlier trim stages or of shells
+
+void readFaceHangers(hpfReadInterface& read) {
+    if (auto* face = read.io.lookAtReference<zq_face>()) readHangers(read, face->hangers);
+}
+const hpfPacketKind onFaces("qx.ht.hanger.face", readFaceHangers);
+
 /// Listens for kernel objects as long as the file is written.
-struct ControlHangerWriter {
-    explicit ControlHangerWriter(hpfWriteInterface& writer) : out(writer) {
+struct KernelHangerWriter {
+    explicit KernelHangerWriter(hpfWriteInterface& writer) : out(writer) {
         out.zq.splineWritten.connect(&client, [this](const zq_spline* spline) { write(onSplines, spline); });
         out.zq.surfaceWritten.connect(&client,
                                       [this](const zq_surface* surface) { write(onSurfaces, surface); });
+        out.zq.faceWritten.connect(&client, [this](const zq_face* face) { write(face); });
     }
 
     template <class Object>
@@ -184,10 +192,18 @@ struct ControlHangerWriter {
         out.io.endPacket();
     }
 
+    void write(const zq_face* face) {
+        if (!face->hangers) return;
+        out.io.startPacket(onFaces.name, nullptr);
+        out.io.writeReference(face);
+        writeHangers(out, face->hangers);
+        out.io.endPacket();
+    }
+
     hpfWriteInterface& out;
     qxRTB::SignalClient client;
 };
 const hpfStepWriter listen(hpfStep::KernelObjects,
-                           [](hpfWriteInterface& out, VO_Universe&) { out.with<ControlHangerWriter>(); });
+                           [](hpfWriteInterface& out, VO_Universe&) { out.with<KernelHangerWriter>(); });
 
 }  // namespace

@@ -1,5 +1,8 @@
 // The layers of a scene, one after the other as the tree has them. Folders stand before what lies in them.
+#include <algorithm>
+
 #include "application/undo.h"
+#include "base/system.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/layers/table.h"
@@ -41,7 +44,9 @@ void readLayers(hpfReadInterface& read) {
 
         MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
         if (!layer) continue;
-        if (number == 0) {  // only its symmetry is its own
+        if (std::ranges::all_of(values.symmetryPlane.normal, [](double x) { return x == 0; }))
+            values.symmetryPlane = {.origin = {}, .normal = {0, 1, 0}};  // no plane
+        if (number == 0) {                                               // only its symmetry is its own
             layer->put(LY_SYMMETRIC, values.has(LY_SYMMETRIC));
             layer->symmetryPlane = values.symmetryPlane;
             continue;
@@ -55,7 +60,8 @@ void readLayers(hpfReadInterface& read) {
         if (folder) layer_table_move_under(table, layer_table_find(table, folder), layer);
     }
     layer_table_set_creation_layer(table, layer_table_find(table, creationLayer) ? creationLayer : 0);
-    layer_table_set_next_number(table, nextNumber);
+    table.nextNumber = nextNumber;
+    if (!layer_table_valid_number(nextNumber)) layer_table_next_number(table);
     table.loading = false;
 }
 const hpfPacketKind layers("qx.ht.layers", readLayers);
@@ -63,10 +69,16 @@ const hpfPacketKind layers("qx.ht.layers", readLayers);
 const hpfStepWriter write(hpfStep::Layers, [](hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.layers) return;
     const LayerTable& table = *universe.layers;
+    const bool all = qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING");
+    const auto isStored = [&](const MO_Layer* layer) {
+        return layer == table.root || all || out.stores(layer);
+    };
+    const MO_Layer* const current = layer_table_find(table, table.creationLayer);
     out.io.startPacket(layers.name, nullptr);
-    out.io(table.creationLayer, table.nextNumber);
+    out.io(current && isStored(current) ? table.creationLayer : 0, table.nextNumber);
     for (LayerWalker walker(table.root, true); walker.notAtEnd(); walker.next()) {
         MO_Layer& layer = *walker.current();
+        if (!isStored(&layer)) continue;
         out.io(true, layer.number, layer.parent ? layer.parent->number : 0, layer.name, layer,
                layer.uuid.get());
     }

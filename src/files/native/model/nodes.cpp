@@ -130,7 +130,7 @@ void colourFields(Io& io, DagColourInfo& colour) {
 }
 
 // What only holds while the scene is in memory.
-constexpr uint32_t kDisplayOfSession = 0x400;
+constexpr uint32_t kDisplayOfSession = 0x400 | 0x200000;  // the latter marks what was read
 constexpr uint32_t kStateOfSession = DAG_STATE_DOOMED | DAG_STATE_DELETED | DAG_STATE_PICK_CHANGED;
 
 void readNode(hpfReadInterface& read);

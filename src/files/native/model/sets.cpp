@@ -3,7 +3,8 @@
 
 #include "files/native/order.h"
 #include "files/native/registry.h"
-#include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "scene/geometry.h"
 #include "scene/records.h"
 #include "scene/sets.h"
 #include "universe/universe.h"
@@ -30,22 +31,37 @@ Place placeOf(const SetItem& member) {
     return {member.item, 0, 0};
 }
 
-void* itemAt(hpfReadInterface& read, int type) {
-    const uint32_t id = read.io.readReferenceId();
-    int32_t i = 0, j = 0;
-    read.io(i, j);
+/// Geometry that the node doesn't hold may go before the set does.
+bool holds(const Dag_node* node, const zq_ob* geometry) {
+    for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) {
+        if (ss->geometry == geometry) return true;
+        if (ss->geometry->kind == ZqKind::Shell &&
+            zq_find_in_ring(static_cast<zq_shell*>(ss->geometry)->first,
+                            [&](const zq_face* face) { return face->surface == geometry; }))
+            return true;
+    }
+    return false;
+}
+
+/// Null when there is no such thing on the node.
+void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id, int i, int j) {
+    if (type == ST_NODE) return read.io.getReferenceDefinition<Dag_node>(id);
+    if (!node) return nullptr;
     if (type == ST_CURVE_CV) {
-        auto* spline = read.io.getReferenceDefinition<zq_spline>(id);
-        return spline && i >= 0 && i < spline->cvCount() ? zq_cv_node(spline, i) : nullptr;
+        auto* spline = read.io.lookAtReferenceDefinition<zq_spline>(id);
+        const bool isThere = spline && holds(node, spline) && i >= 0 && i < spline->cvCount();
+        return isThere ? zq_cv_node(spline, i) : nullptr;
     }
     if (type == ST_SURFACE_CV) {
-        auto* surface = read.io.getReferenceDefinition<zq_surface>(id);
-        const bool isThere =
-            surface && i >= 0 && j >= 0 && i < surface->u.cvCount() && j < surface->v.cvCount();
+        auto* surface = read.io.lookAtReferenceDefinition<zq_surface>(id);
+        const bool isThere = surface && holds(node, surface) && i >= 0 && j >= 0 &&
+                             i < surface->u.cvCount() && j < surface->v.cvCount();
         return isThere ? zq_cv_node(surface, i, j) : nullptr;
     }
-    if (type == ST_NODE) return read.io.getReferenceDefinition<Dag_node>(id);
-    if (type == ST_CURVE_ON_SURFACE) return read.io.getReferenceDefinition<MO_Curve_on_Surface>(id);
+    if (type == ST_CURVE_ON_SURFACE) {
+        auto* curve = read.io.lookAtReferenceDefinition<MO_Curve_on_Surface>(id);
+        return curve && curve->surfaceNode == node ? curve : nullptr;
+    }
     return nullptr;
 }
 
@@ -59,11 +75,13 @@ void readSets(hpfReadInterface& read) {
         read.io(set.name, set.exclusive, pivot);
         set.pivot = qxLinear::AffineMatrix(pivot);
         while (read.io.getBool()) {
-            int32_t type = 0;
+            int32_t type = 0, i = 0, j = 0;
             read.io(type);
-            void* item = itemAt(read, type);
+            const uint32_t id = read.io.readReferenceId();
+            read.io(i, j);
             auto* node = read.io.getReference<Dag_node>();
-            if (item && (node || type == ST_NODE)) set.items.insert({node, item, type});
+            if (type == ST_NODE) node = nullptr;
+            if (void* item = itemAt(read, type, node, id, i, j)) set.items.insert({node, item, type});
         }
     }
     std::ranges::sort(list->sets, {}, [](const auto& set) -> const std::string& { return set->name; });

@@ -53,7 +53,11 @@ void fields(Io& io, TrimEdgeRange& range) {
 }
 template <class Io>
 void fields(Io& io, trim_selector::Edge& edge) {
-    io(edge.curve, edge.ranges);
+    if constexpr (Io::isReading)
+        edge.curve = io.template lookAtReference<MO_Curve_on_Surface>();
+    else
+        io.writeReference(edge.curve);
+    io(edge.ranges);
 }
 template <class Io>
 void fields(Io& io, trim_selector& selector) {
@@ -76,8 +80,6 @@ void readTrims(hpfReadInterface& read) {
         trims->selectors.push_back(std::make_unique<trim_selector>());
         read.io(*trims->selectors.back());
     }
-    for (zq_face* face = trims->face; face && read.io.getBool(); face = face->next)
-        readHangers(read, face->hangers);
 }
 const hpfPacketKind trims("qx.ht.trimInfo", readTrims);
 
@@ -93,11 +95,6 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     }
     out.io(false);
     for (const auto& selector : info.selectors) out.io(true, *selector);
-    out.io(false);
-    zq_for_ring(info.face, [&](const zq_face* face) {
-        out.io(true);
-        writeHangers(out, face->hangers);
-    });
     out.io(false);
     out.io.endPacket();
 }
@@ -131,4 +128,12 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
         last = cos;
     }
     surface.trimInfo.reset(read.io.takeReference<Trim_info>());
+    if (!surface.trimInfo) return;
+    // A damaged file can name curves that lie elsewhere, or that nobody keeps.
+    for (const auto& selector : surface.trimInfo->selectors)
+        std::erase_if(selector->edges, [&](const trim_selector::Edge& edge) {
+            const MO_Curve_on_Surface* cos = surface.curvesOnSurface;
+            while (cos && cos != edge.curve) cos = cos->next;
+            return !cos;
+        });
 }

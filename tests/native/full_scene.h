@@ -1,0 +1,123 @@
+// A small scene with one of everything that files carry.
+#pragma once
+#include <cstring>
+#include <string>
+
+#include "construction/trim_records.h"
+#include "geometry/meshes.h"
+#include "nurbs/build.h"
+#include "nurbs/conics.h"
+#include "nurbs/faces.h"
+#include "scene/cameras.h"
+#include "scene/curve_attributes.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/hangers.h"
+#include "scene/layers/table.h"
+#include "scene/metadata.h"
+#include "scene/node.h"
+#include "scene/polysets.h"
+#include "scene/program_data.h"
+#include "scene/sets.h"
+#include "scene/surface_curves.h"
+#include "universe/universe.h"
+
+inline Dag_node* show(Dag_node* node) {
+    DAG_insert_beside(VO_getWorld(), node);
+    return node;
+}
+
+inline zq_surface* newPlate() {
+    zq_surface* plate = zq_bld_srf(3, 1, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    plate->u.knots = plate->v.knots = {0, 1};
+    const double corners[4][4] = {{0, 0, 0, 1}, {4, 0, 0, 1}, {0, 3, 0, 1}, {4, 3, 0, 1}};
+    std::memcpy(plate->cvs.data(), corners, sizeof corners);
+    return plate;
+}
+
+inline zq_spline* newOutline(double from, double to) {
+    const double knots[] = {0, 1, 2, 3, 4};
+    const double points[5][4] = {
+        {from, from, 0, 1}, {to, from, 0, 1}, {to, to, 0, 1}, {from, to, 0, 1}, {from, from, 0, 1}};
+    return zq_bs_data(3, 1, 4, 1, knots, points[0]);
+}
+
+/// A plate that is trimmed in two stages, with a curve on it.
+inline Dag_node* showTrimmedPlate() {
+    Dag_node* node = show(DAG_new_surface_node(newPlate(), "trimmed"));
+    MO_Curve_on_Surface* drawn = DAG_create_curve_on_surface(node, newOutline(0.2, 0.4));
+    drawn->points[1][2] = 0.1;
+    drawn->uvPoint[1] = 0.3;
+    MO_cos_set_pid(drawn, 1);
+    zq_curve* loops[] = {zq_crv_bs(newOutline(0, 1)), zq_crv_bs(newOutline(0.5, 0.7))};
+    zq_face* face = zq_face_crv_uv_arr_t(DAG_get_zq_surface(node), 2, loops, 1e-6, nullptr);
+    DAG_add_zq_face(node, face);
+    MO_trim_region_set_pid(face, 2);
+    Trim_info* trims = DAG_get_trim_face(node);
+    trims->stageCount = 2;
+    trims->currentStage = 2;
+    MO_trim_record_set_stage_faces(trims, 2);  // there are none of the first one
+    MO_trim_region_set_pid(MO_trim_record_stage_faces(trims, 2), 3);
+    TR_addTrimSelector(trims, 0.1, 0.9, 1, 1, nullptr);
+    trims->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
+    return node;
+}
+
+/// With an attribute and bytes on its control nodes.
+inline Dag_node* showLine() {
+    Dag_node* line = show(DAG_new_spline_node(newOutline(1, 2), "line"));
+    auto* record = static_cast<LineAttributes*>(MO_alloc_attribute(ATTRIBUTE_LINE, 3));
+    record->LineFields::second[2] = 1 / 3.0;
+    const double middle[] = {1, 2, 3};
+    MO_add_key_point(record, KEY_MIDDLE, true, 0x100, middle);
+    record->keyPoints->flags = 0x11;
+    MO_attach_attribute(DAG_get_zq_spline(line), record);
+    char bytes[] = "any";
+    DAG_cv_add_hanger(zq_cv_node(DAG_get_zq_spline(line), 3), HL_BLIND_DATA, 8,
+                      MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
+    return line;
+}
+
+/// Into the current universe.
+inline void showEverything() {
+    LayerTable& table = *VO_getUniverse()->layers;
+    const int folder = layer_table_create_folder(table), first = layer_table_create_layer(table),
+              second = layer_table_create_layer(table);
+    for (const int number : {first, second})
+        layer_table_move_under(table, layer_table_find(table, folder), layer_table_find(table, number));
+    MO_Layer& layer = *layer_table_find(table, first);
+    layer_set_name(table, layer, "chrome");
+    const LayerColour colour = {10, 20, 30, 40};
+    layer_set_colour(layer, &colour);
+    layer.symmetryPlane = {.origin = {0, 0.1, 0}, .normal = {1, 0, 0}};
+    layer_set_pickable(table, *layer_table_find(table, second), false);
+    layer_table_set_creation_layer(table, second);
+
+    Dag_node* plate = showTrimmedPlate();
+    Dag_node* line = showLine();
+    line->layer = first;
+    Dag_node* group = show(DAG_new_node("group"));
+    DAG_insert_below(group, DAG_new_node("part"));
+    DAG_insert_instance(group, DAG_new_node("copy"));
+    MO_node_set_pid(group, 3);
+    auto* metadata = qxDMD::DagNodeMetadata::getOrCreate(group, "paint");
+    metadata->add("maker", "studio");
+    metadata->addKeyed({"weight", "1.5 kg", "weight", 1.5});
+    metadata->addKeyed({"steps", "two", "steps", std::vector<double>{1, 2 / 3.0}});
+
+    const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0.1f};
+    const int32_t triangle[] = {0, 1, 2};
+    show(DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh"));
+    AR_camera_info* camera = DAG_new_camera_record();
+    for (Dag_node* node :
+         {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
+        show(node);
+
+    ST_addItem(ST_findOrCreateSet("corner", true), ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plate), 1, 0),
+               plate);
+    ST_addItem(ST_findOrCreateSet("drawn", true), ST_CURVE_ON_SURFACE, DAG_get_curves_on_surface(plate),
+               plate);
+    Set* chosen = ST_findOrCreateSet("chosen", true);
+    ST_addItem(chosen, ST_NODE, line, nullptr);
+    ST_setExclusive(chosen, true);
+}
