@@ -364,7 +364,7 @@ TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
           &Ext::setForm, &Ext::raiseDegree, &Ext::fixNegativeWeights, &Ext::rationalToNonRational,
           &Ext::rebuildNonRational, &Ext::convertToUniformNonRational, &Ext::reparameterizeUKnotVector,
           &Ext::reparameterizeVKnotVector, &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans,
-          &Ext::cleanup, &Ext::shrink);
+          &Ext::cleanup, &Ext::shrink, &Ext::shrinkAndReparameterize);
 
     const std::unique_ptr<R> nobody(VoFriend::allocate<R>(none));
     EXPECT_EQ(Ext::getShrunkSurface(nobody.get()), nullptr);
