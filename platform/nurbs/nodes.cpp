@@ -272,6 +272,14 @@ int zq_cv_index(const zq_cnode* node) {
     return static_cast<int>((node->Pw - node->spline->cvs.data()) / node->spline->stride());
 }
 
+bool zq_cv_place(const zq_snode* node, int& i, int& j) {
+    if (!node || !node->Pw || !node->surface) return false;
+    const auto place = static_cast<int>((node->Pw - node->surface->cv(0, 0)) / node->surface->stride());
+    i = place % node->surface->u.cvCount();
+    j = place / node->surface->u.cvCount();
+    return true;
+}
+
 zq_snode* zq_corner_node(zq_surface* surface) {
     return zq_cv_node(surface, 0, 0);
 }

@@ -232,6 +232,7 @@ int zq_cv_index(const zq_cnode* node);  ///< -1 for a knot-only node
 
 zq_snode* zq_corner_node(zq_surface* surface);
 zq_snode* zq_cv_node(zq_surface* surface, int i, int j);
+bool zq_cv_place(const zq_snode* node, int& i, int& j);  ///< false for a knot-only node
 zq_snode* startu_node(zq_snode* node);
 zq_snode* endu_node(zq_snode* node);
 zq_snode* startv_node(zq_snode* node);

@@ -92,11 +92,11 @@ void* References::find(uint32_t number, const char* mark) {
 }
 
 void* References::take(uint32_t number, const char* mark) {
-    void* object = find(number, mark);
+    void* const object = look(number, mark);
     if (!object) return nullptr;
     Definition& definition = *m_definitions.find(number);
     if (definition.owned) return nullptr;
-    definition.owned = true;
+    definition.owned = definition.used = true;
     m_takenHere.push_back(number);
     return object;
 }

@@ -78,6 +78,15 @@ inline Dag_node* showLine() {
     return line;
 }
 
+/// Of one face, which has an identifier.
+inline Dag_node* showShell() {
+    zq_surface* plate = newPlate();
+    zq_shell* shell = zq_sh_srf(plate);
+    zq_db_srf(&plate);
+    MO_trim_region_set_pid(shell->first, 4);
+    return show(DAG_new_shell_node(shell, "shell"));
+}
+
 /// Into the current universe.
 inline void showEverything() {
     LayerTable& table = *VO_getUniverse()->layers;
@@ -94,6 +103,7 @@ inline void showEverything() {
     layer_table_set_creation_layer(table, second);
 
     Dag_node* plate = showTrimmedPlate();
+    showShell();
     Dag_node* line = showLine();
     line->layer = first;
     Dag_node* group = show(DAG_new_node("group"));

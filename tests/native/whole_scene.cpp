@@ -228,7 +228,11 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     Dag_node* instance = DAG_new_node("instance");
     DAG_insert_instance(first, instance);
     DAG_insert_below(group, DAG_new_node("other"));
-    show(DAG_new_node("stranger"));
+    Dag_node* stranger = show(DAG_new_node("stranger"));
+    ST_addItem(ST_findOrCreateSet("strangers", true), ST_NODE, stranger, nullptr);
+    Set* mixed = ST_findOrCreateSet("mixed", true);
+    ST_addItem(mixed, ST_NODE, stranger, nullptr);
+    ST_addItem(mixed, ST_NODE, instance, nullptr);
     LayerTable& table = *scene->layers;
     const int folder = layer_table_create_folder(table), layer = layer_table_create_layer(table);
     const int unused = layer_table_create_layer(table);
@@ -256,6 +260,8 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     EXPECT_EQ(layer_table_find(*read->layers, layer)->parent, layer_table_find(*read->layers, folder));
     EXPECT_EQ(layer_table_find(*read->layers, unused), nullptr);
     EXPECT_EQ(read->layers->creationLayer, 0);
+    ASSERT_EQ(read->sets->sets.size(), 1u);
+    EXPECT_EQ(ST_memberCount(read->sets->sets[0].get()), 1);
     VO_freeUniverse(&read, false);
 }
 
@@ -299,20 +305,24 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     VO_setUniverse(scene);
     EXPECT_TRUE(packetsOf(load(path)) == first);
 
-    const Dag_node* group = read->world->next;
-    while (group && group->name != "group") group = group->next;
-    const auto* metadata = qxDMD::DagNodeMetadata::find(group);
+    const auto nodeNamed = [&](const std::string& name) {
+        Dag_node* node = read->world->next;
+        while (node && node->name != name) node = node->next;
+        return node;
+    };
+    const auto* metadata = qxDMD::DagNodeMetadata::find(nodeNamed("group"));
     ASSERT_NE(metadata, nullptr);
     EXPECT_EQ(metadata->name(), "paint");
     ASSERT_EQ(metadata->numItems(), 3);
     EXPECT_EQ(std::get<std::vector<double>>(metadata->item(2).data)[1], 2 / 3.0);
-    const Dag_node* plate = read->world->next;
-    while (plate && plate->name != "trimmed") plate = plate->next;
-    const Trim_info* trims = DAG_get_trim_face(plate);
+    const Trim_info* trims = DAG_get_trim_face(nodeNamed("trimmed"));
     ASSERT_EQ(trims->stageFaces.size(), 2u);
     EXPECT_EQ(trims->stageFaces[0], nullptr);
     ASSERT_NE(trims->stageFaces[1], nullptr);
     EXPECT_NE(MO_trim_region_get_pid(trims->stageFaces[1], 3), nullptr);
+    const zq_shell* shell = DAG_get_zq_shell(nodeNamed("shell"));
+    ASSERT_NE(shell, nullptr);
+    EXPECT_NE(MO_trim_region_get_pid(shell->first, 4), nullptr);
     EXPECT_EQ(read->sets->sets.size(), 3u);
     VO_freeUniverse(&read, false);
 }

@@ -78,15 +78,14 @@ bool isFitFor(const Dag_node* node, Spline_surface* ss) {
     return true;
 }
 
+/// What doesn't fit stays where it is until the file is read: other packets may still look at it.
 void* takeRecords(hpfReadInterface& read, Dag_node* node) {
-    auto* first = read.io.takeReference<Spline_surface>();
-    if (isFitFor(node, first)) {
-        for (Spline_surface* ss = first; ss; ss = ss->next)
-            MO_cos_list_set_surface_node(ss->curvesOnSurface, node);
-        return first;
-    }
-    freeRecords(first);
-    return nullptr;
+    const uint32_t id = read.io.readReferenceId();
+    auto* first = read.io.lookAtReferenceDefinition<Spline_surface>(id);
+    if (!isFitFor(node, first) || !read.io.takeReferenceDefinition<Spline_surface>(id)) return nullptr;
+    for (Spline_surface* ss = first; ss; ss = ss->next)
+        MO_cos_list_set_surface_node(ss->curvesOnSurface, node);
+    return first;
 }
 
 const hpfNodeContents geometry({DAG_CURVE, DAG_SURFACE, DAG_FACE, DAG_SURFACE_WITH_CURVES,

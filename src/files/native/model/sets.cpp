@@ -24,9 +24,8 @@ Place placeOf(const SetItem& member) {
     }
     if (member.type == ST_SURFACE_CV) {
         const auto* node = static_cast<const zq_snode*>(member.item);
-        const auto place = static_cast<int>((node->Pw - node->surface->cv(0, 0)) / node->surface->stride());
-        const int inRow = node->surface->u.cvCount();
-        return {node->surface, place % inRow, place / inRow};
+        Place place{node->surface};
+        return zq_cv_place(node, place.i, place.j) ? place : Place();
     }
     return {member.item, 0, 0};
 }
@@ -72,6 +71,7 @@ void readSets(hpfReadInterface& read) {
         list->sets.push_back(std::make_unique<Set>());
         Set& set = *list->sets.back();
         double pivot[4][4];
+        set.pivot.get(pivot);
         read.io(set.name, set.exclusive, pivot);
         set.pivot = qxLinear::AffineMatrix(pivot);
         while (read.io.getBool()) {
@@ -90,16 +90,18 @@ const hpfPacketKind sets("qx.ht.setList", readSets);
 
 const hpfStepWriter write(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.sets || universe.sets->sets.empty()) return;
+    const auto isStored = [&](const SetItem& member) {
+        return out.stores(member.node ? static_cast<const void*>(member.node) : member.item);
+    };
     out.io.startPacket(sets.name, nullptr);
     for (const auto& set : universe.sets->sets) {
+        if (out.options.activeOnly && std::ranges::none_of(set->items, isStored)) continue;
         double pivot[4][4];
         set->pivot.get(pivot);
         out.io(true, set->name, set->exclusive, pivot);
         for (const SetItem& member : set->items) {
             const Place place = placeOf(member);
-            if (!place.object ||
-                !out.stores(member.node ? static_cast<const void*>(member.node) : member.item))
-                continue;
+            if (!place.object || !isStored(member)) continue;
             out.io(true, member.type);
             out.io.writeReference(place.object);
             out.io(place.i, place.j);

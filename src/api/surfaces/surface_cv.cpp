@@ -1,0 +1,191 @@
+#include "vorel/VoSurfaceCV.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "api/core/blind_data.h"
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "api/curves/splines.h"
+#include "api/surfaces/queries.h"
+#include "api/surfaces/records.h"
+#include "nurbs/build.h"
+#include "scene/hangers.h"
+#include "scene/node.h"
+#include "scene/sets.h"
+#include "scene/world_matrices.h"
+#include "shapes/matrices.h"
+#include "vorel/VoIterator.h"
+#include "vorel/VoTM.h"
+
+VoSurfaceCV::VoSurfaceCV(Spline_surface* surface) : m_parent(surface) {}
+VoSurfaceCV::~VoSurfaceCV() = default;
+
+VoObjectType VoSurfaceCV::type() const {
+    return kSurfaceCVType;
+}
+VoObject* VoSurfaceCV::copyWrapper() const {
+    return VoFriend::constructSurfaceCV(recordOf<zq_snode>(this), m_parent);
+}
+VoSurface* VoSurfaceCV::surface() const {
+    return recordOf<zq_snode>(this) ? VoFriend::constructSurface(m_parent) : nullptr;
+}
+bool VoSurfaceCV::extractType(int& kind, void*& record, void*& parent) const {
+    auto* vertex = recordOf<zq_snode>(this);
+    if (!vertex) return false;
+    kind = ST_SURFACE_CV;
+    record = vertex;
+    parent = m_parent->node;
+    return true;
+}
+
+// ---- The others
+
+namespace {
+
+struct Place {
+    int i = -1, j = -1;
+};
+Place placeOf(const VoSurfaceCV* wrapper) {
+    Place place;
+    zq_cv_place(recordOf<zq_snode>(wrapper), place.i, place.j);
+    return place;
+}
+
+}  // namespace
+
+int VoSurfaceCV::uIndex() const {
+    return placeOf(this).i;
+}
+int VoSurfaceCV::vIndex() const {
+    return placeOf(this).j;
+}
+
+/// Null beyond the ends.
+zq_snode* VoSurfaceCV::neighbour(int alongU, int alongV) const {
+    const auto* vertex = recordOf<zq_snode>(this);
+    if (!vertex) return nullptr;
+    zq_surface* surface = vertex->surface;
+    const Place place = placeOf(this);
+    const int i = place.i + alongU, j = place.j + alongV;
+    const bool isThere = i >= 0 && j >= 0 && i < api::CVsOf(surface, false) && j < api::CVsOf(surface, true);
+    return isThere ? zq_cv_node(surface, i, j) : nullptr;
+}
+
+VoStatusCode VoSurfaceCV::step(int alongU, int alongV) {
+    if (!isValid()) return kInvalidWrapper;
+    zq_snode* other = neighbour(alongU, alongV);
+    return other && setData(other) ? kSuccess : kFailure;
+}
+
+// clang-format off
+VoSurfaceCV* VoSurfaceCV::nextInU() const { return VoFriend::constructSurfaceCV(neighbour(1, 0), m_parent); }
+VoSurfaceCV* VoSurfaceCV::nextInV() const { return VoFriend::constructSurfaceCV(neighbour(0, 1), m_parent); }
+VoSurfaceCV* VoSurfaceCV::prevInU() const { return VoFriend::constructSurfaceCV(neighbour(-1, 0), m_parent); }
+VoSurfaceCV* VoSurfaceCV::prevInV() const { return VoFriend::constructSurfaceCV(neighbour(0, -1), m_parent); }
+VoStatusCode VoSurfaceCV::nextInUD() { return step(1, 0); }
+VoStatusCode VoSurfaceCV::nextInVD() { return step(0, 1); }
+VoStatusCode VoSurfaceCV::prevInUD() { return step(-1, 0); }
+VoStatusCode VoSurfaceCV::prevInVD() { return step(0, -1); }
+// clang-format on
+
+VoStatusCode VoSurfaceCV::walk(VoIterator* iterator, int& result, int alongU, int alongV) const {
+    if (!isValid()) return kInvalidWrapper;
+    if (!iterator) return kInvalidArgument;
+    const std::unique_ptr<VoSurfaceCV> vertex(static_cast<VoSurfaceCV*>(copyWrapper()));
+    while (vertex && (result = iterator->func(vertex.get())) == 0)
+        if (vertex->step(alongU, alongV) != kSuccess) break;
+    return kSuccess;
+}
+VoStatusCode VoSurfaceCV::applyIteratorToCVsInU(VoIterator* iterator, int& result) const {
+    return walk(iterator, result, 1, 0);
+}
+VoStatusCode VoSurfaceCV::applyIteratorToCVsInV(VoIterator* iterator, int& result) const {
+    return walk(iterator, result, 0, 1);
+}
+
+// ---- Position
+
+int VoSurfaceCV::multiplicityInU() const {
+    return isValid() ? 1 : -1;
+}
+int VoSurfaceCV::multiplicityInV() const {
+    return isValid() ? 1 : -1;
+}
+VoStatusCode VoSurfaceCV::setMultiplicity(int u, int v) {
+    if (!isValid()) return kInvalidWrapper;
+    return u == 1 && v == 1 ? kSuccess : kInvalidArgument;
+}
+
+VoStatusCode VoSurfaceCV::worldPosition(double& x, double& y, double& z, double& w) const {
+    if (!isValid()) return kInvalidWrapper;
+    if (!m_parent->node) return kFailure;
+    return affectedPosition(api::worldMatrix(m_parent->node), x, y, z, w);
+}
+VoStatusCode VoSurfaceCV::affectedPosition(const VoTM& tm, double& x, double& y, double& z, double& w) const {
+    const auto* vertex = recordOf<zq_snode>(this);
+    if (!vertex) return kInvalidWrapper;
+    double position[4];
+    api::transformed(vertex->Pw, VoFriend::getMatrix(tm), position);
+    x = position[0], y = position[1], z = position[2], w = position[3];
+    return kSuccess;
+}
+VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, double& w) const {
+    return affectedPosition(VoTM::identity(), x, y, z, w);
+}
+
+VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
+    return setWorldPosition(x, y, z, w, false);
+}
+VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, bool includeWorld) {
+    return setWorldPosition(x, y, z, 1, includeWorld);
+}
+VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, const VoTM& tm) {
+    return setWorldPosition(x, y, z, 1, tm);
+}
+VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double w, bool includeWorld) {
+    if (!isValid()) return kInvalidWrapper;
+    return setWorldPosition(x, y, z, w, api::worldMatrix(includeWorld ? m_parent->node : nullptr));
+}
+
+/// Vertices that a periodic direction repeats move along.
+VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double w, const VoTM& tm) {
+    const auto* vertex = recordOf<zq_snode>(this);
+    if (!vertex) return kInvalidWrapper;
+    double inverse[4][4], position[] = {x, y, z, w};
+    if (!m_parent->node || !GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;
+    GM_trans_Pw(inverse, position);
+
+    const Place place = placeOf(this);
+    zq_surface* changed = zq_copy(vertex->surface);
+    for (int j = place.j; j < changed->v.cvCount(); j += api::CVsOf(changed, true))
+        for (int i = place.i; i < changed->u.cvCount(); i += api::CVsOf(changed, false))
+            std::copy_n(position, 4, changed->cv(i, j));
+    api::replaceSurface(m_parent, changed);
+    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    return kSuccess;
+}
+
+// ---- A program's data
+
+VoStatusCode VoSurfaceCV::blindData(int userType, long& size, const char*& data) const {
+    auto* vertex = recordOf<zq_snode>(this);
+    if (!vertex) return kInvalidWrapper;
+    getHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType, size, data);
+    return size || data ? kSuccess : kFailure;
+}
+VoStatusCode VoSurfaceCV::setBlindData(int userType, long size, const char* data) {
+    auto* vertex = recordOf<zq_snode>(this);
+    return vertex ? setHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType, size, data)
+                  : kInvalidWrapper;
+}
+VoStatusCode VoSurfaceCV::removeBlindData(int userType) {
+    auto* vertex = recordOf<zq_snode>(this);
+    return vertex ? removeHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType) : kInvalidWrapper;
+}
+
+VoStatusCode VoSurfaceCV::doUpdates(bool on) {
+    if (!isValid()) return kInvalidWrapper;
+    setGeometryDoUpdates(m_immediate, m_pending, on);
+    return kSuccess;
+}
