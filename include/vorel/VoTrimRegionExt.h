@@ -92,6 +92,8 @@ class VOREL_API VoTrimRegionExt {
     static VoStatusCode cleanup(const VoTrimRegion* region);
     /// Cuts the surface down to what the region uses.
     static VoStatusCode shrink(const VoTrimRegion* region, bool refit);
+    /// The same, without the boundaries that are marked for removal.
+    static VoStatusCode shrinkAndReparameterize(const VoTrimRegion* region, bool refit);
 
     /// A program's own data on the region, under a number of its choice, as those of nodes.
     static VoStatusCode blindData(const VoTrimRegion* region, int userType, long& size, const char*& data);

@@ -200,6 +200,8 @@ TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
     EXPECT_EQ(shrunk->area(size, false, 1e-6), kSuccess);
     EXPECT_NEAR(size, 3, 1e-5);
     shrunk->deleteObject();
+    EXPECT_EQ(Ext::shrinkAndReparameterize(region.get(), true), kSuccess);
+    expectSameRegion("shrinking");
 }
 
 TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {

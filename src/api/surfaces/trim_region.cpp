@@ -7,6 +7,7 @@
 #include "api/scene/walks.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/queries.h"
+#include "geometry/shells.h"
 #include "nurbs/build.h"
 #include "nurbs/closest.h"
 #include "nurbs/face_edit.h"
@@ -211,6 +212,11 @@ VoStatusCode VoTrimRegionExt::shrink(const VoTrimRegion* region, bool refit) {
     if (!face) return kInvalidWrapper;
     if (!face->outer || zq_face_sub_trim(face) < 0) return kFailure;
     return !refit || ZQI_update3dBoundaries(face) == 0 ? kSuccess : kFailure;
+}
+
+VoStatusCode VoTrimRegionExt::shrinkAndReparameterize(const VoTrimRegion* region, bool refit) {
+    if (auto* face = recordOf<zq_face>(region)) MO_face_remove_marked_loops(face);
+    return shrink(region, refit);
 }
 
 VoStatusCode VoTrimRegionExt::blindData(const VoTrimRegion* region, int userType, long& size,
