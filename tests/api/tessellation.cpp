@@ -273,4 +273,22 @@ TEST(StlRecords, ColoursAreStoredBothWays) {
     EXPECT_EQ(static_cast<unsigned char>(header.text()[76]), 255);
 }
 
+TEST(StlRecords, TextKeepsEveryDigit) {
+    STLrecord record;
+    const float numbers[] = {10000.123f,       -0.1f, 1e-7f,         123456792, 1 / 3.0f,
+                             -1.17549435e-38f, 0,     3.4028235e38f, 16.5f};
+    std::copy_n(numbers, 9, record.vertices[0]);
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
+    ASSERT_TRUE(record.writeAscii(file.get()));
+    std::rewind(file.get());
+    float x, y, z;
+    ASSERT_EQ(std::fscanf(file.get(), " facet normal %f %f %f outer loop", &x, &y, &z), 3);
+    for (const auto& vertex : record.vertices) {
+        ASSERT_EQ(std::fscanf(file.get(), " vertex %f %f %f", &x, &y, &z), 3);
+        EXPECT_EQ(vertex[0], x);
+        EXPECT_EQ(vertex[1], y);
+        EXPECT_EQ(vertex[2], z);
+    }
+}
+
 }  // namespace

@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <charconv>
 #include <cstring>
+#include <string_view>
 #include <utility>
+
+using namespace std::string_view_literals;
 
 namespace {
 
@@ -94,8 +98,28 @@ bool STLrecord::writeBinary(std::FILE* file) const {
     return std::fwrite(bytes, kRecordSize, 1, file) == 1;
 }
 
+namespace {
+
+/// A line with a keyword and three numbers. Each has the digits that tell it from its neighbours, and a point whatever the
+/// user's language is.
+char* writeLine(char* at, std::string_view keyword, const float* numbers) {
+    constexpr int kLongestNumber = 16;
+    at = std::ranges::copy(keyword, at).out;
+    for (int k = 0; k < 3; ++k) {
+        *at++ = ' ';
+        at = std::to_chars(at, at + kLongestNumber, numbers[k]).ptr;
+    }
+    *at++ = '\n';
+    return at;
+}
+
+}  // namespace
+
 bool STLrecord::writeAscii(std::FILE* file) const {
-    std::fprintf(file, "  facet normal %g %g %g\n    outer loop\n", normal[0], normal[1], normal[2]);
-    for (const auto& v : vertices) std::fprintf(file, "      vertex %g %g %g\n", v[0], v[1], v[2]);
-    return std::fputs("    endloop\n  endfacet\n", file) >= 0 && !std::ferror(file);
+    char text[400];
+    char* end = writeLine(text, "  facet normal", normal);
+    end = std::ranges::copy("    outer loop\n"sv, end).out;
+    for (const auto& vertex : vertices) end = writeLine(end, "      vertex", vertex);
+    end = std::ranges::copy("    endloop\n  endfacet\n"sv, end).out;
+    return std::fwrite(text, end - text, 1, file) == 1;
 }
