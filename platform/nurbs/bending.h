@@ -11,7 +11,7 @@ struct MeshLimits {
     double turn = 1.0;     ///< how far the normal may turn along one edge, in radians
     double maxEdge = 0;    ///< longest edge, 0 for any
     int maxHalvings = 12;  ///< how often a first cell may be halved in each direction
-    int minCells = 1;      ///< first cells in each direction, at least
+    int minCellsU = 1, minCellsV = 1;  ///< first cells in each direction, at least
     int minSamples = 8;    ///< lines of constant u and of constant v that are looked at, at least
 };
 

@@ -215,9 +215,9 @@ class Divider {
 }  // namespace
 
 Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const MeshLimits& limits)
-    : u(r.u0, r.u1, b.creases.u, sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCells),
+    : u(r.u0, r.u1, b.creases.u, sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCellsU),
         limits.maxHalvings),
-      v(r.v0, r.v1, b.creases.v, sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCells),
+      v(r.v0, r.v1, b.creases.v, sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCellsV),
         limits.maxHalvings) {
     Divider(b, outline, limits.chord, *this).run();
 }

@@ -591,7 +591,10 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     if (m_loops.empty()) {
         findSeams(bending);
         if ((m_pole[0] && m_pole[1]) || (m_pole[2] && m_pole[3])) return MeshStatus::Empty;
-        if (m_seamU || m_seamV) limits.minCells = std::max(limits.minCells, 3);
+        if (m_seamU || m_seamV) {
+            limits.minCellsU = std::max(limits.minCellsU, 3);
+            limits.minCellsV = std::max(limits.minCellsV, 3);
+        }
     }
     const Cells cells(bending, m_rectangle, outline, limits);
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);

@@ -207,6 +207,17 @@ TEST_F(Tessellation, NodesBecomePolygonsWhereTheyStand) {
     for (const auto& [status, error] : refused) EXPECT_EQ(status, kInvalidArgument) << error;
 }
 
+TEST_F(Tessellation, EachDirectionHasItsOwnSteps) {
+    const double low[] = {0, 0, 0}, up[] = {0, 0, 1}, high[] = {1, 1, 0};
+    const std::unique_ptr<VoSurface> plane(VoSurfaceExt::createPlane(low, up, low, high));
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(plane.get()), kSuccess);
+    VoDagNode* made = nullptr;
+    ASSERT_EQ(VoTesselate::uniform(made, &node, kTriangles, 3, 5), kSuccess);
+    const std::unique_ptr<VoDagNode> polygons(made);
+    EXPECT_EQ(DAG_get_polyset(VoFriend::recordOf<Dag_node>(made))->numPolygons(), 2 * 3 * 5);
+}
+
 TEST_F(Tessellation, ManySurfacesBecomeOneMesh) {
     const std::unique_ptr<VoSurfaceNode> a = sphere(10), b = sphere(10);
     b->setTranslation(50, 0, 0);

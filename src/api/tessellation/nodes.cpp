@@ -85,11 +85,12 @@ double diagonalOf(const qxGeom::CompactMesh& mesh) {
 }
 
 /// Nothing but the cells decides: the surface may lie anywhere between them.
-nurbs::MeshLimits cells(int count) {
+nurbs::MeshLimits cells(int alongU, int alongV) {
     nurbs::MeshLimits limits;
     limits.chord = HUGE_VAL;
     limits.turn = HUGE_VAL;
-    limits.minCells = count;
+    limits.minCellsU = alongU;
+    limits.minCellsV = alongV;
     limits.maxHalvings = 0;
     return limits;
 }
@@ -101,7 +102,7 @@ VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, 
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
     if (alongU < 1 || alongV < 1) return outdag = nullptr, fail(50001, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) {
-        return tessellated(node, cells(std::max(alongU, alongV)));
+        return tessellated(node, cells(alongU, alongV));
     });
 }
 
@@ -111,12 +112,12 @@ VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode,
     if (min < 1 || max < 1 || !(threshold >= 0 && threshold <= 1))
         return outdag = nullptr, fail(50003, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) -> MeshOwner {
-        const MeshOwner coarse = tessellated(node, cells(min));
+        const MeshOwner coarse = tessellated(node, cells(min, min));
         if (!coarse) return nullptr;
         constexpr double kRoughest = 0.1, kFinest = 1e-6;  // of the diagonal
         nurbs::MeshLimits limits;
         limits.chord = diagonalOf(*coarse) * std::max(kRoughest * (1 - threshold), kFinest);
-        limits.minCells = min;
+        limits.minCellsU = limits.minCellsV = min;
         limits.maxHalvings = static_cast<int>(std::log2(std::max(max / min, 1)));
         return tessellated(node, limits);
     });
@@ -128,7 +129,7 @@ VoStatusCode VoTesselate::number(VoDagNode*& outdag, const VoDagNode* dagNode, V
     if (total < 1 || count_tol < 0 || !(curve_tol >= 0 && curve_tol <= 1))
         return outdag = nullptr, fail(50005, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) {
-        MeshOwner best = tessellated(node, cells(1));
+        MeshOwner best = tessellated(node, cells(1, 1));
         nurbs::MeshLimits limits;
         limits.turn = HUGE_VAL;
         limits.chord = best ? diagonalOf(*best) : 0;
