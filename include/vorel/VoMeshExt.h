@@ -4,6 +4,10 @@
 
 #include "vorel/VoObject.h"
 
+namespace qxGeom {
+struct CompactMesh;
+}
+
 class VOREL_API VoMeshExt {
  public:
     VoMeshExt() = delete;
@@ -14,4 +18,6 @@ class VOREL_API VoMeshExt {
                                     bool useExisting, bool tessellateShells);
     /// A new node with one compact mesh of all surfaces and shells that can be seen, wherever they appear. They stay.
     static void optimizeForDraw();
+    /// The triangles themselves, for code inside the library. Empty for a node that is gone.
+    static const qxGeom::CompactMesh& getCompactMesh(const VoMeshNode* node);
 };

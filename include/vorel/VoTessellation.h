@@ -25,6 +25,9 @@ class VOREL_API VoTessellation {
     struct Triangle {
         int vertices[3];
     };
+    struct Line {
+        int vertices[2];
+    };
 
     ~VoTessellation();
     VoTessellation(const VoTessellation&) = delete;
@@ -37,6 +40,9 @@ class VOREL_API VoTessellation {
     const UV* getUVs() const;
     int getNumTriangles() const;
     const Triangle* getTriangles() const;
+    /// None: surfaces and shells become triangles only.
+    int getNumLines() const;
+    const Line* getLines() const;
     /// 0, or 1 with nothing written where there are no texture coordinates.
     int getUVRange(UV& min, UV& max) const;
 

@@ -10,15 +10,18 @@
 #include "base/progress.h"
 #include "files/stl/reader.h"
 #include "files/stl/records.h"
+#include "files/stl/writer.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
+#include "scene/instance.h"
 #include "scene/polysets.h"
 #include "scene/surface_curves.h"
 #include "surfaces.h"
 #include "tessellation/tessellation.h"
+#include "universe/universe.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMeshExt.h"
@@ -128,6 +131,39 @@ TEST_F(Tessellation, StlFilesHoldClosedBodies) {
         EXPECT_TRUE(meshBoundaries(mesh).empty());
         EXPECT_NEAR(volume(mesh), expected, tolerance * (4 * pi * 100 + 3 * 300));
     }
+}
+
+TEST_F(Tessellation, OpenEdgesOfABodyAreFound) {
+    const auto sheet = face_tests::makePlane(6);
+    const double side = sheet->u.end();
+    auto face =
+        face_tests::makeFace(sheet.get(), {face_tests::makeLoop({{0, 0}, {side, 0}, {side, side}, {0, side}}),
+                                           face_tests::makeCircle(side / 2, side / 2, side / 5)});
+    Dag_node* node = DAG_new_shell_node(zq_sh_face(face.release()), "sheet");
+    DAG_insert_beside(VO_getWorld(), node);
+    const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructDagNode(node));
+    wrapper->setTranslation(0, 0, 7);
+    qxDMA::StlShellExport open{DagNodeInstance(node)}, closed{DagNodeInstance(drilledPlate())};
+    ASSERT_TRUE(open.prepare(0.01));
+    ASSERT_EQ(open.boundaryPoints().size(), 2u);
+    for (const qxGeom::Float3& point : open.boundaryPoints()) EXPECT_EQ(point[2], 7);
+    ASSERT_TRUE(closed.prepare(0.01));
+    EXPECT_TRUE(closed.boundaryPoints().empty());
+}
+
+TEST_F(Tessellation, OneBadFaceMaySpoilAShell) {
+    Dag_node* node = drilledPlate();
+    const std::unique_ptr<VoDagNode> plate(VoFriend::constructDagNode(node));
+    static_cast<zq_shell*>(DAG_get_spline_surface(node)->geometry)->first->surface->cv(2, 2)[2] = NAN;
+    for (const bool strict : {false, true}) {
+        VoTesselateExt::setVODTessParamsDefaultTessFailOnAny(strict);
+        VoDagNode* made = nullptr;
+        EXPECT_EQ(VoTesselate::chordHeightDeviation(made, plate.get(), 0.01), strict ? kFailure : kSuccess);
+        EXPECT_EQ(made == nullptr, strict);
+        delete made;
+    }
+    VoTesselateExt::setVODTessParamsDefaultTessFailOnAny(false);
+    EXPECT_EQ(VoStlExt::store(path.c_str(), plate.get()), kFailure) << "a body with a hole is no body";
 }
 
 TEST_F(Tessellation, AFailedStoreKeepsTheFileBefore) {

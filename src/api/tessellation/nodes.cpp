@@ -34,8 +34,9 @@ double usualTolerance() {
     return set > 0 ? set : VODTessParams().tolerance;
 }
 
-VODTessParams paramsFor(double tolerance) {
+VODTessParams paramsFor(double tolerance, int type = VODTessParams::Accurate) {
     VODTessParams params;
+    params.type = type;
     params.tolerance = tolerance;
     return params;
 }
@@ -64,11 +65,15 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
     return out ? kSuccess : kNotCreated;
 }
 
-VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance) {
-    return showTessellated(out, wrapper, result, [tolerance](Dag_node* node) {
-        return std::move(MO_tessellate_nodes({&node, 1}, paramsFor(tolerance))[0]);
+VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance,
+                        int type = VODTessParams::Accurate) {
+    return showTessellated(out, wrapper, result, [=](Dag_node* node) {
+        return std::move(MO_tessellate_nodes({&node, 1}, paramsFor(tolerance, type))[0]);
     });
 }
+
+/// What VoTesselateExt sets.
+int currentType = VODTessParams::Kernel, savedType = VODTessParams::Kernel;
 
 /// The same by the engine's own limits.
 MeshOwner tessellated(const Dag_node* node, const nurbs::MeshLimits& limits) {
@@ -101,9 +106,8 @@ VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, 
                                   int alongV) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
     if (alongU < 1 || alongV < 1) return outdag = nullptr, fail(50001, kInvalidArgument);
-    return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) {
-        return tessellated(node, cells(alongU, alongV));
-    });
+    return showTessellated(outdag, dagNode, Result::Polyset,
+                           [=](Dag_node* node) { return tessellated(node, cells(alongU, alongV)); });
 }
 
 VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int min,
@@ -149,7 +153,7 @@ VoStatusCode VoTesselate::rendererSettings(VoDagNode*& outdag, const VoDagNode* 
 
 VoStatusCode VoTesselate::chordHeightDeviation(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                double tolerance) {
-    return showWithin(outdag, dagNode, Result::Polyset, tolerance);
+    return showWithin(outdag, dagNode, Result::Polyset, tolerance, currentType);
 }
 VoStatusCode VoTesselate::chordHeightDeviationAccurate(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                        double tolerance) {
@@ -157,7 +161,30 @@ VoStatusCode VoTesselate::chordHeightDeviationAccurate(VoDagNode*& outdag, const
 }
 VoStatusCode VoTesselate::chordHeightDeviationFast(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                    double tolerance) {
-    return showWithin(outdag, dagNode, Result::Mesh, tolerance);
+    return showWithin(outdag, dagNode, Result::Mesh, tolerance, VODTessParams::Fast);
+}
+
+void VoTesselateExt::VoTessTessTypeZQ() {
+    currentType = VODTessParams::Kernel;
+}
+void VoTesselateExt::VoTessTessTypeTavuna() {
+    currentType = VODTessParams::Accurate;
+}
+void VoTesselateExt::VoTessTessTypeFast() {
+    currentType = VODTessParams::Fast;
+}
+void VoTesselateExt::VoTessTessTypeSave() {
+    savedType = currentType;
+}
+void VoTesselateExt::VoTessTessTypeRestore() {
+    currentType = savedType;
+}
+
+bool VoTesselateExt::getVODTessParamsDefaultTessFailOnAny() {
+    return VODTessParams::s_defaultFailOnAny;
+}
+void VoTesselateExt::setVODTessParamsDefaultTessFailOnAny(bool on) {
+    VODTessParams::s_defaultFailOnAny = on;
 }
 
 // ---- Many nodes
@@ -206,8 +233,14 @@ VoStatusCode VoTesselateExt::createMeshFromExistingTessellation(VoMeshNode*& out
     return out ? kSuccess : kNotCreated;
 }
 
-void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int, double tolerance, VoLayer* layer, bool,
-                                    bool tessellateShells) {
+const qxGeom::CompactMesh& VoMeshExt::getCompactMesh(const VoMeshNode* node) {
+    static const qxGeom::CompactMesh kNone;
+    const MO_Mesh* mesh = DAG_get_mesh(recordOf<Dag_node>(node));
+    return mesh ? mesh->mesh : kNone;
+}
+
+void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int type, double tolerance, VoLayer* layer,
+                                    bool, bool tessellateShells) {
     if (!VO_getWorld()) return;
     std::vector<Dag_node*> sources;
     for (const VoDagNode* wrapper : nodes) {
@@ -216,7 +249,7 @@ void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int, double to
             sources.push_back(node);
     }
     std::vector<MeshOwner> meshes =
-        MO_tessellate_nodes(sources, paramsFor(tolerance == 0 ? usualTolerance() : tolerance));
+        MO_tessellate_nodes(sources, paramsFor(tolerance == 0 ? usualTolerance() : tolerance, type));
     for (size_t i = 0; i < sources.size(); ++i) {
         if (!meshes[i]) continue;
         Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(*meshes[i])), "fromNurbs");

@@ -4,8 +4,8 @@
 #include "vorel/VoStlExt.h"
 #include "vorel/VoUniverse.h"
 
-VoStatusCode VoStlExt::store(const char* fileName, const VoDagNode* node, double tolerance, bool text, double scale,
-                             int (*progress)(int percent)) {
+VoStatusCode VoStlExt::store(const char* fileName, const VoDagNode* node, double tolerance, bool text,
+                             double scale, int (*progress)(int percent)) {
     auto* top = recordOf<Dag_node>(node);
     if (node && !top) return kInvalidWrapper;
     if (!fileName || !(tolerance > 0) || !(scale > 0)) return kInvalidArgument;

@@ -89,6 +89,12 @@ int VoTessellation::getNumTriangles() const {
 const VoTessellation::Triangle* VoTessellation::getTriangles() const {
     return elementsOf<Triangle>(m_mesh->triangles);
 }
+int VoTessellation::getNumLines() const {
+    return 0;
+}
+const VoTessellation::Line* VoTessellation::getLines() const {
+    return nullptr;
+}
 int VoTessellation::getUVRange(UV& min, UV& max) const {
     if (!m_mesh->hasUVRange()) return 1;
     min = {float(m_mesh->uvMin[0]), float(m_mesh->uvMin[1])};

@@ -135,8 +135,10 @@ StlShellExport::~StlShellExport() = default;
 
 bool StlShellExport::prepare(double tolerance) {
     m_mesh = {};
+    m_boundaryPoints.clear();
     if (!StlBody(*m_instance, tolerance).tessellate(m_mesh)) return false;
-    m_boundaryCount = meshBoundaries(m_mesh).size();
+    for (const std::vector<int32_t>& ring : meshBoundaries(m_mesh))
+        m_boundaryPoints.push_back(m_mesh.vertices[ring.front()]);
     return true;
 }
 

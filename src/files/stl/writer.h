@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "base/linear/matrix.h"
 #include "files/stl/records.h"
@@ -68,8 +69,8 @@ class StlShellExport {
     /// False, and no mesh, where StlBody fails. The tolerance is one in the world.
     bool prepare(double tolerance);
     const qxGeom::CompactMesh& mesh() const { return m_mesh; }
-    /// How many open edges, each a ring, the body has: none when it is closed.
-    size_t boundaryCount() const { return m_boundaryCount; }
+    /// A point in the world on each open edge, which is a ring: none when the body is closed.
+    const std::vector<qxGeom::Float3>& boundaryPoints() const { return m_boundaryPoints; }
 
     bool write(const std::string& path, double scale, bool text) const;
     /// A mesh node called "stl" at the top level, to look at.
@@ -78,7 +79,7 @@ class StlShellExport {
  private:
     std::unique_ptr<DagNodeInstance> m_instance;
     qxGeom::CompactMesh m_mesh;
-    size_t m_boundaryCount = 0;
+    std::vector<qxGeom::Float3> m_boundaryPoints;
 };
 
 }  // namespace qxDMA
