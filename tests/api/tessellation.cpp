@@ -7,6 +7,7 @@
 
 #include "../nurbs/bodies.h"
 #include "base/files.h"
+#include "base/linear/points.h"
 #include "base/progress.h"
 #include "files/stl/reader.h"
 #include "files/stl/records.h"
@@ -23,6 +24,7 @@
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
@@ -53,6 +55,18 @@ double volume(const CompactMesh& mesh) {
         }
     }
     return sum / 6;
+}
+
+double area(const CompactMesh& mesh) {
+    double sum = 0;
+    for (const qxGeom::Triangle& t : mesh.triangles) {
+        const auto corner = [&](int i) {
+            const qxGeom::Float3& p = mesh.vertices[t[i]];
+            return qxLinear::Point(p[0], p[1], p[2]);
+        };
+        sum += cross(corner(1) - corner(0), corner(2) - corner(0)).length() / 2;
+    }
+    return sum;
 }
 
 class Tessellation : public surface_tests::Surfaces {
@@ -130,6 +144,30 @@ TEST_F(Tessellation, StlFilesHoldClosedBodies) {
         EXPECT_TRUE(meshCheckOriented(mesh));
         EXPECT_TRUE(meshBoundaries(mesh).empty());
         EXPECT_NEAR(volume(mesh), expected, tolerance * (4 * pi * 100 + 3 * 300));
+    }
+}
+
+TEST_F(Tessellation, OuterSidesStayOutsideInMirroredGroups) {
+    const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, start[] = {1, 0, 0};
+    VoSurface surface;
+    ASSERT_EQ(surface.createTorus(centre, axis, 3, 1, start, 0, 2 * pi, 0, 2 * pi), kSuccess);
+    VoSurfaceNode ring;
+    ASSERT_EQ(ring.create(&surface), kSuccess);
+    VoGroupNode mirror, large;
+    for (VoGroupNode* group : {&mirror, &large}) ASSERT_EQ(group->create(), kSuccess);
+    mirror.setScale(-1, 1, 1);
+    large.setScale(2, 2, 2);
+    large.setRotation(20, 30, 40);
+    ASSERT_EQ(large.addChildNode(&ring), kSuccess);
+    ASSERT_EQ(mirror.addChildNode(&large), kSuccess);
+
+    const double tolerance = 0.01, expectedArea = 4 * 12 * pi * pi;
+    for (const bool text : {false, true}) {
+        ASSERT_EQ(VoStlExt::store(path.c_str(), nullptr, tolerance, text), kSuccess);
+        const CompactMesh mesh = readBack(text);
+        EXPECT_TRUE(meshBoundaries(mesh).empty() && meshCheckOriented(mesh));
+        EXPECT_NEAR(volume(mesh), 8 * 6 * pi * pi, tolerance * expectedArea);
+        EXPECT_NEAR(area(mesh), expectedArea, 0.005 * expectedArea);
     }
 }
 
