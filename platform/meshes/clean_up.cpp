@@ -23,6 +23,7 @@ void keepPlaces(std::vector<T>& values, std::span<const int32_t> kept) {
 
 /// Every vertex becomes the one that stands for it. Triangles that lose a corner go, and vertices without triangles.
 void joinVertices(CompactMesh& mesh, std::span<const int32_t> standsFor) {
+    mesh.cacheMark.changed(MeshChange::Rebuilt);
     std::vector<int32_t> places(mesh.vertices.size(), -1), kept;
     std::vector<int32_t> keptTriangles;
     size_t count = 0;
@@ -167,6 +168,7 @@ size_t meshRemoveDuplicateTris(CompactMesh& mesh) {
         if (!goes[i]) kept.push_back(static_cast<int32_t>(i));
     const size_t gone = goes.size() - kept.size();
     if (gone == 0) return 0;
+    mesh.cacheMark.changed(MeshChange::Rebuilt);
     keepPlaces(mesh.triangles, kept);
     keepPlaces(mesh.triangleNormals, kept);
     return gone;
@@ -202,21 +204,11 @@ void meshRepair(CompactMesh& mesh) {
     joinVertices(mesh, itself);
     meshRemoveDuplicateTris(mesh);
 
-    // From each triangle to its neighbours, and whether they agree.
-    struct Neighbour {
-        int32_t triangle;
-        bool agrees;
+    const MeshAdjTris neighbours = meshAdjTris(mesh);
+    const auto runsAlong = [&mesh](int32_t triangle, int32_t from, int32_t to) {
+        const Triangle& t = mesh.triangles[triangle];
+        return (t[0] == from && t[1] == to) || (t[1] == from && t[2] == to) || (t[2] == from && t[0] == to);
     };
-    std::vector<std::array<Neighbour, 3>> neighbours(mesh.triangles.size());
-    std::vector<uint8_t> counts(mesh.triangles.size());
-    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
-        if (edge.size() != 2) return;
-        const int32_t a = edge[0].triangle, b = edge[1].triangle;
-        const bool agrees = edge[0].rising != edge[1].rising;
-        neighbours[a][counts[a]++] = {b, agrees};
-        neighbours[b][counts[b]++] = {a, agrees};
-    });
-
     enum : uint8_t { Unseen, Stays, Turns };
     std::vector<uint8_t> states(mesh.triangles.size(), Unseen);
     std::vector<int32_t> open;
@@ -227,11 +219,13 @@ void meshRepair(CompactMesh& mesh) {
         while (!open.empty()) {
             const int32_t triangle = open.back();
             open.pop_back();
-            for (int k = 0; k < counts[triangle]; ++k) {
-                const Neighbour next = neighbours[triangle][k];
-                if (states[next.triangle] != Unseen) continue;
-                states[next.triangle] = next.agrees ? states[triangle] : Stays + Turns - states[triangle];
-                open.push_back(next.triangle);
+            for (int k = 0; k < 3; ++k) {
+                const int32_t next = neighbours[triangle][k];
+                if (next < 0 || states[next] != Unseen) continue;
+                const Triangle& t = mesh.triangles[triangle];
+                const bool agrees = !runsAlong(next, t[k], t[(k + 1) % 3]);
+                states[next] = agrees ? states[triangle] : Stays + Turns - states[triangle];
+                open.push_back(next);
             }
         }
     }
@@ -240,14 +234,31 @@ void meshRepair(CompactMesh& mesh) {
     if (!mesh.triangleNormals.empty()) meshComputeTriangleNormals(mesh);
 }
 
-std::vector<std::vector<int32_t>> meshBoundaries(const CompactMesh& mesh) {
+// ---- How triangles hang together
+
+MeshAdjTris meshAdjTris(const CompactMesh& mesh) {
+    MeshAdjTris neighbours(mesh.triangles.size(), {-1, -1, -1});
+    const auto sideOf = [&mesh](const Edge& edge) {
+        const Triangle& t = mesh.triangles[edge.triangle];
+        const int32_t from = edge.rising ? edge.low : edge.high, to = edge.rising ? edge.high : edge.low;
+        return t[0] == from && t[1] == to ? 0 : t[1] == from && t[2] == to ? 1 : 2;
+    };
+    forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
+        if (edge.size() != 2) return;
+        neighbours[edge[0].triangle][sideOf(edge[0])] = edge[1].triangle;
+        neighbours[edge[1].triangle][sideOf(edge[1])] = edge[0].triangle;
+    });
+    return neighbours;
+}
+
+MeshBoundaries meshBoundaries(const CompactMesh& mesh) {
     std::unordered_multimap<int32_t, int32_t> next;
     forEachEdge(edgesOf(mesh), [&](std::span<const Edge> edge) {
         if (edge.size() == 1)
             next.emplace(edge[0].rising ? edge[0].low : edge[0].high,
                          edge[0].rising ? edge[0].high : edge[0].low);
     });
-    std::vector<std::vector<int32_t>> rings;
+    MeshBoundaries rings;
     while (!next.empty()) {
         std::vector<int32_t>& ring = rings.emplace_back();
         int32_t at = next.begin()->first;

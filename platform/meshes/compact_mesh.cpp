@@ -121,11 +121,14 @@ void meshTransform(CompactMesh& mesh, const qxLinear::AffineMatrixFlt& matrix) {
             apply(normal, forNormals, false);
             normal = unit({normal[0], normal[1], normal[2]});
         }
-    if (matrix.det3x3() < 0)
+    const bool isMirrored = matrix.det3x3() < 0;
+    if (isMirrored)
         for (Triangle& t : mesh.triangles) std::swap(t[0], t[2]);
+    mesh.cacheMark.changed(isMirrored ? MeshChange::Rebuilt : MeshChange::Moved);
 }
 
 void meshReverse(CompactMesh& mesh) {
+    mesh.cacheMark.changed(MeshChange::Rebuilt);
     for (Triangle& t : mesh.triangles) std::swap(t[0], t[2]);
     for (std::vector<Float3>* normals : {&mesh.normals, &mesh.triangleNormals})
         for (Float3& normal : *normals)
@@ -134,6 +137,7 @@ void meshReverse(CompactMesh& mesh) {
 
 void meshAppend(CompactMesh& mesh, const CompactMesh& other) {
     if (other.vertices.empty()) return;
+    mesh.cacheMark.changed(MeshChange::Rebuilt);
     const auto first = static_cast<int32_t>(mesh.vertices.size());
     const bool hasNormals = !mesh.normals.empty() || !other.normals.empty();
     if (hasNormals && mesh.normals.empty()) meshComputeNormals(mesh);

@@ -13,8 +13,39 @@ using Float3 = std::array<float, 3>;
 using Float2 = std::array<float, 2>;
 using Triangle = std::array<int32_t, 3>;
 
+enum class MeshChange {
+    Moved,   ///< the vertices lie elsewhere
+    Rebuilt  ///< triangles have other vertices, or there are others
+};
+
+/// Says in a mesh that MeshCache keeps something about it, and lets that go when the mesh changes or ends. What is kept
+/// doesn't go over to copies.
+class CacheMark {
+ public:
+    CacheMark() = default;
+    CacheMark(const CacheMark&) {}
+    CacheMark(CacheMark&& other) noexcept { other.changed(MeshChange::Rebuilt); }
+    CacheMark& operator=(const CacheMark&) { return changed(MeshChange::Rebuilt), *this; }
+    CacheMark& operator=(CacheMark&& other) noexcept {
+        other.changed(MeshChange::Rebuilt);
+        return changed(MeshChange::Rebuilt), *this;
+    }
+    ~CacheMark() { changed(MeshChange::Rebuilt); }
+
+    void set() const { m_isSet = true; }
+    void changed(MeshChange change) {
+        if (m_isSet) forget(change);
+    }
+
+ private:
+    void forget(MeshChange change);
+
+    mutable bool m_isSet = false;
+};
+
 /// Triangles run counter-clockwise around their outer side. Normals and texture coordinates are there for every vertex or
-/// for none.
+/// for none. The functions below tell the cache what they change; whoever changes vertices or triangles by hand calls
+/// `cacheMark.changed`.
 struct CompactMesh {
     std::vector<Float3> vertices;
     std::vector<Float3> normals;
@@ -25,6 +56,8 @@ struct CompactMesh {
     /// What of the texture coordinates counts as 0 to 1. Empty, with the maximum below the minimum, where nobody said.
     double uvMin[2] = {0, 0};
     double uvMax[2] = {-1, -1};
+
+    CacheMark cacheMark;
 
     bool hasUVRange() const { return uvMin[0] <= uvMax[0] && uvMin[1] <= uvMax[1]; }
     size_t sizeInBytes() const;
@@ -67,7 +100,15 @@ bool meshCheckOriented(const CompactMesh& mesh);       ///< neighbours agree on 
 /// Takes out what makes the first two fail where that leaves no hole, and turns triangles to the side of their neighbours.
 void meshRepair(CompactMesh& mesh);
 
+// ---- How triangles hang together. MeshCache keeps the answers.
+
+/// For each triangle those across its edges, of which the first leads from corner 0 to corner 1; -1 where there is none, or
+/// more than one.
+using MeshAdjTris = std::vector<std::array<int32_t, 3>>;
+MeshAdjTris meshAdjTris(const CompactMesh& mesh);
+
 /// Closed rings of vertices along the edges that have one triangle, which lies to the left. None for a closed body.
-std::vector<std::vector<int32_t>> meshBoundaries(const CompactMesh& mesh);
+using MeshBoundaries = std::vector<std::vector<int32_t>>;
+MeshBoundaries meshBoundaries(const CompactMesh& mesh);
 
 }  // namespace qxGeom

@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
+#include "base/cache.h"
 #include "base/linear/matrix.h"
 #include "meshes/compact_mesh.h"
+#include "meshes/mesh_cache.h"
 #include "meshes/polyset.h"
 
 namespace {
@@ -88,6 +91,53 @@ TEST(Meshes, FaultsAreFoundAndMended) {
     mesh.triangles.pop_back();
     ASSERT_EQ(meshBoundaries(mesh).size(), 1u);
     EXPECT_EQ(meshBoundaries(mesh)[0].size(), 3u);
+}
+
+TEST(Meshes, WhatIsKnownGoesWhenTheMeshChanges) {
+    qxGeom::MeshCache& cache = qxGeom::MeshCache::instance();
+    CompactMesh mesh = cube(), other = cube();
+    meshCompact(mesh);
+    mesh.triangles.pop_back();
+    const auto neighbours = cache.getAdjTris(mesh);
+    const auto boundaries = cache.getBoundaries(mesh);
+    const auto others = cache.getBoundaries(other);
+    EXPECT_NEAR(cache.longestEdge(mesh), std::sqrt(2), 1e-6);
+    for (size_t i = 0; i < neighbours->size(); ++i)
+        for (int k = 0; k < 3; ++k) {
+            const int32_t next = (*neighbours)[i][k], a = mesh.triangles[i][k],
+                          b = mesh.triangles[i][(k + 1) % 3];
+            if (next < 0) continue;
+            EXPECT_TRUE(std::ranges::count(mesh.triangles[next], a) &&
+                        std::ranges::count(mesh.triangles[next], b));
+        }
+
+    qxLinear::AffineMatrixFlt larger, mirror;
+    larger.scale(3, 3, 3);
+    mirror.scale(-1, 1, 1);
+    meshTransform(mesh, larger);
+    EXPECT_NEAR(cache.longestEdge(mesh), 3 * std::sqrt(2), 1e-5);
+    EXPECT_EQ(cache.getBoundaries(mesh), boundaries) << "a move leaves it";
+    meshTransform(mesh, mirror);
+    EXPECT_NE(cache.getBoundaries(mesh), boundaries) << "triangles lie to the left of their edges still";
+    EXPECT_EQ(*cache.getBoundaries(mesh), meshBoundaries(mesh));
+    EXPECT_EQ(*cache.getAdjTris(mesh), meshAdjTris(mesh));
+
+    mesh = cube();
+    EXPECT_EQ(cache.getBoundaries(mesh)->size(), 6u);
+    CompactMesh taken = std::move(mesh);
+    EXPECT_EQ(cache.getBoundaries(taken)->size(), 6u);
+    EXPECT_TRUE(cache.getBoundaries(mesh)->empty());
+    EXPECT_EQ(cache.getBoundaries(other), others);
+}
+
+TEST(Meshes, NothingIsKeptOfMeshesThatEnd) {
+    const size_t before = qxUtil::getGlobalCache().size();
+    {
+        const CompactMesh mesh = cube();
+        qxGeom::MeshCache::instance().getAdjTris(mesh);
+        EXPECT_GT(qxUtil::getGlobalCache().size(), before);
+    }
+    EXPECT_EQ(qxUtil::getGlobalCache().size(), before);
 }
 
 TEST(Polysets, ElementsGoByNumber) {
