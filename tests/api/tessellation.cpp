@@ -1,5 +1,8 @@
 // Bodies with known volumes become triangles, in memory and in STL files.
+#include <sys/resource.h>
+
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -213,6 +216,39 @@ TEST_F(Tessellation, AFailedStoreKeepsTheFileBefore) {
     ball->setDisplayMode(kDisplayInvisible, true);
     EXPECT_EQ(VoStlExt::store(path.c_str()), kFailure) << "nothing to be seen";
     EXPECT_EQ(std::filesystem::file_size(path), 6u);
+}
+
+TEST_F(Tessellation, AFullDiskKeepsTheFileBefore) {
+    namespace fs = std::filesystem;
+    const fs::path folder = path + "-folder";
+    fs::create_directory(folder);
+    std::ofstream(folder / "ball.stl") << "before";
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(1);
+    rlimit limit;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &limit), 0);
+    const rlimit little{1000, limit.rlim_max};
+    const auto before = std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &little), 0);
+    for (const bool text : {false, true})
+        EXPECT_EQ(VoStlExt::store((folder / "ball.stl").c_str(), nullptr, 0.01, text), kFailure);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, before);
+    EXPECT_EQ(fs::file_size(folder / "ball.stl"), 6u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1) << "nothing is left behind";
+    fs::remove_all(folder);
+}
+
+TEST_F(Tessellation, AStoreGoesWhereALinkLeads) {
+    namespace fs = std::filesystem;
+    const std::unique_ptr<VoSurfaceNode> ball = sphere(1);
+    const std::string link = path + "-link";
+    fs::create_symlink(path, link);
+    fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write | fs::perms::group_write);
+    EXPECT_EQ(VoStlExt::store(link.c_str()), kSuccess);
+    EXPECT_TRUE(fs::is_symlink(link));
+    EXPECT_GT(fs::file_size(path), 84u);
+    EXPECT_NE(fs::status(path).permissions() & fs::perms::group_write, fs::perms::none) << "stays as it was";
+    fs::remove(link);
 }
 
 TEST_F(Tessellation, TolerancesAreThoseOfTheWorld) {

@@ -18,12 +18,6 @@ namespace {
 constexpr size_t kLongestPath = 260;
 constexpr size_t kLongestName = 255;
 
-std::string makeSaveTempName(const std::string& target) {
-    const qxOS::Filename name(target);
-    return qxOS::Filename::join(name.dirname(),
-                                name.baseTrunk() + "_" + qxOS::Uuid::generate().asString() + "_new.tmp");
-}
-
 /// The file that a link leads to is the one that is replaced.
 std::string behindLinks(const std::string& path) {
     std::error_code failed;
@@ -55,6 +49,22 @@ int32_t writeAside(const std::string& path, bool verify,
     return intact ? hpfGood : hpfNotVerified;
 }
 
+}  // namespace
+
+std::string findSaveTarget(const std::string& path) {
+    const std::string target = behindLinks(path);
+    qxOS::FileStatus old;
+    const bool isRefused =
+        !qxOS::File(target).query(old) && old.exists && (old.isDirectory || !old.isWritable);
+    return isRefused ? std::string() : target;
+}
+
+std::string makeSaveTempName(const std::string& target) {
+    const qxOS::Filename name(target);
+    return qxOS::Filename::join(name.dirname(),
+                                name.baseTrunk() + "_" + qxOS::Uuid::generate().asString() + "_new.tmp");
+}
+
 int32_t swapSavedFile(const std::string& target, const std::string& saved) {
     std::error_code failed;
     const fs::file_status old = fs::status(target, failed);
@@ -68,14 +78,10 @@ int32_t swapSavedFile(const std::string& target, const std::string& saved) {
     return hpfGood;
 }
 
-}  // namespace
-
 int32_t saveSafely(const std::string& path, bool verify,
                    const std::function<int32_t(ioBufferedStreamOutput&)>& write) {
-    const std::string target = behindLinks(path);
-    qxOS::FileStatus old;
-    if (!qxOS::File(target).query(old) && old.exists && (old.isDirectory || !old.isWritable))
-        return hpfNotOpened;
+    const std::string target = findSaveTarget(path);
+    if (target.empty()) return hpfNotOpened;
 
     const std::string saved = makeSaveTempName(target);
     if (saved.size() > kLongestPath || qxOS::Filename(saved).basename().size() > kLongestName)

@@ -6,6 +6,8 @@
 #include <utility>
 #include <vector>
 
+#include "files/native/packet_file.h"
+#include "files/native/safe_save.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
 #include "nurbs/records.h"
@@ -26,7 +28,9 @@ StlWriter::~StlWriter() {
 bool StlWriter::open(const std::string& path) {
     close();
     m_name = path;
-    m_unfinished = path + "." + std::to_string(getpid()) + ".tmp";
+    m_target = findSaveTarget(path);
+    if (m_target.empty()) return false;
+    m_unfinished = makeSaveTempName(m_target);
     m_file = std::fopen(m_unfinished.c_str(), "wb");
     m_isGood = m_file;
     return m_isGood;
@@ -65,7 +69,7 @@ bool StlWriter::close() {
     if (!m_file) return false;
     const bool isOnDisk = m_isGood && std::fflush(m_file) == 0 && fsync(fileno(m_file)) == 0;
     const bool isClosed = std::fclose(std::exchange(m_file, nullptr)) == 0;
-    if (isOnDisk && isClosed && std::rename(m_unfinished.c_str(), m_name.c_str()) == 0) return true;
+    if (isOnDisk && isClosed && swapSavedFile(m_target, m_unfinished) == hpfGood) return true;
     std::remove(m_unfinished.c_str());
     return false;
 }

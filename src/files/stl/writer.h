@@ -36,6 +36,7 @@ class StlWriter {
  private:
     const bool m_isText;
     std::string m_name;
+    std::string m_target;      ///< the file that will be replaced
     std::string m_unfinished;  ///< the file that is being written
     std::FILE* m_file = nullptr;
     bool m_isGood = false;
