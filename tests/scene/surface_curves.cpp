@@ -222,6 +222,21 @@ TEST_F(SurfaceCurves, RecordsAreMadeToFit) {
     EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE);
 }
 
+TEST_F(SurfaceCurves, AreAnnouncedWhereTheyLie) {
+    static std::vector<const Dag_node*> seen;
+    seen.clear();
+    const auto listen = [](int, MO_Curve_on_Surface* cos) {
+        EXPECT_TRUE(DAG_get_curves_on_surface(cos->surfaceNode) == cos);
+        seen.push_back(cos->surfaceNode);
+    };
+    MSG_connect_cos_created(+listen);
+    edit([&] { draw(1); });
+    undo();
+    redo();  // comes back, and isn't created again
+    MSG_disconnect_cos_created(+listen);
+    EXPECT_EQ(seen, std::vector<const Dag_node*>{m_node});
+}
+
 void freeAgain(int, MO_Curve_on_Surface* cos) {
     MO_cos_free(&cos);
 }
