@@ -6,8 +6,8 @@
 
 #include "nurbs/build.h"
 #include "nurbs/faces.h"
-#include "nurbs/forms.h"
 #include "nurbs/knots.h"
+#include "nurbs/pullback.h"
 #include "nurbs/region.h"
 #include "nurbs/rings.h"
 #include "nurbs/surface_knots.h"
@@ -155,52 +155,16 @@ int zq_face_pedges_add_iso_kn(zq_face* face, int directions) {
 }
 
 zq_curve* zq_crv_srf_xyz_uv(const zq_surface* surface, const zq_curve* uvCurve, double tolerance) {
-    const TrimCurve path(uvCurve, surface);
-    if (!path || !(tolerance > 0)) return nullptr;
-    // Cubic pieces that share points and derivatives with the path, halved until the places between agree too. Knots
-    // that the curve doesn't need are taken out afterwards, for a share of the tolerance.
-    constexpr double kForPieces = 0.7, kForKnots = 0.2;
-    constexpr size_t kMostPieces = 20000;
-    std::vector<double> open = path.breaks(), knots{open.front()}, cvs(3);
-    std::reverse(open.begin(), open.end());
-    open.pop_back();
-    double uv[2], at[4][3];
-    if (!path.at(knots[0], uv, cvs.data())) return nullptr;
-    const double shortest = 1e-9 * (open.empty() ? 0 : open.front() - knots[0]);
-    while (!open.empty()) {
-        const double a = knots.back(), b = open.back(), h = b - a;
-        double from[3], to[3];
-        if (knots.size() > kMostPieces || !path.at(a, uv, at[0], nullptr, from) ||
-            !path.at(b, uv, at[3], nullptr, to, Side::Left))
-            return nullptr;
-        for (int c = 0; c < 3; ++c)
-            at[1][c] = at[0][c] + from[c] * h / 3, at[2][c] = at[3][c] - to[c] * h / 3;
-        bool fits = true;
-        for (const double f : {0.25, 0.5, 0.75}) {
-            double p[3], q[3];
-            const double g = 1 - f;
-            if (!path.at(a + f * h, uv, p)) return nullptr;
-            for (int c = 0; c < 3; ++c)
-                q[c] =
-                    g * g * g * at[0][c] + 3 * f * g * (g * at[1][c] + f * at[2][c]) + f * f * f * at[3][c];
-            fits = fits && zq_q_dist(p, q, kForPieces * tolerance, 3);
-        }
-        if (!fits && h > shortest) {
-            open.push_back(0.5 * (a + b));
-            continue;
-        }
-        cvs.insert(cvs.end(), at[1], at[1] + 9);
-        knots.push_back(b);
-        open.pop_back();
-    }
-    const int pieces = static_cast<int>(knots.size()) - 1;
-    zq_spline* drawn = zq_bld_bs(3, nullptr, nullptr, 0, 3, 3 * pieces - 2, 0, ZQ_FORM_INVALID);
-    if (!drawn) return nullptr;
-    for (int i = 0; i < drawn->knotCount(); ++i) drawn->knots[i] = knots[i / 3];
-    drawn->cvs = std::move(cvs);
-    zq_bs_rem_kn_red(drawn, kForKnots * tolerance);
-    zq_set_form_bs(drawn);
-    return zq_crv_bs(drawn);
+    if (!uvCurve) return nullptr;
+    zq_curve* drawn = zq_bld_crv(3);
+    const zq_spline* failed = zq_find_in_ring(uvCurve->first, [&](const zq_spline* piece) {
+        if (!(piece->start() < piece->end())) return false;
+        zq_spline* inSpace = nullptr;
+        return rma_pushforward(surface, piece, tolerance, &inSpace) != 0 ||
+               zq_crv_app_bs(drawn, inSpace) != 0;
+    });
+    if (failed || !drawn->first) zq_delete(&drawn);
+    return drawn;
 }
 
 int ZQI_update3dBoundaries(zq_face* faces) {

@@ -15,7 +15,7 @@ int zq_face_sub_trim(zq_face* face);
 int zq_crv_uv_knots_at_srf_knots(zq_curve* curve, const zq_surface* surface, int directions);
 int zq_face_pedges_add_iso_kn(zq_face* face, int directions);  ///< the same for every edge
 
-/// The curve in space that a parameter-plane curve draws, within the tolerance. The caller owns it.
+/// The curve in space that a parameter-plane curve draws, piece by piece, within the tolerance. The caller owns it.
 zq_curve* zq_crv_srf_xyz_uv(const zq_surface* surface, const zq_curve* uvCurve, double tolerance);
 /// Draws the space curves of a ring of faces: all of them anew, or those that neither an edge nor its twin has. Answers
 /// how many couldn't be drawn.

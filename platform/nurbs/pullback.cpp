@@ -6,6 +6,7 @@
 #include "nurbs/build.h"
 #include "nurbs/closest.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/forms.h"
 #include "nurbs/hermite.h"
 #include "nurbs/knots.h"
 #include "nurbs/records.h"
@@ -207,9 +208,11 @@ int rma_pushforward(const zq_surface* surface, const zq_spline* uvSpline, double
     if (surface->rational < 0 || uvSpline->rational < 0 || !(tolerance > 0)) return -1;
     const Unrolled unrolled(*surface);
     const SplineView curve(*uvSpline);
+    // Knots that the curve doesn't need are taken out afterwards, for a share of the tolerance.
+    constexpr double kForSpans = 0.7, kForKnots = 0.2;
     HermiteTask task;
     task.breaks = distinctKnots(*uvSpline, uvSpline->start(), uvSpline->end());
-    task.tolerance = tolerance;
+    task.tolerance = kForSpans * tolerance;
     task.at = [&](double t, const double*, HermiteNode& node) {
         node.t = t;
         for (const bool behind : {false, true}) {
@@ -228,6 +231,9 @@ int rma_pushforward(const zq_surface* surface, const zq_spline* uvSpline, double
         return zq_v_dist(s, place, 3);
     };
     zq_spline* made = hermiteFit(task);
-    if (made) *result = made;
-    return made ? 0 : -1;
+    if (!made) return -1;
+    zq_bs_rem_kn_red(made, kForKnots * tolerance);
+    zq_set_form_bs(made);
+    *result = made;
+    return 0;
 }

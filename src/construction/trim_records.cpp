@@ -13,10 +13,10 @@ Trim_info::~Trim_info() {
     for (zq_face*& ring : stageFaces) zq_db_face_l(&ring);
 }
 
-TrimDivideMap::Curves& TrimDivideMap::curves() {
-    for (const auto& [curve, piece] : pending) m_curves[curve] = piece;
-    pending.clear();
-    return m_curves;
+TrimDivideMap::Curves& MO_trim_map_merge_pending(TrimDivideMap& map) {
+    for (const auto& [curve, counterpart] : map.pending) map.curves[curve] = counterpart;
+    map.pending.clear();
+    return map.curves;
 }
 
 // ---- The face ring
@@ -94,7 +94,8 @@ void MO_trim_record_append_selector(Trim_info* trims, std::unique_ptr<trim_selec
     if (trims && selector) trims->selectors.push_back(std::move(selector));
 }
 
-void TR_addTrimSelector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage, void* history) {
+void MO_trim_record_add_selector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage,
+                                 void* history) {
     auto selector = std::make_unique<trim_selector>();
     selector->u = u;
     selector->v = v;
@@ -107,69 +108,68 @@ void TR_addTrimSelector(Trim_info* trims, double u, double v, uint32_t side, int
 void TR_deleteTrimSelectors(Trim_info* trims, int32_t firstStage) {
     MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.stage >= firstStage; });
 }
-void TR_deleteTrimSelectorsStage(Trim_info* trims, int32_t stage) {
+void MO_trim_record_remove_stage(Trim_info* trims, int32_t stage) {
     MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.stage == stage; });
 }
-void TR_deleteTrimSelectorHistory(Trim_info* trims, const void* history) {
+void MO_trim_record_remove_history(Trim_info* trims, const void* history) {
     MO_trim_record_remove_selectors_if(trims, [&](const trim_selector& s) { return s.history == history; });
 }
 
-trim_selector* TR_findTrimSelector(const TrimSelectors& selectors, bool matchHistory, const void* history,
-                                   bool matchStage, int32_t stage) {
-    if (!matchHistory && !matchStage) return nullptr;
-    const auto found = std::ranges::find_if(selectors, [&](const auto& s) {
-        return (!matchHistory || s->history == history) && (!matchStage || s->stage == stage);
-    });
-    return found == selectors.end() ? nullptr : found->get();
+trim_selector* MO_trim_record_find_selector(const Trim_info* trims, std::optional<const void*> history,
+                                            std::optional<int32_t> stage) {
+    if (!history && !stage) return nullptr;
+    for (const auto& selector : MO_trim_record_selectors(trims))
+        if (selector->history == history.value_or(selector->history) &&
+            selector->stage == stage.value_or(selector->stage))
+            return selector.get();
+    return nullptr;
 }
 
 int32_t MO_trim_record_max_stage(const Trim_info* trims) {
     int32_t stage = -1;
-    if (trims)
-        for (const auto& selector : trims->selectors) stage = std::max(stage, selector->stage);
+    for (const auto& selector : MO_trim_record_selectors(trims)) stage = std::max(stage, selector->stage);
     return stage;
 }
 
 std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int32_t stage) {
     std::vector<std::pair<double, double>> points;
-    if (trims)
-        for (const auto& selector : trims->selectors)
-            if (selector->stage == stage) points.emplace_back(selector->u, selector->v);
+    for (const auto& selector : MO_trim_record_selectors(trims))
+        if (selector->stage == stage) points.emplace_back(selector->u, selector->v);
     return points;
 }
 
 bool MO_trim_record_stage_has_history(const Trim_info* trims, int32_t stage) {
-    return trims && std::ranges::any_of(trims->selectors,
-                                        [&](const auto& s) { return s->stage == stage && s->history; });
+    return std::ranges::any_of(MO_trim_record_selectors(trims),
+                               [&](const auto& s) { return s->stage == stage && s->history; });
 }
 
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve) {
-    if (!trims) return;
-    for (auto& selector : trims->selectors)
+    for (const auto& selector : MO_trim_record_selectors(trims)) {
         std::erase_if(selector->edges, [&](const trim_selector::Edge& edge) { return edge.curve == curve; });
+        if (!selector->divides) continue;
+        for (TrimDivideMap& piece : selector->divides->pieces)
+            std::erase_if(MO_trim_map_merge_pending(piece),
+                          [&](const auto& pair) { return pair.first == curve; });
+    }
 }
 
 void MO_trim_record_replace_history(Trim_info* trims, const void* history, void* replacement) {
-    if (!trims) return;
-    for (auto& selector : trims->selectors)
+    for (const auto& selector : MO_trim_record_selectors(trims))
         if (selector->history == history) selector->history = replacement;
 }
 
 void MO_trim_record_set_history(Trim_info* trims, void* history, int32_t stage) {
-    if (!trims) return;
-    for (auto& selector : trims->selectors)
+    for (const auto& selector : MO_trim_record_selectors(trims))
         if (stage == kEveryTrimStage || selector->stage == stage) selector->history = history;
 }
 
 void MO_trim_record_clear_side_two_stages(Trim_info* trims) {
-    if (!trims) return;
-    for (auto& selector : trims->selectors)
+    for (const auto& selector : MO_trim_record_selectors(trims))
         if (selector->side == 2) selector->stage = 0;
 }
 
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
-    if (!trims) return;
-    for (auto& selector : trims->selectors) {
+    for (const auto& selector : MO_trim_record_selectors(trims)) {
         const double u = selector->u, v = selector->v;
         selector->u = u * matrix[0][0] + v * matrix[1][0] + matrix[3][0];
         selector->v = u * matrix[0][1] + v * matrix[1][1] + matrix[3][1];

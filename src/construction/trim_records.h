@@ -4,6 +4,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -16,16 +17,13 @@ struct TrimDivideMap {
     using Curves = std::map<MO_Curve_on_Surface*, MO_Curve_on_Surface*>;
 
     Dag_node* node = nullptr;
-
-    /// What has been queued is filed first.
-    Curves& curves();
-
+    Curves curves;  ///< complete once MO_trim_map_merge_pending has run
     /// Pairs from a file wait here while their records are still being read into them, so they keep their address.
     std::list<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>> pending;
-
- private:
-    Curves m_curves;
 };
+
+/// The map with everything that waited. A curve that is there already gets the new counterpart.
+TrimDivideMap::Curves& MO_trim_map_merge_pending(TrimDivideMap& map);
 
 struct TrimDivideList {
     std::vector<TrimDivideMap> pieces;
@@ -83,29 +81,36 @@ void MO_trim_record_clear(Trim_info* trims);
 
 // ---- Selectors
 
+/// Those of all stages, in order. None for null.
+inline std::span<const std::unique_ptr<trim_selector>> MO_trim_record_selectors(const Trim_info* trims) {
+    if (!trims) return {};
+    return trims->selectors;
+}
+
 /// Files a selector behind those of its stage and of earlier ones.
 void MO_trim_record_insert_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector);
 /// Files it last, whatever its stage: files keep their order.
 void MO_trim_record_append_selector(Trim_info* trims, std::unique_ptr<trim_selector> selector);
-void TR_addTrimSelector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage, void* history);
+void MO_trim_record_add_selector(Trim_info* trims, double u, double v, uint32_t side, int32_t stage,
+                                 void* history);
 
 template <class Predicate>
 void MO_trim_record_remove_selectors_if(Trim_info* trims, Predicate matches) {
     if (trims) std::erase_if(trims->selectors, [&](const auto& selector) { return matches(*selector); });
 }
 void TR_deleteTrimSelectors(Trim_info* trims, int32_t firstStage);  ///< of this stage and all later ones
-void TR_deleteTrimSelectorsStage(Trim_info* trims, int32_t stage);
-void TR_deleteTrimSelectorHistory(Trim_info* trims, const void* history);
+void MO_trim_record_remove_stage(Trim_info* trims, int32_t stage);
+void MO_trim_record_remove_history(Trim_info* trims, const void* history);
 
 /// The first selector of the history, of the stage, or of both. Null when neither is asked for.
-trim_selector* TR_findTrimSelector(const TrimSelectors& selectors, bool matchHistory, const void* history,
-                                   bool matchStage, int32_t stage);
+trim_selector* MO_trim_record_find_selector(const Trim_info* trims, std::optional<const void*> history,
+                                            std::optional<int32_t> stage);
 /// -1 without selectors.
 int32_t MO_trim_record_max_stage(const Trim_info* trims);
 std::vector<std::pair<double, double>> MO_trim_record_stage_points(const Trim_info* trims, int32_t stage);
 bool MO_trim_record_stage_has_history(const Trim_info* trims, int32_t stage);
 
-/// No selector remembers the curve any more.
+/// No selector remembers the curve any more, neither as a bound of its region nor as one that a divide handed on.
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve);
 void MO_trim_record_replace_history(Trim_info* trims, const void* history, void* replacement);
 constexpr int32_t kEveryTrimStage = -1;
@@ -116,6 +121,10 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]);
 
 // ---- What a stage leaves behind for the way back
 
+inline std::span<const std::unique_ptr<trim_selector>> MO_trim_record_saved(const Trim_info* trims) {
+    if (!trims) return {};
+    return trims->savedSelectors;
+}
 void MO_trim_record_clear_saved(Trim_info* trims);
 /// Sets copies of a stage's selectors aside; a negative stage has none.
 void MO_trim_record_save_stage(Trim_info* trims, int32_t stage);

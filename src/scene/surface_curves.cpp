@@ -155,6 +155,8 @@ class dagCurveOnSurfaceUndo final : public qxDMD::UndoCommand<dagCurveOnSurfaceU
         } else if (hasBeenDone()) {
             MSG_send_cos_undeleted(m_curve);
             MSG_send_cos_modified(m_curve);
+        } else {
+            MSG_send_cos_created(m_curve);
         }
         dag_undo_refresh(m_surface->node);
         return true;
@@ -202,7 +204,7 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
     DAG_upperRooms.curvesFromTrimEdges(node);
 
     Spline_surface* ss = surfaceRecord(node);
-    MO_Curve_on_Surface* cos = MO_cos_alloc(nullptr);
+    auto* cos = qx::newRecord<MO_Curve_on_Surface>();  // announced once it lies on the surface
     DAG_prepare_zq_spline(spline);
     cos->spline = spline;
     cos->trimStage = DAG_get_trim_face_list(node);

@@ -23,7 +23,7 @@ struct TrimRecords : testing::Test {
     int user = 0, other = 0;
 
     void add(double u, int stage, void* history = nullptr, uint32_t side = 0) {
-        TR_addTrimSelector(&trims, u, 0.5, side, stage, history);
+        MO_trim_record_add_selector(&trims, u, 0.5, side, stage, history);
     }
 };
 
@@ -39,16 +39,17 @@ TEST_F(TrimRecords, SelectorsStandByStage) {
     EXPECT_TRUE(MO_trim_record_stage_has_history(&trims, 0));
     EXPECT_FALSE(MO_trim_record_stage_has_history(&trims, 1));
 
-    EXPECT_EQ(TR_findTrimSelector(trims.selectors, false, nullptr, false, 0), nullptr);
-    EXPECT_EQ(TR_findTrimSelector(trims.selectors, true, &user, true, 0)->u, 4);
-    EXPECT_EQ(TR_findTrimSelector(trims.selectors, true, &user, true, 1), nullptr);
+    EXPECT_EQ(MO_trim_record_find_selector(&trims, {}, {}), nullptr);
+    EXPECT_EQ(MO_trim_record_find_selector(&trims, &user, 0)->u, 4);
+    EXPECT_EQ(MO_trim_record_find_selector(&trims, &user, 1), nullptr);
+    EXPECT_EQ(MO_trim_record_find_selector(&trims, nullptr, {})->u, 2) << "the user's own have no history";
 }
 
 TEST_F(TrimRecords, SelectorsAreRemovedByStageAndHistory) {
     for (int stage = 0; stage < 4; ++stage) add(stage, stage, stage % 2 ? &user : &other);
-    TR_deleteTrimSelectorHistory(&trims, &other);
+    MO_trim_record_remove_history(&trims, &other);
     EXPECT_THAT(stages(trims.selectors), ElementsAre(1, 3));
-    TR_deleteTrimSelectorsStage(&trims, 1);
+    MO_trim_record_remove_stage(&trims, 1);
     EXPECT_THAT(stages(trims.selectors), ElementsAre(3));
     TR_deleteTrimSelectors(&trims, 2);
     EXPECT_THAT(trims.selectors, IsEmpty());
@@ -90,10 +91,15 @@ TEST_F(TrimRecords, CurvesAreForgotten) {
     ASSERT_EQ(trims.selectors[0]->edges.size(), 1U);
     EXPECT_EQ(trims.selectors[0]->edges[0].curve, &kept);
 
-    TrimDivideMap map;
+    trims.selectors[0]->divides = std::make_unique<TrimDivideList>();
+    TrimDivideMap& map = trims.selectors[0]->divides->pieces.emplace_back();
     map.pending = {{&gone, &gone}, {&kept, &gone}, {&gone, &kept}};
-    EXPECT_THAT(map.curves(), testing::UnorderedElementsAre(Pair(&gone, &kept), Pair(&kept, &gone)));
+    EXPECT_THAT(MO_trim_map_merge_pending(map),
+                testing::UnorderedElementsAre(Pair(&gone, &kept), Pair(&kept, &gone)));
     EXPECT_THAT(map.pending, IsEmpty());
+    MO_trim_record_forget_cos(&trims, &gone);
+    EXPECT_THAT(map.curves, ElementsAre(Pair(&kept, &gone)))
+        << "a replay of the divide would read the freed curve";
 }
 
 TEST_F(TrimRecords, FacesAreKeptForEachStage) {

@@ -58,7 +58,7 @@ inline Dag_node* showTrimmedPlate() {
     trims->currentStage = 2;
     MO_trim_record_set_stage_faces(trims, 2);  // there are none of the first one
     MO_trim_region_set_pid(MO_trim_record_stage_faces(trims, 2), 3);
-    TR_addTrimSelector(trims, 0.1, 0.9, 1, 1, nullptr);
+    MO_trim_record_add_selector(trims, 0.1, 0.9, 1, 1, nullptr);
     trims->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
     return node;
 }

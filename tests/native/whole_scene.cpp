@@ -45,7 +45,7 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     ASSERT_NE(face, nullptr);
     ASSERT_TRUE(DAG_add_zq_face(node, face));
     MO_trim_region_set_pid(face, 2);
-    TR_addTrimSelector(DAG_get_trim_face(node), 0.1, 0.9, 1, 1, nullptr);
+    MO_trim_record_add_selector(DAG_get_trim_face(node), 0.1, 0.9, 1, 1, nullptr);
     DAG_get_trim_face(node)->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
 
     VO_Universe* read = storeAndRead();

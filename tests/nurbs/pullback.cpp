@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "meeting_fixtures.h"
+#include "nurbs/curves.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/face_edit.h"
+#include "nurbs/rings.h"
 #include "nurbs/vectors.h"
 
 namespace {
@@ -50,6 +53,21 @@ TEST(Pullback, RunsAcrossTheSeamAndBack) {
     const Spline moved(made);
     zq_eval_bs_0(1, moved.get(), to);
     EXPECT_NEAR(to[0], uv0[0] + 8, 1e-5);
+}
+
+TEST(Pullback, ChainsAreDrawnPieceByPiece) {
+    const Surface tube = makeTube(1, -3, 3);
+    const Spline drawn = helix(0.6);
+    zq_curve* chain = zq_crv_bs(zq_copy(drawn.get()));
+    zq_curve* behind = zq_crv_div(chain, 0.4);  // hands the part before it over
+    ASSERT_TRUE(behind);
+    zq_crv_app_bs(behind, zq_bs_crv(chain));
+    zq_curve* inSpace = zq_crv_srf_xyz_uv(tube.get(), behind, 1e-6);
+    ASSERT_TRUE(inSpace);
+    EXPECT_EQ(inSpace->pieces, 2);
+    zq_for_ring(inSpace->first,
+                [&](const zq_spline* piece) { EXPECT_LE(apart(*tube, *drawn, *piece), 1e-6); });
+    for (zq_curve* curve : {chain, behind, inSpace}) zq_delete(&curve);
 }
 
 TEST(Pullback, OfACurveAboveTheSurfaceIsItsShadow) {

@@ -111,7 +111,7 @@ TEST_F(SurfaceCurves, TheTypeTellsWhatTheSurfaceHolds) {
         Dag_node* node = newSurfaceNode();
         if (c.face) DAG_add_zq_face(node, newFace());
         if (c.stage) {
-            TR_addTrimSelector(DAG_get_trim_face(node, true), 0, 0, 0, 0, nullptr);
+            MO_trim_record_add_selector(DAG_get_trim_face(node, true), 0, 0, 0, 0, nullptr);
             DAG_get_trim_face(node)->stageCount = 1;
         }
         if (c.curve != 0xFFFFFFFF) {
@@ -171,7 +171,7 @@ TEST_F(SurfaceCurves, TrimmedFacesFollowTheirSurface) {
 
 TEST_F(SurfaceCurves, ATrimmedSurfaceIsCopiedAndFreed) {
     DAG_add_zq_face(m_node, newFace());
-    TR_addTrimSelector(DAG_get_trim_face(m_node), 0.5, 0.5, 0, 0, this);
+    MO_trim_record_add_selector(DAG_get_trim_face(m_node), 0.5, 0.5, 0, 0, this);
     draw(1)->flags = COS_TRIM_EDGE;
     draw(2)->flags = COS_INTERNAL;
     DAG_update_trim_info(m_node);
@@ -220,6 +220,21 @@ TEST_F(SurfaceCurves, RecordsAreMadeToFit) {
     MO_cos_free(&cos);
     EXPECT_EQ(DAG_get_curves_on_surface(m_node), nullptr);
     EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE);
+}
+
+TEST_F(SurfaceCurves, AreAnnouncedWhereTheyLie) {
+    static std::vector<const Dag_node*> seen;
+    seen.clear();
+    const auto listen = [](int, MO_Curve_on_Surface* cos) {
+        EXPECT_TRUE(DAG_get_curves_on_surface(cos->surfaceNode) == cos);
+        seen.push_back(cos->surfaceNode);
+    };
+    MSG_connect_cos_created(+listen);
+    edit([&] { draw(1); });
+    undo();
+    redo();  // comes back, and isn't created again
+    MSG_disconnect_cos_created(+listen);
+    EXPECT_EQ(seen, std::vector<const Dag_node*>{m_node});
 }
 
 void freeAgain(int, MO_Curve_on_Surface* cos) {
