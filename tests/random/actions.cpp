@@ -1,0 +1,432 @@
+// What random programs do.
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <string>
+
+#include "base/files.h"
+#include "program.h"
+#include "vorel/VoArcAttributes.h"
+#include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoDagNodeExt.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoLineAttributes.h"
+#include "vorel/VoMesh.h"
+#include "vorel/VoMeshNode.h"
+#include "vorel/VoPolygon.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
+#include "vorel/VoShell.h"
+#include "vorel/VoShellNode.h"
+#include "vorel/VoSurfaceCV.h"
+#include "vorel/VoSurfaceExt.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTesselate.h"
+#include "vorel/VoTrimBoundary.h"
+#include "vorel/VoTrimCurve.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoTrimRegionExt.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+const double (*rows(const std::vector<std::array<double, 4>>& points))[4] {
+    return reinterpret_cast<const double(*)[4]>(points.data());
+}
+
+/// One of the curve's, an end now and then, or a little outside.
+double parameter(Program& p, const VoCurve& curve) {
+    std::vector<double> knots(std::max(curve.numberOfKnots(), 1));
+    curve.knotVector(knots.data());
+    return std::lerp(knots.front(), knots.back(), 0.1 * static_cast<double>(p.below(12)));
+}
+
+}  // namespace
+
+const std::vector<Program::Action> Program::edits = {
+    // ---- Making
+    [](Program& p) {
+        auto group = std::make_unique<VoGroupNode>();
+        if (group->create() == kSuccess) p.keep(group.release());
+    },
+    [](Program& p) {
+        VoCurve curve;
+        if (curve.createLine(p.point().data(), p.point().data()) == kSuccess) p.show(curve);
+    },
+    [](Program& p) {
+        VoCurve curve;
+        if (curve.createArc(p.point().data(), p.point().data(), p.point().data(), p.below(2)) == kSuccess)
+            p.show(curve);
+    },
+    [](Program& p) {
+        const int degree = 1 + static_cast<int>(p.below(5)), spans = 1 + static_cast<int>(p.below(6));
+        std::vector<double> knots(spans + 1);
+        for (int i = 0; i <= spans; ++i) knots[i] = i + (i % 2) * 0.3;
+        const auto points = p.points(spans + degree);
+        VoCurve curve;
+        if (curve.create(degree, kOpen, spans + 1, knots.data(), spans + degree, rows(points)) == kSuccess)
+            p.show(curve);
+    },
+    [](Program& p) {
+        VoSurface surface;
+        const double radius = 0.5 + std::abs(p.number());
+        const VoStatusCode made = p.below(2)
+                                      ? surface.createSphere(p.point().data(), radius)
+                                      : surface.createCylinder(p.point().data(), p.point().data(), radius);
+        if (made == kSuccess) p.show(surface);
+    },
+    [](Program& p) {
+        if (const std::unique_ptr<VoCurve> profile = p.anyCurve()) {
+            VoSurface surface;
+            const VoStatusCode made =
+                p.below(2)
+                    ? surface.createLinearExtrusionSurface(p.point().data(), 1 + p.number(), profile.get())
+                    : surface.createRevolvedSurface(p.point().data(), p.point().data(), profile.get());
+            if (made == kSuccess) p.show(surface);
+        }
+    },
+    [](Program& p) {
+        VoPolyset polyset;
+        polyset.create(3 + static_cast<int>(p.below(5)), 2);
+        p.keep(polyset.polysetNode());
+    },
+    [](Program& p) {
+        VoDagNode* made = nullptr;
+        if (const VoDagNode* node = p.any(&VoObject::asSurfaceNodePtr))
+            VoTesselate::chordHeightDeviationFast(made, node, 1);
+        p.keep(made);
+    },
+
+    // ---- Changing
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->setTranslation(p.number(), p.number(), p.number());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->setRotation(9 * p.number(), 9 * p.number(), 9 * p.number());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->setScale(p.below(3) - 1.5, 1 + p.below(2), 0.5);
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->setRotatePivot(p.number(), p.number(), p.number());
+    },
+    [](Program& p) {
+        static constexpr const char* names[] = {"door", "door#7", "", "a b", "roof", "door#2147483647"};
+        if (VoDagNode* node = p.anyNode()) node->setName(names[p.below(std::size(names))]);
+    },
+    [](Program& p) {
+        VoLayer layer;
+        const std::unique_ptr<VoLayer> standing(p.below(4) ? VoUniverse::layerByNumber(1 + p.below(5))
+                                                           : nullptr);
+        if (!standing) layer.create("trim");
+        if (VoDagNode* node = p.anyNode()) node->setLayer(standing ? standing.get() : &layer);
+    },
+    [](Program& p) {
+        if (auto* group = p.any(&VoObject::asGroupNodePtr)) group->addChildNode(p.anyNode());
+    },
+    [](Program& p) {
+        VoDagNode::VoCopyOptions options;
+        options.setInstanceCopy(p.below(2));
+        options.setNumCopies(1 + p.below(2));
+        options.setTranslation(p.number(), 0, 0);
+        if (VoDagNode* node = p.anyNode()) p.keep(node->copyObject(&options));
+    },
+    [](Program& p) {
+        if (const std::unique_ptr<VoCurve> curve = p.anyCurve()) {
+            curve->setCVsUnaffectedPositionInclMultiples(
+                rows(p.points(std::max(curve->numberOfCVsInclMultiples(), 0))));
+        }
+    },
+    [](Program& p) {
+        if (const std::unique_ptr<VoCurve> curve = p.anyCurve()) curve->reverseCurve();
+    },
+    [](Program& p) {
+        if (auto* node = p.any(&VoObject::asPolysetNodePtr)) p.keep(node->convertToMesh());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.below(3) ? nullptr : p.anyNode()) node->deleteObject();
+    },
+
+    // ---- Changing nodes further
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->addSiblingNode(p.anyNode());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->setScalePivot(p.number(), p.number(), p.number());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->setWorldTranslation(p.number(), p.number(), p.number());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) node->copyTransform(p.anyNode());
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode())
+            p.below(2) ? node->localRotateBy(9 * p.number(), p.number(), 0)
+                       : node->localTranslateBy(p.number(), p.number(), 0);
+    },
+    [](Program& p) { VoDagNodeExt::expandInstances(p.any(&VoObject::asGroupNodePtr)); },
+    [](Program& p) {
+        static constexpr VoDisplayModeType modes[] = {kDisplayBoundingBox, kDisplayInvisible,
+                                                      kDisplayTemplate, kDisplayDashed};
+        if (VoDagNode* node = p.anyNode()) node->setDisplayMode(modes[p.below(std::size(modes))], p.below(2));
+    },
+
+    // ---- Changing curves and surfaces
+    [](Program& p) {
+        if (const auto curve = p.anyCurve()) {
+            const auto to = p.points(1)[0];
+            curve->append(to.data(), p.below(2) ? kCV : kEditPoint);
+        }
+    },
+    [](Program& p) {
+        if (const auto curve = p.anyCurve()) curve->insert(parameter(p, *curve));
+    },
+    [](Program& p) {
+        double end[4];
+        if (const auto curve = p.anyCurve())
+            p.below(2) ? curve->extendCurve(p.number(), end) : curve->adjustEndSpan(p.number());
+    },
+    [](Program& p) {
+        if (const auto curve = p.anyCurve(); curve && curve->degree() < 7) curve->incrementDegree();
+    },
+    [](Program& p) {
+        if (const auto curve = p.anyCurve()) curve->trimCurve(parameter(p, *curve), parameter(p, *curve));
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoCurve> curve = p.anyCurve();
+        const std::unique_ptr<VoCurveCV> vertex(
+            curve ? curve->getCV(static_cast<int>(p.below(std::max(curve->numberOfCVs(), 1)))) : nullptr);
+        if (!vertex) return;
+        p.below(2) ? vertex->setWorldPosition(p.number(), p.number(), p.number(), p.below(2))
+                   : vertex->setUnaffectedPosition(p.number(), p.number(), p.number(), 0.5 + p.below(2));
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        const std::unique_ptr<VoSurfaceCV> vertex(
+            surface ? surface->getCV(static_cast<int>(p.below(4)), static_cast<int>(p.below(4))) : nullptr);
+        if (vertex) vertex->setWorldPosition(p.number(), p.number(), p.number(), p.below(2));
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        const double knots[] = {0, 0, 0, 0.5 + p.below(3), 4, 4, 4}, other[] = {0, 0, 1, 1};
+        if (surface) surface->replace(2, 1, kOpen, kOpen, knots, other, 4, 2, rows(p.points(8)));
+    },
+    [](Program& p) {
+        auto* node = p.any(&VoObject::asCurveNodePtr);
+        if (node) node->join(p.any(&VoObject::asCurveNodePtr));
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoCurve> curve = p.anyCurve();
+        const std::unique_ptr<VoAttributes> built(curve ? curve->firstAttribute() : nullptr);
+        if (!built) return;
+        if (VoArcAttributes* arc = built->asArcAttributesPtr()) {
+            p.below(2) ? arc->setRadius(0.1 + std::abs(p.number()))
+                       : arc->setSweepFromEndPoint(36 * p.number());
+        } else if (VoLineAttributes* line = built->asLineAttributesPtr()) {
+            line->setEndPoint(p.number(), p.number(), p.number());
+        }
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        if (!surface) return;
+        const std::unique_ptr<VoCurve> edge(p.below(2) ? surface->localBoundary(static_cast<int>(p.below(5)))
+                                                       : surface->getModelSpaceSurfaceBoundary());
+        if (edge) p.keep(edge->curveNode());
+    },
+};
+
+const std::vector<Program::Action> Program::finalActions = {
+    // ---- Reading: wrappers of parts, to be used when their objects may be gone
+    [](Program& p) { p.keepPart(p.anyCurve().release()); },
+    [](Program& p) { p.keepPart(p.anySurface().release()); },
+    [](Program& p) {
+        if (const VoCurve* curve = p.anyPart(&VoObject::asCurvePtr)) {
+            p.keepPart(curve->getCV(static_cast<int>(p.below(5))));
+            p.keepPart(curve->firstAttribute());
+        }
+    },
+    [](Program& p) {
+        if (const VoSurface* surface = p.anyPart(&VoObject::asSurfacePtr)) {
+            p.keepPart(surface->getCV(static_cast<int>(p.below(4)), static_cast<int>(p.below(4))));
+            p.keepPart(surface->firstAttribute());
+            p.keepPart(surface->firstTrimRegion());
+        }
+    },
+    [](Program& p) {
+        if (const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr)) {
+            p.keepPart(region->firstBoundary());
+            p.keepPart(region->nextRegion());
+        }
+        if (const VoTrimBoundary* boundary = p.anyPart(&VoObject::asTrimBoundaryPtr))
+            p.keepPart(boundary->firstCurve());
+    },
+    [](Program& p) {
+        if (const auto* node = p.any(&VoObject::asPolysetNodePtr))
+            if (const std::unique_ptr<VoPolyset> polyset{node->polyset()}) {
+                p.keepPart(polyset->vertex(static_cast<int>(p.below(8))));
+                p.keepPart(polyset->polygon(static_cast<int>(p.below(8))));
+            }
+        if (const auto* node = p.any(&VoObject::asMeshNodePtr)) p.keepPart(node->mesh());
+    },
+
+    // ---- Trims and shells
+    [](Program& p) {
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        if (!surface) return;
+        std::vector<double> u(std::max(surface->uNumberOfKnots(), 1)),
+            v(std::max(surface->vNumberOfKnots(), 1));
+        surface->uKnotVector(u.data()), surface->vKnotVector(v.data());
+        const auto along = [](const std::vector<double>& knots, double share) {
+            return std::lerp(knots.front(), knots.back(), share);
+        };
+        const double u0 = 0.1 * p.below(5), v0 = 0.1 * p.below(5), u1 = u0 + 0.5, v1 = v0 + 0.2 * p.below(3);
+        const double corners[][4] = {{along(u, u0), along(v, v0), 0, 1},
+                                     {along(u, u1), along(v, v0), 0, 1},
+                                     {along(u, u1), along(v, v1), 0, 1},
+                                     {along(u, u0), along(v, v1), 0, 1},
+                                     {along(u, u0), along(v, v0), 0, 1}};
+        const double knots[] = {0, 1, 2, 3, 4};
+        VoCurveOnSurface outline;
+        if (outline.create(1, kOpen, 5, knots, 5, corners) != kSuccess) return;
+        const VoCurveOnSurface* outlines[] = {&outline};
+        VoSurfaceExt::trim3D(surface.get(), 1, outlines, 1e-3);
+        outline.deleteObject();
+    },
+    [](Program& p) {
+        VoShell shell;
+        if (shell.create(p.anyPart(&VoObject::asTrimRegionPtr), p.below(2)) == kSuccess) {
+            p.keep(shell.shellNode());
+            p.keepPart(shell.firstTrimRegion());
+        }
+    },
+    [](Program& p) {
+        const auto* node = p.any(&VoObject::asShellNodePtr);
+        const std::unique_ptr<VoShell> shell(node ? node->shell() : nullptr);
+        if (!shell) return;
+        shell->addToShell(p.anyPart(&VoObject::asTrimRegionPtr));
+        p.keep(shell->unstitchShell());
+    },
+    [](Program& p) {
+        const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
+        if (!region) return;
+        switch (p.below(6)) {
+            case 0:
+                VoTrimRegionExt::shrink(region, p.below(2));
+                break;
+            case 1:
+                VoTrimRegionExt::cleanup(region);
+                break;
+            case 2:
+                VoTrimRegionExt::raiseDegree(region, 1 + static_cast<int>(p.below(2)), 4);
+                break;
+            case 3:
+                VoTrimRegionExt::reparameterizeUKnotVector(region, p.number(), p.number());
+                break;
+            case 4:
+                VoTrimRegionExt::periodicToNonPeriodic(region);
+                break;
+            case 5:
+                VoTrimRegionExt::removeRedundantKnots(region, 3, 0.01);
+                break;
+        }
+    },
+
+    // ---- Polygons and meshes
+    [](Program& p) {
+        const auto* node = p.any(&VoObject::asPolysetNodePtr);
+        const std::unique_ptr<VoPolyset> polyset(node ? node->polyset() : nullptr);
+        if (!polyset) return;
+        const int vertex = polyset->newVertex(p.number(), p.number(), p.number());
+        if (const std::unique_ptr<VoPolygon> polygon{polyset->polygon(static_cast<int>(p.below(3)))}) {
+            polygon->addVertex(vertex);
+            polygon->addVertex(static_cast<int>(p.below(9)));
+        }
+        switch (p.below(6)) {
+            case 0:
+                polyset->deleteVertex(static_cast<int>(p.below(9)));
+                break;
+            case 1:
+                polyset->deletePolygon(static_cast<int>(p.below(3)));
+                break;
+            case 2:
+                polyset->mergeVertices(0, 3, 3, 3);
+                break;
+            case 3:
+                polyset->splitVertices();
+                break;
+            case 4:
+                polyset->calcNormals();
+                break;
+            case 5:
+                polyset->deleteGeometry();
+                break;
+        }
+    },
+    [](Program& p) {
+        const auto* node = p.any(&VoObject::asMeshNodePtr);
+        const std::unique_ptr<VoMesh> mesh(node ? node->mesh() : nullptr);
+        if (!mesh) return;
+        p.below(2) ? mesh->compact() : mesh->mergeVertices(0.05f);
+        if (p.below(2)) p.keep(node->copyAsPolyset());
+    },
+
+    // ---- Layers, stages and files
+    [](Program& p) {
+        VoLayer layer;
+        p.below(2) ? layer.create("glass") : layer.createFolder("interior");
+        const std::unique_ptr<VoLayer> other(VoUniverse::layerByNumber(static_cast<int>(p.below(9))));
+        if (!other) return;
+        switch (p.below(5)) {
+            case 0:
+                other->assignChild(layer.number());
+                break;
+            case 1:
+                other->assignParent(layer.number());
+                break;
+            case 2:
+                other->assignSiblingOnLeft(layer.number());
+                break;
+            case 3:
+                other->deleteObject();
+                break;
+            case 4:
+                VoUniverse::setCreationLayer(other.get());
+                break;
+        }
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoLayer> layer(VoUniverse::layerByNumber(static_cast<int>(p.below(9))));
+        if (!layer) return;
+        layer->setSymmetric(p.below(2));
+        layer->setSymmetricOrigin(p.number(), 0, 0);
+        layer->setInvisible(p.below(2));
+    },
+    [](Program& p) {
+        const std::string home = VoUniverse::currentStage();
+        const char* name = nullptr;
+        VoUniverse::createNewStage("other", name);
+        for (size_t i = p.below(4); i; --i) p.edit();
+        const std::string other = VoUniverse::currentStage();
+        VoUniverse::setCurrentStage(home.c_str());
+        p.below(2) ? VoUniverse::mergeStage(other.c_str()) : VoUniverse::deleteStage(other.c_str());
+    },
+    [](Program& p) {
+        const std::string path = qxOS::CreateTemporaryFileName();
+        if (VoUniverse::store(path.c_str(), p.below(2) ? p.anyNode() : nullptr) == kSuccess && p.below(2)) {
+            EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+        }
+        std::filesystem::remove(path);
+    },
+    [](Program&) { VoUniverse::deleteAll(); },
+    [](Program& p) {
+        if (VoCurve* curve = p.anyPart(&VoObject::asCurvePtr)) curve->deleteObject();
+    },
+    [](Program& p) {
+        if (VoSurface* surface = p.anyPart(&VoObject::asSurfacePtr)) surface->deleteObject();
+    },
+};

@@ -1,0 +1,149 @@
+#include "program.h"
+
+#include <cmath>
+#include <set>
+
+#include "../scene/scene.h"
+#include "api/core/friend.h"
+#include "scene/node.h"
+#include "universe/universe.h"
+#include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoPolygon.h"
+#include "vorel/VoPolysetVertex.h"
+#include "vorel/VoSurfaceCV.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimBoundary.h"
+#include "vorel/VoTrimCurve.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoUniverse.h"
+
+namespace {
+
+template <class Numbers>
+void expectFinite(const Numbers& numbers, const char* what) {
+    for (const double number : numbers) ASSERT_TRUE(std::isfinite(number)) << what;
+}
+
+void collect(const Dag_node* first, std::set<const Dag_node*>& nodes) {
+    for (const Dag_node* node = first; node; node = node->next) {
+        nodes.insert(node);
+        if (const Dag_node* child = DAG_get_first_child(node)) collect(child, nodes);
+    }
+}
+
+/// What a program finds on its way through the scene.
+void walk(std::unique_ptr<VoDagNode> node, std::vector<std::unique_ptr<VoDagNode>>& found) {
+    while (node) {
+        std::unique_ptr<VoDagNode> next(node->nextNode());
+        if (const VoGroupNode* group = node->asGroupNodePtr())
+            walk(std::unique_ptr<VoDagNode>(group->childNode()), found);
+        found.push_back(std::move(node));
+        node = std::move(next);
+    }
+}
+
+/// Reads what it can. Whoever kept a record that is gone is found by the sanitizers here.
+void read(VoObject& part) {
+    part.name();
+    std::array<double, 4> point{};
+    auto& [x, y, z, w] = point;
+    if (const VoCurve* curve = part.asCurvePtr()) {
+        const std::unique_ptr<VoCurveNode> node(curve->curveNode());
+        std::vector<std::array<double, 4>> points(std::max(curve->numberOfCVsInclMultiples(), 0));
+        curve->CVsUnaffectedPositionInclMultiples(reinterpret_cast<double(*)[4]>(points.data()));
+        for (const auto& row : points) expectFinite(row, "vertex of a curve");
+    } else if (const VoSurface* surface = part.asSurfacePtr()) {
+        const std::unique_ptr<VoSurfaceNode> node(surface->surfaceNode());
+        std::vector<std::array<double, 4>> points(std::max(surface->uNumberOfCVsInclMultiples(), 0) *
+                                                  std::max(surface->vNumberOfCVsInclMultiples(), 0));
+        surface->CVsUnaffectedPositionInclMultiples(reinterpret_cast<double(*)[4]>(points.data()));
+        for (const auto& row : points) expectFinite(row, "vertex of a surface");
+    } else if (const VoCurveCV* vertex = part.asCurveCVPtr()) {
+        vertex->index();
+        vertex->worldPosition(x, y, z, w);
+    } else if (const VoSurfaceCV* vertex = part.asSurfaceCVPtr()) {
+        vertex->uIndex();
+        vertex->worldPosition(x, y, z, w);
+    } else if (const VoTrimRegion* region = part.asTrimRegionPtr()) {
+        const std::unique_ptr<VoDagNode> node(region->parentDagNode());
+        const std::unique_ptr<VoTrimRegion> next(region->nextRegion());
+    } else if (const VoTrimBoundary* boundary = part.asTrimBoundaryPtr()) {
+        const std::unique_ptr<VoTrimRegion> region(boundary->parentRegion());
+    } else if (const VoTrimCurve* edge = part.asTrimCurvePtr()) {
+        const std::unique_ptr<VoTrimBoundary> boundary(edge->parentBoundary());
+        const std::unique_ptr<VoTrimCurve> next(edge->nextCurve());
+        edge->numberOfCVs();
+    } else if (const VoPolysetVertex* vertex = part.asPolysetVertexPtr()) {
+        vertex->index();
+        vertex->worldPosition(x, y, z);
+    } else if (const VoPolygon* polygon = part.asPolygonPtr()) {
+        polygon->index();
+        polygon->normal(x, y, z);
+    }
+    expectFinite(point, "position of a part");
+}
+
+}  // namespace
+
+void Program::check() {
+    scene_test::checkScene();
+
+    std::set<const Dag_node*> there, seen;
+    collect(VO_getWorld(), there);
+    there.erase(VO_getWorld());
+    std::vector<std::unique_ptr<VoDagNode>> found;
+    walk(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), found);
+    for (const auto& node : found) seen.insert(VoFriend::getDagNode(node.get()));
+    EXPECT_EQ(seen, there) << "programs see other nodes than there are";
+
+    std::erase_if(m_nodes, [](const auto& node) { return !VoIsValid(node.get()); });
+    std::erase_if(m_parts, [](const auto& part) { return !VoIsValid(part.get()); });
+    for (const auto& node : m_nodes) {
+        ASSERT_TRUE(there.contains(VoFriend::getDagNode(node.get()))) << "a wrapper of a node that is gone";
+        double matrix[4][4];
+        ASSERT_EQ(node->globalTransformationMatrix(matrix), kSuccess);
+        for (const auto& row : matrix) expectFinite(row, "matrix");
+    }
+    for (const auto& part : m_parts) read(*part);
+
+    // Undo and redo leave few of the wrappers that the program was given: it goes on with what it finds.
+    while (m_nodes.size() < 20 && !found.empty()) {
+        std::swap(found[below(found.size())], found.back());
+        m_nodes.push_back(std::move(found.back()));
+        found.pop_back();
+    }
+}
+
+std::vector<std::array<double, 4>> Program::points(int count) {
+    std::vector<std::array<double, 4>> points(count);
+    for (auto& row : points) row = {number(), number(), number(), 1};
+    return points;
+}
+
+void Program::show(VoCurve& curve) {
+    auto node = std::make_unique<VoCurveNode>();
+    if (node->create(&curve) == kSuccess)
+        keep(node.release());
+    else
+        curve.deleteObject();
+}
+
+void Program::show(VoSurface& surface) {
+    auto node = std::make_unique<VoSurfaceNode>();
+    if (node->create(&surface) == kSuccess)
+        keep(node.release());
+    else
+        surface.deleteObject();
+}
+
+std::unique_ptr<VoCurve> Program::anyCurve() {
+    const auto* node = any(&VoObject::asCurveNodePtr);
+    return std::unique_ptr<VoCurve>(node ? node->curve() : nullptr);
+}
+
+std::unique_ptr<VoSurface> Program::anySurface() {
+    const auto* node = any(&VoObject::asSurfaceNodePtr);
+    return std::unique_ptr<VoSurface>(node ? node->surface() : nullptr);
+}

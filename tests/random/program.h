@@ -1,0 +1,80 @@
+// A program that calls the interface at random, and what has to hold whatever it calls.
+#pragma once
+#include <gtest/gtest.h>
+
+#include <array>
+#include <memory>
+#include <random>
+#include <vector>
+
+#include "vorel/VoCurve.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoSurface.h"
+
+class Program {
+ public:
+    using Action = void (*)(Program&);
+
+    explicit Program(unsigned seed) : m_random(seed) {}
+
+    /// Makes or changes something in a way that undo takes back.
+    void edit() { act(edits); }
+    /// Does something that is for good: meshes, trims, layers, files, stages, and reading through wrappers.
+    void actForGood() { act(finalActions); }
+
+    /// Links hold both ways, programs see what is there, wrappers stand for that or for nothing, and all numbers are numbers.
+    void check();
+    void forgetAll() { m_nodes.clear(), m_parts.clear(); }
+
+    // ---- What actions work with
+
+    size_t below(size_t count) { return m_random() % count; }
+    double number() { return static_cast<double>(below(2000)) / 100 - 10; }
+    std::array<double, 3> point() { return {number(), number(), number()}; }
+    std::vector<std::array<double, 4>> points(int count);
+
+    /// Take wrappers over, and use them again later. Null is ignored.
+    void keep(VoDagNode* node) {
+        if (node) m_nodes.emplace_back(node);
+    }
+    void keepPart(VoObject* part) {
+        if (part) m_parts.emplace_back(part);
+    }
+    /// Put new geometry into the scene.
+    void show(VoCurve& curve);
+    void show(VoSurface& surface);
+
+    /// Null where there is none of that class.
+    template <class Node>
+    Node* any(Node* (VoObject::*cast)()) {
+        return any(m_nodes, cast);
+    }
+    template <class Part>
+    Part* anyPart(Part* (VoObject::*cast)()) {
+        return any(m_parts, cast);
+    }
+    VoDagNode* anyNode() { return any(&VoObject::asDagNodePtr); }
+    /// Null also for a curve that moved into a group when its node was instanced.
+    std::unique_ptr<VoCurve> anyCurve();
+    std::unique_ptr<VoSurface> anySurface();
+
+ private:
+    static const std::vector<Action> edits, finalActions;
+
+    void act(const std::vector<Action>& actions) { actions[below(actions.size())](*this); }
+
+    template <class Wrapper, class Class>
+    Class* any(const std::vector<std::unique_ptr<Wrapper>>& wrappers, Class* (VoObject::*cast)()) {
+        for (int attempt = 0; attempt < 4 && !wrappers.empty(); ++attempt) {
+            VoObject* wrapper = wrappers[below(wrappers.size())].get();
+            if (VoIsValid(wrapper))
+                if (Class* found = (wrapper->*cast)()) return found;
+        }
+        return nullptr;
+    }
+
+    std::mt19937 m_random;
+    std::vector<std::unique_ptr<VoDagNode>> m_nodes;
+    std::vector<std::unique_ptr<VoObject>>
+        m_parts;  ///< curves, vertices, regions and what else lies on nodes
+};
