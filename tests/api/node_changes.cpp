@@ -16,6 +16,9 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoToolMetaData.h"
 
 namespace {
@@ -209,6 +212,23 @@ TEST_F(NodeChanges, LooksAreSharedByWhatLiesBelow) {
     VoMessage::removeMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
     EXPECT_THAT(heard, testing::EndsWith("seat"));
     EXPECT_EQ(heard.find("seat"), heard.rfind("seat"));
+}
+
+TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(3, 1), kSuccess);
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset.vertex(0));
+    const Node node(polyset.polysetNode());
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    instance.setTranslation(5, 0, 0);
+    const Node other(node->copyObject(&instance));
+    ASSERT_EQ(node->deleteObject(), kSuccess);
+    double x = 0, y = 0, z = 0;
+    ASSERT_EQ(vertex->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 5);
+    const Node shown(polyset.polysetNode());
+    EXPECT_TRUE(VoAreEqual(Group(shown->parentNode()).get(), other.get()));
 }
 
 }  // namespace
