@@ -107,6 +107,20 @@ TEST_F(NodeChanges, TransformsGoIntoTheGeometry) {
     }
 }
 
+TEST_F(NodeChanges, ChangesForGoodOutliveTheUndoOfOthers) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(3, 1), kSuccess);
+    const Node node(polyset.polysetNode());
+    node->setTranslation(5, 0, 0);
+    VoDagNode* nodes[] = {node.get()};
+    edit([&] { VoDagNodeExt::zeroTransformDagNode(1, nodes); });
+    polyset.newVertex(8, 0, 0);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    double x = 0, y = 0, z = 0;
+    EXPECT_EQ(std::unique_ptr<VoPolysetVertex>(polyset.vertex(3))->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 8);
+}
+
 TEST_F(NodeChanges, BranchesWithInstancesKeepTheirTransforms) {
     const Group car = make("car"), wheel = make("wheel", car.get());
     car->setTranslation(1, 0, 0);
