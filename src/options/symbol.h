@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "base/signals.h"
@@ -53,6 +54,8 @@ class TuiSymbol {
 
     /// Null for a symbol without a name.
     const char* name() const { return m_name ? m_name->c_str() : nullptr; }
+    /// The same for comparisons: empty without a name.
+    std::string_view nameView() const { return m_name ? std::string_view(*m_name) : std::string_view(); }
     void setName(const char* name);
 
     /// The table that owns the symbol; null for one that is only listed in tables.
@@ -76,8 +79,8 @@ class TuiSymbol {
     void unlinkAll();
     bool isLinkedTo(const TuiSymbol& other) const;     ///< directly
     bool isConnectedTo(const TuiSymbol& other) const;  ///< through any number of links
-    /// Writes this symbol's value into every symbol that links lead to, once each. A listener that changes a symbol of
-    /// the same web ends the walk, and a new one starts from the symbol it changed.
+    /// Writes this symbol's value into every symbol that links lead to, once each. When a listener gives a symbol of the
+    /// same web another value, the walk ends and a new one starts from there.
     void propagate(bool flag, bool emit);
 
     qxRTB::Signal<TuiSymbol*, bool> modified;
@@ -98,7 +101,7 @@ class TuiSymbol {
  private:
     friend class TuiSymbolTable;
     struct Connections;
-    struct Walk;
+    class Walk;
 
     Connections& connections();
 

@@ -92,6 +92,33 @@ TEST(Links, AChangeRunsThroughARingOnce) {
     EXPECT_EQ(ring.heard.find('a'), std::string::npos);
 }
 
+TEST(Links, AChangeEndsAlthoughEveryListenerAnnouncesItAgain) {
+    Ring ring;
+    qxRTB::SignalClient client;
+    for (auto* symbol : {&ring.a, &ring.b, &ring.c, &ring.d})
+        symbol->modified.connect(&client, [&](TuiSymbol* changed, bool) {
+            changed->valueChanged(false, false);
+            ring.a.valueChanged(false, false);
+        });
+    ring.a.set(5);
+    ring.a.valueChanged(false, false);
+    EXPECT_EQ(ring.heard.size(), 3u);
+}
+
+TEST(Links, AChangeIsPassedOnFromTheFarEnd) {
+    TuiIntegerSymbol a("a"), b("b"), c("c"), late("late");
+    b.link(a), c.link(b);
+    std::string heard;
+    qxRTB::SignalClient client;
+    for (auto* symbol : {&b, &c})
+        symbol->modified.connect(&client, [&](TuiSymbol* s, bool) { heard += s->name(); });
+    c.modified.connect(&client, [&](TuiSymbol*, bool) { late.link(b); });  // while b still has its old value
+    a.set(7);
+    a.valueChanged(false, false);
+    EXPECT_EQ(heard, "cb");
+    EXPECT_EQ(late.value(), 7);
+}
+
 TEST(Links, ALockedSymbolKeepsItsValueAndPassesTheChangeOn) {
     TuiIntegerSymbol a("a"), b("b"), c("c");
     b.link(a), c.link(b);
