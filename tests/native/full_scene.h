@@ -4,6 +4,7 @@
 #include <string>
 
 #include "construction/trim_records.h"
+#include "display/windows.h"
 #include "geometry/meshes.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
@@ -20,6 +21,7 @@
 #include "scene/program_data.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
+#include "universe/environment.h"
 #include "universe/universe.h"
 
 inline Dag_node* show(Dag_node* node) {
@@ -87,6 +89,25 @@ inline Dag_node* showShell() {
     return show(DAG_new_shell_node(shell, "shell"));
 }
 
+/// A window with that camera, one that magnifies it, and one that floats.
+inline void showWindows(AR_camera_info* camera) {
+    VO_Universe* const universe = VO_getUniverse();
+    Winlayer* const main = WIN_layer_create(WIN_MAIN_LAYER, universe, 800, 600);
+    Winlayer* const floating = WIN_layer_create(WIN_FIRST_FLOATING_LAYER + 1, universe, 300, 200);
+    for (Winlayer* layer : {main, main, floating}) layer->windows.push_back(std::make_unique<VO_Window>());
+    VO_Window &front = *main->windows[0], &magnifier = *main->windows[1];
+    front.camera = camera;
+    front.drawModes = uint64_t{1} << 5 | uint64_t{1} << 43;
+    front.box[3] = 1 / 3.0;
+    front.size[1] = 480;
+    magnifier.parent = &front;
+    magnifier.flags |= WIN_CHILD;
+    main->slots[4] = &magnifier;
+    char bytes[] = "on a window";
+    front.hangers =
+        insert_hanger(nullptr, HL_BLIND_DATA, 6, MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
+}
+
 /// Into the current universe.
 inline void showEverything() {
     LayerTable& table = *VO_getUniverse()->layers;
@@ -122,6 +143,8 @@ inline void showEverything() {
     for (Dag_node* node :
          {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
         show(node);
+    showWindows(camera);
+    VO_getEnvironmentSettings()->offset[1] = 0.7F;
 
     ST_addItem(ST_findOrCreateSet("corner", true), ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plate), 1, 0),
                plate);

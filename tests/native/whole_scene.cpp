@@ -326,6 +326,14 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     ASSERT_NE(shell, nullptr);
     EXPECT_NE(MO_trim_region_get_pid(shell->first, 4), nullptr);
     EXPECT_EQ(read->sets->sets.size(), 3u);
+    EXPECT_EQ(*read->environmentSettings, *scene->environmentSettings);
+    ASSERT_TRUE(read->windowLayers);
+    const Winlayer& main = *WIN_find_layer(read, WIN_MAIN_LAYER);
+    ASSERT_EQ(main.windows.size(), 2u);
+    EXPECT_EQ(main.windows[0]->camera->eyeNode->next->next, main.windows[0]->camera->upNode);
+    EXPECT_EQ(main.windows[1]->parent, main.windows[0].get());
+    EXPECT_EQ(main.slots[4], main.windows[1].get());
+    EXPECT_EQ(WIN_find_layer(read, WIN_FIRST_FLOATING_LAYER + 1)->windows.size(), 1u);
     VO_freeUniverse(&read, false);
 }
 
