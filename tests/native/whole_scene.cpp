@@ -16,6 +16,7 @@
 #include "nurbs/conics.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
+#include "options/global.h"
 #include "scene/cameras.h"
 #include "scene/curve_attributes.h"
 #include "scene/described_curves.h"
@@ -344,16 +345,28 @@ TEST_F(WholeScene, UnitsAndTolerancesComeWithTheModel) {
     inches.units[0] = 2;
     UNITS_choose(inches, angular);
     set_max_continuity_gap(0.25);
+    tuiSetString(nullptr, "mo_vendor_default", "Clay");
+    tuiSetInteger(nullptr, "mo_allow_rat_fillets_rounds", 1);
+    tuiSetDouble(nullptr, "mo_font.userTextScaleFactor", 1 / 3.0);
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     for (const bool wanted : {false, true}) {
         UNITS_choose(linear, angular);
         set_max_continuity_gap(gap);
+        tuiSetString(nullptr, "mo_vendor_default", "");
+        tuiSetInteger(nullptr, "mo_allow_rat_fillets_rounds", 0);
+        tuiSetDouble(nullptr, "mo_font.userTextScaleFactor", 1);
         hpf_retrieveOptions.unitsTolerances = wanted;
         hearthPacketFile in;
         retrieveAndMerge(in, path.c_str(), scene, false);
         EXPECT_EQ(UNITS_linear_unit_index(0), wanted ? 2 : linear.units[0]);
         EXPECT_EQ(get_max_continuity_gap(), wanted ? 0.25 : gap);
+        EXPECT_STREQ(tuiStringOption("mo_vendor_default"), wanted ? "Clay" : "");
+        EXPECT_EQ(tuiIntegerOption("mo_allow_rat_fillets_rounds"), wanted ? 1 : 0);
+        EXPECT_EQ(tuiIntegerOption("mo_font_default.fontsize"), wanted ? 10 : -1);
+        double scale = 0;
+        tuiGetDouble(nullptr, "mo_font.userTextScaleFactor", &scale);
+        EXPECT_EQ(scale, wanted ? 1 / 3.0 : 1);
     }
     UNITS_choose(linear, angular);
     set_max_continuity_gap(gap);
