@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string>
 
+#include "base/memory.h"
 #include "construction/trim_records.h"
 #include "display/windows.h"
 #include "geometry/meshes.h"
@@ -15,6 +16,7 @@
 #include "scene/geometry.h"
 #include "scene/hangers.h"
 #include "scene/layers/table.h"
+#include "scene/lights.h"
 #include "scene/metadata.h"
 #include "scene/node.h"
 #include "scene/polysets.h"
@@ -65,6 +67,13 @@ inline Dag_node* showTrimmedPlate() {
     return node;
 }
 
+/// Bytes of a program's.
+inline void hangBytes(Hanger*& list, const char* text) {
+    const auto size = static_cast<int32_t>(std::strlen(text) + 1);
+    list = insert_hanger(list, HL_BLIND_DATA, 6,
+                         MO_copy_data_block({HL_BLIND_DATA, size, const_cast<char*>(text)}));
+}
+
 /// With an attribute and bytes on its control nodes.
 inline Dag_node* showLine() {
     Dag_node* line = show(DAG_new_spline_node(newOutline(1, 2), "line"));
@@ -74,9 +83,7 @@ inline Dag_node* showLine() {
     MO_add_key_point(record, KEY_MIDDLE, true, 0x100, middle);
     record->keyPoints->flags = 0x11;
     MO_attach_attribute(DAG_get_zq_spline(line), record);
-    char bytes[] = "any";
-    DAG_cv_add_hanger(zq_cv_node(DAG_get_zq_spline(line), 3), HL_BLIND_DATA, 8,
-                      MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
+    hangBytes(zq_cv_node(DAG_get_zq_spline(line), 3)->hangers, "on a control node");
     return line;
 }
 
@@ -103,9 +110,7 @@ inline void showWindows(AR_camera_info* camera) {
     magnifier.parent = &front;
     magnifier.flags |= WIN_CHILD;
     main->slots[4] = &magnifier;
-    char bytes[] = "on a window";
-    front.hangers =
-        insert_hanger(nullptr, HL_BLIND_DATA, 6, MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
+    hangBytes(front.hangers, "on a window");
 }
 
 /// Into the current universe.
@@ -144,6 +149,13 @@ inline void showEverything() {
          {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
         show(node);
     showWindows(camera);
+    auto* light = qx::newRecord<AR_LightInfo>();
+    const double point[] = {1, 2, 3};
+    show(DAG_new_light_handle("spotup", light, point));
+    show(DAG_new_light_handle("spotview", light, point));
+    show(DAG_new_light_node(light, "light"));
+    hangBytes(camera->hangers, "on a camera");
+    hangBytes(light->hangers, "on a light");
     VO_getEnvironmentSettings()->offset[1] = 0.7F;
 
     ST_addItem(ST_findOrCreateSet("corner", true), ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plate), 1, 0),

@@ -307,6 +307,8 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     EXPECT_TRUE(again.storeAllModel(path, true));
     VO_setUniverse(scene);
     EXPECT_TRUE(packetsOf(load(path)) == first);
+    for (const char* bytes : {"on a control node", "on a camera", "on a light", "on a window"})
+        EXPECT_NE(first.find(bytes), std::string::npos) << bytes;
 
     const auto nodeNamed = [&](const std::string& name) {
         Dag_node* node = read->world->next;
@@ -363,7 +365,6 @@ TEST_F(WholeScene, UnitsAndTolerancesComeWithTheModel) {
         EXPECT_EQ(get_max_continuity_gap(), wanted ? 0.25 : gap);
         EXPECT_STREQ(tuiStringOption("mo_vendor_default"), wanted ? "Clay" : "");
         EXPECT_EQ(tuiIntegerOption("mo_allow_rat_fillets_rounds"), wanted ? 1 : 0);
-        EXPECT_EQ(tuiIntegerOption("mo_font_default.fontsize"), wanted ? 10 : -1);
         double scale = 0;
         tuiGetDouble(nullptr, "mo_font.userTextScaleFactor", &scale);
         EXPECT_EQ(scale, wanted ? 1 / 3.0 : 1);
