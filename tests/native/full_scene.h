@@ -7,6 +7,7 @@
 #include "construction/trim_records.h"
 #include "display/windows.h"
 #include "geometry/meshes.h"
+#include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
 #include "nurbs/faces.h"
@@ -64,6 +65,11 @@ inline Dag_node* showTrimmedPlate() {
     MO_trim_region_set_pid(MO_trim_record_stage_faces(trims, 2), 3);
     MO_trim_record_add_selector(trims, 0.1, 0.9, 1, 1, nullptr);
     trims->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
+    Dag_node* piece = show(DAG_new_surface_node(newPlate(), "piece"));
+    trims->selectors[0]->divides = std::make_unique<TrimDivideList>();
+    TrimDivideMap& map = trims->selectors[0]->divides->pieces.emplace_back();
+    map.node = piece;
+    map.curves[drawn] = DAG_create_curve_on_surface(piece, newOutline(0.2, 0.4));
     return node;
 }
 
@@ -143,7 +149,11 @@ inline void showEverything() {
 
     const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0.1f};
     const int32_t triangle[] = {0, 1, 2};
-    show(DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh"));
+    MO_Mesh* mesh = MO_meshCreateFromArrays(3, corners, 1, triangle);
+    MO_meshEnsureNormals(mesh);
+    show(DAG_new_mesh(mesh, "mesh"));
+    auto* polyset = new PS_Polyset(mesh->mesh);
+    Dag_node* polygons = show(DAG_new_polyset(polyset, "polyset"));
     AR_camera_info* camera = DAG_new_camera_record();
     for (Dag_node* node :
          {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
@@ -162,6 +172,9 @@ inline void showEverything() {
                plate);
     ST_addItem(ST_findOrCreateSet("drawn", true), ST_CURVE_ON_SURFACE, DAG_get_curves_on_surface(plate),
                plate);
+    ST_addItem(ST_findOrCreateSet("vertex", true), ST_MESH_VERTEX, polyset->vertexRecord(2), polygons);
+    ST_addItem(ST_findOrCreateSet("shown", true), ST_CAMERA, camera, camera->eyeNode);
+    ST_addItem(ST_findOrCreateSet("lit", true), ST_LIGHT, light, light->node);
     Set* chosen = ST_findOrCreateSet("chosen", true);
     ST_addItem(chosen, ST_NODE, line, nullptr);
     ST_setExclusive(chosen, true);

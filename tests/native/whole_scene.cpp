@@ -328,7 +328,12 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     const zq_shell* shell = DAG_get_zq_shell(nodeNamed("shell"));
     ASSERT_NE(shell, nullptr);
     EXPECT_NE(MO_trim_region_get_pid(shell->first, 4), nullptr);
-    EXPECT_EQ(read->sets->sets.size(), 3u);
+    const auto& pieces = trims->selectors[0]->divides->pieces;
+    ASSERT_EQ(pieces.size(), 1u);
+    EXPECT_EQ(pieces[0].node, nodeNamed("piece"));
+    EXPECT_EQ(pieces[0].curves.size(), 1u);
+    EXPECT_EQ(read->sets->sets.size(), 6u);
+    for (const auto& set : read->sets->sets) EXPECT_EQ(ST_memberCount(set.get()), 1) << set->name;
     EXPECT_EQ(*read->environmentSettings, *scene->environmentSettings);
     ASSERT_TRUE(read->windowLayers);
     const Winlayer& main = *WIN_find_layer(read, WIN_MAIN_LAYER);
