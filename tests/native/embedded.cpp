@@ -127,6 +127,7 @@ TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
     EXPECT_FALSE(extractFileReference(target + "/own.png", references[0])) << "it came from the disk";
     EXPECT_EQ(extractFileReferences(target), 2);
     EXPECT_TRUE(scene->embeddedFiles->paths.empty());
+    EXPECT_FALSE(isEmbeddedFile(found[0])) << "it is the user's own now";
     for (const std::string& file : found) EXPECT_TRUE(file.starts_with(target)) << file;
     EXPECT_EQ(load(found[0]), "one");
     EXPECT_EQ(load(found[1]), "two");

@@ -116,7 +116,7 @@ inline void showWindows(AR_camera_info* camera) {
     magnifier.parent = &front;
     magnifier.flags |= WIN_CHILD;
     main->slots[4] = &magnifier;
-    hangBytes(front.hangers, "on a window");
+    for (const char* text : {"on a window", "as well", "and again"}) hangBytes(front.hangers, text);
 }
 
 /// Into the current universe.

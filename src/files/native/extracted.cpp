@@ -70,6 +70,11 @@ void releaseEmbeddedFileReference(const std::string& path) {
     if (found != list->paths.end()) list->paths.erase(found);
 }
 
+bool isEmbeddedFile(const std::string& path) {
+    const EmbeddedFileList* const list = VO_getEmbeddedFiles();
+    return list && std::ranges::find(list->paths, path) != list->paths.end();
+}
+
 bool extractFileReference(const std::string& target, const std::string& extractedPath) {
     if (target.empty() || !isExtractedFile(extractedPath) || qxOS::CopyFileTo(extractedPath, target))
         return false;

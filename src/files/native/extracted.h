@@ -14,6 +14,8 @@ bool isExtractedFile(const std::string& path);
 /// An object of the current universe refers to the file, or no longer does.
 void noteReferencedFile(const std::string& path);
 void releaseEmbeddedFileReference(const std::string& path);
+/// One of its objects refers to the file, which came with the scene.
+bool isEmbeddedFile(const std::string& path);
 
 /// Copies a file to a place of its own and tells every object that refers to it. False when it didn't come out of a scene
 /// file or can't be copied.

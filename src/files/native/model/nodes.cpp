@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/matrices.h"
 #include "scene/node.h"
+#include "scene/surface_curves.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
 
@@ -216,7 +217,7 @@ const hpfStepWriter sceneGraph(hpfStep::SceneGraph, [](hpfWriteInterface& out, V
         if (out.stores(node)) writeNode(out, node);
         if (!out.stores(node) || node->prevInstance)
             walker.prune();
-        else if (DAG_get_type(node) == DAG_SURFACE_TRIMMED)
+        else if (DAG_get_trim_face(node))
             trimmed.push_back(node);
     }
     for (const Dag_node* node : trimmed) writeDivides(out, node);
