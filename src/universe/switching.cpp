@@ -6,6 +6,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/table.h"
+#include "universe/environment.h"
 #include "universe/managers.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
@@ -20,6 +21,7 @@ VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
     if (stage && !stage->isVisible()) DAG_set_disp_invisible(universe->world, true);
     universe->layers = std::make_shared<LayerTable>();
     layer_table_init_default(*universe->layers);
+    universe->environmentSettings = std::make_shared<EnvironmentSettings>();
     MSG_send_universe_created(universe);
     return universe;
 }

@@ -22,7 +22,7 @@ class VoDictionary;
     MEMBER(AnimationData, animation, AnimationData)        \
     MEMBER(CommandList, commands, CommandList)             \
     MEMBER(DisplayableList, displayables, DisplayableList) \
-    MEMBER(Winlayer, windowLayers, WindowLayerList)        \
+    MEMBER(WinlayerList, windowLayers, WindowLayerList)    \
     MEMBER(CameraList, cameras, Cameras)                   \
     MEMBER(ImagePlaneList, imagePlanes, ImagePlanes)       \
     MEMBER(AttachmentList, attachments, DeformAttachments) \
@@ -30,7 +30,8 @@ class VoDictionary;
     MEMBER(BlendLists, blends, BlendLists)                 \
     MEMBER(MO_Category, categories, CategoryList)          \
     MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles) \
-    MEMBER(BookmarkList, bookmarks, BookmarkList)
+    MEMBER(BookmarkList, bookmarks, BookmarkList)          \
+    MEMBER(EnvironmentSettings, environmentSettings, EnvironmentSettings)
 
 #define VO_FORWARD(type, field, name) struct type;
 VO_UNIVERSE_MEMBERS(VO_FORWARD)

@@ -83,6 +83,9 @@ TEST(Messages, AreReportedOnceNewestFirst) {
     reportStoreRetrieveMessages(SR_NOTE | SR_WARNING);
     EXPECT_EQ(report.text(),
               "Warning: An orphaned light was not stored.\nWarning: Image plane file a.pix not found.\n");
+    EXPECT_EQ(lastStoreRetrieveMessage(), SR_LIGHT_LEFT_OUT);
+    reportStoreRetrieveMessages(SR_WARNING);
+    EXPECT_EQ(lastStoreRetrieveMessage(), SR_SHADERS_FAILED) << "the warnings alone are done with";
     clearStoreRetrieveMessages();
     EXPECT_EQ(lastStoreRetrieveMessage(), 0);
 }

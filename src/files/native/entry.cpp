@@ -155,9 +155,8 @@ bool HPF_retrieve(const char* fileName, VO_Universe* universe) {
 
 bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe) {
     if (!socket || !universe) return false;
-    return retrieve(kSocketName, 0, [&](hearthPacketFile& file) {
-        retrieveSocketAndMerge(file, *socket, universe, false);
-    });
+    return retrieve(kSocketName, 0,
+                    [&](hearthPacketFile& file) { retrieveSocketAndMerge(file, *socket, universe, false); });
 }
 
 bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
