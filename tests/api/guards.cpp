@@ -373,6 +373,18 @@ TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
     EXPECT_EQ(Ext::getShrunkSurface(nobody.get()), nullptr);
     EXPECT_EQ(Ext::getSurface(nobody.get()), nullptr);
 
+    const auto newPoint = [&] {
+        auto* point = new VoSurfacePoint;
+        EXPECT_EQ(point->create(surface.get(), 0, 0), kSuccess);
+        return point;
+    };
+    using P = VoSurfacePoint;
+    check("VoSurfacePoint", new P, newPoint(), &P::copyWrapper, &P::name, &P::setName, &P::invisible,
+          &P::setInvisible, &P::layer, &P::setLayer, &P::templated, &P::create, &P::attachedTo, &P::parameter,
+          &P::setParameter, &P::worldPosition, &P::uTangent, &P::vTangent, &P::normal, &P::meanRadius,
+          &P::gaussianRadius, &P::principalMinimumRadius, &P::principalMaximumRadius, &P::uArcLength,
+          &P::vArcLength, &P::deleteObject);
+
     const auto newShell = [&] {
         auto* shell = new VoShell;
         EXPECT_EQ(shell->create(region.get()), kSuccess);
