@@ -65,6 +65,14 @@ bool UNITS_angular_override() {
     return angular.scaled;
 }
 
+void UNITS_to_display(int kind, double* value) {
+    const auto convert = [value](const UNITS_Choice& choice, double factor) {
+        *value /= choice.scaled ? factor * choice.scales[0] : factor;
+    };
+    if (kind == 0) convert(linear, UNITS_linear_factor(linear.units[0]));
+    if (kind == 1) convert(angular, UNITS_angular_factor(angular.units[0]));
+}
+
 const UNITS_Choice& UNITS_linear_choice() {
     return linear;
 }
