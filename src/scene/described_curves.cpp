@@ -86,6 +86,14 @@ double MO_angle_about_axis(const double* a, const double* b, const double* axis)
     return angle < 0 ? angle + 2 * kPi : angle;
 }
 
+void MO_arc_drop_planar_form(ArcFields& arc) {
+    arc.planeHeight = 0;
+    std::fill_n(arc.planarCentre, 2, 0);
+    std::fill_n(arc.planarStart, 2, 0);
+    std::fill_n(arc.planarEnd, 2, 0);
+    std::fill_n(arc.planarMatrix[0], 16, 0);
+}
+
 void MO_arc_update_key_points(ArcAttributes* arc) {
     const Point centre(arc->centre);
     const auto at = [&](double fraction) {

@@ -13,17 +13,19 @@
 
 struct Dag_node;
 struct Dag_path;
+struct DagTransform;
 
 // ---- The node's own transform
 
 /// Scaled along the axes of its scale rotation, turned and moved about its pivots.
 qxLinear::AffineMatrix MO_local_affine(const Dag_node* node);
+/// The matrix that the node would have with another transform.
+qxLinear::AffineMatrix MO_local_affine(const Dag_node* node, const DagTransform& transform);
 qxLinear::AffineMatrix MO_local_inverse_affine(const Dag_node* node);
 /// Without the scale and its pivots.
 qxLinear::AffineMatrix MO_local_matrix_no_scale(const Dag_node* node);
 /// With translation, rotation and scale at a fraction of the way from a reference (null: the identity). This is how
 /// weighted members follow their cluster.
-struct DagTransform;
 qxLinear::AffineMatrix MO_local_matrix_scaled(const Dag_node* node, const DagTransform* reference,
                                               double factor);
 
@@ -33,6 +35,7 @@ std::optional<MO_Quaternion> MO_get_node_quaternion(const Dag_node* node);
 /// Undoable. Nothing takes it away.
 void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& quaternion);
 bool MO_has_scale_rotation(const Dag_node* node);
+MO_Quaternion MO_rotation_quaternion(const qxLinear::AffineMatrix& rotation);
 
 /// Gives the node the transform that stands for the matrix, without pivots; any affine matrix has one. Undoable. False,
 /// and nothing changes, when a value isn't finite.

@@ -3,6 +3,7 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "scene/construction_plane.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/table.h"
@@ -18,6 +19,7 @@ VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
     VO_changeUniverse(universe);
     const qxHearthBase::Unrecorded unrecorded;
     universe->world = DAG_new_node("world_node");
+    if (MO_cplane_is_active()) MO_cplane_apply_to_worlds();
     if (stage && !stage->isVisible()) DAG_set_disp_invisible(universe->world, true);
     universe->layers = std::make_shared<LayerTable>();
     layer_table_init_default(*universe->layers);
