@@ -8,6 +8,7 @@
 
 #include "base/memory.h"
 #include "events/deletions.h"
+#include "picking/pick_lists.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
@@ -161,7 +162,7 @@ void DAG_free_handle(DAG_Handle* handle, bool deleteNode) {
     hide(node);
     freeHandleRecord(handle);
     if (!node || !deleteNode) return;
-    DAG_upperRooms.unpickNode(node);
+    PK_unpick_node(node);
     DAG_delete_node(node);
 }
 

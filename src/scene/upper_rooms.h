@@ -42,8 +42,6 @@ struct DAG_UpperRooms {
     void (*freeTessellation)(MO_tess_data* data) = [](MO_tess_data*) {};
     void (*resetDisplayToggles)(Dag_node* node) = [](Dag_node*) {};
     void (*drawCurvesOnSurface)(Dag_node* node) = [](Dag_node*) {};
-    void (*unpickNode)(Dag_node* node) = [](Dag_node*) {};
-    void (*clearPicks)() = [] {};
     /// The node is among those that the copy under way takes along. The scene's own copies know; others may ask more.
     bool (*isBeingCopied)(const Dag_node* node) = [](const Dag_node*) { return false; };
     /// Windows and the list of cameras let go of a camera that is deleted, and get it back on undo.
