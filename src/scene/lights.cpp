@@ -9,6 +9,7 @@
 #include "base/memory.h"
 #include "events/deletions.h"
 #include "picking/pick_lists.h"
+#include "scene/construction_plane.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
@@ -140,7 +141,9 @@ Dag_node* DAG_new_light_handle(const char* kindName, AR_LightInfo* light, const 
     if (!handle) return nullptr;
     DAG_new_leaf_node(handle, DAG_HANDLE, name);
     DagTransform transform = DAG_transform_get(handle->node);
-    std::copy_n(point, 3, transform.translation);
+    const qxLinear::Point place = MO_cplane_to_local_point(qxLinear::Point(point));
+    const qxLinear::Vector turned = MO_cplane_to_local_angles(qxLinear::Vector());
+    for (int i = 0; i < 3; ++i) transform.translation[i] = place[i], transform.rotation[i] = turned[i];
     DAG_transform_set(handle->node, transform);
     return handle->node;
 }
