@@ -4,6 +4,7 @@
 #include "application/redraw.h"
 #include "application/undo_data.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/graph.h"
 #include "scene/naming.h"
@@ -161,6 +162,7 @@ class dagUndoTemplateCommand final : public qxDMD::UndoCommand<dagUndoTemplateCo
  private:
     bool set(bool templated) {
         TalgorithmDag::setTemplated(m_node, templated);
+        if (templated && hasBeenDone()) PK_unpick_node(m_node);
         dag_undo_refresh(m_node);
         return true;
     }

@@ -2,6 +2,7 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/hangers.h"
 #include "scene/layers/table.h"
@@ -82,7 +83,7 @@ void VO_clearUniverse() {
     if (!universe) return;
     VO_undo_call_unsupported("VO_clearUniverse");
     const qxHearthBase::Unrecorded unrecorded;
-    DAG_upperRooms.clearPicks();
+    PK_clear_picks();
     MSG_send_delete_all(1);
     DAG_delete_list(DAG_get_next(universe->world));
     MSG_send_delete_all(0);

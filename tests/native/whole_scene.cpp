@@ -17,6 +17,7 @@
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
 #include "options/global.h"
+#include "picking/pick_lists.h"
 #include "scene/cameras.h"
 #include "scene/curve_attributes.h"
 #include "scene/described_curves.h"
@@ -30,7 +31,6 @@
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
 #include "scene/world_matrices.h"
-#include "universe/store.h"
 
 namespace {
 
@@ -243,10 +243,10 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     first->layer = layer;
     layer_table_set_creation_layer(table, unused);
 
-    VO_activeNodes() = {instance};
+    PK_pick_item(ITEM_NODE, instance, group);
     hearthPacketFile out;
     EXPECT_TRUE(out.storeActiveModel(path, true, false));
-    VO_activeNodes().clear();
+    PK_clear_picks();
     hearthPacketFile in;
     VO_Universe* read = in.readSceneStream(path.c_str());
     ASSERT_TRUE(read);

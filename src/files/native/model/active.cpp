@@ -3,11 +3,11 @@
 #include "display/windows.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "picking/pick_lists.h"
 #include "scene/cameras.h"
 #include "scene/layers/table.h"
 #include "scene/lights.h"
 #include "scene/node.h"
-#include "universe/store.h"
 #include "universe/universe.h"
 
 namespace {
@@ -69,7 +69,7 @@ const hpfStepWriter active(hpfStep::ActiveObjects, [](hpfWriteInterface& out, VO
     if (!out.options.activeOnly) return;
     out.activeObjects.insert(universe.world);
     Closure closure(out.activeObjects, universe.layers.get());
-    for (Dag_node* node : VO_activeNodes()) closure.addBranch(node);
+    for (Dag_node* node : PK_active_nodes()) closure.addBranch(node);
     addWindows(out.activeObjects, universe);
 });
 
