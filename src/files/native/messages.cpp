@@ -43,6 +43,7 @@ struct {
     {SR_CLUSTER_INCOMPLETE, "%1 Could not retrieve some elements from cluster %2."},
     {SR_TOO_MANY_LAYERS,
      "%1 Max number of layers exceeded. One or more layers were transferred to the Default Layer. "},
+    {SR_NO_ROOM_FOR_LAYERS, "%1 Max number of layers exceeded."},
     {SR_ENVIRONMENT_FAILED, "%1 Failed to initialize retrieved environment data."},
     {SR_REFERENCE_MISSING,
      "%1 Could not find reference file:\n\n    %2\n\nPlease restore the reference file to its location and "
