@@ -48,6 +48,7 @@ int32_t messageOf(hpfRetrieveStep step) {
             return SR_ENVIRONMENT_FAILED;
         case hpfRetrieveStep::PrepareNodes:
         case hpfRetrieveStep::PrepareBlendNetwork:
+        case hpfRetrieveStep::ReplaceOldGeometry:
             return SR_MODEL_FAILED;
         case hpfRetrieveStep::PrepareLights:
             return SR_LIGHTS_FAILED;
@@ -112,7 +113,8 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
     file.read = read();
     if (file.read) mergeRetrievedUniverse(packetFile, file);
     run(hpfRetrieveStep::End, file);
-    run(hpfRetrieveStep::Report, file);
+    reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
+    clearStoreRetrieveMessages();
 
     const int32_t kind = packetFile.header.getKind();
     if (file.succeeded && kind == kModelFile && options.newStage) VO_setUniverseName(target, name.c_str());

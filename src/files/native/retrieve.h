@@ -62,7 +62,6 @@ enum class hpfRetrieveStep : uint8_t {
     Merge,      ///< empties the scene that was read; false when that failed
     Rendering,  ///< takes over shading options and plug-in data
     End,        ///< whatever became of the file
-    Report,     ///< tells the user what the steps have posted, and forgets it
 
     // After every retrieve
     Refresh,         ///< render options, command map, categories, layers
