@@ -2,10 +2,12 @@
 // answer, and no crash. Every class has a line here with its operations, deleteObject last.
 #include <tuple>
 
+#include "../scene/shapes.h"
 #include "api/core/classes.h"
 #include "api/surfaces/extension.h"
 #include "scene/curve_attributes.h"
 #include "scene/edits.h"
+#include "scene/geometry.h"
 #include "scene/layers/layers.h"
 #include "scene/surface_curves.h"
 #include "wrappers.h"
@@ -103,13 +105,17 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoDagNode::setName, &VoDagNode::copyWrapper, &VoDagNode::isInstanceable, &VoDagNode::nextNode,
           &VoDagNode::prevNode, &VoDagNode::parentNode, &VoDagNode::searchAcross, &VoDagNode::searchBelow,
           &VoDagNode::addSiblingNode, &VoDagNode::isInstanced, &VoDagNode::isAncestorAnInstance,
-          &VoDagNode::isAConstructionPlane, &VoDagNode::joint, &VoDagNode::layer,
-          of<int>(&VoDagNode::setLayer), of<const VoLayer*>(&VoDagNode::setLayer), &VoDagNode::translation,
-          &VoDagNode::rotation, &VoDagNode::scale, &VoDagNode::rotatePivotIn, &VoDagNode::rotatePivotOut,
-          &VoDagNode::scalePivotIn, &VoDagNode::scalePivotOut, &VoDagNode::setTranslation,
-          &VoDagNode::setRotation, &VoDagNode::setScale, &VoDagNode::copyTransform, &VoDagNode::rotatePivot,
-          &VoDagNode::scalePivot, &VoDagNode::setRotatePivot, &VoDagNode::setScalePivot,
-          &VoDagNode::setWorldTranslation, of<double(*)[4]>(&VoDagNode::localTransformationMatrix),
+          &VoDagNode::isAConstructionPlane, &VoDagNode::joint, &VoDagNode::addJoint, &VoDagNode::removeJoint,
+          &VoDagNode::firstConstraint, &VoDagNode::clusterPreTransformationMatrices,
+          &VoDagNode::createToolMetaData, &VoDagNode::getToolMetaData, &VoDagNode::updateDrawInfo,
+          of<>(&VoDagNode::createSymmetricGeometry), of<VoDagNode*&>(&VoDagNode::createSymmetricGeometry),
+          &VoDagNode::layer, of<int>(&VoDagNode::setLayer), of<const VoLayer*>(&VoDagNode::setLayer),
+          &VoDagNode::translation, &VoDagNode::rotation, &VoDagNode::scale, &VoDagNode::rotatePivotIn,
+          &VoDagNode::rotatePivotOut, &VoDagNode::scalePivotIn, &VoDagNode::scalePivotOut,
+          &VoDagNode::setTranslation, &VoDagNode::setRotation, &VoDagNode::setScale,
+          &VoDagNode::copyTransform, &VoDagNode::rotatePivot, &VoDagNode::scalePivot,
+          &VoDagNode::setRotatePivot, &VoDagNode::setScalePivot, &VoDagNode::setWorldTranslation,
+          of<double(*)[4]>(&VoDagNode::localTransformationMatrix),
           of<VoTM&>(&VoDagNode::localTransformationMatrix),
           of<double(*)[4]>(&VoDagNode::globalTransformationMatrix),
           of<VoTM&>(&VoDagNode::globalTransformationMatrix),
@@ -127,6 +133,15 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           of<const VoDagNode::VoCopyOptions*>(&VoDagNode::copyObject),
           of<const VoDagNode::VoCopyOptions*, int, const int*>(&VoDagNode::copyObject), &VoDagNode::doUpdates,
           &VoDagNode::sendGeometryModifiedMessage, &VoDagNode::deleteObject);
+
+    const auto newNotes = [] {
+        const std::unique_ptr<VoDagNode> curve(
+            VoFriend::constructDagNode(DAG_new_spline_node(scene_test::newSpline())));
+        return curve->createToolMetaData("tool");
+    };
+    using Notes = VoToolMetaData;
+    check("VoToolMetaData", new Notes, newNotes(), &Notes::copyWrapper, &Notes::add, &Notes::replace,
+          &Notes::reset, &Notes::numItems, &Notes::itemLabel, &Notes::itemValue, &Notes::deleteObject);
 
     check("VoGroupNode", new VoGroupNode, VoFriend::constructGroupNode(newNode()), &VoGroupNode::copyWrapper,
           of<>(&VoGroupNode::childNode), of<VoTM&>(&VoGroupNode::childNode), &VoGroupNode::addChildNode,
