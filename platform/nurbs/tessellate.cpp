@@ -142,8 +142,8 @@ void ShellMesher::numberPoints() {
     for (const EdgeLine& line : m_lines) {
         auto& places = m_places.emplace_back();
         for (const EdgeLine::Point& p : line.points()) places.push_back(addPlace(p));
-        if (line.isPole())
-            for (const int place : places) m_joined.join(places[0], place);
+        for (size_t i = 1; i < places.size(); ++i)
+            if (line.points()[i - 1].still) m_joined.join(places[i - 1], places[i]);
     }
     const auto endOf = [&](const Use& use, bool last) {
         const bool backwards = use.twin && m_lines[use.line].twinRunsAgainst();
@@ -236,7 +236,7 @@ bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>
         if (!line.halve(piece->second)) continue;
         const int place = addPlace(line.points()[piece->second + 1]);
         places.insert(places.begin() + piece->second + 1, place);
-        if (line.isPole()) m_joined.join(places[0], place);
+        if (line.points()[piece->second].still) m_joined.join(places[piece->second], place);
     }
     for (size_t face = 0; face < m_faces.size(); ++face) {
         open[face] = 0;

@@ -231,6 +231,41 @@ TEST(Tessellate, FlatFacesTakeFewTriangles) {
     EXPECT_EQ(tessellate(face.get(), {}).faces[0].triangles.size(), 8u);
 }
 
+TEST(Tessellate, StraightDirectionsAreNotDivided) {
+    // A tube of radius 5 needs a hundred triangles for this chord: fifty strips.
+    const Surface tube = revolve({{{5, 0, 1}, {5, 5, 1}, {5, 10, 1}}, ZQ_FORM_OPEN});
+    const Face face(zq_face_srf(tube.get()));
+    const Tessellation t = tessellate(tube.get(), {});
+    EXPECT_LE(t.faces[0].triangles.size(), 120u);
+    EXPECT_LE(measure(t, face.get()).deviation, 0.01);
+}
+
+TEST(Tessellate, OneEdgeMayRunAlongPolesAndSidesAlike) {
+    const Surface sphere = makeSphere(5);
+    const Face face = makeFace(sphere.get(), {makeLoop({{0, 0}, {4, 0}, {4, 2}, {0, 2}})});
+    MeshLimits limits;
+    limits.chord = 0.03;
+    const Tessellation t = tessellate(face.get(), limits);
+    ASSERT_TRUE(t.done());
+    const Measured m = measure(t, face.get());
+    EXPECT_GT(m.leastTurn, 0.5);
+    EXPECT_LE(m.deviation, limits.chord);
+    EXPECT_LT(m.triangles, 2200u);
+}
+
+TEST(Tessellate, SurfacesMayWindRoundStraightEdges) {
+    // The normal turns by half a circle and back along the side x = 0, which is a straight line.
+    const Surface sheet = makeSheet(12, 10, [](double x, double y) { return 2 * x * std::cos(1.2 * y); });
+    const double side = sheet->u.end();
+    const Face face = makeFace(sheet.get(), {makeLoop({{0, 0}, {side, 0}, {side, side}, {0, side}}),
+                                             makeCircle(0.5 * side, 0.5 * side, 1)});
+    MeshLimits limits;
+    limits.chord = 0.1;
+    const Tessellation t = tessellate(face.get(), limits);
+    ASSERT_TRUE(t.done());
+    EXPECT_GT(measure(t, face.get()).leastTurn, 0.1);
+}
+
 TEST(Tessellate, CreasesAreEdges) {
     // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge.
     const Surface roof(zq_bld_srf(3, 2, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
