@@ -79,8 +79,8 @@ class TuiSymbol {
     void unlinkAll();
     bool isLinkedTo(const TuiSymbol& other) const;     ///< directly
     bool isConnectedTo(const TuiSymbol& other) const;  ///< through any number of links
-    /// Writes this symbol's value into every symbol that links lead to, once each. When a listener gives a symbol of the
-    /// same web another value, the walk ends and a new one starts from there.
+    /// Writes this symbol's value into every symbol that links lead to, once each. What a listener changes on the way is
+    /// passed on as well when the listener has returned, so that all agree in the end.
     void propagate(bool flag, bool emit);
 
     qxRTB::Signal<TuiSymbol*, bool> modified;
@@ -101,9 +101,10 @@ class TuiSymbol {
  private:
     friend class TuiSymbolTable;
     struct Connections;
-    class Walk;
+    struct Wave;
+    class Waves;
 
-    Connections& connections();
+    void takeWave(const Wave& wave);
 
     std::optional<std::string> m_name;
     std::shared_ptr<Connections> m_connections;

@@ -15,6 +15,7 @@
 #include "base/system.h"
 #include "base/text.h"
 #include "options/global.h"
+#include "system/user_messages.h"
 
 namespace fs = std::filesystem;
 using qxOS::Filename;
@@ -31,7 +32,7 @@ constexpr double kOldestPredecessor = 2024.0;  // older preferences can't be tak
 /// Tells the user and the log.
 template <class... Texts>
 void tell(const char* format, Texts... texts) {
-    rptUser(format, texts...);
+    api_prompt_printf(format, texts...);
     rptError((std::string(format) + "\n").c_str(), texts...);
 }
 

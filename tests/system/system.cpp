@@ -15,6 +15,7 @@
 #include "system/processes.h"
 #include "system/projects.h"
 #include "system/scratch.h"
+#include "system/user_messages.h"
 
 namespace fs = std::filesystem;
 
@@ -69,13 +70,20 @@ TEST_F(Locations, AnUnusableVariableIsReportedAndReplaced) {
     });
 }
 
+int prompts = 0;
+void countPrompt(const char*, ...) {
+    ++prompts;
+}
+
 TEST_F(Locations, AreEmptyAndCreateNothingInAHomeThatCannotHoldThem) {
     std::ofstream(home / "file") << "x";
     for (const fs::path& unusable : {home / "missing", home / "file", fs::path("/proc")})
         inNewProcess([&] {
             setenv("HOME", unusable.c_str(), 1);
             qx::ReportCapture report;
+            api_set_message_function(countPrompt);
             EXPECT_EQ(prefsLocation(), "");
+            EXPECT_EQ(prompts, 1);
             EXPECT_NE(report.text().find("Failed to open " + (unusable / ".config").string()),
                       std::string::npos);
             EXPECT_EQ(workEnvLocation(), "");
