@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "application/redraw.h"
 #include "base/files.h"
 #include "base/report.h"
 #include "base/system.h"
@@ -11,6 +12,7 @@
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/interfaces.h"
+#include "scene/sets.h"
 #include "system/locations.h"
 #include "system/processes.h"
 #include "system/user_messages.h"
@@ -50,6 +52,22 @@ int retrieveProgressPercent() {
     if (progress.total < 1) return 0;
     return int(std::min(100.0, double(progress.done) * 100 / double(progress.total)));
 }
+
+// ---- What others do around a retrieve
+
+namespace {
+
+const bool listening = [] {
+    MSG_connect_pre_retrieve([](int, const char*) { redraw_disable(); });
+    MSG_connect_post_retrieve([](int) {
+        redraw_enable();
+        for (Set* set = ST_firstSet(); set; set = ST_nextSet(set))
+            if (ST_memberCount(set)) MSG_send_sel_set_modified_content(set);
+    });
+    return true;
+}();
+
+}  // namespace
 
 // ---- Files of the old format
 

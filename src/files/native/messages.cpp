@@ -84,6 +84,7 @@ struct {
     {SR_TOO_MANY_LAYERS,
      "%1 Max number of layers exceeded. One or more layers were transferred to the Default Layer. "},
     {73, "%1 Cannot create temporary files, temporary disk area is full. "},
+    {SR_NO_ROOM_FOR_LAYERS, "%1 Max number of layers exceeded."},
     {SR_ENVIRONMENT_FAILED, "%1 Failed to initialize retrieved environment data."},
     {SR_REFERENCE_MISSING,
      "%1 Could not find reference file:\n\n    %2\n\nPlease restore the reference file to its location and "

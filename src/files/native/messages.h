@@ -32,6 +32,7 @@ enum StoreRetrieveCode : int32_t {
     SR_REFERENCE_CHANGED = 78,
     SR_REFERENCES_SKIPPED = 79,  ///< with their number
     SR_REFERENCES_CORRUPTED = 80,
+    SR_NO_ROOM_FOR_LAYERS = 1071,
 };
 
 /// The same message with the same text counts once.

@@ -28,7 +28,7 @@ enum class hpfRetrieveStep : uint8_t {
     Begin,
 
     // With the scene that was read as the current one. `Prune...` runs where the options leave the data out.
-    PrepareAnimation,
+    UpgradeAnimation,
     PruneWindows,
     PruneCameras,
     PruneAnimation,
@@ -37,13 +37,31 @@ enum class hpfRetrieveStep : uint8_t {
     PruneEnvironment,  ///< never of texture files
     PruneLayers,
     PruneBookmarks,
-    InitialiseLists,  ///< takes names: what the target has keeps its own
+
+    // Makes of what was read a scene that the library can work with. The first step that fails ends that, and the
+    // target stays as it is. Names are as they were stored: they are taken while the scenes merge.
+    PrepareShaders,
+    PrepareWindows,
+    PrepareCameras,
+    PrepareEnvironment,
+    PrepareNodes,
+    PrepareBlendNetwork,
+    PrepareCommands,
+    PrepareLights,
+    PrepareSets,
+    PrepareClusters,
+    PrepareImagePlanes,
+    PrepareCanvases,
+    PrepareAnimation,
+    PrepareHistory,
+    PrepareDisplayables,
+    PrepareBookmarks,
+    ReplaceOldGeometry,
 
     // With the scene that was current before
     Merge,      ///< empties the scene that was read; false when that failed
     Rendering,  ///< takes over shading options and plug-in data
     End,        ///< whatever became of the file
-    Report,     ///< tells the user what the steps have posted, and forgets it
 
     // After every retrieve
     Refresh,         ///< render options, command map, categories, layers
