@@ -29,7 +29,8 @@ struct VO_Window {
     uint16_t masks[2] = {0x7ff, 0};
     uint64_t drawModes = 0;  ///< a bit for each mode
     int32_t kind = WIN_FRONT;
-    double box[6] = {};  ///< x, y and z from, then to: what the window shows, in world units
+    double box[6] = {-600, -400, 0,
+                     600,  400,  0};  ///< x, y and z from, then to: what the window shows, in world units
     double gridSpacing = 1;
     double aspect = 1;  ///< width by height
     double alternateAspect = 0;
@@ -73,6 +74,13 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
 /// The layer with that number in the universe whose windows are shown, or in another one. Null when there is none.
 Winlayer* WIN_find_by_view_type(int number);
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
+
+/// Gives a window that was read a view that can be shown.
+void WIN_sanitize(VO_Window& window);
+/// Those of the main layer and of the one behind it, whose number is 2.
+void WIN_delete_windows(VO_Universe* universe);
+/// Windows and layers refer to no windows any more but those in the list.
+void WIN_forget_strangers(WinlayerList& list);
 
 /// Moves the windows of one universe to another: those of the main layer in front of the ones there, or behind them, and
 /// the floating layers whole. What else the source has stays there.

@@ -1,6 +1,7 @@
 #include "universe/universe.h"
 
 #include "application/undo.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -86,6 +87,7 @@ void VO_clearUniverse() {
     PK_clear_picks();
     MSG_send_delete_all(1);
     DAG_delete_list(DAG_get_next(universe->world));
+    WIN_delete_windows(universe);
     MSG_send_delete_all(0);
     ST_deleteAllSets();
     free_hanger_list(std::exchange(universe->hangers, nullptr));

@@ -80,6 +80,8 @@ TEST_F(Files, FailuresHaveTheirStatus) {
             EXPECT_EQ(VoUniverseExt::store(row.name, activeOnly, VoFileType(row.type)), row.status)
                 << row.type;
     EXPECT_EQ(std::filesystem::file_size(path), 0) << "nothing was written";
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures(nullptr), kInvalidArgument);
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures("/tmp"), kFailure) << "none came with the scene";
 }
 
 TEST_F(Files, OptionsAreSetWholeAndPublished) {

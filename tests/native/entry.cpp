@@ -20,7 +20,6 @@ namespace {
 
 class Entry : public testing::Test {
  protected:
-    Entry() { VO_createUniverse_nostage(); }
     ~Entry() override {
         VO_freeUniverse(&universe, false);
         std::filesystem::remove(path);
@@ -34,7 +33,7 @@ class Entry : public testing::Test {
         return text;
     }
     const std::string path = qxOS::CreateTemporaryFileName();
-    VO_Universe* universe = VO_getUniverse();
+    VO_Universe* universe = VO_createUniverse_nostage();
 };
 
 std::vector<int> percents;

@@ -110,6 +110,7 @@ inline void showWindows(AR_camera_info* camera) {
     for (Winlayer* layer : {main, main, floating}) layer->windows.push_back(std::make_unique<VO_Window>());
     VO_Window &front = *main->windows[0], &magnifier = *main->windows[1];
     front.camera = camera;
+    front.flags |= WIN_PERSPECTIVE;
     front.drawModes = uint64_t{1} << 5 | uint64_t{1} << 43;
     front.box[3] = 1 / 3.0;
     front.size[1] = 480;

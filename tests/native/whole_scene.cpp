@@ -350,6 +350,9 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
     showEverything();
     for (const Dag_node* node = scene->world->next; node; node = node->next)
         zq_set_form_bs_value(DAG_get_zq_spline(node), ZQ_FORM_OPEN);  // unknown forms are found out
+    Dag_node* polygons = scene->world->next;
+    while (!DAG_get_polyset(polygons)) polygons = polygons->next;
+    DAG_delete_node(polygons);  // they become meshes
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };
@@ -366,6 +369,32 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
     EXPECT_TRUE(packetsOf(load(path)) == first);
     VO_freeUniverse(&empty, false);
     VO_setUniverse(scene);
+}
+
+TEST_F(WholeScene, WindowsJoinThoseThatAreThere) {
+    showEverything();
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const auto& main = WIN_find_layer(scene, WIN_MAIN_LAYER)->windows;
+    const VO_Window* const front = main[0].get();
+    scene->environmentSettings->offset[1] = 2;
+    for (const bool wanted : {false, true}) {
+        hpf_retrieveOptions.windows = wanted;
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), scene, false);
+        ASSERT_TRUE(in.isOk());
+        EXPECT_EQ(main.size(), wanted ? 4u : 2u);
+        EXPECT_EQ(scene->windowLayers->layers.size(), wanted ? 3u : 2u);
+    }
+    EXPECT_EQ(main[2].get(), front) << "those that come stand in front";
+    ASSERT_TRUE(main[0]->camera);
+    EXPECT_NE(main[0]->camera, front->camera);
+    EXPECT_EQ(main[1]->parent, main[0].get());
+    EXPECT_EQ(scene->environmentSettings->offset[1], 0.7F);
+    DAG_delete_camera(main[0]->camera);
+    EXPECT_FALSE(main[0]->camera);
+    VO_clearUniverse();
+    EXPECT_TRUE(main.empty());
 }
 
 TEST_F(WholeScene, UnitsAndTolerancesComeWithTheModel) {

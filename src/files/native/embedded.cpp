@@ -10,9 +10,7 @@
 #include "files/native/extracted.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
-#include "files/native/retrieve.h"
 #include "files/native/sub_packets.h"
-#include "universe/universe.h"
 
 namespace {
 
@@ -149,15 +147,3 @@ void hpfEmbeddedReader::readBlock() {
         drop();
     }
 }
-
-// ---- The references of a scene that was read are the target's from then on.
-
-static const hpfRetrieveStepRow references(hpfRetrieveStep::Rendering, [](SR_WireFileAttributes& file) {
-    const auto& from = file.read->embeddedFiles;
-    auto& to = file.target->embeddedFiles;
-    if (from && to)
-        to->paths.insert(to->paths.end(), from->paths.begin(), from->paths.end());
-    else if (from)
-        to = from;
-    return true;
-});

@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "system/scratch.h"
 #include "system/user_messages.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {
@@ -35,6 +36,16 @@ class Extracted {
 };
 
 constinit const hpfFileNameRow* lastRow = nullptr;
+
+const VO_MergeRow merge(VO_MergeStep::EmbeddedFiles, [](VO_Merge& merge) {
+    const auto& from = merge.source.embeddedFiles;
+    auto& to = merge.target.embeddedFiles;
+    if (from && to)
+        to->paths.insert(to->paths.end(), from->paths.begin(), from->paths.end());
+    else if (from)
+        to = from;
+    merge.source.embeddedFiles.reset();
+});
 
 }  // namespace
 

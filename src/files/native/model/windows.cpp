@@ -2,12 +2,10 @@
 #include "display/windows.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "files/native/model/hangers.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
-#include "files/native/retrieve.h"
 #include "scene/cameras.h"
 #include "universe/universe.h"
 
@@ -51,20 +49,6 @@ void readWindow(hpfReadInterface& read) {
 }
 const hpfPacketKind windows("qx.ht.window", readWindow);
 
-/// A damaged file can name windows that nobody keeps.
-void dropStrangers(const WinlayerList& list) {
-    std::unordered_set<const VO_Window*> known;
-    for (const auto& layer : list.layers)
-        for (const auto& window : layer->windows) known.insert(window.get());
-    const auto check = [&](VO_Window*& window) {
-        if (!known.contains(window)) window = nullptr;
-    };
-    for (const auto& layer : list.layers) {
-        std::ranges::for_each(layer->slots, check);
-        for (const auto& window : layer->windows) check(window->parent);
-    }
-}
-
 void readLayers(hpfReadInterface& read) {
     auto list = std::make_shared<WinlayerList>();
     while (read.io.getBool()) {
@@ -80,7 +64,7 @@ void readLayers(hpfReadInterface& read) {
         }
         for (VO_Window*& slot : layer.slots) slot = read.io.lookAtReference<VO_Window>();
     }
-    dropStrangers(*list);
+    WIN_forget_strangers(*list);  // a damaged file can name windows that nobody keeps
     read.universe().windowLayers = std::move(list);
 }
 const hpfPacketKind layers("qx.ht.windowList", readLayers);
@@ -124,11 +108,6 @@ const hpfStepWriter write(hpfStep::Windows, [](hpfWriteInterface& out, VO_Univer
     for (const Winlayer* layer : stored) writeLayer(out, *layer);
     out.io(false);
     out.io.endPacket();
-});
-
-const hpfRetrieveStepRow prune(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
-    file.read->windowLayers.reset();
-    return true;
 });
 
 }  // namespace
