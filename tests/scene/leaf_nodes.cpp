@@ -13,6 +13,7 @@
 #include "scene/surface_curves.h"
 #include "scene/transform.h"
 #include "scene/upper_rooms.h"
+#include "shading/render_info.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -180,8 +181,7 @@ class Polygons : public LeafNodes {
 };
 
 TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
-    char byte;
-    auto* info = reinterpret_cast<AR_ObjectInfo*>(&byte);  // nobody looks into it
+    AR_ObjectInfo* info = IR_newRenderInfo();
     PS_Polyset* old = newPolyset(info, 4 | 32);
     Dag_node* node = show(DAG_new_polyset(old));
     PS_Polyset* polyset = newPolyset(nullptr, 1 | 16);
