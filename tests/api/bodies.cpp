@@ -132,4 +132,36 @@ TEST_F(Bodies, ADrilledBlockIsClosed) {
     EXPECT_NEAR(volume(mesh), 48 - 2 * pi, 0.001 * 88);
 }
 
+TEST_F(Bodies, TrimsMayRunOverASeam) {
+    const double low[] = {0, 0, 0}, top[] = {0, 0, 6};
+    VoSurface tube;
+    VoSurfaceNode node;
+    ASSERT_EQ(tube.createCylinder(low, top, 2), kSuccess);
+    node.create(&tube);
+    double d[4], area = 0;
+    zq_domain(VoFriend::getSurfacePtr(&tube), d);
+    // A quarter of the way round, half of it on each side of the seam, and a third of the height
+    const int round = tube.uForm() == kOpen, along = 1 - round;
+    double corners[5][4] = {};
+    for (int i = 0; i < 5; ++i) {
+        const bool far = i == 1 || i == 2, high = i == 2 || i == 3;
+        corners[i][round] = std::lerp(d[round], d[round + 2], far ? 1.125 : 0.875);
+        corners[i][along] = std::lerp(d[along], d[along + 2], high ? 2 / 3.0 : 1 / 3.0);
+        corners[i][3] = 1;
+    }
+    const double knots[] = {0, 1, 2, 3, 4};
+    VoCurveOnSurface outline;
+    ASSERT_EQ(outline.create(1, kClosed, 5, knots, 5, corners), kSuccess);
+    const VoCurveOnSurface* curves[] = {&outline};
+    ASSERT_EQ(VoSurfaceExt::trim3D(&tube, 1, curves, 1e-6), kSuccess);
+    outline.deleteObject();
+    EXPECT_EQ(tube.area(area, false, 1), kSuccess);
+    EXPECT_NEAR(area, 2 * pi, 1e-3);
+    VoDagNode* made = nullptr;
+    ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, &node, 0.001), kSuccess);
+    const std::unique_ptr<VoDagNode> triangles(made);
+    for (const auto& p : VoMeshExt::getCompactMesh(triangles->asMeshNodePtr()).vertices)
+        EXPECT_NEAR(std::hypot(p[0], p[1]), 2, 1e-5);
+}
+
 }  // namespace
