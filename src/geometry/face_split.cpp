@@ -13,6 +13,7 @@
 #include "nurbs/forms.h"
 #include "nurbs/region.h"
 #include "nurbs/rings.h"
+#include "nurbs/surface_forms.h"
 #include "nurbs/surface_knots.h"
 #include "nurbs/tolerances.h"
 #include "nurbs/trim_curve.h"
@@ -267,11 +268,13 @@ int MO_face_split_along_line(zq_face* face, int direction, double t) {
 int MO_face_detach_periodic(zq_face* face) {
     if (!face || !face->surface) return 0;
     if (!face->outer) return 1;
-    int count = 1;
+    // A scene doesn't note which surfaces are closed.
+    int forms[2] = {}, count = 1;
+    zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
     for (const bool v : {false, true}) {
         const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
         const double start = d.start(), period = d.end() - start;
-        if ((d.form != ZQ_FORM_CLOSED && d.form != ZQ_FORM_PERIODIC) || !(period > 0)) continue;
+        if (forms[v] == ZQ_FORM_OPEN || !(period > 0)) continue;
         for (zq_face* part : facesFrom(face, count)) {
             const nurbs::Region region(part);
             if (region.empty()) continue;

@@ -114,6 +114,16 @@ TEST(FaceSplit, WhatRunsOverTheSeamComesBackIntoTheDomain) {
     EXPECT_EQ(MO_face_detach_periodic(face.get()), 1) << "once is enough";
 }
 
+TEST(FaceSplit, BothSeamsOfATorusCut) {
+    const Surface torus = makeTorus(3, 1);
+    const Face face = makeFace(torus.get(), {makeLoop({{3, 3}, {5, 3}, {5, 5}, {3, 5}})});
+    ASSERT_EQ(MO_face_detach_periodic(face.get()), 4);
+    double whole = 0;
+    for (const double area : areasOf(face)) whole += area;
+    EXPECT_NEAR(whole, pi * (3 * pi + 2), 1e-3) << "half the way round, on the outer half of the tube";
+    EXPECT_EQ(joinedEdges(face), 2 * 4);
+}
+
 TEST(FaceSplit, ClosedEdgesGetASecondOne) {
     const Surface plate = makePlate();
     const Face face =
