@@ -17,6 +17,7 @@
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/surface_curves.h"
+#include "scene/world_matrices.h"
 #include "shapes/splines.h"
 
 namespace {
@@ -172,13 +173,14 @@ Spline inParameters(const MO_CmdContact& contact) {
     }
 }
 
-Spline onSurface(const MO_CmdContact& contact, const zq_spline* uv, const zq_surface* surface) {
+Spline onSurface(const MO_CmdContact& contact, const zq_spline* uv, const zq_surface* surface,
+                 double tolerance) {
     if (!uv || !surface) return nullptr;
     if (contact.type == MO_CmdContact::AtU)
         return part(Spline(zq_bs_srf_u(contact.value, surface)), contact.min, contact.max);
     if (contact.type == MO_CmdContact::AtV)
         return part(Spline(zq_bs_srf_v(contact.value, surface)), contact.min, contact.max);
-    zq_curve* fitted = zq_crv_fit_bs_uv(uv, surface, get_crv_fit_tolerance() / 2);
+    zq_curve* fitted = zq_crv_fit_bs_uv(uv, surface, tolerance / 2);
     Spline curve(fitted ? MC_merge_to_single_bspline(fitted) : nullptr);
     zq_delete(&fitted);
     return curve;
@@ -203,7 +205,10 @@ const MoContact::Drawn* MoContact::draw(bool inWorld) const {
     if (isOnSurface()) {
         drawn->surface = copySurface(m_node, inWorld);
         drawn->uv = inParameters(m_contact);
-        drawn->xyz = onSurface(m_contact, drawn->uv.get(), drawn->surface.get());
+        const double tolerance = get_crv_fit_tolerance();  // which counts in the world
+        drawn->xyz =
+            onSurface(m_contact, drawn->uv.get(), drawn->surface.get(),
+                      inWorld ? tolerance : DU_divide_by_matrix_scale(m_node.worldMatrix(), tolerance));
     } else if (isFreeCurve()) {
         drawn->xyz = inSpace(m_node, m_contact.curveNumber, inWorld);
     }

@@ -4,6 +4,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <optional>
 
 #include "nurbs/fwd.h"
 #include "scene/instance.h"
@@ -87,6 +88,44 @@ class MoContact {
     /// The same place on the same node, whichever way it runs.
     bool sameRecord(const MoContact* other) const;
     bool operator==(const MoContact& other) const;
+
+    // ---- Along its curve, in the world. Parameters are those of the curve on the surface, or of the line or curve in space.
+    // Nothing where there is no curve. See contact_geometry.cpp.
+
+    struct Range {
+        double from, to;
+    };
+    std::optional<Range> domain() const;
+    struct Derivatives {
+        qxLinear::Point point;
+        qxLinear::Vector first, second;
+    };
+    std::optional<Derivatives> evaluateDerivatives(double t) const;
+    enum End { Start, Last };
+    struct EndPoint {
+        qxLinear::Point point;
+        qxLinear::Vector tangent;    ///< of length 1, along the parameter
+        qxLinear::Vector curvature;  ///< towards the centre of curvature
+    };
+    std::optional<EndPoint> evaluateEnd(End end) const;
+    std::optional<qxLinear::Point> middlePoint() const;
+    /// The surface's.
+    std::optional<qxLinear::Normal> evaluateNormal(double t) const;
+    /// The parameter that lies as far along the domain as the one at this share of it lies along the curve's length.
+    std::optional<double> arcLengthParameter(double share, double tolerance) const;
+    bool isNear(const qxLinear::Point& point, double tolerance) const;
+
+    /// What else has to agree where two contacts meet.
+    struct Continuity {
+        bool tangents = false, normals = false;
+    };
+    struct Joint {
+        End of;        ///< the end of the other contact
+        double ratio;  ///< how much faster than this one it runs there
+    };
+    /// Whether an end meets one of another contact, or any of its ends.
+    std::optional<Joint> joinsAt(End end, const MoContact& other, End otherEnd, Continuity wanted) const;
+    std::optional<Joint> connects(End end, const MoContact& other, Continuity wanted) const;
 
     // ---- Changes
 

@@ -127,6 +127,7 @@ class BranchCopy {
  private:
     Dag_node* copyOfNone(const Dag_node* from) {
         Dag_node* to = m_nodes.emplace_back(DAG_new_node(nullptr));
+        MO_clear_created_in_cplane(to);
         finish(from, to);
         return to;
     }

@@ -16,7 +16,7 @@ void MO_set_node_rotation(Dag_node* node, const qxLinear::Vector& rotation);
 /// Factors next to 0 become 1e-6: what is pressed flat can't be scaled back.
 void MO_set_node_scale(Dag_node* node, const qxLinear::Vector& scale);
 
-/// Turns a node further, about the axes of the world that lie through its rotate pivot. Undoable.
+/// Turns a node further, about its rotate pivot and the axes that its translation is told along. Undoable.
 void MO_turn_node(Dag_node* node, const qxLinear::Vector& rotation);
 /// Scales it further, about its scale pivot. Undoable.
 void MO_scale_node(Dag_node* node, const qxLinear::Vector& factors);

@@ -223,6 +223,12 @@ double MO_matrix_scale_length(const AffineMatrix& matrix, double length, bool sm
     return length * (smallest ? shortest : longest);
 }
 
+double DU_divide_by_matrix_scale(const AffineMatrix& matrix, double length) {
+    constexpr double kSmallest = 1e-2;
+    const double scale = MO_matrix_scale_length(matrix, 1, false);
+    return scale > kSmallest ? length / scale : length;
+}
+
 double MO_world_to_local_length(const Dag_node* node, double length) {
     return MO_matrix_scale_length(MO_inverse_global_affine(node, true), length, true);
 }

@@ -79,6 +79,13 @@ inline void MO_get_path_true_inverse_global_matrix(const Dag_node* node, const D
 
 /// A length along the axis that the matrix makes shortest, or longest.
 double MO_matrix_scale_length(const qxLinear::AffineMatrix& matrix, double length, bool smallest);
+/// What a length has to be so that the matrix makes it no longer than this. It stays where the matrix shrinks everything
+/// below a hundredth.
+double DU_divide_by_matrix_scale(const qxLinear::AffineMatrix& matrix, double length);
+/// The same for a node on its way to the world: what is that long there, at most.
+inline double DU_scaled_world_length(const Dag_node* node, double length) {
+    return DU_divide_by_matrix_scale(MO_true_global_affine(node, true), length);
+}
 /// How long something of the world is for a node at least, and something of the node in the world at most.
 double MO_world_to_local_length(const Dag_node* node, double length);
 double MO_local_to_world_length(const Dag_node* node, double length);

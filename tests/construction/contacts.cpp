@@ -5,6 +5,7 @@
 #include "construction/pick_item.h"
 #include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/primitives.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
@@ -15,6 +16,7 @@
 using namespace scene_test;
 using qxDMD::PickItem;
 using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -142,6 +144,64 @@ TEST_F(Contacts, ArePickedAndNamed) {
           MoContact(surface, curve)})
         EXPECT_TRUE(MoContact(PickItem(contact)) == contact) << contact.contact().type;
     EXPECT_FALSE(MoContact(PickItem(surface)).isValid()) << "a whole surface is no contact";
+}
+
+TEST_F(Contacts, MeetEndToEnd) {
+    const auto line = [](Point from, Point to) {
+        Dag_node* node = DAG_new_spline_node(zq_bs_line_2pt(from.data(), to.data()));
+        DAG_insert_below(VO_getWorld(), node);
+        return MoContact(DagNodeInstance(node));
+    };
+    const MoContact first = line({0, 0, 0}, {1, 0, 0});
+    const struct {
+        MoContact other;
+        std::optional<double> ratio;  // nothing where the tangents disagree
+        MoContact::End end;
+    } cases[] = {
+        {line({1, 0, 0}, {2, 0, 0}), 1, MoContact::Start},
+        {line({1, 0, 0}, {3, 0, 0}), 2, MoContact::Start},
+        {line({3, 0, 0}, {1, 0, 0}), 2, MoContact::Last},               // head to head, and on
+        {line({1, 0, 0}, {1, 1, 0}), std::nullopt, MoContact::Start},   // a corner
+        {line({0, 0.5, 0}, {1, 0, 0}), std::nullopt, MoContact::Last},  // and back
+    };
+    for (const auto& [other, ratio, end] : cases) {
+        const auto touching = first.connects(MoContact::Last, other, {});
+        ASSERT_TRUE(touching);
+        EXPECT_EQ(touching->of, end);
+        const auto smooth = first.connects(MoContact::Last, other, {true, false});
+        ASSERT_EQ(smooth.has_value(), ratio.has_value()) << &other - &cases[0].other;
+        EXPECT_NEAR(smooth ? smooth->ratio : 0, ratio.value_or(0), 1e-12);
+    }
+    EXPECT_FALSE(first.connects(MoContact::Start, cases[0].other, {}));
+    EXPECT_FALSE(first.connects(MoContact::Start, MoContact(), {}));
+
+    // A side of the surface and a line that goes on from it: the line has no normal to disagree with.
+    const MoContact side(surface, MO_CmdContact::AtV, 0);
+    const Point corner = side.evaluateEnd(MoContact::Last)->point;
+    const MoContact further = line(corner, corner + side.evaluateEnd(MoContact::Last)->tangent);
+    EXPECT_TRUE(side.joinsAt(MoContact::Last, further, MoContact::Start, {true, true}));
+}
+
+TEST_F(Contacts, AreFollowedAlongTheirSurface) {
+    // An arc in the parameters of a cylinder: a curve that no spline in space matches exactly
+    const double bottom[] = {0, 0, 0}, top[] = {0, 0, 1}, from[] = {0.3, 0.2, 0}, to[] = {1.2, 0.7, 0};
+    zq_surface* cylinder = zq_srf_cyl(bottom, top, 2);
+    Dag_node* round = DAG_new_surface_node(cylinder);
+    DAG_insert_below(VO_getWorld(), round);
+    const MoContact helix(DagNodeInstance(round),
+                          DAG_create_curve_on_surface(round, zq_bs_line_2pt(from, to)));
+    const auto range = helix.domain();
+    ASSERT_TRUE(range);
+    const double t = (range->from + range->to) / 2, step = 1e-4;
+    const auto at = [&](double s) { return *helix.evaluateDerivatives(s); };
+    EXPECT_NEAR(std::hypot(at(t).point[0], at(t).point[1]), 2, 1e-12);
+    EXPECT_LT((at(t).first - (at(t + step).point - at(t - step).point) / (2 * step)).length(), 1e-6);
+    EXPECT_LT((at(t).second - (at(t + step).first - at(t - step).first) / (2 * step)).length(), 1e-6);
+    EXPECT_NEAR(std::abs(dot(Vector(*helix.evaluateNormal(t)), at(t).point - Point(0, 0, at(t).point[2]))), 2,
+                1e-9);
+    EXPECT_TRUE(helix.isNear(*helix.middlePoint(), 1e-2));
+    EXPECT_FALSE(helix.isNear({0, 0, 0}, 1));
+    EXPECT_NEAR(*helix.arcLengthParameter(1, 1e-6), range->to, 1e-6);
 }
 
 }  // namespace

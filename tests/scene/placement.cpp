@@ -94,4 +94,18 @@ TEST_F(Placement, AnglesStayNearThePresentOnes) {
             << turn[0];
 }
 
+const bool added = addRandomEdit([](RandomScene& scene) {
+    const auto triple = [&] { return Vector(scene.number(), scene.number(), scene.number()); };
+    MO_cplane_place(Point(triple()), 20 * triple());
+    MO_cplane_set_active(scene.below(2));
+    Dag_node* node = scene.below(3) ? scene.node() : DAG_new_node("placed");
+    if (node && !node->parent && !node->next && !node->prev) DAG_insert_below(scene.group(), node);
+    if (scene.below(2)) MO_set_node_translation(node, Point(triple()));
+    if (scene.below(2)) MO_turn_node(node, 20 * triple());
+    if (scene.below(2)) MO_set_node_scale(node, triple());
+    if (scene.below(2)) MO_scale_node(node, triple());
+    pivot_set_position(node, scene.below(2) ? Pivot::Rotate : Pivot::Scale, Point(triple()));
+    MO_cplane_set_active(false);
+});
+
 }  // namespace

@@ -250,6 +250,8 @@ TEST_F(WorldMatrices, PivotsAndLengthsAreToldInTheWorld) {
     EXPECT_TRUE(equivalent(MO_get_local_rotate_pivot(child), Point(1, 0, 0), 1e-12));
     EXPECT_DOUBLE_EQ(MO_local_to_world_length(child, 3), 12);
     EXPECT_DOUBLE_EQ(MO_world_to_local_length(child, 4), 1);
+    EXPECT_DOUBLE_EQ(DU_divide_by_matrix_scale(MO_global_affine(child, true), 2), 0.5);
+    EXPECT_DOUBLE_EQ(DU_divide_by_matrix_scale(AffineMatrix(0.005), 2), 2);
 }
 
 }  // namespace
