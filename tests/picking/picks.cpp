@@ -127,8 +127,17 @@ TEST_F(Picks, OfPartsAreCountedAndMarked) {
     EXPECT_THAT(announced(), ElementsAre("curve"));
     EXPECT_FALSE(DAG_get_pick_marks(zq_cv_node(spline, 3)) & MARK_VERTEX);
 
+    // An edit takes the vertex away, which shows when somebody next asks for the others.
+    spline->spans = 2;
+    spline->knots.resize(spline->knotCount());
+    spline->cvs.resize(static_cast<size_t>(spline->cvCount()) * spline->stride());
+    dag_send_pick_flags_modified();
+    EXPECT_EQ(VO_ll_length(PK_active_list()), 1);
+    EXPECT_EQ(DAG_get_pick_index(curve), 1U);
+
     PK_clear_picks();
     qx::ReportCapture report;
+    EXPECT_FALSE(PK_pick_item(ITEM_CURVE_ON_SURFACE, &report, nullptr)) << "it lies on no surface";
     PK_pick_item(1234, this, curve);
     dag_send_pick_flags_modified();
     EXPECT_EQ(report.text(), "Invalid type of item in dag_set_pick_item_flags(): 0x4d2\n");
