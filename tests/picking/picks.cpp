@@ -281,6 +281,22 @@ TEST_F(Picks, AreAnnouncedOnceForAll) {
     EXPECT_EQ(lists, 1);
 }
 
+TEST_F(Picks, TellWhatAnEditOfThemChanges) {
+    static std::vector<const void*> modified;
+    const auto note = [](int, Dag_node* node) { modified.push_back(node); };
+    const auto noteCurve = [](int, MO_Curve_on_Surface* curve) { modified.push_back(curve); };
+    Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, newSpline());
+    PK_pick_item(ITEM_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(surface), 0, 0), surface);
+    PK_pick_item(ITEM_CURVE_ON_SURFACE_CV, zq_cv_node(curve->spline, 0), surface);
+    MSG_connect_dag_modified_geometry(note);
+    MSG_connect_cos_modified(noteCurve);
+    for (const Pick_item* item = PK_active_list(); item; item = item->next) MSG_send_item_modified(item);
+    MSG_disconnect_dag_modified_geometry(note);
+    MSG_disconnect_cos_modified(noteCurve);
+    EXPECT_THAT(modified, ElementsAre(surface, curve));
+}
+
 TEST_F(Picks, BearListenersThatPickAndDelete) {
     static Dag_node* other;
     Dag_node* node = make("node");
