@@ -7,6 +7,7 @@
 
 #include "base/report.h"
 #include "events/events.h"
+#include "nurbs/records.h"
 #include "picking/part_marks.h"
 #include "picking/pick_lists.h"
 #include "scene/cameras.h"
@@ -191,6 +192,8 @@ constexpr PartRule kPartRules[] = {
     {ITEM_WIRE, true, false, true, markObject},
     {ITEM_TRIM_EDGE, true, false, true, markObject},
     {ITEM_KEY_POINT, true, false, true, markObject},
+    {ITEM_POLYGON, true, false, true, markObject},
+    {ITEM_MESH_VERTEX, true, false, true, markObject},
     {ITEM_BLEND_CURVE, true, true, true,
      [](const Pick_item& item) {
          countPart(item.object());
@@ -304,7 +307,31 @@ std::vector<Before> takeMarksAway() {
     return before;
 }
 
+bool isSurfaceVertex(int32_t kind) {
+    return kind == ITEM_SURFACE_CV || kind == ITEM_SURFACE_EDIT_POINT || (kind & ITEM_ISO_KINDS);
+}
+bool isCurveVertex(int32_t kind) {
+    return kind == ITEM_CURVE_CV || kind == ITEM_CURVE_EDIT_POINT || kind == ITEM_CURVE_ON_SURFACE_CV;
+}
+
+/// An edited spline lets go of control nodes, picked ones too, when somebody next asks for its nodes. That may not happen
+/// while the lists are walked.
+void settleControlNodes() {
+    std::vector<zq_spline*> splines;
+    std::vector<zq_surface*> surfaces;
+    const auto add = [](auto& list, auto* object) {
+        if (list.empty() || list.back() != object) list.push_back(object);
+    };
+    for (const Pick_item* item = PK_active_list(); item; item = item->next) {
+        if (isCurveVertex(item->kind())) add(splines, curveVertex(*item)->spline);
+        if (isSurfaceVertex(item->kind())) add(surfaces, surfaceVertex(*item)->surface);
+    }
+    std::ranges::for_each(splines, startt_node);
+    std::ranges::for_each(surfaces, zq_corner_node);
+}
+
 void setMarks() {
+    settleControlNodes();
     Marking marking;
     for (const Pick_item* item = PK_active_list(); item; item = item->next) marking.add(*item);
     for (const Pick_item* item = PK_current_list(); item; item = item->next)

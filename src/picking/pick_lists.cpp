@@ -10,6 +10,7 @@
 #include "application/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "events/scene_access.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"
@@ -79,7 +80,6 @@ class PickList {
 
 PickList active, current;
 PickState state;
-constinit uint32_t lastOrder = 0;
 constinit int changes = 0;
 
 /// Faces and splines that other threads make for themselves also end there, and were never picked.
@@ -116,13 +116,13 @@ std::vector<Dag_node*> PK_active_nodes() {
 // ---- Picking
 
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path) {
-    if (kind == ITEM_NONE || !object || PK_is_picked(kind, object, parent)) return false;
+    if (kind == ITEM_NONE || !object || (kind != ITEM_NODE && !parent)) return false;
+    if (PK_is_picked(kind, object, parent)) return false;
     auto item = std::make_unique<Pick_item>(kind, object, DagNodeInstance(parent, path));
     if (DAG_get_state_0040(item->dagNode())) return false;
 
     pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
-    item->order = lastOrder = PK_lists_empty() ? 1 : lastOrder + 1;
     listOfMode().add(item.release());
     ++changes;
     return true;
@@ -199,6 +199,9 @@ int recordLeaves(Record* record) {
 }
 
 [[maybe_unused]] const bool listening = [] {
+    MSG_sceneAccess.pickedItem = [](const Pick_item* item) {
+        return MSG_PickedItem{item->kind(), item->object(), item->owner()};
+    };
     deletions::picks::node = nodeLeaves;
     deletions::picks::contents = partsLeave;
     deletions::picks::curve_cv = recordLeaves;

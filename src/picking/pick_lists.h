@@ -13,7 +13,6 @@ struct Pick_item : VO_ll_links<Pick_item>, qxDMD::PickItem {
     using qxDMD::PickItem::PickItem;
 
     bool isBoundToPath = false;  ///< picked at one place of those where instances show it
-    uint32_t order = 0;          ///< grows from pick to pick
 };
 
 enum class PickListMode : int32_t { Active = 1, Current = 2 };

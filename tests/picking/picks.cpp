@@ -127,8 +127,17 @@ TEST_F(Picks, OfPartsAreCountedAndMarked) {
     EXPECT_THAT(announced(), ElementsAre("curve"));
     EXPECT_FALSE(DAG_get_pick_marks(zq_cv_node(spline, 3)) & MARK_VERTEX);
 
+    // An edit takes the vertex away, which shows when somebody next asks for the others.
+    spline->spans = 2;
+    spline->knots.resize(spline->knotCount());
+    spline->cvs.resize(static_cast<size_t>(spline->cvCount()) * spline->stride());
+    dag_send_pick_flags_modified();
+    EXPECT_EQ(VO_ll_length(PK_active_list()), 1);
+    EXPECT_EQ(DAG_get_pick_index(curve), 1U);
+
     PK_clear_picks();
     qx::ReportCapture report;
+    EXPECT_FALSE(PK_pick_item(ITEM_CURVE_ON_SURFACE, &report, nullptr)) << "it lies on no surface";
     PK_pick_item(1234, this, curve);
     dag_send_pick_flags_modified();
     EXPECT_EQ(report.text(), "Invalid type of item in dag_set_pick_item_flags(): 0x4d2\n");
@@ -270,6 +279,22 @@ TEST_F(Picks, AreAnnouncedOnceForAll) {
     DAG_flush_pick_list_modified();
     DAG_flush_pick_list_modified();
     EXPECT_EQ(lists, 1);
+}
+
+TEST_F(Picks, TellWhatAnEditOfThemChanges) {
+    static std::vector<const void*> modified;
+    const auto note = [](int, Dag_node* node) { modified.push_back(node); };
+    const auto noteCurve = [](int, MO_Curve_on_Surface* curve) { modified.push_back(curve); };
+    Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, newSpline());
+    PK_pick_item(ITEM_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(surface), 0, 0), surface);
+    PK_pick_item(ITEM_CURVE_ON_SURFACE_CV, zq_cv_node(curve->spline, 0), surface);
+    MSG_connect_dag_modified_geometry(note);
+    MSG_connect_cos_modified(noteCurve);
+    for (const Pick_item* item = PK_active_list(); item; item = item->next) MSG_send_item_modified(item);
+    MSG_disconnect_dag_modified_geometry(note);
+    MSG_disconnect_cos_modified(noteCurve);
+    EXPECT_THAT(modified, ElementsAre(surface, curve));
 }
 
 TEST_F(Picks, BearListenersThatPickAndDelete) {
