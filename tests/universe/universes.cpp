@@ -86,6 +86,21 @@ TEST_F(Universes, DeletingTheLastStageLeavesAFreshOne) {
     EXPECT_NE(VO_getUniverse(), nullptr);
 }
 
+TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false), *c = VO_createUniverse(false);
+    VO_Stage::setBackgroundStage(VO_Stage::find(b->name.c_str()));
+    EXPECT_EQ(VO_deleteUniverse(&c), b) << "the stage before it";
+    EXPECT_EQ(VO_getUniverse(), b);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), b);
+
+    VO_Universe* other = VO_createUniverse(false);
+    VO_changeUniverse(a);
+    EXPECT_EQ(VO_deleteUniverse(&other), a);
+    EXPECT_EQ(VO_getEnvironmentUniverse(), b);
+    EXPECT_EQ(VO_Stage::backgroundStage()->universe(), b);
+    EXPECT_EQ(VO_getWindowUniverse(), a);
+}
+
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
     VO_Universe* first = VO_StageAPI_create("Body");
     VO_Universe* second = VO_StageAPI_create("Body");
