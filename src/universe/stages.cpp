@@ -5,6 +5,7 @@
 #include "application/redraw.h"
 #include "base/files.h"
 #include "base/report.h"
+#include "files/native/messages.h"
 #include "options/global.h"
 #include "scene/flags.h"
 #include "system/user_messages.h"
@@ -240,7 +241,10 @@ bool VO_StageAPI_merge(const char* name) {
     if (!merged || !target || merged == target) return false;
     const bool hadWindows = source == stages.window;
     const bool hadBackground = source == stages.background;
-    if (!mergeUniverseInto(merged, target, true)) {
+    const bool joined = mergeUniverseInto(merged, target, true);
+    reportStoreRetrieveMessages(SR_WARNING | SR_ERROR);
+    clearStoreRetrieveMessages();
+    if (!joined) {
         api_error_printf("\nCould not merge stages.");
         return false;
     }

@@ -29,6 +29,7 @@
 #include "scene/program_data.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
+#include "scene/symmetry.h"
 #include "scene/world_matrices.h"
 #include "universe/store.h"
 
@@ -334,6 +335,11 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
     showEverything();
     for (const Dag_node* node = scene->world->next; node; node = node->next)
         zq_set_form_bs_value(DAG_get_zq_spline(node), ZQ_FORM_OPEN);  // unknown forms are found out
+    Dag_node* leaf = show(DAG_new_surface_node(newPlate(), "mirrored"));
+    ASSERT_TRUE(DAG_instance_node_symmetry(leaf, true));
+    char bytes[] = "of the scene";
+    scene->hangers =
+        insert_hanger(nullptr, HL_BLIND_DATA, 9, MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };

@@ -1,12 +1,18 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "base/files.h"
 #include "base/undo.h"
 #include "events/events.h"
+#include "files/native/entry.h"
+#include "files/native/interfaces.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
+#include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
 
@@ -123,6 +129,26 @@ TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
 
     VO_StageAPI_setActiveWireFile("/a/Door.wire");
     EXPECT_EQ(VO_Stage::findByWireFile("/a/door.WIRE"), VO_Stage::activeStage());
+}
+
+TEST_F(Universes, AFileThatCantBeReadOpensNoStage) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    VO_StageAPI_setActive(a->name.c_str());
+    const std::string path = qxOS::CreateTemporaryFileName();
+    ASSERT_TRUE(hpf_store(path, false, false));
+    hpf_retrieveOptions.newStage = true;
+    EXPECT_TRUE(readSceneFileDriver(path.c_str()));
+    EXPECT_EQ(VO_getUniverse()->name, qxOS::Filename(path).basename());
+    EXPECT_EQ(VO_getUniverse()->prev, b);
+
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - 20);
+    VO_StageAPI_setActive(a->name.c_str());
+    EXPECT_FALSE(readSceneFileDriver(path.c_str()));
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(VO_getUniverse(), a);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), a);
+    EXPECT_EQ(b->next->next, nullptr);
+    std::filesystem::remove(path);
 }
 
 TEST_F(Universes, ChangesAreUndoneWhereTheyWereMade) {
