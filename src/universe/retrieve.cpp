@@ -203,7 +203,7 @@ bool readSceneFileDriver(const char* fileName) {
     VO_Universe* window = VO_getWindowUniverse();
     VO_setWindowUniverse(VO_getUniverse());
     const bool retrieved = read(path, fileName, kind);
-    VO_setWindowUniverse(window);
+    VO_assignWindowUniverse(window);
     if (fresh && !retrieved) {
         VO_deleteUniverse(&fresh);
         VO_StageAPI_setActive(stage);
