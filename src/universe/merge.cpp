@@ -105,7 +105,7 @@ const VO_MergeRow sets(VO_MergeStep::Sets, [](VO_Merge& merge) {
 });
 
 const VO_MergeRow managers(VO_MergeStep::Managers, [](VO_Merge& merge) {
-    if (merge.target.managers) merge.target.managers->mergeWith(merge.source.managers.get());
+    merge.target.managers->mergeWith(merge.source.managers.get());
 });
 
 /// No two nodes of a scene have the same identifier; those of the target keep theirs.

@@ -108,7 +108,7 @@ bool prepareFaces(zq_face*& faces) {
 }
 
 void prepareShell(Dag_node* node, zq_shell* shell) {
-    prepareFaces(shell->first);
+    if (prepareFaces(shell->first)) MO_shell_fix_null_twin(shell);
     zq_for_ring(shell->first, [&](zq_face* face) { prepareSurface(node, face->surface); });
 }
 

@@ -31,6 +31,7 @@
 #include "scene/program_data.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
+#include "scene/symmetry.h"
 #include "scene/world_matrices.h"
 
 namespace {
@@ -353,6 +354,11 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
     Dag_node* polygons = scene->world->next;
     while (!DAG_get_polyset(polygons)) polygons = polygons->next;
     DAG_delete_node(polygons);  // they become meshes
+    Dag_node* leaf = show(DAG_new_surface_node(newPlate(), "mirrored"));
+    ASSERT_TRUE(DAG_instance_node_symmetry(leaf, true));
+    char bytes[] = "of the scene";
+    scene->hangers =
+        insert_hanger(nullptr, HL_BLIND_DATA, 9, MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };

@@ -1,12 +1,18 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "base/files.h"
 #include "base/undo.h"
 #include "events/events.h"
+#include "files/native/entry.h"
+#include "files/native/interfaces.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
+#include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
 
@@ -86,6 +92,21 @@ TEST_F(Universes, DeletingTheLastStageLeavesAFreshOne) {
     EXPECT_NE(VO_getUniverse(), nullptr);
 }
 
+TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false), *c = VO_createUniverse(false);
+    VO_Stage::setBackgroundStage(VO_Stage::find(b->name.c_str()));
+    EXPECT_EQ(VO_deleteUniverse(&c), b) << "the stage before it";
+    EXPECT_EQ(VO_getUniverse(), b);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), b);
+
+    VO_Universe* other = VO_createUniverse(false);
+    VO_changeUniverse(a);
+    EXPECT_EQ(VO_deleteUniverse(&other), a);
+    EXPECT_EQ(VO_getEnvironmentUniverse(), b);
+    EXPECT_EQ(VO_Stage::backgroundStage()->universe(), b);
+    EXPECT_EQ(VO_getWindowUniverse(), a);
+}
+
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
     VO_Universe* first = VO_StageAPI_create("Body");
     VO_Universe* second = VO_StageAPI_create("Body");
@@ -108,6 +129,26 @@ TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
 
     VO_StageAPI_setActiveWireFile("/a/Door.wire");
     EXPECT_EQ(VO_Stage::findByWireFile("/a/door.WIRE"), VO_Stage::activeStage());
+}
+
+TEST_F(Universes, AFileThatCantBeReadOpensNoStage) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    VO_StageAPI_setActive(a->name.c_str());
+    const std::string path = qxOS::CreateTemporaryFileName();
+    ASSERT_TRUE(hpf_store(path, false, false));
+    hpf_retrieveOptions.newStage = true;
+    EXPECT_TRUE(readSceneFileDriver(path.c_str()));
+    EXPECT_EQ(VO_getUniverse()->name, qxOS::Filename(path).basename());
+    EXPECT_EQ(VO_getUniverse()->prev, b);
+
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - 20);
+    VO_StageAPI_setActive(a->name.c_str());
+    EXPECT_FALSE(readSceneFileDriver(path.c_str()));
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(VO_getUniverse(), a);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), a);
+    EXPECT_EQ(b->next->next, nullptr);
+    std::filesystem::remove(path);
 }
 
 TEST_F(Universes, ChangesAreUndoneWhereTheyWereMade) {
