@@ -172,6 +172,13 @@ const std::vector<Program::Action> Program::edits = {
     },
     [](Program& p) { VoDagNodeExt::expandInstances(p.any(&VoObject::asGroupNodePtr)); },
     [](Program& p) {
+        VoDagNode* nodes[] = {p.anyNode(), p.anyNode()};
+        VoDagNodeExt::zeroTransformDagNode(1 + static_cast<int>(p.below(2)), nodes);
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) p.below(2) ? node->addJoint() : node->removeJoint();
+    },
+    [](Program& p) {
         static constexpr VoDisplayModeType modes[] = {kDisplayBoundingBox, kDisplayInvisible,
                                                       kDisplayTemplate, kDisplayDashed};
         if (VoDagNode* node = p.anyNode()) node->setDisplayMode(modes[p.below(std::size(modes))], p.below(2));
