@@ -89,8 +89,10 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
         double size = 0, area = 0;
         for (const Stretch& s : stretches) size += std::abs(s.estimate);
         const double allowed = std::clamp(tolerance, 1e-8 * size, 1e-6 * size) / std::sqrt(stretches.size());
+        int halvings = 4096 * static_cast<int>(stretches.size());
         for (const Stretch& s : stretches)
-            area += integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12);
+            area +=
+                integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12, halvings);
         sum += holes[i] ? -std::abs(area) : std::abs(area);
     }
     return sum;
