@@ -3,11 +3,11 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/construction_plane.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/table.h"
-#include "scene/upper_rooms.h"
 #include "universe/environment.h"
 #include "universe/managers.h"
 #include "universe/stages.h"
@@ -71,7 +71,7 @@ void VO_changeUniverse(VO_Universe* universe) {
     if (!universe) return;
     MSG_send_universe_modified_pre(VO_getUniverse());
     if (universe == VO_getUniverse()) return;
-    DAG_upperRooms.clearPicks();
+    PK_clear_picks();
     VO_deactivateCurrentUniverse();
     VO_setUniverse(universe);
     if (!VO_getWindowUniverse()) VO_assignWindowUniverse(universe);
