@@ -61,6 +61,9 @@ class TuiSymbol {
     /// The table that owns the symbol; null for one that is only listed in tables.
     TuiSymbolTable* table() const { return m_table; }
 
+    /// True while the symbol tells of its deletion: nobody who comes now will hear of it.
+    bool isGoing() const { return m_isGoing; }
+
     bool isLocked() const { return m_locked != 0; }
     int setLocked(int locked) { return std::exchange(m_locked, locked); }
 
@@ -111,4 +114,6 @@ class TuiSymbol {
     TuiSymbolTable* m_table = nullptr;
     int m_locked = 0;
     unsigned m_flags = 0;
+    bool m_isRenamed = false;
+    bool m_isGoing = false;
 };
