@@ -59,6 +59,18 @@ TEST_F(Locations, AreCreatedInTheUsersFolders) {
     });
 }
 
+TEST_F(Locations, VariablesChooseThem) {
+    fs::create_directory(home / "chosen");
+    inNewProcess([&] {
+        setenv("VOREL_PREFS_LOCATION", (home / "chosen//.").c_str(), 1);
+        setenv("VOREL_WORKENV", (home / "chosen").c_str(), 1);
+        EXPECT_EQ(prefsLocation(), home / "chosen/Vorel/UserPrefs2027.0");
+        EXPECT_EQ(workEnvLocation(), home / "chosen/Vorel");
+        EXPECT_FALSE(fs::exists(home / ".config"));
+        EXPECT_FALSE(fs::exists(home / "Documents"));
+    });
+}
+
 TEST_F(Locations, AnUnusableVariableIsReportedAndReplaced) {
     std::ofstream(home / "file") << "x";
     inNewProcess([&] {
