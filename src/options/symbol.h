@@ -82,8 +82,8 @@ class TuiSymbol {
     void unlinkAll();
     bool isLinkedTo(const TuiSymbol& other) const;     ///< directly
     bool isConnectedTo(const TuiSymbol& other) const;  ///< through any number of links
-    /// Writes this symbol's value into every symbol that links lead to, once each. What a listener changes on the way is
-    /// passed on as well when the listener has returned, so that all agree in the end.
+    /// Writes this symbol's value into every symbol that links lead to, once each. What a listener changes on the way
+    /// is passed on as well when the listener has returned, so that all agree in the end.
     void propagate(bool flag, bool emit);
 
     qxRTB::Signal<TuiSymbol*, bool> modified;
