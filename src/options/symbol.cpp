@@ -3,13 +3,16 @@
 #include "options/table.h"
 
 TuiSymbol::~TuiSymbol() {
+    m_isGoing = true;
     unlinkAll();
     m_table = nullptr;
     deleted.send(this);
 }
 
 void TuiSymbol::setName(const char* name) {
-    if (name) m_name = name;
+    if (!name) return;
+    m_isRenamed = m_name.has_value();
+    m_name = name;
 }
 
 void TuiSymbol::listIn(TuiSymbolTable* table) {

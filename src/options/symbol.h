@@ -61,6 +61,9 @@ class TuiSymbol {
     /// The table that owns the symbol; null for one that is only listed in tables.
     TuiSymbolTable* table() const { return m_table; }
 
+    /// True while the symbol tells of its deletion: nobody who comes now will hear of it.
+    bool isGoing() const { return m_isGoing; }
+
     bool isLocked() const { return m_locked != 0; }
     int setLocked(int locked) { return std::exchange(m_locked, locked); }
 
@@ -79,8 +82,8 @@ class TuiSymbol {
     void unlinkAll();
     bool isLinkedTo(const TuiSymbol& other) const;     ///< directly
     bool isConnectedTo(const TuiSymbol& other) const;  ///< through any number of links
-    /// Writes this symbol's value into every symbol that links lead to, once each. What a listener changes on the way is
-    /// passed on as well when the listener has returned, so that all agree in the end.
+    /// Writes this symbol's value into every symbol that links lead to, once each. What a listener changes on the way
+    /// is passed on as well when the listener has returned, so that all agree in the end.
     void propagate(bool flag, bool emit);
 
     qxRTB::Signal<TuiSymbol*, bool> modified;
@@ -111,4 +114,6 @@ class TuiSymbol {
     TuiSymbolTable* m_table = nullptr;
     int m_locked = 0;
     unsigned m_flags = 0;
+    bool m_isRenamed = false;
+    bool m_isGoing = false;
 };

@@ -78,15 +78,15 @@ void TuiSymbolTable::unwatch(TuiSymbol* symbol) {
     symbol->modified.disconnectInstance(this);
 }
 
-/// Takes the symbol out of the list and, when a name finds it, out of the names: the next one of that name is found then.
+/// Takes the symbol out of the list and the names. Its name finds the next one that is called so.
 void TuiSymbolTable::forget(TuiSymbol* symbol) {
     unwatch(symbol);
     std::erase(m_symbols, symbol);
-    auto entry = m_symbolsByName.find(symbol->nameView());
-    if (entry == m_symbolsByName.end() || entry->second != symbol)  // renamed since, or second of its name
-        entry = std::ranges::find(m_symbolsByName, symbol, [](auto& each) { return each.second; });
-    if (entry == m_symbolsByName.end()) return;
-    const auto next = std::ranges::find(m_symbols, entry->first, &TuiSymbol::nameView);
+    if (symbol->m_isRenamed)  // it may stand under earlier names
+        std::erase_if(m_symbolsByName, [=](auto& entry) { return entry.second == symbol; });
+    const auto entry = m_symbolsByName.find(symbol->nameView());
+    if (entry == m_symbolsByName.end() || entry->second != symbol) return;
+    const auto next = std::ranges::find(m_symbols, symbol->nameView(), &TuiSymbol::nameView);
     if (next == m_symbols.end())
         m_symbolsByName.erase(entry);
     else
@@ -102,9 +102,11 @@ int TuiSymbolTable::removeSymbol(const std::string& name) {
     const auto entry = m_symbolsByName.find(name);
     if (m_closed || entry == m_symbolsByName.end()) return 0;
     TuiSymbol* symbol = entry->second;
+    const bool isOwned =
+        symbol->m_table == this;  // another's owner may delete it when it hears of the removal
     forget(symbol);
     changed.send({.kind = Event::kSymbolRemoved, .symbol = symbol});
-    if (symbol->m_table == this) delete symbol;
+    if (isOwned) delete symbol;
     return 1;
 }
 

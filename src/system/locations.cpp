@@ -94,7 +94,7 @@ std::string ensureFolders(std::string folder, std::initializer_list<const char*>
 std::optional<std::string> chosenFolder(const char* variable, const std::string& otherwise) {
     const std::string value = environment(variable);
     if (value.empty()) return std::nullopt;
-    if (isUsableFolder(value)) return Filename::canonicalize(value);
+    if (isUsableFolder(value)) return Filename::canonicalize(qxOS::File(value).getFullName());
     VO_warning({{"Problems accessing " + std::string(variable) + " " + value, " Using default location...",
                  otherwise},
                 {"Continue"}});

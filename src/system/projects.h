@@ -27,7 +27,7 @@ enum ProjectKind {
 class ProjectDirectory {
  public:
     std::string path() const { return m_chosen.empty() ? kBase : m_chosen; }
-    /// A relative path counts from the base, not from the directory chosen before. The base itself takes the choice back.
+    /// A relative path counts from the base, not from the directory chosen before. The base takes the choice back.
     void setDirectory(const std::string& path);
 
  private:

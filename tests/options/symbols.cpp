@@ -219,6 +219,15 @@ TEST(References, ADeletedTargetIsForgotten) {
     first.reset();
     EXPECT_EQ(kept.symbol(), nullptr);
     EXPECT_EQ(moved.symbol(), &second);
+    moved.set(&moved);
+    std::unique_ptr<TuiSymbol> late;  // a reference made by a listener that hears of the deletion first
+    {
+        qxRTB::SignalClient client;
+        TuiIntegerSymbol third("3");
+        third.deleted.connect(&client, [&](TuiSymbol*) { late = kept.clone(); });
+        kept.set(&third);
+    }
+    EXPECT_EQ(static_cast<TuiSymbolRefSymbol&>(*late).symbol(), nullptr);
 
     TuiTableReference table = new TuiSymbolTable("t");
     TuiTableRefSymbol reference("r", table.get());

@@ -62,9 +62,22 @@ TEST(Tables, ASymbolListedTwiceOrRenamedLeavesNothingBehind) {
     EXPECT_EQ(table->symbols().size(), 1u);
     symbol->setName("y");
     EXPECT_EQ(table->findSymbol("x"), symbol);
+    table->setInteger("y", 1);
+    table->removeSymbol("y");  // the renamed one answers to both names now
     EXPECT_EQ(table->removeSymbol(symbol), 1);
     EXPECT_EQ(table->findSymbol("x"), nullptr);
-    table->addSymbol(symbol, true);
+    EXPECT_EQ(table->findSymbol("y"), nullptr);
+    delete symbol;
+}
+
+TEST(Tables, AnOwnerMayDeleteASymbolWhenItHearsOfItsRemoval) {
+    TuiTableReference table = new TuiSymbolTable("t");
+    auto symbol = std::make_unique<TuiIntegerSymbol>("x");
+    table->addSymbol(symbol.get(), false);
+    qxRTB::SignalClient client;
+    table->changed.connect(&client, [&](const TuiSymbolTableEvent&) { symbol.reset(); });
+    EXPECT_EQ(table->removeSymbol("x"), 1);
+    EXPECT_EQ(symbol, nullptr);
 }
 
 /// One symbol of every kind that has a saved value, some with a range.

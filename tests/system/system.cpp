@@ -10,6 +10,7 @@
 
 #include "base/report.h"
 #include "base/system.h"
+#include "options/global.h"
 #include "system/locations.h"
 #include "system/pictures.h"
 #include "system/processes.h"
@@ -57,6 +58,32 @@ TEST_F(Locations, AreCreatedInTheUsersFolders) {
         EXPECT_EQ(openPrefsFile("Colors", "../../escaped", "w"), nullptr);
         EXPECT_FALSE(fs::exists(home / ".config/Quandrel/escaped"));
     });
+}
+
+TEST_F(Locations, VariablesChooseThem) {
+    fs::create_directory(home / "chosen");
+    inNewProcess([&] {
+        setenv("VOREL_PREFS_LOCATION", (home / "chosen//.").c_str(), 1);
+        fs::current_path(home);
+        setenv("VOREL_WORKENV", "chosen", 1);
+        EXPECT_EQ(prefsLocation(), home / "chosen/Vorel/UserPrefs2027.0");
+        EXPECT_EQ(workEnvLocation(), home / "chosen/Vorel");
+        EXPECT_FALSE(fs::exists(home / ".config"));
+        EXPECT_FALSE(fs::exists(home / "Documents"));
+    });
+}
+
+TEST_F(Locations, SharedPreferencesNeedTheirOptionAndAFolder) {
+    fs::create_directory(home / "shared");
+    for (const char* variable : {"shared", "missing"})
+        inNewProcess([&] {
+            const bool isThere = std::string(variable) == "shared";
+            setenv("VOREL_SHARED_PREFS_LOCATION", (" " + (home / variable).string()).c_str(), 1);
+            EXPECT_EQ(sharedPrefsLocation(), "");
+            tuiSetString(nullptr, "conf_common_prefs_location", "/elsewhere");
+            EXPECT_EQ(sharedPrefsLocation(), isThere ? home / "shared" : "");
+            EXPECT_EQ(tuiGetIntegerValue("conf_common_prefs_location_EnvSet"), isThere);
+        });
 }
 
 TEST_F(Locations, AnUnusableVariableIsReportedAndReplaced) {
