@@ -21,18 +21,35 @@ VO_Window::~VO_Window() {
 
 namespace {
 
-void forgetCamera(const VO_Universe* universe, const AR_camera_info* camera) {
+template <class Visit>
+void forEachWindow(const VO_Universe* universe, Visit visit) {
     if (!universe || !universe->windowLayers) return;
     for (const auto& layer : universe->windowLayers->layers)
-        for (const auto& window : layer->windows)
-            if (window->camera == camera) window->camera = nullptr;
+        for (const auto& window : layer->windows) visit(*window);
 }
 
-const bool filled = [] {
+/// Those of all scenes, and of the one that is being read, which is in no list.
+template <class Visit>
+void forEachWindow(Visit visit) {
+    forEachWindow(VO_getUniverse(), visit);
+    for (const VO_Universe* each = VO_getFirstUniverse(); each; each = VO_getNextUniverse(each))
+        forEachWindow(each, visit);
+}
+
+const bool camerasFollowed = [] {
+    DAG_upperRooms.showCamera = [](AR_camera_info* camera, bool show) {
+        forEachWindow([=](VO_Window& window) {
+            AR_camera_info*& from = show ? window.absentCamera : window.camera;
+            if (from != camera) return;
+            from = nullptr;
+            (show ? window.camera : window.absentCamera) = camera;
+        });
+    };
     DAG_upperRooms.forgetCamera = [](AR_camera_info* camera) {
-        forgetCamera(VO_getUniverse(), camera);  // which may be in no list, while it is read
-        for (const VO_Universe* each = VO_getFirstUniverse(); each; each = VO_getNextUniverse(each))
-            forgetCamera(each, camera);
+        forEachWindow([=](VO_Window& window) {
+            if (window.camera == camera) window.camera = nullptr;
+            if (window.absentCamera == camera) window.absentCamera = nullptr;
+        });
     };
     return true;
 }();

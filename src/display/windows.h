@@ -36,9 +36,10 @@ struct VO_Window {
     double alternateAspect = 0;
     double viewScale = 1;
     double pixelScale[2] = {0.5, 0.5};
-    AR_camera_info* camera = nullptr;  ///< its nodes own it; null for child windows
-    VO_Window* parent = nullptr;       ///< of a child window, in the same universe
-    int16_t position[2] = {0, 0};      ///< in pixels, as the next
+    AR_camera_info* camera = nullptr;        ///< its nodes own it; null for child windows
+    AR_camera_info* absentCamera = nullptr;  ///< one that undo can bring back
+    VO_Window* parent = nullptr;             ///< of a child window, in the same universe
+    int16_t position[2] = {0, 0};            ///< in pixels, as the next
     int16_t size[2] = {0, 0};
     int32_t dragRatio[2] = {0, 0};  ///< kept while the user drags a corner; 0: none
     // The sides left, top, right and bottom: a fraction of the surrounding area, and pixels from there.
