@@ -233,7 +233,9 @@ TEST_F(WorldMatrices, NodesRememberThePlaneTheyWereMadeIn) {
     MO_cplane_set_active(true);
     Dag_node* inside = node(outside);
     ASSERT_NE(MO_cplane_record(inside), nullptr);
-    EXPECT_EQ(MO_cplane_record(DAG_copy_node(outside)), nullptr);
+    Dag_node* copy = DAG_copy_node(outside);
+    DAG_insert_beside(outside, copy);
+    EXPECT_EQ(MO_cplane_record(copy), nullptr);
     EXPECT_EQ(MO_cplane_record(MO_create_cplane_node({}, {})), nullptr);
     MO_zero_transform_subtree(outside);
     EXPECT_EQ(MO_cplane_record(inside), nullptr);
