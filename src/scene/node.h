@@ -210,7 +210,7 @@ void DAG_set_down(Dag_node* node, void* contents);
 void DAG_mark_modified(Dag_node* node);
 /// A modified node gets the next version number and counts as unmodified again.
 void DAG_set_version(Dag_node* node);
-/// From then on the events about changed geometry mark their nodes as modified.
+/// From then on the events about changed geometry mark their nodes as modified. Done when the library is initialized.
 void DAG_version_install_handlers();
 
 // These need a node.
