@@ -40,4 +40,8 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode store(const char* fileName, bool activeOnly, VoFileType type = kNativeFile);
     static VoStatusCode store(const VoSocketExt* connection, bool activeOnly = false);
     static VoStatusCode store(qxTCP::Socket* connection, bool activeOnly = false);
+
+    /// Copies the files that came with the current scene, images above all, to a folder; the scene uses the copies from
+    /// then on. Otherwise they go when the program ends. kFailure when none came.
+    static VoStatusCode extractEmbeddedTextures(const char* folder);
 };

@@ -1,5 +1,6 @@
 #include "display/units.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <numbers>
@@ -69,6 +70,13 @@ const UNITS_Choice& UNITS_linear_choice() {
 }
 const UNITS_Choice& UNITS_angular_choice() {
     return angular;
+}
+
+bool UNITS_exist(const UNITS_Choice& someLinear, const UNITS_Choice& someAngular) {
+    const auto exist = [](const UNITS_Choice& choice, int count) {
+        return std::ranges::all_of(choice.units, [=](int unit) { return unit >= 0 && unit < count; });
+    };
+    return exist(someLinear, std::size(kLinear)) && exist(someAngular, std::size(kAngular));
 }
 
 void UNITS_choose(const UNITS_Choice& newLinear, const UNITS_Choice& newAngular) {

@@ -29,5 +29,7 @@ struct UNITS_Choice {
 };
 const UNITS_Choice& UNITS_linear_choice();
 const UNITS_Choice& UNITS_angular_choice();
+/// Every index of both is a unit's.
+bool UNITS_exist(const UNITS_Choice& linear, const UNITS_Choice& angular);
 /// Indices that are none count as the first unit. Scales have to be above 0; others become 1.
 void UNITS_choose(const UNITS_Choice& linear, const UNITS_Choice& angular);

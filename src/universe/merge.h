@@ -40,6 +40,7 @@ enum class VO_MergeStep : uint8_t {
     Displayables,
     Categories,
     Clouds,
+    EmbeddedFiles,
     ViewBookmarks,
     ViewBookmarkGroups,
     Managers,

@@ -8,6 +8,7 @@
 #include "scene/flags.h"
 #include "scene/layers/table.h"
 #include "scene/upper_rooms.h"
+#include "universe/environment.h"
 #include "universe/managers.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
@@ -23,6 +24,7 @@ VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
     if (MO_cplane_is_active()) MO_cplane_set_active(true);  // the new world root gets its placement too
     universe->layers = std::make_shared<LayerTable>();
     layer_table_init_default(*universe->layers);
+    universe->environmentSettings = std::make_shared<EnvironmentSettings>();
     MSG_send_universe_created(universe);
     return universe;
 }

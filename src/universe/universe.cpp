@@ -1,6 +1,7 @@
 #include "universe/universe.h"
 
 #include "application/undo.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/hangers.h"
@@ -85,6 +86,7 @@ void VO_clearUniverse() {
     DAG_upperRooms.clearPicks();
     MSG_send_delete_all(1);
     DAG_delete_list(DAG_get_next(universe->world));
+    WIN_delete_windows(universe);
     MSG_send_delete_all(0);
     ST_deleteAllSets();
     free_hanger_list(std::exchange(universe->hangers, nullptr));

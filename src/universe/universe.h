@@ -20,21 +20,22 @@ class VoDictionary;
 
 // What the rooms above keep in a universe: MEMBER(type, field, name) gives the field, VO_get<name>() and
 // VO_set<name>(). The room that owns a type makes the object; until then the member is null.
-#define VO_UNIVERSE_MEMBERS(MEMBER)                        \
-    MEMBER(IR_ShaderEntry, shaders, ShaderList)            \
-    MEMBER(SetList, sets, SetList)                         \
-    MEMBER(Cluster, clusters, ClusterList)                 \
-    MEMBER(AnimationData, animation, AnimationData)        \
-    MEMBER(CommandList, commands, CommandList)             \
-    MEMBER(DisplayableList, displayables, DisplayableList) \
-    MEMBER(Winlayer, windowLayers, WindowLayerList)        \
-    MEMBER(CameraList, cameras, Cameras)                   \
-    MEMBER(AttachmentList, attachments, DeformAttachments) \
-    MEMBER(CD_Cloud, clouds, CloudList)                    \
-    MEMBER(BlendLists, blends, BlendLists)                 \
-    MEMBER(MO_Category, categories, CategoryList)          \
-    MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles) \
-    MEMBER(HardwareShadeOptions, hardwareShading, HardwareShadeOptions)
+#define VO_UNIVERSE_MEMBERS(MEMBER)                                     \
+    MEMBER(IR_ShaderEntry, shaders, ShaderList)                         \
+    MEMBER(SetList, sets, SetList)                                      \
+    MEMBER(Cluster, clusters, ClusterList)                              \
+    MEMBER(AnimationData, animation, AnimationData)                     \
+    MEMBER(CommandList, commands, CommandList)                          \
+    MEMBER(DisplayableList, displayables, DisplayableList)              \
+    MEMBER(WinlayerList, windowLayers, WindowLayerList)                 \
+    MEMBER(CameraList, cameras, Cameras)                                \
+    MEMBER(AttachmentList, attachments, DeformAttachments)              \
+    MEMBER(CD_Cloud, clouds, CloudList)                                 \
+    MEMBER(BlendLists, blends, BlendLists)                              \
+    MEMBER(MO_Category, categories, CategoryList)                       \
+    MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles)              \
+    MEMBER(HardwareShadeOptions, hardwareShading, HardwareShadeOptions) \
+    MEMBER(EnvironmentSettings, environmentSettings, EnvironmentSettings)
 
 #define VO_FORWARD(type, field, name) struct type;
 VO_UNIVERSE_MEMBERS(VO_FORWARD)

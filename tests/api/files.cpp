@@ -66,6 +66,8 @@ TEST_F(Files, FailuresHaveTheirStatus) {
     EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, VoFileType(14)), kFailure);
     EXPECT_EQ(VoUniverse::storeActive(path.c_str()), kFailure);
     EXPECT_EQ(VoUniverse::setWireFileWindowSize(0, 600), kInvalidArgument);
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures(nullptr), kInvalidArgument);
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures("/tmp"), kFailure) << "none came with the scene";
 }
 
 TEST_F(Files, OptionsAreSetWholeAndPublished) {

@@ -37,7 +37,8 @@ enum StoreRetrieveCode : int32_t {
 
 /// The same message with the same text counts once.
 void postStoreRetrieveMessage(int32_t code, StoreRetrieveClass messageClass, std::string text = {});
-/// Prints the messages of the classes in the mask. They stay until the list is cleared.
+/// Prints the messages of the classes in the mask. Those of a single class are done with then; others stay until the list
+/// is cleared.
 void reportStoreRetrieveMessages(int mask);
 void clearStoreRetrieveMessages();
 /// The code posted last, 0 when there is none.

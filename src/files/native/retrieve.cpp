@@ -13,11 +13,12 @@
 namespace {
 
 constexpr int kSteps = static_cast<int>(hpfRetrieveStep::ValidateShading) + 1;
-constinit hpfRetrieveStepRow::Step steps[kSteps] = {};
+constinit const hpfRetrieveStepRow* steps[kSteps] = {};
 
 bool run(hpfRetrieveStep step, SR_WireFileAttributes& file) {
-    const auto function = steps[static_cast<int>(step)];
-    return !function || function(file);
+    for (const hpfRetrieveStepRow* row = steps[static_cast<int>(step)]; row; row = row->next)
+        if (!row->function(file)) return false;
+    return true;
 }
 
 void prune(SR_WireFileAttributes& file) {
@@ -126,9 +127,8 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
 
 }  // namespace
 
-hpfRetrieveStepRow::hpfRetrieveStepRow(hpfRetrieveStep step, Step function) {
-    steps[static_cast<int>(step)] = function;
-}
+hpfRetrieveStepRow::hpfRetrieveStepRow(hpfRetrieveStep step, Function stepFunction)
+    : function(stepFunction), next(std::exchange(steps[static_cast<int>(step)], this)) {}
 
 void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading) {
     retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading,

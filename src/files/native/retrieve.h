@@ -68,11 +68,14 @@ enum class hpfRetrieveStep : uint8_t {
     ValidateShading  ///< of models and visual states
 };
 
-class hpfRetrieveStepRow {
- public:
+/// Several rooms can have a share in one step.
+struct hpfRetrieveStepRow {
     /// Answers whether the retrieve can go on.
-    using Step = bool (*)(SR_WireFileAttributes& file);
-    hpfRetrieveStepRow(hpfRetrieveStep step, Step function);
+    using Function = bool (*)(SR_WireFileAttributes& file);
+    hpfRetrieveStepRow(hpfRetrieveStep step, Function function);
+
+    const Function function;
+    const hpfRetrieveStepRow* const next;
 };
 
 /// Reads a file, or standard input for null, into the target. The outcome is the file's status. `keepShading` leaves
