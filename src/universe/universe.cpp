@@ -121,7 +121,7 @@ VO_Universe* VO_getWindowUniverse() {
     return universes.window;
 }
 void VO_setWindowUniverse(VO_Universe* universe) {
-    if (universe && universe->windowLayers) universes.window = universe;
+    if (WIN_find_layer(universe, WIN_MAIN_LAYER)) universes.window = universe;
 }
 void VO_assignWindowUniverse(VO_Universe* universe) {
     universes.window = universe;

@@ -5,9 +5,11 @@
 
 #include "base/files.h"
 #include "base/undo.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/interfaces.h"
+#include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "universe/blind_data.h"
@@ -15,6 +17,7 @@
 #include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
+#include "universe/windows.h"
 
 using testing::ElementsAre;
 
@@ -105,6 +108,31 @@ TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
     EXPECT_EQ(VO_getEnvironmentUniverse(), b);
     EXPECT_EQ(VO_Stage::backgroundStage()->universe(), b);
     EXPECT_EQ(VO_getWindowUniverse(), a);
+}
+
+TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    VO_setWindowUniverse(b);
+    EXPECT_EQ(VO_getWindowUniverse(), a) << "there are no windows to show";
+    Winlayer* main = WIN_layer_create(WIN_MAIN_LAYER, b, 800, 600);
+    VO_setWindowUniverse(b);
+    EXPECT_EQ(VO_getMainWindowLayer(), main);
+
+    AR_camera_info* camera = DAG_new_camera_record();
+    DAG_insert_beside(b->world, DAG_new_camera_eye(camera));
+    for (const uint32_t flags : {0, 0, int(WIN_CHILD)}) {
+        main->windows.push_back(std::make_unique<VO_Window>());
+        main->windows.back()->flags = flags;
+    }
+    EXPECT_EQ(VO_getCurrentMainWindow(), main->windows[0].get());
+    EXPECT_EQ(VO_findWindowOfCamera(nullptr), nullptr);
+    main->windows[1]->camera = main->windows[2]->camera = camera;
+    VO_changeUniverse(a);
+    EXPECT_EQ(VO_getCurrentMainWindow(), nullptr);
+    EXPECT_EQ(VO_findWindowOfCamera(camera), main->windows[1].get());
+    EXPECT_EQ(VO_findMarkedWindowOfCamera(camera), main->windows[2].get());
+    EXPECT_EQ(VO_findUniverseOfCamera(camera), b);
+    EXPECT_EQ(VO_findWindowLayerOf(main->windows[0].get()), main);
 }
 
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
