@@ -81,6 +81,30 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoGroupNode::prevInstance, &VoGroupNode::nextInstanceD, &VoGroupNode::prevInstanceD,
           &VoGroupNode::deleteObject);
 
+    const auto newSet = [] {
+        auto* set = new VoSet;
+        EXPECT_EQ(set->create(), kSuccess);
+        return set;
+    };
+    using S = VoSet;
+    check("VoSet", new S, newSet(), &S::name, &S::setName, &S::copyWrapper, &S::isExclusive, &S::setExclusive,
+          &S::numberOfMembers, &S::firstMember, &S::applyIteratorToMembers, &S::nextSet, &S::prevSet,
+          &S::nextSetD, &S::prevSetD, &S::deleteObject);
+    const auto newMember = [&] {
+        const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+        const std::unique_ptr<VoSet> set(newSet());
+        EXPECT_EQ(node->addToSet(set.get()), kSuccess);
+        return set->firstMember();
+    };
+    using M = VoSetMember;
+    check("VoSetMember", VoFriend::allocate<M>(static_cast<Set*>(nullptr)), newMember(), &M::copyWrapper,
+          &M::object, &M::set, &M::nextSetMember, &M::prevSetMember, &M::nextSetMemberD, &M::prevSetMemberD,
+          &M::removeFromSet);
+    check("VoSettable", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &VoSettable::addToSet,
+          &VoSettable::removeFromSet, &VoSettable::isSetMember, &VoSettable::firstSet, &VoSettable::nextSet,
+          &VoSettable::prevSet, &VoSettable::nextSetD, &VoSettable::prevSetD,
+          &VoSettable::applyIteratorToSets);
+
     using Ext = VoDagNodeExt;
     check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
           &Ext::isSymmetric, &Ext::expandInstances, &Ext::setLocalRotatePivotIn, &Ext::setLocalRotatePivotOut,
