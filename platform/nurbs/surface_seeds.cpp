@@ -8,6 +8,7 @@
 #include "nurbs/intersect.h"
 #include "nurbs/patches.h"
 #include "nurbs/records.h"
+#include "nurbs/scouts.h"
 #include "nurbs/surfaces.h"
 
 namespace nurbs {
@@ -21,7 +22,7 @@ constexpr double kFlat = 0.35;
 class SeedSearch {
  public:
     SeedSearch(const zq_surface& a, const zq_surface& b, const SurfacePair& pair, Seeds& seeds)
-        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
+        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_scouts(pair), m_seeds(seeds) {}
 
     void run() {
         const std::vector<Patch> a = patches(m_searchA, 0), b = patches(m_searchB, 1);
@@ -115,7 +116,7 @@ class SeedSearch {
         const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
         if (a.normals.angle + b.normals.angle < between) {
             if (a.normals.angle < kFlat && b.normals.angle < kFlat) return solve(a, b);
-        } else if (touches(a, b)) {
+        } else if (touches(a, b) || m_scouts.explain(a, b, m_seeds)) {
             return;
         }
         const double size = std::max(a.size(), b.size());
@@ -177,6 +178,7 @@ class SeedSearch {
 
     const SurfacePair& m_pair;
     const SurfaceSearch m_searchA, m_searchB;
+    Scouts m_scouts;
     Seeds& m_seeds;
     std::unordered_set<const Patch*> m_touching;  ///< the other surface is within the tolerance all over them
     int m_steps = 0;
