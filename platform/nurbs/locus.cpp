@@ -48,7 +48,7 @@ class Tracer {
             const double cosine = dot(turned, direction);
             const double moved = length(next.place - here.place);
             if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
-                isRough(here, next, step)) {
+                isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step < 1e-3 * m_locus.tolerance()) return End::Lost;
                 continue;
@@ -165,6 +165,14 @@ class Tracer {
                 next.normals[i] != Vector3{})
                 return length(next.place - here.place) > 0.01 * step;
         return false;
+    }
+
+    /// Whether the parameters went somewhere else than the places: across a seam, or round a pole.
+    bool leaps(const Locus::Frame& here, const Locus::Frame& next) const {
+        PairPlace middle;
+        for (int i = 0; i < 4; ++i) middle[i] = 0.5 * (here.x[i] + next.x[i]);
+        return m_locus.off(middle, 0.5 * (here.place + next.place)) >
+               0.5 * length(next.place - here.place) + m_locus.tolerance();
     }
 
     /// Whether the branch comes back to its start between two places.

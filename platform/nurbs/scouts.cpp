@@ -16,8 +16,10 @@ struct Scouts::Valley {
 
 void Scouts::follow(const PairPlace& x, const Vector3* direction) {
     zq_xseg branch;
-    trace(m_pair, x, direction, branch);
-    if (branch.points.size() > 1) m_branches.push_back(std::move(branch));
+    if (!trace(m_pair, x, direction, branch))
+        m_failures += 250;  // it has lost its way in an area where the surfaces hardly part
+    else if (branch.points.size() > 1)
+        m_branches.push_back(std::move(branch));
 }
 
 bool Scouts::isKnown(const Locus::Frame& frame) const {
@@ -56,6 +58,9 @@ bool Scouts::nearest(const Vector3& place, Valley& valley) const {
 }
 
 bool Scouts::explain(const Patch& a, const Patch& b, Seeds& seeds) {
+    // Where surfaces nearly lie on each other, asking costs more than it saves.
+    constexpr int kMostFailures = 1000;
+    if (m_failures >= kMostFailures) return false;
     // Larger patches bend too much for the few places to tell.
     constexpr double kNearlyFlat = 0.3;
     if (a.normals.angle > kNearlyFlat || b.normals.angle > kNearlyFlat) return false;
@@ -83,7 +88,10 @@ bool Scouts::explain(const Patch& a, const Patch& b, Seeds& seeds) {
             const double x = dot(place - valley.frame.place, valley.across);
             const double gap = dot(place - under, valley.frame.normals[0]),
                          bent = 0.5 * std::abs(valley.bend) * x * x;
-            if (std::abs(gap - valley.gapAt(x)) > 0.3 * bent + tolerance) return false;
+            if (std::abs(gap - valley.gapAt(x)) > 0.3 * bent + tolerance) {
+                ++m_failures;
+                return false;
+            }
         }
 
     // A valley that the branch crosses downhill is left again on the other side.
@@ -94,7 +102,9 @@ bool Scouts::explain(const Patch& a, const Patch& b, Seeds& seeds) {
     const PairPlace change = m_pair.along(x, valley.across);
     for (int i = 0; i < 4; ++i) x[i] = std::clamp(x[i] + other * change[i], from[i], to[i]);
     const Vector3 plane = valley.frame.place;
-    if (m_pair.join(x, from, to, &plane, valley.frame.direction) > tolerance) return false;
+    if (m_pair.join(x, from, to, &plane, valley.frame.direction) >
+        std::max(1e-6 * tolerance, 1e-12 * m_pair.size()))
+        return false;
     const Locus::Frame beyond = m_pair.frameAt(x);
     if (length(beyond.place - valley.frame.place) < 0.5 * std::abs(other)) return false;
     if (!isKnown(beyond)) seeds.crossings.push_back(x);

@@ -27,6 +27,7 @@ class Scouts {
 
     const SurfacePair& m_pair;
     std::vector<zq_xseg> m_branches;
+    int m_failures = 0;
     size_t m_crossings = 0, m_touches = 0;  ///< how many of the seeds have been followed
 };
 
