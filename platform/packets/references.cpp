@@ -63,12 +63,11 @@ void References::closePacket(bool good) {
 void References::define(uint32_t number, void* object, const Making* making) {
     if (!object) return;
     uint64_t key = number;
-    // A number stands for one object. Others that claim it are only known to be freed.
+    // A number stands for one object. Others that claim it are only known to be freed, or to be told about.
     if (const Definition* known = number ? m_definitions.find(key) : nullptr; known && known->object) {
         if (known->object == object) return;
         key = 0;
     }
-    if (!key && !making->discard) return;
     if (!key) key = m_unnumbered++;
     Definition& definition = m_definitions[key];
     definition.object = object;

@@ -63,6 +63,7 @@ TEST_F(SurfaceCVs, IteratorsWalkRows) {
     first->applyIteratorToCVsInV(&iterator, result);
     EXPECT_EQ(iterator.calls, 1);
     EXPECT_EQ(result, 1);
+    plane->deleteObject();
 }
 
 }  // namespace

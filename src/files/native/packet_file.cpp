@@ -243,8 +243,8 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
         if (isOk()) m_status = hpfUnreadable;  // the packets end before the scene is complete
         return nullptr;
     }
+    read.zq.deleteUnclaimed();  // first: records that go below take the kernel's objects with them
     context->keepUsedObjects();
-    read.zq.deleteUnclaimed();
     VO_setUniverseAuthor(universe, header.getAuthor());
     VO_setUniverseUsdUuid(universe, qxOS::Uuid(header.getIopUuid() ? header.getIopUuid() : ""));
     VO_setUniverseUsdFileName(universe, header.getIopFileName());
