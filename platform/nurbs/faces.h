@@ -41,6 +41,11 @@ int zq_bnd_active(const zq_boundary* boundaries, const double* uv);  ///< the sa
 /// A point well inside the face, at least the tolerance away from its boundary. 0 when there is none.
 int zq_uv_f_act(const zq_face* face, double* u, double* v, double tolerance, int* error = nullptr);
 
+/// The parts of the line of constant u (v) that lie in the face, in space, each with its own stretch of parameters. Null
+/// when none does.
+zq_curve* zq_crv_uface(double u, const zq_face* face);
+zq_curve* zq_crv_vface(double v, const zq_face* face);
+
 int zq_get_bnd_dir(const zq_boundary* boundary);  ///< 1 counter-clockwise, -1 clockwise, 0 without an area
 int zq_bnd_rev_dir(zq_boundary* boundary);        ///< turns the ring and its curves round
 /// The face's boundary pieces as one chain, copied.
