@@ -42,4 +42,8 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode store(qxTCP::Socket* connection, unsigned char scope = kStoreAll);
     static constexpr unsigned char kStoreAll = 1;
     static constexpr unsigned char kStoreActive = 2;
+
+    /// Copies the files that came with the current scene, images above all, to a folder; the scene uses the copies from
+    /// then on. Otherwise they go when the program ends. kFailure when none came.
+    static VoStatusCode extractEmbeddedTextures(const char* folder);
 };

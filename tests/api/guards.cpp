@@ -326,20 +326,36 @@ TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
 
     using Ext = VoTrimRegionExt;
     check("VoTrimRegionExt", VoFriend::allocate<R>(none), surface->firstTrimRegion(), &Ext::getFacePtr,
-          &Ext::getSurfacePtr, &Ext::numberOfBoundaries, &Ext::flipNormalState, &Ext::domain,
-          &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm, &Ext::getPole, &Ext::getPoles,
-          &Ext::isRational, &Ext::isReallyRational, &Ext::isPlanar, &Ext::getPointUV, &Ext::isPointOnRegion,
-          &Ext::blindData, &Ext::setBlindData, &Ext::removeAllMultipleknots,
-          &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots, &Ext::fixDecreasingKnots,
-          &Ext::verifySurface, &Ext::verifyEndKnots, of<const R*>(&Ext::periodicToNonPeriodic),
-          of<const R*, int, int>(&Ext::periodicToNonPeriodic), &Ext::periodicToOpenU, &Ext::periodicToOpenV,
-          &Ext::setForm, &Ext::raiseDegree, &Ext::fixNegativeWeights, &Ext::rationalToNonRational,
-          &Ext::rebuildNonRational, &Ext::convertToUniformNonRational, &Ext::reparameterizeUKnotVector,
-          &Ext::reparameterizeVKnotVector, &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans,
-          &Ext::cleanup, &Ext::shrink, &Ext::shrinkAndReparameterize);
+          &Ext::getzqSurface, &Ext::copyAndRemoveAllMultipleknots, &Ext::uniformParameterizationRebuild,
+          &Ext::reparameterizeArcLength, &Ext::reparameterizeChordLength, &Ext::reparameterize, &Ext::divide,
+          &Ext::dividePeriodic, &Ext::divideSingleBoundaries, &Ext::getSurfacePtr, &Ext::numberOfBoundaries,
+          &Ext::flipNormalState, &Ext::domain, &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm,
+          &Ext::getPole, &Ext::getPoles, &Ext::isRational, &Ext::isReallyRational, &Ext::isPlanar,
+          &Ext::getPointUV, &Ext::isPointOnRegion, &Ext::blindData, &Ext::setBlindData,
+          &Ext::removeAllMultipleknots, &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots,
+          &Ext::fixDecreasingKnots, &Ext::verifySurface, &Ext::verifyEndKnots,
+          of<const R*>(&Ext::periodicToNonPeriodic), of<const R*, int, int>(&Ext::periodicToNonPeriodic),
+          &Ext::periodicToOpenU, &Ext::periodicToOpenV, &Ext::setForm, &Ext::raiseDegree,
+          &Ext::fixNegativeWeights, &Ext::rationalToNonRational, &Ext::rebuildNonRational,
+          &Ext::convertToUniformNonRational, &Ext::reparameterizeUKnotVector, &Ext::reparameterizeVKnotVector,
+          &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans, &Ext::cleanup, &Ext::shrink,
+          &Ext::shrinkAndReparameterize);
 
     const std::unique_ptr<R> nobody(VoFriend::allocate<R>(none));
     EXPECT_EQ(Ext::getShrunkSurface(nobody.get()), nullptr);
+    EXPECT_EQ(Ext::getSurface(nobody.get()), nullptr);
+
+    const auto newPoint = [&] {
+        auto* point = new VoSurfacePoint;
+        EXPECT_EQ(point->create(surface.get(), 0, 0), kSuccess);
+        return point;
+    };
+    using P = VoSurfacePoint;
+    check("VoSurfacePoint", new P, newPoint(), &P::copyWrapper, &P::name, &P::setName, &P::invisible,
+          &P::setInvisible, &P::layer, &P::setLayer, &P::templated, &P::create, &P::attachedTo, &P::parameter,
+          &P::setParameter, &P::worldPosition, &P::uTangent, &P::vTangent, &P::normal, &P::meanRadius,
+          &P::gaussianRadius, &P::principalMinimumRadius, &P::principalMaximumRadius, &P::uArcLength,
+          &P::vArcLength, &P::deleteObject);
 
     const auto newShell = [&] {
         auto* shell = new VoShell;

@@ -118,9 +118,9 @@ void attributesDeleted(int, Attributes* attributes) {
     invalidate(VoHashKey(attributes));
 }
 
-void trimFreed(zq_ob* trim) {
-    if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim));
-    invalidate(VoHashKey(trim));
+int trimDeleted(zq_ob* trim) {
+    if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim)), 0;
+    return invalidate(VoHashKey(trim));
 }
 
 // ---- Handlers
@@ -149,7 +149,7 @@ void installDeletionHooks() {
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
     modelThread = std::this_thread::get_id();
-    zq_node_hooks.trimFreed = trimFreed;
+    api_set_trim_deleted_hook(trimDeleted);
     MSG_connect_cos_deleted(curveOnSurfaceDeleted);
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
@@ -165,7 +165,6 @@ void installDeletionHooks() {
 }
 
 void removeDeletionHooks() {
-    zq_node_hooks.trimFreed = nullptr;
     MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
     MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_disconnect_attributes_deleted(attributesDeleted);

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "events/events.h"
 #include "files/native/entry.h"
+#include "files/native/extracted.h"
 #include "files/translation/dt_options.h"
 #include "universe/universe.h"
 #include "vorel/VoUniverse.h"
@@ -55,4 +56,12 @@ VoStatusCode VoUniverseExt::store(const char* fileName, bool activeOnly, VoFileT
     if (!fileName || type < kNativeFile || type > kLastType) return kInvalidArgument;
     return activeOnly ? VoUniverse::storeActive(fileName, type)
                       : VoUniverse::store(fileName, nullptr, false, false, type);
+}
+
+VoStatusCode VoUniverseExt::extractEmbeddedTextures(const char* folder) {
+    if (!folder) return kInvalidArgument;
+    const EmbeddedFileList* const files = VO_getEmbeddedFiles();
+    if (!files || files->paths.empty()) return kFailure;
+    extractFileReferences(folder);
+    return kSuccess;
 }

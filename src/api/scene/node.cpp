@@ -8,6 +8,7 @@
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
 #include "display/drawable.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/render_info.h"
@@ -38,7 +39,7 @@ VoStatusCode VoDagNode::deleteObject() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (node == VO_getWorld()) return fail(20000);
-    DAG_upperRooms.unpickNode(node);
+    PK_unpick_node(node);
     if (!DI_is_node_drawable(node)) {
         DAG_insert_beside(VO_getWorld(), node);
         return fail(20001);
