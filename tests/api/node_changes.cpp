@@ -9,6 +9,7 @@
 #include "meshes/polyset.h"
 #include "nodes.h"
 #include "nurbs/records.h"
+#include "picking/pick_lists.h"
 #include "scene/construction_plane.h"
 #include "scene/polysets.h"
 #include "scene/symmetry.h"
@@ -243,6 +244,19 @@ TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
     EXPECT_EQ(x, 5);
     const Node shown(polyset.polysetNode());
     EXPECT_TRUE(VoAreEqual(Group(shown->parentNode()).get(), other.get()));
+}
+
+TEST_F(NodeChanges, MovesKeepWhatIsPicked) {
+    const Group car = make("car"), wheel = make("wheel"), road = make("road");
+    wheel->pick();
+    ASSERT_EQ(car->addChildNode(wheel.get()), kSuccess);
+    EXPECT_TRUE(wheel->isPicked());
+    EXPECT_EQ(PK_active_list()->owner(), VoFriend::getDagNode(car.get()));
+    ASSERT_EQ(road->addSiblingNode(wheel.get()), kSuccess);
+    EXPECT_EQ(PK_active_list()->owner(), nullptr);
+    EXPECT_EQ(wheel->addChildNode(wheel.get()), kFailure);
+    EXPECT_EQ(wheel->unpick(), kSuccess);
+    EXPECT_FALSE(car->isPicked());
 }
 
 }  // namespace
