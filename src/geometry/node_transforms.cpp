@@ -231,6 +231,8 @@ class dagTransformGeometry final : public qxDMD::UndoCommand<dagTransformGeometr
             transform(matrix);
         }
         m_stamp = OtherNumbers::stamp(m_node);
+        // A surface's own outer side follows from its parameters, which a reflection turns round.
+        if (matrix.det3x3() < 0 && DAG_get_spline_surface(m_node)) DAG_flip_surface_orientation(m_node);
         return announce();
     }
     void transform(const AffineMatrix& matrix) {
@@ -270,8 +272,6 @@ void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
     constexpr const char* kLabel = "MO_transform_dag_geometry";
     VO_undo_call_supported(kLabel);
     qxHearthBase::runCommand<dagTransformGeometry>(kLabel, node, matrix);
-    // A surface's own outer side follows from its parameters, which a reflection turns round.
-    if (matrix.det3x3() < 0 && DAG_get_spline_surface(node)) DAG_flip_surface_orientation(node);
 }
 
 // ---- Transforms that go

@@ -20,6 +20,9 @@
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetNode.h"
 #include "vorel/VoPolysetVertex.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTesselate.h"
 #include "vorel/VoToolMetaData.h"
 
 namespace {
@@ -120,6 +123,41 @@ TEST_F(NodeChanges, ChangesForGoodOutliveTheUndoOfOthers) {
     double x = 0, y = 0, z = 0;
     EXPECT_EQ(std::unique_ptr<VoPolysetVertex>(polyset.vertex(3))->worldPosition(x, y, z), kSuccess);
     EXPECT_EQ(x, 8);
+}
+
+/// Six times the volume inside the triangles that show a node, in the world; below 0 when their outer side lies inside.
+double shownVolume(const VoDagNode* node) {
+    VoDagNode* made = nullptr;
+    EXPECT_EQ(VoTesselate::chordHeightDeviationFast(made, node, 0.1), kSuccess);
+    const Node triangles(made);
+    const MO_Mesh* mesh = DAG_get_mesh(VoFriend::getDagNode(made));
+    const qxLinear::AffineMatrix toWorld = MO_global_affine(VoFriend::getDagNode(made), true);
+    const auto corner = [&](int i) {
+        const auto& v = mesh->mesh.vertices[i];
+        return qxLinear::Vector(Point(v[0], v[1], v[2]) * toWorld);
+    };
+    double volume = 0;
+    for (const auto& t : mesh->mesh.triangles) volume += dot(corner(t[0]), cross(corner(t[1]), corner(t[2])));
+    if (toWorld.det3x3() < 0)
+        volume = -volume;  // the triangles of a mirrored node are shown the other way round
+    triangles->deleteObject();
+    return volume;
+}
+
+TEST_F(NodeChanges, TheOuterSideStaysOutsideInMirroredBranches) {
+    const double centre[] = {0, 0, 0};
+    VoSurface sphere;
+    ASSERT_EQ(sphere.createSphere(centre, 1), kSuccess);
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(&sphere), kSuccess);
+    const double before = shownVolume(&node);
+    node.setScale(-1, 1, 1);
+    EXPECT_NEAR(shownVolume(&node), before, 1e-3);
+    VoDagNode* nodes[] = {&node};
+    edit([&] { EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kSuccess); });
+    EXPECT_NEAR(shownVolume(&node), before, 1e-3);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    EXPECT_NEAR(shownVolume(&node), before, 1e-3);
 }
 
 TEST_F(NodeChanges, BranchesWithInstancesKeepTheirTransforms) {
