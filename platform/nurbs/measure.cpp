@@ -26,7 +26,13 @@ double lengthIn(const SplineView& s, double a, double b) {
         for (int c = 0; c < s.dim; ++c) sum += values[s.dim + c] * values[s.dim + c];
         return std::sqrt(sum);
     };
-    return integrate(speed, a, b, 0);
+    // A curve that stays in one place moves by the rounding of its points: no length comes out of that, however finely it is
+    // looked at.
+    double from[5], to[5], size = 0;
+    evaluate(s, a, 0, from, Side::Right);
+    evaluate(s, b, 0, to, Side::Left);
+    for (int c = 0; c < s.dim; ++c) size = std::fmax(size, std::fmax(std::abs(from[c]), std::abs(to[c])));
+    return integrate(speed, a, b, 1e-15 * s.degree * size);
 }
 
 double spanStart(const zq_spline& s, int span) {
