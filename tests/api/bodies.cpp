@@ -85,19 +85,11 @@ class Bodies : public Surfaces {
         EXPECT_EQ(VoIsValid(&shell) ? shell.addToShell(region.get()) : shell.create(region.get()), kSuccess);
     }
 
-    /// Closed, and everywhere with its outer side outside.
-    static void expectBody(const VoShell& shell, double volume, double area) {
-        EXPECT_TRUE(VoFriend::getShellPtr(&shell)->closed);
-        double value = -1;
-        EXPECT_EQ(shell.area(value, true, 1), kSuccess);
-        EXPECT_NEAR(value, area, 2e-4 * area);
-        EXPECT_EQ(shell.circumference(value, true, 1), kSuccess);
-        EXPECT_NEAR(value, 0, 1e-9);
-
+    /// Triangles that close, and everywhere have their outer side outside.
+    static void expectBody(const VoDagNode& node, double volume, double area) {
         constexpr double kTolerance = 0.001;
-        const std::unique_ptr<VoShellNode> node(shell.shellNode());
         VoDagNode* made = nullptr;
-        ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, node.get(), kTolerance), kSuccess);
+        ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, &node, kTolerance), kSuccess);
         const std::unique_ptr<VoDagNode> shown(made);
         const std::unique_ptr<VoMesh> triangles(made->asMeshNodePtr()->mesh());
         EXPECT_EQ(triangles->mergeVertices(1e-5f), kSuccess);  // faces have corners of their own
@@ -112,9 +104,49 @@ class Bodies : public Surfaces {
         }
         EXPECT_NEAR(sum, volume, kTolerance * area);
     }
+    static void expectBody(const VoShell& shell, double volume, double area) {
+        EXPECT_TRUE(VoFriend::getShellPtr(&shell)->closed);
+        double value = -1;
+        EXPECT_EQ(shell.area(value, true, 1), kSuccess);
+        EXPECT_NEAR(value, area, 2e-4 * area);
+        EXPECT_EQ(shell.circumference(value, true, 1), kSuccess);
+        EXPECT_NEAR(value, 0, 1e-9);
+        expectBody(*std::unique_ptr<VoShellNode>(shell.shellNode()), volume, area);
+    }
 
     std::vector<std::unique_ptr<VoSurface>> surfaces;
 };
+
+/// What a circle fills that turns about an axis in its plane. Where it crosses the axis, the larger part or the smaller one.
+double tubeVolume(double major, double minor, bool outer) {
+    constexpr int kSlices = 200000;
+    double sum = 0;
+    for (int i = 0; i < kSlices; ++i) {
+        const double z = minor * ((i + 0.5) * 2 / kSlices - 1), half = std::sqrt(minor * minor - z * z);
+        const double far = major + half, near = major - half;
+        sum += outer ? far * far - (near > 0 ? near * near : 0) : near < 0 ? near * near : 0;
+    }
+    return pi * sum * 2 * minor / kSlices;
+}
+
+TEST_F(Bodies, ClosedSurfacesAreBodies) {
+    const double centre[] = {1, 2, 3};
+    struct Ring {
+        double major, minor;
+        bool outer;
+    };
+    for (const Ring& ring : {Ring{3, 1, true}, {1, 1, true}, {1, 2, true}, {1, 2, false}, {-1, 2, false}}) {
+        SCOPED_TRACE(testing::Message() << ring.major << ' ' << ring.minor << ' ' << ring.outer);
+        VoSurface& torus = *show(std::unique_ptr<VoSurface>(
+            VoSurfaceExt::createDegenerateTorus(centre, kZ, ring.major, ring.minor, ring.outer)));
+        double area = 0;
+        EXPECT_EQ(torus.area(area, true, 1), kSuccess);
+        expectBody(*std::unique_ptr<VoSurfaceNode>(torus.surfaceNode()),
+                   tubeVolume(std::abs(ring.major), ring.minor, ring.outer || ring.major < 0), area);
+    }
+    VoSurface& ball = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createSphere(centre, 2)));
+    expectBody(*std::unique_ptr<VoSurfaceNode>(ball.surfaceNode()), 32 * pi / 3, 16 * pi);
+}
 
 TEST_F(Bodies, ADrilledBlockIsClosed) {
     const double size[] = {6, 4, 2}, low[] = {3, 2, 0}, high[] = {3, 2, 2};
