@@ -3,8 +3,10 @@
 #include <numbers>
 
 #include "base/linear/points.h"
+#include "files/stl/writer.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/build.h"
+#include "scene/instance.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -32,6 +34,15 @@ std::array<double, 4> domainOf(const VoSurface& surface) {
     std::array<double, 4> domain{};
     zq_domain(VoFriend::getSurfacePtr(&surface), domain.data());
     return domain;
+}
+
+double volumeOf(const qxGeom::CompactMesh& mesh) {
+    double sum = 0;
+    for (const qxGeom::Triangle& t : mesh.triangles) {
+        const auto corner = [&](int i) { return Vector(mesh.vertices[t[i]].data()); };
+        sum += dot(corner(0), cross(corner(1), corner(2))) / 6;
+    }
+    return sum;
 }
 
 class Bodies : public Surfaces {
@@ -97,12 +108,12 @@ class Bodies : public Surfaces {
         EXPECT_TRUE(meshBoundaries(mesh).empty());
         const qxGeom::MeshCharacteristics checked(mesh);
         EXPECT_TRUE(checked.checkGoodTriangles() && checked.checkManifold() && checked.checkOriented());
-        double sum = 0;
-        for (const qxGeom::Triangle& t : mesh.triangles) {
-            const auto corner = [&](int i) { return Vector(mesh.vertices[t[i]].data()); };
-            sum += dot(corner(0), cross(corner(1), corner(2))) / 6;
-        }
-        EXPECT_NEAR(sum, volume, kTolerance * area);
+        EXPECT_NEAR(volumeOf(mesh), volume, kTolerance * area);
+
+        qxDMA::StlShellExport printed{DagNodeInstance(VoFriend::getDagNode(&node))};
+        ASSERT_TRUE(printed.prepare(kTolerance));
+        EXPECT_TRUE(printed.boundaryPoints().empty());
+        EXPECT_NEAR(volumeOf(printed.mesh()), volume, kTolerance * area);
     }
     static void expectBody(const VoShell& shell, double volume, double area) {
         EXPECT_TRUE(VoFriend::getShellPtr(&shell)->closed);
