@@ -22,16 +22,29 @@ double gauss16(const Function& f, double a, double b) {
 }
 
 /// Halves the interval until both halves say what the whole did, but for the share of it that rounding leaves. The depth
-/// ends the search at kinks and cusps, where what is left is too short to matter.
+/// ends the search at kinks and cusps, where what is left is too short to matter; the number of halvings ends it where a
+/// function is nothing but rounding.
+template <class Function>
+struct Halving {
+    const Function& f;
+    double rounding;
+    int halvings = 4000;
+
+    double integrate(double a, double b, double whole, double tolerance, int depth) {
+        const double middle = (a + b) / 2;
+        const double left = gauss16(f, a, middle), right = gauss16(f, middle, b);
+        const double off = std::abs(left + right - whole);
+        if (!(off > tolerance && off > rounding * std::abs(whole)) || depth <= 0 || --halvings <= 0)
+            return left + right;
+        return integrate(a, middle, left, tolerance / 2, depth - 1) +
+               integrate(middle, b, right, tolerance / 2, depth - 1);
+    }
+};
+
 template <class Function>
 double integrate(const Function& f, double a, double b, double whole, double tolerance, double rounding,
                  int depth) {
-    const double middle = (a + b) / 2;
-    const double left = gauss16(f, a, middle), right = gauss16(f, middle, b);
-    const double off = std::abs(left + right - whole);
-    if (!(off > tolerance && off > rounding * std::abs(whole)) || depth <= 0) return left + right;
-    return integrate(f, a, middle, left, tolerance / 2, rounding, depth - 1) +
-           integrate(f, middle, b, right, tolerance / 2, rounding, depth - 1);
+    return Halving<Function>{f, rounding}.integrate(a, b, whole, tolerance, depth);
 }
 
 template <class Function>
