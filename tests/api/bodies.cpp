@@ -189,15 +189,19 @@ TEST_F(Bodies, ABallWithItsTopCutOffIsClosed) {
     trim(ball, rectangle(kept));
     double edge[3];
     ball.eval(kept[0], kept[3], false, edge, nullptr, nullptr, nullptr);
-    const double radius = std::hypot(edge[0], edge[1]), low[] = {-5, -5, edge[2]}, high[] = {5, 5, edge[2]};
-    VoSurface& lid = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createPlane(low, kZ, low, high)));
-    trim(lid, circle(lid, radius));
-
-    VoShell shell;
-    stitch(shell, ball);
-    stitch(shell, lid);
-    const double height = 5 + edge[2];
-    expectBody(shell, pi * height * height * (15 - height) / 3, 10 * pi * height + pi * radius * radius);
+    const double radius = std::hypot(edge[0], edge[1]), height = 5 + edge[2];
+    // Faces of other makers rarely meet exactly.
+    for (const double gap : {0.0, 0.004}) {
+        SCOPED_TRACE(gap);
+        const double low[] = {-5, -5, edge[2] + gap}, high[] = {5, 5, edge[2] + gap};
+        VoSurface& lid = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createPlane(low, kZ, low, high)));
+        trim(lid, circle(lid, radius + gap));
+        VoShell shell;
+        stitch(shell, ball);
+        stitch(shell, lid);
+        const double disc = pi * (radius + gap) * (radius + gap);
+        expectBody(shell, pi * height * height * (15 - height) / 3, 10 * pi * height + disc);
+    }
 }
 
 TEST_F(Bodies, TrimsMayRunOverASeam) {
