@@ -4,6 +4,7 @@
 
 #include "nurbs/fwd.h"
 #include "scene/instance.h"
+#include "scene/item_kinds.h"
 
 struct MO_Curve_on_Surface;
 class MoContact;
@@ -13,23 +14,26 @@ namespace qxDMD {
 /// It owns none of the records it names, and goes stale with them.
 class PickItem {
  public:
-    /// The numbers of picked items.
+    /// The kinds that have a constructor of their own.
     enum Kind : int32_t {
-        Nothing = 0,
-        Node = 1,
-        Curve = 2,       ///< as a whole: the object is its first control node
-        EditPoint = 67,  ///< by its control node
-        CurveCV = 69,
-        SurfaceCV = 70,
-        CurveOnSurface = 81,
-        TrimEdge = 84,
+        Nothing = ITEM_NONE,
+        Node = ITEM_NODE,
+        Curve = DAG_CURVE,  ///< as a whole: the object is its first control node
+        EditPoint = ITEM_CURVE_EDIT_POINT,
+        CurveCV = ITEM_CURVE_CV,
+        SurfaceCV = ITEM_SURFACE_CV,
+        CurveOnSurface = ITEM_CURVE_ON_SURFACE,
+        TrimEdge = ITEM_TRIM_EDGE,
 
         // Isoparametric curves, by the control node before them. The lower bits count the steps from there on.
-        AtV = 0x10000000,
-        AtU = 0x20000000,
+        AtV = ITEM_ISO_ALONG_U,
+        AtU = ITEM_ISO_ALONG_V,
     };
 
     PickItem() = default;
+    /// Anything, by its ItemKind. The owner of a node is its group.
+    PickItem(int32_t kind, void* object, DagNodeInstance owner)
+        : m_object(object), m_kind(kind), m_owner(std::move(owner)) {}
     /// A node; that of a curve stands for the curve.
     explicit PickItem(const DagNodeInstance& node);
     // Parts of what the node shows

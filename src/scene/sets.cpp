@@ -90,6 +90,12 @@ Set* ST_nextSet(const Set* set) {
     return next == allSets().end() ? nullptr : next->get();
 }
 
+Set* ST_prevSet(const Set* set) {
+    if (!ST_isSet(set)) return nullptr;
+    const auto place = placeOf(set->name);
+    return place == allSets().begin() ? nullptr : std::prev(place)->get();
+}
+
 int ST_setCount() {
     return int(allSets().size());
 }

@@ -64,6 +64,7 @@ enum SetStatus {
 
 Set* ST_firstSet();
 Set* ST_nextSet(const Set* set);
+Set* ST_prevSet(const Set* set);
 int ST_setCount();
 bool ST_isSet(const Set* set);
 Set* ST_findSet(const char* name);

@@ -13,6 +13,7 @@
 #include "scene/curve_attributes.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
+#include "scene/item_kinds.h"
 #include "scene/polysets.h"
 #include "scene/world_matrices.h"
 #include "universe/universe.h"
@@ -37,8 +38,8 @@ struct {
 } owners;
 
 const void* shapeOf(int kind, const void* item) {
-    if (kind == 69) return static_cast<const zq_cnode*>(item)->spline;
-    if (kind == 70) return static_cast<const zq_snode*>(item)->surface;
+    if (kind == ITEM_CURVE_CV) return static_cast<const zq_cnode*>(item)->spline;
+    if (kind == ITEM_SURFACE_CV) return static_cast<const zq_snode*>(item)->surface;
     return DAG_polygonRooms.polysetOfVertex ? DAG_polygonRooms.polysetOfVertex(item) : nullptr;
 }
 
@@ -69,7 +70,8 @@ Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status) {
         return node;
     };
     if (!item) return answer(MO_OWNER_NO_ITEM);
-    if (kind != 69 && kind != 70 && kind != 91) return answer(MO_OWNER_OTHER_KIND);
+    if (kind != ITEM_CURVE_CV && kind != ITEM_SURFACE_CV && kind != ITEM_MESH_VERTEX)
+        return answer(MO_OWNER_OTHER_KIND);
 
     const void* shape = shapeOf(kind, item);
     Dag_node* owner = knownOwner(shape);

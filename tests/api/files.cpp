@@ -95,6 +95,22 @@ TEST_F(Files, FailuresHaveTheirStatus) {
     EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, VoFileType(14)), kFailure);
     EXPECT_EQ(VoUniverse::storeActive(path.c_str()), kFailure);
     EXPECT_EQ(VoUniverse::setWireFileWindowSize(0, 600), kInvalidArgument);
+    EXPECT_EQ(VoUniverse::storeCurrentWindow(path.c_str(), 800, 600, false), kFailure);
+
+    const struct {
+        const char* name;
+        int type;
+        VoStatusCode status;
+    } rows[] = {{nullptr, 1, kInvalidArgument},       {path.c_str(), 0, kInvalidArgument},
+                {path.c_str(), 25, kInvalidArgument}, {path.c_str(), 3, kInvalidArgument},
+                {path.c_str(), 14, kFailure},         {path.c_str(), 24, kFailure}};
+    for (const auto& row : rows)
+        for (const bool activeOnly : {false, true})
+            EXPECT_EQ(VoUniverseExt::store(row.name, activeOnly, VoFileType(row.type)), row.status)
+                << row.type;
+    EXPECT_EQ(std::filesystem::file_size(path), 0) << "nothing was written";
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures(nullptr), kInvalidArgument);
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures("/tmp"), kFailure) << "none came with the scene";
 }
 
 TEST_F(Files, OptionsAreSetWholeAndPublished) {
@@ -113,6 +129,16 @@ TEST_F(Files, OptionsAreSetWholeAndPublished) {
     EXPECT_EQ(VoUniverse::setStoreOptions(store), kSuccess);
     EXPECT_EQ(tuiFloatValue("mo_eai_angular_value"), 12);
     EXPECT_STREQ(tuiStringOption("mo_nx_xqf_store_cdf_path"), "/a/b");
+
+    retrieve.file_type = 7;
+    EXPECT_EQ(VoUniverse::setRetrieveOptions(retrieve), kSuccess);
+    EXPECT_EQ(tuiIntegerOption("mo_file_type"), 7);
+    VoUniverse::storeOptions(store);
+    EXPECT_EQ(store.file_type, 7) << "readers and writers share it";
+    store.file_type = 0;
+    VoUniverse::setStoreOptions(store);
+    VoUniverse::retrieveOptions(retrieve);
+    EXPECT_EQ(retrieve.file_type, 0);
 }
 
 TEST_F(Files, ScenesTravelThroughConnections) {

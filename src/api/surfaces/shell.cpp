@@ -43,6 +43,7 @@ zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
     if (!face || !face->surface) return nullptr;
     zq_face* copy = zq_copy(face);
     if (copy && subTrim && copy->outer) zq_face_sub_trim(copy);
+    zq_face_join_seams(copy, ZQ_tol_dist, kCheckpoints);
     return copy;
 }
 
