@@ -10,6 +10,7 @@
 #include "scene/geometry.h"
 #include "scene/hangers.h"
 #include "scene/leaf_nodes.h"
+#include "scene/lights.h"
 #include "scene/placement.h"
 #include "scene/program_data.h"
 #include "scene/surface_curves.h"
@@ -154,6 +155,25 @@ TEST_F(Duplicate, PutsCurvesOnTheirOwnSurface) {
 }
 
 // ---- What programs hang on nodes
+
+TEST_F(Duplicate, OfALightAndOnceMoreOfItsHandleHasOneLight) {
+    auto* light = qx::newRecord<AR_LightInfo>();
+    const double point[3] = {};
+    Dag_node* group = make("group");
+    DAG_insert_below(group, DAG_new_light_node(light));
+    Dag_node* view = DAG_new_light_handle("spotview", light, point);
+    DAG_insert_below(group, view);
+    DAG_insert_below(group, DAG_new_light_handle("spotup", light, point));
+    const std::string before = dumpScene();
+    for (int i = 0; i < 2; ++i) {  // nothing of the first time is left over
+        const std::vector<Dag_node*> copies = duplicate({group, view});
+        ASSERT_EQ(copies.size(), 2U);
+        EXPECT_TRUE(DAG_light_has_handles(DAG_get_first_child(copies[0])));
+        EXPECT_EQ(DAG_get_type(copies[1]), DAG_GROUP_EMPTY);
+        undo();
+        EXPECT_EQ(dumpScene(), before);
+    }
+}
 
 TEST_F(Duplicate, TakesBlindDataAlongWhenAsked) {
     char bytes[] = "bytes";
