@@ -72,6 +72,9 @@ int zq_sh_no_flipnrm(zq_shell* shell);  ///< the same normals, out of the surfac
 zq_boundary* zq_outermost(const zq_face* face);
 int zq_sh_set_outer(zq_shell* shell);
 
+/// Edges of one face that run against each other, as on both sides of a seam, become twins. Tolerance and checkpoints are
+/// those below. Answers how many pairs there were.
+int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints);
 /// Joins a face to a shell along edges that run together within the tolerance, measured at the ends and at this many
 /// points between them. Edges that cover each other in part are divided. The answer is the number of edges joined;
 /// the shell owns the face when it is positive. The face's normal is turned to the shell's side.

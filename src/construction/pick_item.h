@@ -4,31 +4,36 @@
 
 #include "nurbs/fwd.h"
 #include "scene/instance.h"
+#include "scene/item_kinds.h"
 
 struct MO_Curve_on_Surface;
+class MoContact;
 
 namespace qxDMD {
 
 /// It owns none of the records it names, and goes stale with them.
 class PickItem {
  public:
-    /// The numbers of picked items.
+    /// The kinds that have a constructor of their own.
     enum Kind : int32_t {
-        Nothing = 0,
-        Node = 1,
-        Curve = 2,       ///< as a whole: the object is its first control node
-        EditPoint = 67,  ///< by its control node
-        CurveCV = 69,
-        SurfaceCV = 70,
-        CurveOnSurface = 81,
-        TrimEdge = 84,
+        Nothing = ITEM_NONE,
+        Node = ITEM_NODE,
+        Curve = DAG_CURVE,  ///< as a whole: the object is its first control node
+        EditPoint = ITEM_CURVE_EDIT_POINT,
+        CurveCV = ITEM_CURVE_CV,
+        SurfaceCV = ITEM_SURFACE_CV,
+        CurveOnSurface = ITEM_CURVE_ON_SURFACE,
+        TrimEdge = ITEM_TRIM_EDGE,
 
         // Isoparametric curves, by the control node before them. The lower bits count the steps from there on.
-        AtV = 0x10000000,
-        AtU = 0x20000000,
+        AtV = ITEM_ISO_ALONG_U,
+        AtU = ITEM_ISO_ALONG_V,
     };
 
     PickItem() = default;
+    /// Anything, by its ItemKind. The owner of a node is its group.
+    PickItem(int32_t kind, void* object, DagNodeInstance owner)
+        : m_object(object), m_kind(kind), m_owner(std::move(owner)) {}
     /// A node; that of a curve stands for the curve.
     explicit PickItem(const DagNodeInstance& node);
     // Parts of what the node shows
@@ -37,6 +42,8 @@ class PickItem {
     PickItem(const DagNodeInstance& node, zq_snode* before, Kind atUOrV, int step);
     PickItem(const DagNodeInstance& node, zq_tedge* edge);
     explicit PickItem(MO_Curve_on_Surface* curve, const Dag_path* path = nullptr);
+    /// What a contact touches. With `asTrimEdge`, a line of constant u or v that a trim edge runs along is that edge.
+    explicit PickItem(const MoContact& contact, bool asTrimEdge = false);
 
     int32_t kind() const { return m_kind; }
     void* object() const { return m_object; }
@@ -48,6 +55,9 @@ class PickItem {
     Dag_node* dagNode() const;
     DagNodeInstance instance() const { return DagNodeInstance(dagNode(), dagNode() ? dagPath() : nullptr); }
     DagNodeInstance ownerInstance() const;
+
+    /// Of an isoparametric curve: how many steps behind the control node.
+    int step() const { return m_kind & (AtU | AtV) ? m_kind & ~(AtU | AtV) : 0; }
 
     // ---- The object as what it is, null when it is something else
 

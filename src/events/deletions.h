@@ -3,7 +3,8 @@
 //
 //     api_notify_cloud_deleted(cloud);
 //
-// One hook for each kind listens, and its answer is the call's; without one the call costs nothing and answers 0.
+// Two can listen for each kind: the interface, whose answer is the call's, and before it the pick lists. Without them the
+// call costs nothing and answers 0.
 #pragma once
 
 struct Aa_Action;
@@ -33,6 +34,7 @@ struct VO_Displayable;
 struct VO_Window;
 class VW_Image;
 struct zq_cnode;
+struct zq_ob;
 struct zq_snode;
 
 namespace qxSid {
@@ -44,6 +46,10 @@ template <class Function>
 using Hook = Function*;
 #define DELETION(kind, arguments, names) inline constinit Hook<int arguments> kind = nullptr;
 #include "events/deletions.def"
+namespace picks {
+#define DELETION(kind, arguments, names) inline constinit Hook<int arguments> kind = nullptr;
+#include "events/deletions.def"
+}  // namespace picks
 }  // namespace deletions
 
 // Setting null takes the hook away.
@@ -52,6 +58,7 @@ using Hook = Function*;
         deletions::kind = hook;                                                      \
     }                                                                                \
     inline int api_notify_##kind##_deleted arguments {                               \
+        if (deletions::picks::kind) deletions::picks::kind names;                    \
         return deletions::kind ? deletions::kind names : 0;                          \
     }
 #include "events/deletions.def"

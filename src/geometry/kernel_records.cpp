@@ -11,14 +11,12 @@
 #include "nurbs/surface_knots.h"
 #include "nurbs/surfaces.h"
 #include "scene/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/node.h"
 
 using nurbs::directionOf;
 
 namespace {
-
-constexpr int kCurveNode = 69;
-constexpr int kSurfaceNode = 70;
 
 template <class Node>
 int nodesPassed(const Node* node, Node* Node::*link) {
@@ -151,7 +149,8 @@ bool MC_reverse_swap_cv_hangers(zq_spline* spline) {
     if (!spline->nodes) return true;  // nothing can hang anywhere
     const int last = spline->cvCount() - 1;
     for (int i = 0; i < spline->cvCount() / 2; ++i)
-        exchange(zq_cv_node(spline, i), zq_cv_node(spline, last - i), kCurveNode, zq_first_cv_node(spline));
+        exchange(zq_cv_node(spline, i), zq_cv_node(spline, last - i), ITEM_CURVE_CV,
+                 zq_first_cv_node(spline));
     return true;
 }
 
@@ -166,7 +165,7 @@ bool MS_reverse_swap_cv_hangers(int direction, zq_surface* surface) {
     };
     for (int line = 0; line < lines; ++line)
         for (int i = 0; i < points / 2; ++i)
-            exchange(at(line, i), at(line, points - 1 - i), kSurfaceNode, zq_corner_node(surface));
+            exchange(at(line, i), at(line, points - 1 - i), ITEM_SURFACE_CV, zq_corner_node(surface));
     return true;
 }
 

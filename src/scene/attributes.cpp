@@ -4,6 +4,7 @@
 #include "application/redraw.h"
 #include "application/undo_data.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/graph.h"
 #include "scene/naming.h"
@@ -64,10 +65,7 @@ void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool
 
 // ---- Name
 
-namespace {
-
-/// Letters, digits and '#' stay.
-std::string sanitised(const char* name) {
+std::string DAG_usable_name(const char* name) {
     std::string text(name);
     for (char& c : text) {
         const auto byte = static_cast<unsigned char>(c);
@@ -77,6 +75,8 @@ std::string sanitised(const char* name) {
     }
     return text;
 }
+
+namespace {
 
 /// Gives the node a free name like the one asked for; an empty one leaves it unnamed.
 void rename(Dag_node* node, const std::string& name) {
@@ -89,7 +89,7 @@ void rename(Dag_node* node, const std::string& name) {
 class dagUndoSetNameCommand final : public qxDMD::UndoCommand<dagUndoSetNameCommand> {
  public:
     dagUndoSetNameCommand(qxUndo::Group* group, const char* label, Dag_node* node, const char* name)
-        : UndoCommand(group, label), m_node(node), m_old(node->name), m_new(sanitised(name)) {
+        : UndoCommand(group, label), m_node(node), m_old(node->name), m_new(DAG_usable_name(name)) {
         declare(node);
     }
     bool apply() override {
@@ -117,7 +117,7 @@ void DAG_set_name(Dag_node* node, const char* name) {
 }
 
 void DAG_name_new_node(Dag_node* node, const char* name) {
-    rename(node, sanitised(name && *name ? name : "node"));
+    rename(node, DAG_usable_name(name && *name ? name : "node"));
 }
 
 void DAG_enter_name(Dag_node* node, std::string name) {
@@ -162,6 +162,7 @@ class dagUndoTemplateCommand final : public qxDMD::UndoCommand<dagUndoTemplateCo
  private:
     bool set(bool templated) {
         TalgorithmDag::setTemplated(m_node, templated);
+        if (templated && hasBeenDone()) PK_unpick_node(m_node);
         dag_undo_refresh(m_node);
         return true;
     }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/graph.h"
 #include "scene/undo.h"
 
@@ -72,6 +73,8 @@ class dagUndoGraphCommand : public qxDMD::UndoCommand<Command> {
         dag_undo_refresh(m_run.first);
         return true;
     }
+    /// What undo or redo moves isn't what the user has picked.
+    void unpick() const { m_run.forEach(PK_unpick_node); }
     void declarePlace(const DagPlace& place) { this->declare(place.prev ? place.prev : place.parent); }
 
     DagRun m_run;
@@ -85,11 +88,13 @@ class dagUndoInsertCommand final : public dagUndoGraphCommand<dagUndoInsertComma
         declare(target.anchor);
     }
     bool apply() override {
+        if (hasBeenDone()) unpick();
         m_graph.insert(m_run, m_target.place());
         return refreshed();
     }
     bool undo() override {
         m_graph.prune(m_run);
+        unpick();
         return refreshed();
     }
 
@@ -104,10 +109,12 @@ class dagUndoPruneCommand final : public dagUndoGraphCommand<dagUndoPruneCommand
         declarePlace(m_place);
     }
     bool apply() override {
+        if (hasBeenDone()) unpick();
         m_graph.prune(m_run);
         return refreshed();
     }
     bool undo() override {
+        unpick();
         m_graph.insert(m_run, m_place.asOfNow());
         return refreshed();
     }

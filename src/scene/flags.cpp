@@ -6,6 +6,7 @@
 #include "scene/edits.h"
 #include "scene/hangers.h"
 #include "scene/polysets.h"
+#include "scene/render_info.h"
 #include "scene/undo.h"
 #include "scene/upper_rooms.h"
 #include "scene/walkers.h"
@@ -214,6 +215,10 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
         DAG_set_disp_draw_key_points(to, DAG_get_disp_draw_key_points(from));
         DAG_set_disp_draw_iso_u(to, DAG_get_disp_draw_iso_u(from));
         DAG_set_disp_draw_iso_v(to, DAG_get_disp_draw_iso_v(from));
+    } else if (DAG_get_polyset(from) && DAG_get_polyset(to)) {
+        if (AR_ObjectInfo* info =
+                DAG_upperRooms.copyRenderInfo(DAG_get_render_info(const_cast<Dag_node*>(from), false)))
+            DAG_set_render_info(to, info);
     }
     to->layer = from->layer;
     DAG_set_templated(to, DAG_get_templated(from));

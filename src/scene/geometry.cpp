@@ -14,6 +14,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surface_forms.h"
 #include "scene/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/surface_curves.h"
 #include "scene/upper_rooms.h"
 
@@ -112,9 +113,6 @@ void DAG_prepare_zq_shell(zq_shell* shell) {
 
 namespace {
 
-constexpr int kCurveNode = 69;  // as picked items count their kinds
-constexpr int kSurfaceNode = 70;
-
 Dag_node* nodeLosingGeometry = nullptr;
 
 }  // namespace
@@ -124,9 +122,9 @@ void DAG_release_spline_cvs(Dag_node* node, zq_spline* spline) {
     zq_cnode* first = startt_node(spline);
     for (zq_cnode* cv = first; cv; cv = cv->next) {
         api_notify_curve_cv_deleted(cv);
-        DAG_upperRooms.itemDeleted(kCurveNode, cv, node);
+        DAG_upperRooms.itemDeleted(ITEM_CURVE_CV, cv, node);
     }
-    if (first) DAG_upperRooms.animationDeleted(kCurveNode, first, node);
+    if (first) DAG_upperRooms.animationDeleted(ITEM_CURVE_CV, first, node);
 }
 
 void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface) {
@@ -135,9 +133,9 @@ void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface) {
     for (zq_snode* row = first; row; row = row->nextv)
         for (zq_snode* cv = row; cv; cv = cv->nextu) {
             api_notify_surface_cv_deleted(cv);
-            DAG_upperRooms.itemDeleted(kSurfaceNode, cv, node);
+            DAG_upperRooms.itemDeleted(ITEM_SURFACE_CV, cv, node);
         }
-    if (first) DAG_upperRooms.animationDeleted(kSurfaceNode, first, node);
+    if (first) DAG_upperRooms.animationDeleted(ITEM_SURFACE_CV, first, node);
 }
 
 void DAG_release_cvs(Dag_node* node, zq_ob* geometry) {

@@ -2,6 +2,8 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/layers/assignment.h"
@@ -131,6 +133,7 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
         if (!place.next) place.parent->lastChild = run.last;
     }
     layer_set_reparenting(true);
+    if (!PK_lists_empty()) DAG_pick_flags_pending();
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
         MO_mark_float_matrices_stale(node);
@@ -163,6 +166,7 @@ void TalgorithmDag::prune(const DagRun& run) const {
         });
     }
 
+    if (!PK_lists_empty()) DAG_pick_flags_pending();
     run.forEach([](Dag_node* node) {
         node->parent = nullptr;
         node->state &= ~DAG_STATE_DOOMED;

@@ -1,6 +1,7 @@
 #include "scene/instance.h"
 
 #include "scene/flags.h"
+#include "scene/render_info.h"
 #include "scene/world_matrices.h"
 
 using qxLinear::AffineMatrix;
@@ -19,6 +20,10 @@ AffineMatrix DagNodeInstance::inverseWorldMatrix() const {
 
 bool DagNodeInstance::isMirrored() const {
     return m_node && worldMatrix().det3x3() < 0;
+}
+
+bool DagNodeInstance::isFlipped() const {
+    return DAG_get_surface_orientation(m_node) != isMirrored();
 }
 
 Dag_node* DagNodeInstance::parentNode() const {

@@ -52,6 +52,8 @@ class DagNodeInstance {
 
     /// The way to the world turns left into right. False without a node.
     bool isMirrored() const;
+    /// The surface shows its other side here: its normals are turned round, or the way to the world mirrors it, not both.
+    bool isFlipped() const;
 
     /// The group that this appearance lies in.
     Dag_node* parentNode() const;

@@ -1,6 +1,7 @@
 #include "scene/iterators.h"
 
 #include "nurbs/records.h"
+#include "scene/curve_attributes.h"
 
 namespace {
 
@@ -50,4 +51,20 @@ void TcIteratorNodeZQSplineCV::next() {
 
 TcIteratorNodeCrvOnSrf::TcIteratorNodeCrvOnSrf(Dag_node* surfaceNode) {
     if (const Spline_surface* ss = DAG_get_spline_surface(surfaceNode)) m_curve = ss->curvesOnSurface;
+}
+
+TcIteratorNodeKeyPoint::TcIteratorNodeKeyPoint(Dag_node* node) {
+    moveTo(MO_get_curve_attributes(node));
+}
+
+// Records without key points are passed by.
+void TcIteratorNodeKeyPoint::moveTo(Attributes* record) {
+    m_record = record;
+    while (m_record && !m_record->keyPoints) m_record = m_record->next;
+    m_keyPoint = m_record ? m_record->keyPoints : nullptr;
+}
+
+void TcIteratorNodeKeyPoint::next() {
+    m_keyPoint = m_keyPoint->next;
+    if (!m_keyPoint) moveTo(m_record->next);
 }

@@ -5,7 +5,11 @@
 //
 // What they stand on has to stay where it is until the next step.
 #pragma once
+#include "scene/cv_walker.h"
 #include "scene/walkers.h"
+
+struct Attributes;
+struct Keypoint;
 
 class TcIterator {
  public:
@@ -19,9 +23,14 @@ class TcIterator {
     virtual Dag_node* currentNode() const { return nullptr; }
     virtual int depth() const { return 0; }
     virtual Spline_surface* currentSplineSurface() const { return nullptr; }
+    virtual int32_t currentItemType() const { return ITEM_NONE; }
     virtual zq_spline* currentZqSpline() const { return nullptr; }
+    virtual zq_surface* currentZqSurface() const { return nullptr; }
     virtual zq_cnode* currentZqSplineCV() const { return nullptr; }
     virtual zq_snode* currentZqSurfaceCV() const { return nullptr; }
+    virtual PS_Vertex* currentPolysetVertex() const { return nullptr; }
+    virtual PS_Polyset* currentPolyset() const { return nullptr; }
+    virtual Keypoint* currentKeyPoint() const { return nullptr; }
     virtual MO_Curve_on_Surface* currentCurveOnSurface() const { return nullptr; }
 };
 
@@ -65,6 +74,29 @@ class TcIteratorDagInstancesUp final : public TcIterator {
 
  private:
     Dag_node* m_node;
+};
+
+// ---- Control vertices below a root
+
+class TcIteratorDagCV final : public TcIterator {
+ public:
+    TcIteratorDagCV(Dag_node* root, bool walkRootSiblings, bool skipClusters)
+        : m_walk(root, walkRootSiblings, skipClusters) {}
+    void next() override { m_walk.next(); }
+    bool notAtEnd() override { return m_walk.notAtEnd(); }
+
+    Dag_node* currentNode() const override { return m_walk.currentNode(); }
+    Spline_surface* currentSplineSurface() const override { return m_walk.currentSplineSurface(); }
+    int32_t currentItemType() const override { return m_walk.currentItemType(); }
+    zq_spline* currentZqSpline() const override { return m_walk.currentZqSpline(); }
+    zq_surface* currentZqSurface() const override { return m_walk.currentZqSurface(); }
+    zq_cnode* currentZqSplineCV() const override { return m_walk.currentZqSplineCV(); }
+    zq_snode* currentZqSurfaceCV() const override { return m_walk.currentZqSurfaceCV(); }
+    PS_Vertex* currentPolysetVertex() const override { return m_walk.currentPolysetVertex(); }
+    PS_Polyset* currentPolyset() const override { return m_walk.currentPolyset(); }
+
+ private:
+    DagCVWalker m_walk;
 };
 
 // ---- Control nodes. Those called Node begin with the outer knots, which have no control point.
@@ -146,4 +178,21 @@ class TcIteratorNodeCrvOnSrf final : public TcIterator {
 
  private:
     MO_Curve_on_Surface* m_curve = nullptr;
+};
+
+// ---- Key points
+
+/// Of everything that a node's curve or surface was built as.
+class TcIteratorNodeKeyPoint final : public TcIterator {
+ public:
+    explicit TcIteratorNodeKeyPoint(Dag_node* node);
+    void next() override;
+    bool notAtEnd() override { return m_keyPoint; }
+    Keypoint* currentKeyPoint() const override { return m_keyPoint; }
+
+ private:
+    void moveTo(Attributes* record);
+
+    Attributes* m_record = nullptr;
+    Keypoint* m_keyPoint = nullptr;
 };

@@ -8,6 +8,8 @@
 
 #include "base/memory.h"
 #include "events/deletions.h"
+#include "picking/pick_lists.h"
+#include "scene/construction_plane.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
@@ -139,7 +141,9 @@ Dag_node* DAG_new_light_handle(const char* kindName, AR_LightInfo* light, const 
     if (!handle) return nullptr;
     DAG_new_leaf_node(handle, DAG_HANDLE, name);
     DagTransform transform = DAG_transform_get(handle->node);
-    std::copy_n(point, 3, transform.translation);
+    const qxLinear::Point place = MO_cplane_to_local_point(qxLinear::Point(point));
+    const qxLinear::Vector turned = MO_cplane_to_local_angles(qxLinear::Vector());
+    for (int i = 0; i < 3; ++i) transform.translation[i] = place[i], transform.rotation[i] = turned[i];
     DAG_transform_set(handle->node, transform);
     return handle->node;
 }
@@ -161,7 +165,7 @@ void DAG_free_handle(DAG_Handle* handle, bool deleteNode) {
     hide(node);
     freeHandleRecord(handle);
     if (!node || !deleteNode) return;
-    DAG_upperRooms.unpickNode(node);
+    PK_unpick_node(node);
     DAG_delete_node(node);
 }
 

@@ -1,6 +1,7 @@
 #include "scene/node.h"
 
 #include "application/undo.h"
+#include "base/initializer.h"
 #include "base/memory.h"
 #include "base/signals.h"
 #include "events/events.h"
@@ -199,6 +200,14 @@ void DAG_version_install_handlers() {
     MSG_connect_cos_modified(
         [](int, MO_Curve_on_Surface* curve) { DAG_mark_modified(curve ? curve->surfaceNode : nullptr); });
 }
+
+namespace {
+
+struct : qxUtil::Initializer {
+    qxUtil::Error initialize() override { return DAG_version_install_handlers(), qxUtil::Error(); }
+} versions;
+
+}  // namespace
 
 // ---- The event bus walks the scene through these
 

@@ -114,6 +114,17 @@ void DAG_for_each_below(Dag_node* top, Visit visit) {
     }
 }
 
+/// The same for all siblings behind a node and what is below them: behind the world node that is the whole scene.
+template <class Visit>
+void DAG_for_each_behind(const Dag_node* node, Visit visit) {
+    for (Dag_node* top = DAG_get_next(node); top; top = top->next) {
+        if (top->prevInstance)
+            visit(top);
+        else
+            DAG_for_each_below(top, visit);
+    }
+}
+
 // ---- Name, layer, identifier, version
 
 /// Null for a node without a name.
@@ -199,7 +210,7 @@ void DAG_set_down(Dag_node* node, void* contents);
 void DAG_mark_modified(Dag_node* node);
 /// A modified node gets the next version number and counts as unmodified again.
 void DAG_set_version(Dag_node* node);
-/// From then on the events about changed geometry mark their nodes as modified.
+/// From then on the events about changed geometry mark their nodes as modified. Done when the library is initialized.
 void DAG_version_install_handlers();
 
 // These need a node.

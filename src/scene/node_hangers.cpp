@@ -55,6 +55,7 @@ void freeHangersOf(Item* item) {
     zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) { api_notify_surface_cv_deleted(cv); };
     zq_node_hooks.curveNodeFreed = freeHangersOf<zq_cnode>;
     zq_node_hooks.surfaceNodeFreed = freeHangersOf<zq_snode>;
+    zq_node_hooks.trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); };
     zq_node_hooks.freeHangers = free_hanger_list;
     return true;
 }();

@@ -11,6 +11,7 @@
 #include "nurbs/forms.h"
 #include "nurbs/knots.h"
 #include "nurbs/rings.h"
+#include "picking/pick_lists.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
@@ -229,7 +230,7 @@ void DAG_delete_curves_on_surface(Dag_node* node) {
 }
 
 void DAG_delete_loose_curves_on_surface() {
-    DAG_upperRooms.clearPicks();
+    PK_clear_picks();
     const auto deleteLooseOnes = [](Dag_node* node) {
         for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
             if (!DAG_upperRooms.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))

@@ -2,6 +2,8 @@
 // fills in its fields while the library is being loaded; until then such things don't exist and a field does nothing.
 #pragma once
 #include <cstdint>
+#include <span>
+#include <vector>
 
 struct AR_camera_info;
 struct AR_LightInfo;
@@ -9,6 +11,13 @@ struct AR_ObjectInfo;
 struct Dag_node;
 struct MO_Curve_on_Surface;
 struct MO_tess_data;
+
+/// Things of one kind that a cluster holds: nodes, or vertices of one node.
+struct DAG_ClusterMember {
+    int32_t kind = 0;  ///< ItemKind
+    Dag_node* node = nullptr;
+    std::vector<void*> items;
+};
 
 struct DAG_UpperRooms {
     /// Leaves the value alone when there is no such option.
@@ -33,8 +42,6 @@ struct DAG_UpperRooms {
     void (*freeTessellation)(MO_tess_data* data) = [](MO_tess_data*) {};
     void (*resetDisplayToggles)(Dag_node* node) = [](Dag_node*) {};
     void (*drawCurvesOnSurface)(Dag_node* node) = [](Dag_node*) {};
-    void (*unpickNode)(Dag_node* node) = [](Dag_node*) {};
-    void (*clearPicks)() = [] {};
     /// The node is among those that the copy under way takes along. The scene's own copies know; others may ask more.
     bool (*isBeingCopied)(const Dag_node* node) = [](const Dag_node*) { return false; };
     /// Windows and the list of cameras let go of a camera that is deleted, and get it back on undo.
@@ -48,6 +55,15 @@ struct DAG_UpperRooms {
     bool (*isCurveInUse)(const MO_Curve_on_Surface* cos) = [](const MO_Curve_on_Surface*) { return false; };
     /// A command with construction history made the node or something below it.
     bool (*hasHistory)(const Dag_node* node) = [](const Dag_node*) { return false; };
+
+    // Clusters, joints and constraints
+    std::span<const DAG_ClusterMember> (*membersOfCluster)(const Dag_node* clusterNode) =
+        [](const Dag_node*) { return std::span<const DAG_ClusterMember>(); };
+    /// What moves with a node that is being edited, as the user's options have it: the nodes that its constraints, its joint
+    /// or its IK handle name.
+    std::span<Dag_node* const> (*followersOf)(const Dag_node* node) = [](const Dag_node*) {
+        return std::span<Dag_node* const>();
+    };
 
     // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
     // is told of a curve's or surface's control nodes once, with the first of them.

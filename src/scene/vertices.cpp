@@ -1,15 +1,19 @@
 #include "scene/vertices.h"
 
+#include <algorithm>
+#include <array>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "geometry/transforms.h"
+#include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/transform.h"
 #include "scene/curve_attributes.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
+#include "scene/item_kinds.h"
 #include "scene/polysets.h"
 #include "scene/world_matrices.h"
 #include "universe/universe.h"
@@ -34,8 +38,8 @@ struct {
 } owners;
 
 const void* shapeOf(int kind, const void* item) {
-    if (kind == 69) return static_cast<const zq_cnode*>(item)->spline;
-    if (kind == 70) return static_cast<const zq_snode*>(item)->surface;
+    if (kind == ITEM_CURVE_CV) return static_cast<const zq_cnode*>(item)->spline;
+    if (kind == ITEM_SURFACE_CV) return static_cast<const zq_snode*>(item)->surface;
     return DAG_polygonRooms.polysetOfVertex ? DAG_polygonRooms.polysetOfVertex(item) : nullptr;
 }
 
@@ -66,7 +70,8 @@ Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status) {
         return node;
     };
     if (!item) return answer(MO_OWNER_NO_ITEM);
-    if (kind != 69 && kind != 70 && kind != 91) return answer(MO_OWNER_OTHER_KIND);
+    if (kind != ITEM_CURVE_CV && kind != ITEM_SURFACE_CV && kind != ITEM_MESH_VERTEX)
+        return answer(MO_OWNER_OTHER_KIND);
 
     const void* shape = shapeOf(kind, item);
     Dag_node* owner = knownOwner(shape);
@@ -94,6 +99,8 @@ void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points)
 
 struct MO_MovedCvs::Saved {
     std::vector<std::pair<zq_ob*, std::vector<double>>> shapes;
+    PS_Polyset* polyset = nullptr;
+    std::vector<std::array<double, 3>> vertices;  ///< of the polyset
 };
 
 namespace {
@@ -114,6 +121,12 @@ MO_MovedCvs::MO_MovedCvs(Dag_node* node, const AffineMatrix& matrix) : m_saved(s
             m_saved->shapes.emplace_back(ss->geometry, *cvs);
             zq_transform(ss->geometry, m);
         }
+    m_saved->polyset = DAG_get_polyset(node);
+    for (int i = 0; m_saved->polyset && i < m_saved->polyset->numVertices(); ++i) {
+        double(&position)[3] = m_saved->polyset->getVertexPtr(i)->position;
+        m_saved->vertices.push_back(std::to_array(position));
+        std::copy_n((qxLinear::Point(position) * matrix).data(), 3, position);
+    }
 }
 
 MO_MovedCvs::MO_MovedCvs(MO_MovedCvs&&) noexcept = default;
@@ -124,6 +137,9 @@ MO_MovedCvs::~MO_MovedCvs() {
         std::copy(cvs.begin(), cvs.end(), cvsOf(shape)->begin());  // in place: control nodes point there
         zq_boxdel(shape);
     }
+    for (size_t i = 0; i < m_saved->vertices.size(); ++i)
+        std::ranges::copy(m_saved->vertices[i],
+                          m_saved->polyset->getVertexPtr(static_cast<int>(i))->position);
 }
 
 MO_MovedCvs MO_transform_node_cvs_to_world(Dag_node* node) {

@@ -2,7 +2,12 @@
 
 #include <algorithm>
 
+#include "scene/instance.h"
 #include "scene/layers/layers.h"
+
+DagNodeInstance DagWalker::currentInstance() const {
+    return DagNodeInstance(path());
+}
 
 bool DagWalker::skipNonFirstInstances() {
     while (notAtEnd() && current()->prevInstance) {
@@ -43,6 +48,10 @@ void DagInstancePathIterator::next() {
     Dag_node* instance = (*movesOn)->nextInstance;
     m_way.erase(movesOn.base() - 1, m_way.end());
     climbFrom(instance);
+}
+
+DagNodeInstance DagInstancePathIterator::current() const {
+    return DagNodeInstance(std::vector(m_way.rbegin(), m_way.rend()));
 }
 
 int DAG_get_subtree_depth(Dag_node* node) {

@@ -7,7 +7,7 @@
 #include "scene/node.h"
 #include "scene/tree_walker.h"
 
-struct Dag_path;
+class DagNodeInstance;
 
 struct DagLinks {
     static Dag_node* firstChild(const Dag_node* node) { return DAG_get_first_child(node); }
@@ -18,6 +18,9 @@ struct DagLinks {
 class DagWalker : public TreeWalker<Dag_node, DagLinks> {
  public:
     using TreeWalker::TreeWalker;
+
+    /// The current node where the walk has met it.
+    DagNodeInstance currentInstance() const;
 
     /// Passes by nodes that are further instances, with all below them; false at the end. A walk that calls it before
     /// each look at the current node meets everything once.
@@ -66,6 +69,8 @@ class DagInstancePathIterator {
     Dag_node* node() const { return m_way.front(); }
     /// From the node up to its root.
     const std::vector<Dag_node*>& way() const { return m_way; }
+    /// Without a node at the end.
+    DagNodeInstance current() const;
 
  private:
     void climbFrom(Dag_node* node);

@@ -4,6 +4,7 @@
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/translation/dt_options.h"
+#include "picking/pick_lists.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -27,18 +28,13 @@ class WithoutBaking {
 };
 
 bool storePrecheck(StoreScope scope) {
-    if (scope == StoreScope::All || !VO_activeNodes().empty()) return true;
+    if (scope == StoreScope::All || PK_active_list()) return true;
     if (qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING")) return true;
     api_error_printf("No active objects. Nothing saved.");
     return false;
 }
 
 }  // namespace
-
-std::vector<Dag_node*>& VO_activeNodes() {
-    static std::vector<Dag_node*> nodes;
-    return nodes;
-}
 
 bool storeSceneDriver(const char* fileName, StoreScope scope, bool noBake) {
     const WithoutBaking withoutBaking(noBake);

@@ -1,8 +1,10 @@
 // Curves as programs make, measure and change them.
 #include <cmath>
+#include <filesystem>
 #include <functional>
 #include <numbers>
 
+#include "base/files.h"
 #include "curve_fixture.h"
 #include "events/events.h"
 #include "nurbs/closest.h"
@@ -11,6 +13,7 @@
 #include "vorel/VoConicAttributes.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNodeExt.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLineAttributes.h"
 #include "vorel/VoTM.h"
@@ -222,8 +225,8 @@ TEST_P(Shapes, AreExactAndComeBackAfterEveryChange) {
     const double from = startOf(curve), to = endOf(curve), middle = (from + to) / 2;
     const double elsewhere[] = {9, 9, 9, 1};
     const std::function<VoStatusCode()> changes[] = {
-        [&] { return curve.trimCurve(from, middle); },
         [&] { return curve.reverseCurve(); },
+        [&] { return curve.trimCurve(from, middle); },
         [&] { return curve.incrementDegree(); },
         [&] { return curve.insert(middle + 0.01); },
         [&] { return curve.append(elsewhere, kCV); },
@@ -237,7 +240,10 @@ TEST_P(Shapes, AreExactAndComeBackAfterEveryChange) {
             Step step;
             ASSERT_EQ(change(), kSuccess);
         }
-        EXPECT_EQ(kindOf(), kNone);
+        // Lines and arcs are still lines and arcs the other way round.
+        const int kind = GetParam().attributes;
+        const bool isSame = &change == changes && (kind == kLineAttributesType || kind == kArcAttributesType);
+        EXPECT_EQ(kindOf(), isSame ? kind : kNone);
         const double changed = lengthOf(curve);
         ASSERT_TRUE(manager()->undo());
         expectShape(curve);
@@ -501,6 +507,25 @@ TEST_F(Curves, HoldBackUpdatesUntilAskedTo) {
     EXPECT_EQ(curve.reverseCurve(), kSuccess);
     EXPECT_EQ(updates, 2);
     MSG_disconnect_update(count);
+}
+
+TEST_F(Curves, TellWhetherTheyHaveChangedSinceTheLastStore) {
+    VoCurve curve;
+    VoCurveNode node;
+    makeCubic(curve, 2);
+    show(curve, node);
+    unsigned version = 0;
+    bool modified = false;
+    const std::string path = qxOS::CreateTemporaryFileName();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    std::filesystem::remove(path);
+    VoDagNodeExt::getVersionNumber(&node, version, modified);
+    EXPECT_FALSE(modified);
+    const unsigned stored = version;
+    EXPECT_EQ(curve.reverseCurve(), kSuccess);
+    VoDagNodeExt::getVersionNumber(&node, version, modified);
+    EXPECT_TRUE(modified);
+    EXPECT_EQ(version, stored);
 }
 
 TEST_F(Curves, WalkTheirVertices) {

@@ -4,6 +4,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/transform.h"
+#include "scene/walkers.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -46,10 +47,21 @@ TEST_F(Instances, EachAppearanceHasItsPlace) {
         EXPECT_TRUE(equivalent(Point() * instance.worldMatrix(), Point(c.x, 0, 0), 1e-12));
         EXPECT_TRUE(equivalent(Point(c.x, 0, 0) * instance.inverseWorldMatrix(), Point(), 1e-12));
         EXPECT_EQ(instance.isMirrored(), c.mirrored);
+        EXPECT_EQ(instance.isFlipped(), c.mirrored);
         EXPECT_EQ(instance.parentNode(), c.inner);
         EXPECT_EQ(instance.parent(), DagNodeInstance(std::vector{c.outer, c.inner}));
         EXPECT_EQ(instance.parent().parentNode(), c.outer);
     }
+}
+
+TEST_F(Instances, AreMetByWalksAndListedByPaths) {
+    std::vector<DagNodeInstance> met;
+    for (DagWalker walk(VO_getWorld()); walk.notAtEnd(); walk.next())
+        if (walk.current() == leaf) met.push_back(walk.currentInstance());
+    ASSERT_EQ(met.size(), 4U);
+    for (DagInstancePathIterator at(leaf); at.notAtEnd(); at.next())
+        EXPECT_EQ(std::erase(met, at.current()), 1) << "each once";
+    EXPECT_TRUE(met.empty());
 }
 
 TEST_F(Instances, AreValuesWithPathsOfTheirOwn) {

@@ -1,10 +1,15 @@
 #include "scene/iterators.h"
 
+#include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/records.h"
 #include "scene.h"
+#include "scene/curve_attributes.h"
 #include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/polysets.h"
 #include "scene/structure_iterator.h"
+#include "shapes.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -90,6 +95,75 @@ TEST_F(Iterators, PassBySplinesThatAreMissing) {
     face.typeWord = DAG_LIGHT;
     EXPECT_EQ(count(TcIteratorNodeCrvOnSrf(&face)) + count(TcIteratorNodeZQSplineNode(&face)), 0);
     face.down = nullptr;
+}
+
+/// Kinds and nodes of all vertices, in order.
+std::string vertices(TcIteratorDagCV&& at) {
+    std::string text;
+    for (; at.notAtEnd(); at.next()) {
+        EXPECT_EQ(!at.currentZqSplineCV(), at.currentItemType() != ITEM_CURVE_CV);
+        EXPECT_EQ(!at.currentZqSurfaceCV(), at.currentItemType() != ITEM_SURFACE_CV);
+        EXPECT_EQ(!at.currentPolysetVertex(), at.currentItemType() != ITEM_MESH_VERTEX);
+        text += at.currentNode()->name + std::to_string(at.currentItemType()) + ' ';
+    }
+    EXPECT_EQ(at.currentNode(), nullptr);
+    return text;
+}
+
+TEST_F(Iterators, MeetAllVerticesBelowARoot) {
+    static Dag_node* cluster;
+    static std::vector<DAG_ClusterMember> members;
+    Dag_node* root = make("root");
+    const auto add = [](Dag_node* group, Dag_node* node) { return DAG_insert_below(group, node), node; };
+    Dag_node* curve = add(root, DAG_new_spline_node(newSpline(1, 1), "c"));
+    cluster = make("cluster", root);
+    cluster->typeWord = DAG_CLUSTER;
+    auto* polyset = new PS_Polyset;
+    for (int i = 0; i < 3; ++i) polyset->newVertex(i, 0, 0);
+    add(root, DAG_new_polyset(polyset, "p"));
+    Dag_node* group = make("group");
+    Dag_node* surface = add(group, DAG_new_surface_node(newSurface(), "s"));
+    add(group, DAG_new_polyset(new PS_Polyset, "empty"));
+    Dag_node* instance = DAG_new_node("instance");
+    DAG_insert_instance(group, instance);
+
+    members = {{ITEM_NODE, nullptr, {group}},
+               {1234, curve, {curve}},
+               {ITEM_CURVE_CV, curve, {zq_first_cv_node(DAG_get_zq_spline(curve))}}};
+    const DAG_UpperRooms before = DAG_upperRooms;
+    DAG_upperRooms.membersOfCluster = [](const Dag_node*) {
+        return std::span<const DAG_ClusterMember>(members);
+    };
+
+    const std::string ofSurface = "s70 s70 s70 s70 s70 s70 s70 s70 ";
+    EXPECT_EQ(vertices({root, false, true}), "c69 c69 p91 p91 p91 ");
+    EXPECT_EQ(vertices({root, false, false}), "c69 c69 " + ofSurface + "c69 p91 p91 p91 ");
+    EXPECT_EQ(vertices({root, true, true}), "c69 c69 p91 p91 p91 " + ofSurface);
+    EXPECT_EQ(vertices({cluster, false, true}), "");
+    EXPECT_EQ(vertices({instance, false, true}), "");
+    EXPECT_EQ(vertices({nullptr, true, false}), "");
+
+    TcIteratorDagCV at(surface, false, true);
+    EXPECT_EQ(at.currentZqSurface(), DAG_get_zq_surface(surface));
+    EXPECT_EQ(at.currentSplineSurface(), DAG_get_spline_surface(surface));
+    EXPECT_EQ(at.currentZqSpline(), nullptr);
+
+    DAG_upperRooms = before;
+    cluster->typeWord = DAG_GROUP_EMPTY;
+    members.clear();
+}
+
+TEST_F(Iterators, MeetTheKeyPointsOfAllRecords) {
+    Dag_node* curve = DAG_new_spline_node(newSpline(), "curve");
+    DAG_insert_below(VO_getWorld(), curve);
+    EXPECT_EQ(count(TcIteratorNodeKeyPoint(curve)), 0);
+    const double origin[3] = {};
+    for (const int points : {0, 2, 0, 1}) {
+        Attributes* record = MO_alloc_attribute(ATTRIBUTE_LINE);
+        for (int i = 0; i < points; ++i) MO_add_key_point(record, i, false, 0, origin);
+        MO_node_attach_attribute(curve, record, ATTRIBUTE_LINE);
+    }
+    EXPECT_EQ(count(TcIteratorNodeKeyPoint(curve)), 3);
 }
 
 TEST_F(Iterators, FilterAStructureWhileTheyLive) {

@@ -6,6 +6,7 @@
 #include "meshes/polyset.h"
 #include "scene.h"
 #include "scene/cameras.h"
+#include "scene/construction_plane.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/lights.h"
@@ -13,6 +14,8 @@
 #include "scene/surface_curves.h"
 #include "scene/transform.h"
 #include "scene/upper_rooms.h"
+#include "scene/world_matrices.h"
+#include "shading/render_info.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -42,6 +45,20 @@ class LeafNodes : public Scene {
         return node;
     }
 };
+
+TEST_F(LeafNodes, HandlesStandAtTheirPointInAConstructionPlaneToo) {
+    const double point[3] = {1, 2, 3};
+    MO_cplane_place({5, 0, 0}, {0, 0, 90});
+    MO_cplane_set_active(true);
+    auto* light = qx::newRecord<AR_LightInfo>();
+    show(DAG_new_light_node(light));
+    Dag_node* handle = DAG_new_light_handle("spotview", light, point);
+    DAG_insert_beside(VO_getWorld(), handle);
+    EXPECT_TRUE(
+        equivalent(qxLinear::Point() * MO_global_affine(handle, true), qxLinear::Point(point), 1e-12));
+    MO_cplane_set_active(false);
+    MO_cplane_reset();
+}
 
 TEST_F(LeafNodes, ACameraGoesAndReturnsAsAWhole) {
     AR_camera_info* camera = newCamera();
@@ -180,8 +197,7 @@ class Polygons : public LeafNodes {
 };
 
 TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
-    char byte;
-    auto* info = reinterpret_cast<AR_ObjectInfo*>(&byte);  // nobody looks into it
+    AR_ObjectInfo* info = IR_newRenderInfo();
     PS_Polyset* old = newPolyset(info, 4 | 32);
     Dag_node* node = show(DAG_new_polyset(old));
     PS_Polyset* polyset = newPolyset(nullptr, 1 | 16);

@@ -1,5 +1,7 @@
 #include "base/memory.h"
+#include "picking/pick_lists.h"
 #include "scene.h"
+#include "scene/cv_walker.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/transform.h"
@@ -111,9 +113,29 @@ void erase(RandomScene& scene) {
     }
 }
 
+/// What the user has picked lives beside the history: undo takes it along only where things leave the scene.
+void pick(RandomScene& scene) {
+    Dag_node* node = scene.node();
+    if (!node) return;
+    switch (scene.below(8)) {
+        case 0:
+            PK_clear_picks();
+            return;
+        case 1:
+            return PK_unpick_node(node);
+        case 2:
+        case 3:
+            for (DagCVWalker at(node); at.notAtEnd() && scene.below(3); at.next())
+                if (zq_cnode* cv = at.currentZqSplineCV()) PK_pick_item(ITEM_CURVE_CV, cv, at.currentNode());
+            return;
+        default:
+            PK_pick_item(ITEM_NODE, node, node->parent);
+    }
+}
+
 const bool added = [] {
     for (const auto& edit : {make, make, make, rename, moveSomething, moveSomething, groupNode, ungroup,
-                             pruneAndInsert, instance, flags, transform, layer, erase})
+                             pruneAndInsert, instance, flags, transform, layer, erase, pick, pick})
         addRandomEdit(edit);
     return true;
 }();

@@ -5,6 +5,8 @@
 
 #include "base/memory.h"
 #include "base/undo.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
@@ -31,12 +33,14 @@ std::string idOf(const Dag_node* node) {
 
 /// Matrices are computed when they are asked for; that they are stale is no change.
 constexpr unsigned kMatrixFlags = 0xC;
+/// Picks are no edits.
+constexpr unsigned kEditedState = ~DAG_STATE_PICK_CHANGED;
 
 void dumpNode(std::ostream& out, const Dag_node* node, int depth) {
     out << std::string(static_cast<size_t>(depth), ' ') << idOf(node) << " '" << node->name << "' type "
         << std::hex << node->typeWord << " shown " << node->displayFlags << " extra "
-        << (node->extraFlags & ~kMatrixFlags) << " state " << node->state << std::dec << " layer "
-        << node->layer << " links " << idOf(node->parent) << ' ' << idOf(node->prev) << ' '
+        << (node->extraFlags & ~kMatrixFlags) << " state " << (node->state & kEditedState) << std::dec
+        << " layer " << node->layer << " links " << idOf(node->parent) << ' ' << idOf(node->prev) << ' '
         << idOf(node->next) << ' ' << idOf(node->prevInstance) << ' ' << idOf(node->nextInstance)
         << " transform";
     const auto* numbers = reinterpret_cast<const double*>(&node->transform);
@@ -72,6 +76,22 @@ void checkNode(const Dag_node* node, std::set<std::string>& names) {
         checkNode(child, names);
     }
     EXPECT_EQ(DAG_get_last_child(node), previous) << node->name;
+}
+
+/// What is picked is there, and whoever asks the nodes learns the same as from the lists.
+void checkPicks() {
+    for (const Pick_item* list : {PK_active_list(), PK_current_list()})
+        for (; list; list = list->next) EXPECT_FALSE(DAG_get_state_0040(list->dagNode()));
+
+    const auto marks = [] {
+        std::vector<uint32_t> words;
+        for (Dag_node* top = VO_getWorld(); top; top = top->next)
+            DAG_for_each_below(top, [&](const Dag_node* node) { words.push_back(node->pickWord); });
+        return words;
+    };
+    const auto before = marks();
+    dag_send_pick_flags_modified();
+    EXPECT_EQ(before, marks());
 }
 
 }  // namespace
@@ -178,6 +198,7 @@ void testRandomEdits(unsigned seed, int groups, const std::vector<std::function<
             ASSERT_EQ(dumpScene(), states[now])
                 << (back ? "undo to " : "redo to ") << now << ", seed " << seed;
             checkScene();
+            checkPicks();
         }
     };
     for (int i = 0; i < groups && !testing::Test::HasFailure(); ++i) {
@@ -190,6 +211,7 @@ void testRandomEdits(unsigned seed, int groups, const std::vector<std::function<
         states.push_back(dumpScene());
         now = before;
         checkScene();
+        dag_send_pick_flags_modified();
         if (scene.below(4) == 0) walkTo(static_cast<size_t>(scene.below(static_cast<int>(now) + 1)));
         if (scene.below(2) == 0) walkTo(states.size() - 1);
     }

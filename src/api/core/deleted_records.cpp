@@ -10,6 +10,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
+#include "scene/metadata.h"
 #include "scene/node.h"
 
 namespace {
@@ -75,7 +76,12 @@ int contentsDeleted(Dag_node* node) {
     return invalidate(VoHashKey(DAG_get_down(node)));
 }
 
+void metadataDeleted(qxDMD::DagNodeMetadata* metadata) {
+    invalidate(VoHashKey(metadata));
+}
+
 int nodeDeleted(Dag_node* node) {
+    if (auto* metadata = qxDMD::DagNodeMetadata::find(node)) metadataDeleted(metadata);
     if (!DAG_is_instanced(node)) contentsDeleted(node);  // else other instances go on showing them
     return invalidate(VoHashKey(node));
 }
@@ -112,9 +118,9 @@ void attributesDeleted(int, Attributes* attributes) {
     invalidate(VoHashKey(attributes));
 }
 
-void trimFreed(zq_ob* trim) {
-    if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim));
-    invalidate(VoHashKey(trim));
+int trimDeleted(zq_ob* trim) {
+    if (trim->kind == ZqKind::TrimEdge) return invalidateEdge(static_cast<zq_tedge*>(trim)), 0;
+    return invalidate(VoHashKey(trim));
 }
 
 // ---- Handlers
@@ -143,11 +149,12 @@ void installDeletionHooks() {
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
     modelThread = std::this_thread::get_id();
-    zq_node_hooks.trimFreed = trimFreed;
+    api_set_trim_deleted_hook(trimDeleted);
     MSG_connect_cos_deleted(curveOnSurfaceDeleted);
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
     MSG_connect_mesh_deleted(meshDeleted);
+    MSG_connect_metadata_pre_delete(metadataDeleted);
     api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
@@ -158,11 +165,11 @@ void installDeletionHooks() {
 }
 
 void removeDeletionHooks() {
-    zq_node_hooks.trimFreed = nullptr;
     MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
     MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_disconnect_attributes_deleted(attributesDeleted);
     MSG_disconnect_mesh_deleted(meshDeleted);
+    MSG_disconnect_metadata_pre_delete(metadataDeleted);
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(nullptr);
 #include "events/deletions.def"
 }

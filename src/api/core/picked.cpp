@@ -4,28 +4,13 @@
 #include "events/scene_access.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
+#include "scene/item_kinds.h"
 #include "scene/node.h"
 #include "vorel/VoObject.h"
 
 namespace {
 
-enum PickedKind {
-    kPickedNode = 1,
-    kPickedCamera = 6,
-    kPickedShaderEntry = 29,
-    kPickedCurvePoint = 63,
-    kPickedCurveCV = 69,
-    kPickedSurfaceCV = 70,
-    kPickedConstructionEntity = 72,
-    kPickedCurveOnSurface = 81,
-    kPickedPolygon = 90,
-    kPickedVertex = 91,
-    kPickedBlendPoint = 98,
-
-    // An isoparametric curve, told by the control node before it and a count behind these bits.
-    kPickedAlongU = 0x10000000,
-    kPickedAlongV = 0x20000000,
-};
+enum PickedKind { kPickedShaderEntry = 29, kPickedCurvePoint = 63 };
 
 template <class Record>
 Record* as(void* item) {
@@ -36,7 +21,7 @@ Record* as(void* item) {
 
 VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
     switch (kind) {
-        case kPickedNode:
+        case ITEM_NODE:
             return seen(constructDagNode(as<Dag_node>(item)));
         case DAG_CURVE:
         case DAG_CURVE_2:
@@ -49,7 +34,7 @@ VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
             return seen(constructFace(as<Spline_surface>(item)));
         case DAG_LIGHT:
             return seen(constructLight(as<AR_LightInfo>(item)));
-        case kPickedCamera:
+        case ITEM_CAMERA:
             return seen(constructCamera(as<AR_camera_info>(item)));
         case DAG_CAMERA_EYE:
         case DAG_CAMERA_VIEW:
@@ -68,15 +53,15 @@ VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
         }
         case DAG_POLYSET:
             return seen(constructPolyset(as<PS_Polyset>(item), as<Dag_node>(parent)));
-        case kPickedCurveCV:
+        case ITEM_CURVE_CV:
             return seen(constructCurveCV(as<zq_cnode>(item), as<Spline_surface>(parent)));
-        case kPickedSurfaceCV:
+        case ITEM_SURFACE_CV:
             return seen(constructSurfaceCV(as<zq_snode>(item), as<Spline_surface>(parent)));
-        case kPickedCurveOnSurface:
+        case ITEM_CURVE_ON_SURFACE:
             return seen(constructCurveOnSurface(as<MO_Curve_on_Surface>(item)));
-        case kPickedPolygon:
+        case ITEM_POLYGON:
             return seen(constructPolygon(as<PS_Polygon>(item), as<Dag_node>(parent)));
-        case kPickedVertex:
+        case ITEM_MESH_VERTEX:
             return seen(constructPolysetVertex(as<PS_Vertex>(item), as<Dag_node>(parent)));
         default:
             return nullptr;
@@ -93,8 +78,8 @@ Spline_surface* geometryOf(Dag_node* node) {
 }
 
 VoSurfaceCurve* constructIsoparm(int kind, const zq_snode* cv, Dag_node* node) {
-    const bool alongU = kind & kPickedAlongU;
-    if (!cv || !(kind & (kPickedAlongU | kPickedAlongV))) return nullptr;
+    const bool alongU = kind & ITEM_ISO_ALONG_U;
+    if (!cv || !(kind & (ITEM_ISO_ALONG_U | ITEM_ISO_ALONG_V))) return nullptr;
 
     const double* knot = alongU ? cv->knotv : cv->knotu;
     const zq_snode* next = alongU ? cv->nextv : cv->nextu;
@@ -102,7 +87,7 @@ VoSurfaceCurve* constructIsoparm(int kind, const zq_snode* cv, Dag_node* node) {
     if (!knot) return nullptr;
 
     // Between two knots a surface shows as many curves as its precision says, those at the knots included.
-    const int step = kind & ~(kPickedAlongU | kPickedAlongV);
+    const int step = kind & ~(ITEM_ISO_ALONG_U | ITEM_ISO_ALONG_V);
     const int steps = DAG_get_patch_precision(node) - 1;
     double parameter = *knot;
     if (step > 0 && steps > 0 && nextKnot) parameter += (*nextKnot - *knot) * step / steps;
@@ -127,13 +112,13 @@ VoObject* VoFriend::constructVorelObjectParentDagNode(int kind, void* item, Dag_
         case DAG_SHELL:
             return seen(constructShell(geometry()));
         case kPickedCurvePoint:
-        case kPickedCurveCV:
-            return constructVorelObject(kPickedCurveCV, item, geometryOf(parent));
-        case kPickedSurfaceCV:
+        case ITEM_CURVE_CV:
+            return constructVorelObject(ITEM_CURVE_CV, item, geometryOf(parent));
+        case ITEM_SURFACE_CV:
             return constructVorelObject(kind, item, geometryOf(parent));
-        case kPickedConstructionEntity:
+        case ITEM_DISPLAYABLE:
             return seen(constructConstructionEntity(as<VO_Displayable>(item)));
-        case kPickedBlendPoint:
+        case ITEM_BLEND_CURVE:
             return seen(constructBlendPoint(as<MO_Blend_Curve_Pt>(item)));
         default:
             break;

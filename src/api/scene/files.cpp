@@ -1,14 +1,18 @@
 // VoUniverse: reading and writing files.
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "api/core/guards.h"
+#include "base/text.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/packet_file.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/kinds.h"
+#include "picking/pick_lists.h"
+#include "scene/item_kinds.h"
 #include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/store.h"
@@ -47,16 +51,20 @@ VoStatusCode VoUniverse::retrieve(const char* fileName, void (*progress)(int per
 
 namespace {
 
-/// What is picked makes way for one node, for the time of a store.
-class OnlyActive {
+/// What is picked makes way for one node. After the store nothing is picked.
+class OnlyPicked {
  public:
-    explicit OnlyActive(Dag_node* node) : m_before(VO_activeNodes()) { VO_activeNodes() = {node}; }
-    ~OnlyActive() { VO_activeNodes() = m_before; }
-    OnlyActive(const OnlyActive&) = delete;
-    OnlyActive& operator=(const OnlyActive&) = delete;
+    explicit OnlyPicked(Dag_node* node) {
+        PK_clear_picks();
+        m_isPicked = PK_pick_item(ITEM_NODE, node, DAG_get_parent(node));
+    }
+    ~OnlyPicked() { PK_clear_picks(); }
+    OnlyPicked(const OnlyPicked&) = delete;
+    OnlyPicked& operator=(const OnlyPicked&) = delete;
+    explicit operator bool() const { return m_isPicked; }
 
  private:
-    const std::vector<Dag_node*> m_before;
+    bool m_isPicked;
 };
 
 /// Formats that have a number, and those whose writers aren't part of this library.
@@ -80,16 +88,13 @@ VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node, bool bake,
     if (!fileName) return kInvalidArgument;
     if (type != kNativeFile) return statusOfForeignType(type);
 
+    std::optional<OnlyPicked> picked;
+    if (record && !picked.emplace(record)) return fail(54006);
+
     const VoStoreOptions before = dt_options.store;
     dt_options.store.wire_bake |= bake;
     dt_options.store.wire_bake_installed_images |= bakeInstalled;
-    bool stored;
-    if (record) {
-        const OnlyActive active(record);
-        stored = storeSceneDriver(fileName, StoreScope::Active, false);
-    } else {
-        stored = storeSceneDriver(fileName, StoreScope::All, false);
-    }
+    const bool stored = storeSceneDriver(fileName, record ? StoreScope::Active : StoreScope::All, false);
     dt_options.store = before;
     if (!stored) return kFailure;
     VO_StageAPI_setActiveWireFile(fileName);
@@ -101,6 +106,10 @@ VoStatusCode VoUniverse::storeActive(const char* fileName, VoFileType type) {
     if (!fileName) return kInvalidArgument;
     if (type != kNativeFile) return statusOfForeignType(type);
     return storeSceneDriver(fileName, StoreScope::Active, false) ? kSuccess : fail(54008);
+}
+
+VoStatusCode VoUniverse::storeCurrentWindow(const char*, int, int, bool) {
+    return isInitialized() ? kFailure : fail(54007);
 }
 
 // ---- Kinds of files
@@ -123,6 +132,10 @@ VoFileType VoUniverse::fileType(const char* fileName) {
     return kUnknownFileType;
 }
 
+VoFileType VoUniverse::fileType(const wchar_t* fileName) {
+    return fileName ? fileType(qxString::IString(fileName).c_str()) : kUnknownFileType;
+}
+
 bool VoUniverse::isWireFile(const char* fileName, char version[8]) {
     hpfFileHeader header;
     if (!fileName || !version || !readHeaderOfFile(header, fileName)) return false;
@@ -137,9 +150,18 @@ bool VoUniverse::isOldWireFile(const char* fileName) {
     const int kind = HPF_queryFileType(fileName);
     return kind >= 0 && kind <= 4;
 }
+bool VoUniverse::isOldWireFile(const wchar_t* fileName) {
+    return fileName && isOldWireFile(qxString::IString(fileName).c_str());
+}
 
 const char* VoUniverse::lastWireFileRetrieved() {
     return lastRetrievedFileName().empty() ? nullptr : lastRetrievedFileName().c_str();
+}
+const char* VoUniverse::lastFileRetrieved() {
+    return lastWireFileRetrieved();
+}
+const char* VoUniverse::lastFileSaved() {
+    return nullptr;
 }
 
 VoStatusCode VoUniverse::wireFileWindowSize(int& width, int& height) {
@@ -159,6 +181,7 @@ VoStatusCode VoUniverse::setWireFileWindowSize(int width, int height) {
 VoStatusCode VoUniverse::retrieveOptions(VoRetrieveOptions& options) {
     if (!isInitialized()) return kFailure;
     options = dt_options.retrieve;
+    options.wire_keep_unitsTolerances = false;  // not for programs
     return kSuccess;
 }
 VoStatusCode VoUniverse::setRetrieveOptions(const VoRetrieveOptions& options) {

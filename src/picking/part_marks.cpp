@@ -1,0 +1,161 @@
+#include "picking/part_marks.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <vector>
+
+#include "nurbs/records.h"
+#include "picking/pick_flags.h"
+
+namespace {
+
+struct Isoparms {
+    std::vector<int32_t> u, v;
+};
+
+std::unordered_map<const void*, uint32_t> countOfPart;
+std::unordered_map<const zq_cnode*, uint8_t> marksOfCurves;
+std::unordered_map<const zq_snode*, PickMarksUV> marksOfSurfaces;
+std::unordered_map<const zq_snode*, Isoparms> isoparms;
+
+template <class Map, class Key>
+typename Map::mapped_type lookUp(const Map& map, Key key) {
+    const auto found = map.find(key);
+    return found == map.end() ? typename Map::mapped_type() : found->second;
+}
+
+void add(const zq_snode* cv, uint8_t u, uint8_t v) {
+    if (!cv) return;
+    PickMarksUV& marks = marksOfSurfaces[cv];
+    marks.u |= u;
+    marks.v |= v;
+}
+
+}  // namespace
+
+void clearPartMarks() {
+    countOfPart.clear();
+    marksOfCurves.clear();
+    marksOfSurfaces.clear();
+    isoparms.clear();
+}
+
+void countPart(const void* part) {
+    ++countOfPart[part];
+}
+uint32_t DAG_get_part_pick_count(const void* part) {
+    return lookUp(countOfPart, part);
+}
+
+void markVertex(const zq_cnode* cv, uint8_t marks) {
+    if (cv) marksOfCurves[cv] |= marks;
+}
+void markVertex(const zq_snode* cv, uint8_t marks) {
+    add(cv, marks, marks);
+}
+void markWholeSpline(zq_spline* spline, uint8_t marks) {
+    for (const zq_cnode* cv = zq_first_cv_node(spline); cv; cv = cv->next) markVertex(cv, marks);
+}
+
+uint8_t DAG_get_pick_marks(const zq_cnode* cv) {
+    return lookUp(marksOfCurves, cv);
+}
+PickMarksUV DAG_get_pick_marks(const zq_snode* cv) {
+    return lookUp(marksOfSurfaces, cv);
+}
+
+// ---- Curves. Neighbours with equal knots share their knot's place.
+
+namespace {
+
+bool startsRun(const zq_cnode* cv) {
+    return !cv->prev || cv->prev->knot != cv->knot;
+}
+
+/// How many neighbours have the vertex's knot, itself included.
+int multiplicity(const zq_cnode* cv) {
+    while (!startsRun(cv)) cv = cv->prev;
+    int count = 1;
+    while (cv->next && !startsRun(cv->next)) cv = cv->next, ++count;
+    return count;
+}
+
+/// The same, up to the vertex.
+int placeInRun(const zq_cnode* cv) {
+    int place = 1;
+    for (; !startsRun(cv); cv = cv->prev) ++place;
+    return place;
+}
+
+}  // namespace
+
+void markHull(const zq_cnode* cv) {
+    const int degree = cv->spline->degree;
+    const zq_cnode* at = cv;
+    for (int i = 1; i < degree && at->prev; ++i) at = at->prev;
+    markVertex(at->prev, MARK_SPAN);
+
+    // Where the spline breaks, what lies before the break doesn't follow the vertex.
+    int reach = degree - multiplicity(at);
+    for (int i = 0; i < degree && at; ++i) {
+        markVertex(at, reach > 0 || at == cv ? MARK_SPAN | MARK_HULL : MARK_SPAN);
+        at = at->next;
+        if (at && startsRun(at)) reach = degree - multiplicity(at);
+    }
+    if (!cv->next) markVertex(cv, MARK_HULL);
+}
+
+void markSpansAround(const zq_cnode* editPoint) {
+    constexpr uint8_t kMarks = MARK_SPAN | MARK_MEMBER;
+    const int degree = editPoint->spline->degree;
+    markVertex(editPoint, kMarks);
+    for (const zq_cnode* at = editPoint->next; at && placeInRun(at) < degree; at = at->next)
+        markVertex(at, kMarks);
+
+    const zq_cnode* at = editPoint->prev;
+    for (; at && placeInRun(at) < degree; at = at->prev) markVertex(at, kMarks);
+    markVertex(at, MARK_SPAN);
+}
+
+// ---- Surfaces
+
+void markHull(const zq_snode* cv) {
+    const int degreeU = cv->surface->u.degree, degreeV = cv->surface->v.degree;
+    const zq_snode* corner = cv;
+    for (int i = 1; i < degreeU && corner; ++i) corner = corner->prevu;
+    for (int i = 1; i < degreeV && corner; ++i) corner = corner->prevv;
+    if (!corner) return;
+
+    constexpr uint8_t kBoth = MARK_PATCH | MARK_PATCH_HULL;
+    const zq_snode* at = corner->prevu;
+    for (int j = 0; j < degreeV && at; ++j, at = at->nextv) add(at, kBoth, MARK_PATCH);
+    at = corner->prevv;
+    for (int i = 0; i < degreeU && at; ++i, at = at->nextu) add(at, MARK_PATCH, kBoth);
+    if (corner->prevu) add(corner->prevu->prevv, MARK_PATCH, MARK_PATCH);
+
+    const zq_snode* row = corner;
+    for (int i = 0; i < degreeU && row; ++i, row = row->nextu) {
+        at = row;
+        for (int j = 0; j < degreeV && at; ++j, at = at->nextv) add(at, kBoth, kBoth);
+    }
+}
+
+void highlightIsoparm(const zq_snode* cv, int32_t number, bool alongV) {
+    add(cv, alongV ? 0 : MARK_ISOPARM, alongV ? MARK_ISOPARM : 0);
+    std::vector<int32_t>& numbers = alongV ? isoparms[cv].v : isoparms[cv].u;
+    const auto place = std::ranges::lower_bound(numbers, number);
+    if (place == numbers.end() || *place != number) numbers.insert(place, number);
+}
+
+void highlightRow(const zq_snode* first, int32_t number, bool alongV) {
+    const int spans = alongV ? first->surface->v.spans : first->surface->u.spans;
+    const zq_snode* at = first;
+    for (int i = 0; i < spans && at; ++i, at = alongV ? at->nextv : at->nextu)
+        highlightIsoparm(at, number, alongV);
+}
+
+std::span<const int32_t> DAG_get_highlighted_isoparms(const zq_snode* cv, bool alongV) {
+    const auto found = isoparms.find(cv);
+    if (found == isoparms.end()) return {};
+    return alongV ? found->second.v : found->second.u;
+}

@@ -1,0 +1,25 @@
+// The marks on parts of what nodes show, for pick_flags.cpp, which sets them. They lie beside the geometry, so that no edit
+// or undo of it brings old ones back.
+#pragma once
+#include <cstdint>
+
+#include "nurbs/fwd.h"
+
+void clearPartMarks();
+
+/// One more pick of a part that isn't a control vertex.
+void countPart(const void* part);
+
+void markVertex(const zq_cnode* cv, uint8_t marks);
+void markVertex(const zq_snode* cv, uint8_t marks);
+void markWholeSpline(zq_spline* spline, uint8_t marks);
+
+/// What moves with a control vertex: its spans or patches, and the lines of the hull.
+void markHull(const zq_cnode* cv);
+void markHull(const zq_snode* cv);
+/// The spans on both sides of an edit point.
+void markSpansAround(const zq_cnode* editPoint);
+
+void highlightIsoparm(const zq_snode* cv, int32_t number, bool alongV);
+/// One that runs through a whole row of control vertices.
+void highlightRow(const zq_snode* first, int32_t number, bool alongV);

@@ -1,0 +1,434 @@
+#include "picking/pick_flags.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "base/report.h"
+#include "events/events.h"
+#include "nurbs/records.h"
+#include "picking/part_marks.h"
+#include "picking/pick_lists.h"
+#include "scene/cameras.h"
+#include "scene/cv_walker.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/iterators.h"
+#include "scene/surface_curves.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// Nodes with marks. Those that have left the scene since may not exist any more.
+std::vector<Dag_node*> markedNodes;
+std::unordered_set<const Dag_node*> goneNodes;
+
+constinit bool isPending = false;
+constinit bool isRunning = false;
+
+/// Only while marks are worked out: the node had some before.
+constexpr uint32_t kHadMarks = 0x1000000;
+
+bool hasPartMarks(const Dag_node* node) {
+    return DAG_test_state(node, DAG_STATE_PICK_CHANGED);
+}
+
+void noteMarked(Dag_node* node) {
+    if (!(node->pickWord & ~kHadMarks) && !hasPartMarks(node)) markedNodes.push_back(node);
+}
+void mark(Dag_node* node, uint32_t bits) {
+    noteMarked(node);
+    node->pickWord |= bits;
+}
+void count(Dag_node* node, uint32_t picks) {
+    noteMarked(node);
+    node->pickWord += picks;
+}
+void markAsHoldingParts(Dag_node* node) {
+    noteMarked(node);
+    node->state |= DAG_STATE_PICK_CHANGED;
+}
+
+/// Sets the marks that follow from picked items, one after the other.
+class Marking {
+ public:
+    ~Marking() { countUpwards(); }
+    Marking() = default;
+    Marking(const Marking&) = delete;
+    Marking& operator=(const Marking&) = delete;
+
+    void add(const Pick_item& item);
+    void addNode(const Pick_item& item, uint32_t picked, uint32_t below);
+
+ private:
+    void addIsoparm(const Pick_item& item);
+    void addPart(const Pick_item& item);
+    void addCamera(const Pick_item& item);
+
+    void count(Dag_node* node, const Pick_item* item = nullptr);
+    void countUpwards();
+
+    void followRelations(Dag_node* top);
+    void markRelated(Dag_node* node);
+    void markMembers(Dag_node* cluster);
+
+    // Picks of parts of one node come in thousands: the way to the root is gone once for all of them.
+    Dag_node* m_node = nullptr;
+    const Pick_item* m_item = nullptr;  ///< null: wherever the node appears
+    uint32_t m_count = 0;
+
+    const Dag_node* m_followed = nullptr;
+};
+
+// ---- Counts, for a node and all that it lies in
+
+bool haveSamePlace(const Pick_item* a, const Pick_item* b) {
+    const bool isBound = a && a->isBoundToPath;
+    if (isBound != (b && b->isBoundToPath)) return false;
+    return !isBound || MO_dag_path_equal(a->dagPath(), b->dagPath());
+}
+
+void Marking::count(Dag_node* node, const Pick_item* item) {
+    if (m_node != node || !haveSamePlace(m_item, item)) countUpwards();
+    m_node = node;
+    m_item = item;
+    ++m_count;
+}
+
+void Marking::countUpwards() {
+    const bool isBound = m_item && m_item->isBoundToPath;
+    if (isBound && m_node) {
+        if (MO_dag_path_is_empty(m_item->dagPath())) {
+            if (Dag_node* group = DAG_get_first_instance(m_node->parent)) mark(group, PICK_INSTANCE);
+        } else {
+            for (Dag_node* node : m_item->dagPath()->nodes)
+                if (DAG_is_instanced(node)) mark(node, PICK_INSTANCE);
+        }
+    }
+    for (TcIteratorDagInstancesUp at(m_node); at.notAtEnd(); at.next()) {
+        Dag_node* node = at.currentNode();
+        if (isBound && !(DAG_is_instanced(node) && DAG_is_pick_instance_marked(node))) continue;
+        ::count(node, m_count);
+        if (DAG_is_instanced(node)) mark(node, PICK_INSTANCE);
+    }
+    m_node = nullptr;
+    m_item = nullptr;
+    m_count = 0;
+}
+
+// ---- Nodes
+
+void Marking::addNode(const Pick_item& item, uint32_t picked, uint32_t below) {
+    Dag_node* node = item.dagNode();
+    if (DAG_is_instanced(node)) mark(node, PICK_INSTANCE);
+    if (node->pickWord & picked) return;
+    mark(node, picked);
+    const bool isActive = picked == PICK_ACTIVE;
+    if (isActive) count(node->parent);
+    DAG_for_each_below(node, [&](Dag_node* each) {
+        if (each == node) return;
+        mark(each, DAG_is_instanced(each) ? below | PICK_INSTANCE : below);
+        if (isActive) ::count(each, 1);
+    });
+    followRelations(node);
+}
+
+// ---- Parts
+
+/// What a pick of each kind does besides marking the part.
+struct PartRule {
+    int32_t kind;
+    bool hasMarks;      ///< the node draws them
+    bool hasRelations;  ///< others follow the part
+    bool isBound;       ///< it can be picked at one place alone
+    void (*mark)(const Pick_item& item);
+};
+
+zq_cnode* curveVertex(const Pick_item& item) {
+    return static_cast<zq_cnode*>(item.object());
+}
+zq_snode* surfaceVertex(const Pick_item& item) {
+    return static_cast<zq_snode*>(item.object());
+}
+void markObject(const Pick_item& item) {
+    countPart(item.object());
+}
+void markNothing(const Pick_item&) {}
+
+constexpr PartRule kPartRules[] = {
+    {DAG_CURVE, true, false, true,
+     [](const Pick_item& item) { markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN); }},
+    {DAG_FACE, false, false, true, markNothing},
+    {DAG_CURVE_2, false, false, true, markNothing},
+    {DAG_LIGHT, false, false, false, markNothing},
+    {DAG_CLUSTER, false, false, false, markNothing},
+    {DAG_TEXTURE, false, false, false, markNothing},
+    {DAG_HANDLE, false, false, false, markNothing},
+    {ITEM_CURVE_EDIT_POINT, true, true, true,
+     [](const Pick_item& item) {
+         markVertex(curveVertex(item), MARK_EDIT_POINT);
+         markSpansAround(curveVertex(item));
+     }},
+    {ITEM_SURFACE_EDIT_POINT, true, false, true,
+     [](const Pick_item& item) { markVertex(surfaceVertex(item), MARK_EDIT_POINT); }},
+    {ITEM_CURVE_CV, true, true, true,
+     [](const Pick_item& item) {
+         markVertex(curveVertex(item), MARK_VERTEX);
+         markHull(curveVertex(item));
+     }},
+    {ITEM_SURFACE_CV, true, true, true,
+     [](const Pick_item& item) {
+         markVertex(surfaceVertex(item), MARK_VERTEX);
+         markHull(surfaceVertex(item));
+     }},
+    {ITEM_CURVE_PART, true, false, true, markObject},
+    {ITEM_CURVE_ON_SURFACE, true, false, true, markObject},
+    {ITEM_CURVE_ON_SURFACE_CV, true, false, true,
+     [](const Pick_item& item) {
+         markVertex(curveVertex(item), MARK_EDIT_POINT);
+         countPart(DAG_find_curve_on_surface(item.owner(), curveVertex(item)));
+     }},
+    {ITEM_WIRE, true, false, true, markObject},
+    {ITEM_TRIM_EDGE, true, false, true, markObject},
+    {ITEM_KEY_POINT, true, false, true, markObject},
+    {ITEM_POLYGON, true, false, true, markObject},
+    {ITEM_MESH_VERTEX, true, false, true, markObject},
+    {ITEM_BLEND_CURVE, true, true, true,
+     [](const Pick_item& item) {
+         countPart(item.object());
+         markWholeSpline(DAG_get_zq_spline(item.owner()), MARK_SPAN | MARK_VERTEX | MARK_EDIT_POINT);
+     }},
+    {ITEM_SUBDIV_VERTEX, true, true, true, markNothing},
+    {ITEM_SUBDIV_EDGE, true, true, true, markNothing},
+    {ITEM_SUBDIV_FACE, true, true, true, markNothing},
+};
+
+bool isWithoutMarks(int32_t kind) {
+    return kind == DAG_POLYSET || kind == ITEM_IMAGE_PLANE || kind == ITEM_DISPLAYABLE;
+}
+
+void Marking::add(const Pick_item& item) {
+    if (item.kind() == ITEM_NODE) return addNode(item, PICK_ACTIVE, PICK_BELOW_ACTIVE);
+    if (item.kind() == ITEM_CAMERA) return addCamera(item);
+    if (item.kind() & ITEM_ISO_KINDS) return addIsoparm(item);
+    if (!isWithoutMarks(item.kind())) addPart(item);
+}
+
+void Marking::addPart(const Pick_item& item) {
+    const PartRule* rule = std::ranges::find(kPartRules, item.kind(), &PartRule::kind);
+    if (rule == std::end(kPartRules))
+        return rptError("Invalid type of item in dag_set_pick_item_flags(): 0x%x\n",
+                        static_cast<unsigned>(item.kind()));
+    if (rule->hasRelations) followRelations(item.owner());
+    count(item.owner(), rule->isBound ? &item : nullptr);
+    if (rule->hasMarks) markAsHoldingParts(item.owner());
+    rule->mark(item);
+}
+
+void Marking::addIsoparm(const Pick_item& item) {
+    const int32_t kind = item.kind() & ITEM_ISO_KINDS, number = item.kind() & ~ITEM_ISO_KINDS;
+    const bool isV = kind == ITEM_ISO_V_AT_CV || kind == ITEM_ISO_ALONG_V;
+    const bool isRow = kind == ITEM_ISO_ALONG_U || kind == ITEM_ISO_ALONG_V;
+    count(item.owner(), &item);
+    markAsHoldingParts(item.owner());
+    (isRow ? highlightRow : highlightIsoparm)(surfaceVertex(item), number, isV);
+}
+
+void Marking::addCamera(const Pick_item& item) {
+    const auto* camera = static_cast<const AR_camera_info*>(item.object());
+    for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode}) count(node);
+}
+
+// ---- What follows a picked node or part: members of clusters, targets of constraints, chains of joints
+
+void Marking::followRelations(Dag_node* top) {
+    if (!top || top == m_followed) return;
+    DAG_for_each_below(top, [this](Dag_node* node) {
+        for (Dag_node* each : DAG_upperRooms.followersOf(node)) markRelated(each);
+        if (DAG_get_type(node) == DAG_CLUSTER) markMembers(node);
+    });
+    m_followed = top;
+}
+
+void markAbove(Dag_node* node) {
+    for (TcIteratorDagInstancesUp at(node); at.notAtEnd(); at.next())
+        mark(at.currentNode(), PICK_ABOVE_RELATED);
+}
+
+void Marking::markRelated(Dag_node* node) {
+    if (!node || DAG_is_pick_related(node)) return;
+    markAbove(node);
+    DAG_for_each_below(node, [](Dag_node* each) { mark(each, PICK_RELATED); });
+    node->pickWord &= ~PICK_ABOVE_RELATED;
+    followRelations(node);
+}
+
+void Marking::markMembers(Dag_node* cluster) {
+    for (DagCVWalker at(cluster); at.notAtEnd(); at.next()) {
+        markAsHoldingParts(at.currentNode());
+        if (const zq_cnode* cv = at.currentZqSplineCV()) {
+            markVertex(cv, MARK_MEMBER);
+            markHull(cv);
+        } else if (const zq_snode* corner = at.currentZqSurfaceCV()) {
+            markVertex(corner, MARK_MEMBER);
+            markHull(corner);
+        }
+    }
+    for (const DAG_ClusterMember& member : DAG_upperRooms.membersOfCluster(cluster)) {
+        if (member.kind == ITEM_NODE) {
+            for (void* node : member.items) markRelated(static_cast<Dag_node*>(node));
+            continue;
+        }
+        markAbove(member.node);
+        if (DAG_get_first_trim_region(member.node)) markRelated(member.node);
+    }
+}
+
+// ---- All marks anew
+
+struct Before {
+    Dag_node* node;
+    uint32_t word;
+    bool hadPartMarks;
+};
+
+std::vector<Before> takeMarksAway() {
+    std::vector<Before> before;
+    before.reserve(markedNodes.size());
+    for (Dag_node* node : std::exchange(markedNodes, {})) {
+        if (goneNodes.contains(node)) continue;
+        before.push_back({node, node->pickWord, hasPartMarks(node)});
+        node->pickWord = kHadMarks;
+        node->state &= ~DAG_STATE_PICK_CHANGED;
+    }
+    goneNodes.clear();
+    clearPartMarks();
+    return before;
+}
+
+bool isSurfaceVertex(int32_t kind) {
+    return kind == ITEM_SURFACE_CV || kind == ITEM_SURFACE_EDIT_POINT || (kind & ITEM_ISO_KINDS);
+}
+bool isCurveVertex(int32_t kind) {
+    return kind == ITEM_CURVE_CV || kind == ITEM_CURVE_EDIT_POINT || kind == ITEM_CURVE_ON_SURFACE_CV;
+}
+
+/// An edited spline lets go of control nodes, picked ones too, when somebody next asks for its nodes. That may not happen
+/// while the lists are walked.
+void settleControlNodes() {
+    std::vector<zq_spline*> splines;
+    std::vector<zq_surface*> surfaces;
+    const auto add = [](auto& list, auto* object) {
+        if (list.empty() || list.back() != object) list.push_back(object);
+    };
+    for (const Pick_item* item = PK_active_list(); item; item = item->next) {
+        if (isCurveVertex(item->kind())) add(splines, curveVertex(*item)->spline);
+        if (isSurfaceVertex(item->kind())) add(surfaces, surfaceVertex(*item)->surface);
+    }
+    std::ranges::for_each(splines, startt_node);
+    std::ranges::for_each(surfaces, zq_corner_node);
+}
+
+void setMarks() {
+    settleControlNodes();
+    Marking marking;
+    for (const Pick_item* item = PK_active_list(); item; item = item->next) marking.add(*item);
+    for (const Pick_item* item = PK_current_list(); item; item = item->next)
+        if (item->kind() == ITEM_NODE) marking.addNode(*item, PICK_CURRENT, PICK_BELOW_CURRENT);
+}
+
+/// Nodes whose marks, or the marks of whose parts, may look different now.
+std::vector<Dag_node*> changedSince(const std::vector<Before>& before) {
+    std::vector<Dag_node*> changed;
+    for (Dag_node* node : markedNodes)
+        if (!(node->pickWord & kHadMarks)) changed.push_back(node);
+    for (const auto& [node, word, hadPartMarks] : before) {
+        node->pickWord &= ~kHadMarks;
+        if (node->pickWord != word || hadPartMarks || hasPartMarks(node)) changed.push_back(node);
+    }
+    return changed;
+}
+
+void renewMarks() {
+    isPending = false;
+    const std::vector<Before> before = takeMarksAway();
+    setMarks();
+    const std::vector<Dag_node*> changed = changedSince(before);
+    MSG_send_pick_flags_modified();
+    for (Dag_node* node : changed)
+        if (!goneNodes.contains(node)) MSG_send_dag_pick_flags_modified(node);
+}
+
+}  // namespace
+
+void dag_send_pick_flags_modified() {
+    isPending = true;
+    if (isRunning) return;  // a listener picks: its turn comes when all have heard of this one
+    isRunning = true;
+    while (isPending) renewMarks();
+    isRunning = false;
+}
+
+void DAG_refresh_all_pick_flags() {
+    for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, markAsHoldingParts);
+    dag_send_pick_flags_modified();
+}
+
+bool DAG_flush_pick_list_modified() {
+    if (PK_get_pick_state().mode != PickListMode::Active || !PK_get_change_count()) return true;
+    PK_reset_change_count();
+    MSG_send_pick_list_modified();
+    return true;
+}
+
+void DAG_pick_flags_pending() {
+    isPending = true;
+}
+
+void DAG_forget_pick_flags(Dag_node* node) {
+    if (!node->pickWord && !hasPartMarks(node) && !isRunning) return;
+    node->pickWord = 0;
+    node->state &= ~DAG_STATE_PICK_CHANGED;
+    goneNodes.insert(node);
+}
+
+namespace {
+
+void catchUp() {
+    if (!isPending || isRunning) return;
+    dag_send_pick_flags_modified();
+    DAG_flush_pick_list_modified();
+}
+
+[[maybe_unused]] const bool listening = [] {
+    const auto whenEnded = [](int, bool ended) {
+        if (ended) catchUp();
+    };
+    MSG_connect_undo_called(whenEnded);
+    MSG_connect_redo_called(whenEnded);
+    MSG_connect_pre_refresh([](int) { catchUp(); });
+    return true;
+}();
+
+}  // namespace
+
+// ---- The kinds of things that may be picked
+
+bool DAG_pick_mask_has(uint32_t bits) {
+    return (PK_get_pick_state().mask & bits) == bits;
+}
+void DAG_pick_mask_add(uint32_t bits) {
+    PickState state = PK_get_pick_state();
+    state.mask |= bits;
+    PK_set_pick_state(state);
+}
+bool DAG_pick_mask_is_empty() {
+    return !PK_get_pick_state().mask;
+}
+bool DAG_pick_filter_is(int32_t filter) {
+    return PK_get_pick_state().filter == filter;
+}
+bool DAG_pick_mode_is(int32_t mode) {
+    return static_cast<int32_t>(PK_get_pick_state().mode) == mode;
+}

@@ -1,0 +1,62 @@
+// What is selected in the model: an active and a current list of picked things, each in the order they were picked. The
+// list mode says which of the two picking works on.
+//
+//     for (const Pick_item* item = PK_active_list(); item; item = item->next) use(PK_item_dag_node(item));
+//
+// A thing leaves the lists when it leaves the scene, on undo as well; it comes back unpicked. Whoever has picked says so with
+// the notices of pick_flags.h.
+#pragma once
+#include "application/lists.h"
+#include "construction/pick_item.h"
+
+struct Pick_item : VO_ll_links<Pick_item>, qxDMD::PickItem {
+    using qxDMD::PickItem::PickItem;
+
+    bool isBoundToPath = false;  ///< picked at one place of those where instances show it
+};
+
+enum class PickListMode : int32_t { Active = 1, Current = 2 };
+
+// ---- The lists: their first items, null where nothing is picked
+
+Pick_item* PK_active_list();
+Pick_item* PK_current_list();
+bool PK_lists_empty();
+
+/// The picked node, or the one that the picked thing belongs to.
+Dag_node* PK_item_dag_node(const Pick_item* item);
+/// The nodes of the active list, each once.
+std::vector<Dag_node*> PK_active_nodes();
+
+// ---- Picking, on the list of the mode. The object's kind is an ItemKind; the parent is the node it belongs to, for a node its
+// group.
+
+/// False for what is picked already or isn't in the scene. With a path, the object is picked only where that leads.
+bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path = nullptr);
+/// The object goes by itself: a vertex that was picked as an edit point is unpicked as a vertex too.
+bool PK_unpick_item(int32_t kind, void* object, Dag_node* parent);
+bool PK_is_picked(int32_t kind, const void* object, const Dag_node* parent);
+/// Picked in any way, on either list.
+bool PK_is_object_picked(const void* object);
+/// False when nothing was picked.
+bool PK_unpick_all();
+
+/// The same with the notices.
+bool PK_clear_picks();
+/// The node and all its parts on both lists, with the notices.
+void PK_unpick_node(Dag_node* node);
+
+// ---- What may be picked, and where to
+
+struct PickState {
+    uint32_t mask = 0x4000000;  ///< kinds of things, for whoever looks for them on a screen
+    int32_t filter = 12;        ///< 10, 11 or 12
+    PickListMode mode = PickListMode::Active;
+};
+const PickState& PK_get_pick_state();
+/// Other filters than those three are ignored.
+void PK_set_pick_state(const PickState& state);
+
+/// How often the lists have changed since that was last announced.
+int PK_get_change_count();
+void PK_reset_change_count();
