@@ -53,10 +53,11 @@ class Picks : public Scene {
 
     static inline int lists = 0;
 
+    static inline std::vector<std::string> told;
+
  private:
     static void noteNode(int, Dag_node* node) { told.push_back(node->name); }
     static void noteList(int) { ++lists; }
-    static inline std::vector<std::string> told;
 };
 
 TEST_F(Picks, ShowAtTheNodesAroundThem) {
@@ -72,6 +73,8 @@ TEST_F(Picks, ShowAtTheNodesAroundThem) {
     EXPECT_EQ(inside->pickWord, PICK_BELOW_ACTIVE | 1);
     EXPECT_EQ(top->pickWord, 1U);
     EXPECT_THAT(announced(), IsEmpty()) << "nothing has changed";
+    DAG_refresh_all_pick_flags();
+    EXPECT_EQ(told.size(), 6U) << "all the same, every node there is";
 
     PK_set_pick_state({.mode = PickListMode::Current});
     EXPECT_FALSE(PK_is_picked(ITEM_NODE, group, top));
