@@ -108,9 +108,9 @@ void OpenCascadeMany(benchmark::State& state) {
     zq_delete(&s);
 }
 
-BENCHMARK(Once)->Arg(5)->Arg(20)->Arg(80);
-BENCHMARK(OpenCascadeOnce)->Arg(5)->Arg(20)->Arg(80);
-BENCHMARK(Many)->Arg(5)->Arg(20)->Arg(80);
-BENCHMARK(OpenCascadeMany)->Arg(5)->Arg(20)->Arg(80);
+BENCHMARK(Once)->Name("closest point, one alone")->Arg(5)->Arg(20)->Arg(80);
+BENCHMARK(OpenCascadeOnce)->Name("closest point, one alone | Open CASCADE")->Arg(5)->Arg(20)->Arg(80);
+BENCHMARK(Many)->Name("closest point, one of many")->Arg(5)->Arg(20)->Arg(80);
+BENCHMARK(OpenCascadeMany)->Name("closest point, one of many | Open CASCADE")->Arg(5)->Arg(20)->Arg(80);
 
 }  // namespace

@@ -32,9 +32,7 @@ Dag_node* newBranch(int64_t count) {
 }
 
 void perNode(benchmark::State& state) {
-    state.counters["perNode"] =
-        benchmark::Counter(static_cast<double>(state.range(0)),
-                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
 template <class Make>
@@ -71,8 +69,8 @@ void Duplicate(benchmark::State& state) {
         MO_duplicate_nodes({&original, 1}, false, &options);
     });
 }
-BENCHMARK(Make)->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
-BENCHMARK(Copy)->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
-BENCHMARK(Duplicate)->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Make)->Name("make a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Copy)->Name("copy a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Duplicate)->Name("duplicate a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

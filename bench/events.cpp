@@ -28,12 +28,12 @@ void sendToTenHandlers(benchmark::State& state) {
     for (auto _ : state) MSG_send_dag_deleted(node);
     for (auto handler : kHandlers) MSG_disconnect_dag_deleted(handler);
 }
-BENCHMARK(sendToTenHandlers);
+BENCHMARK(sendToTenHandlers)->Name("event to ten handlers");
 
 void sendToNobody(benchmark::State& state) {
     for (auto _ : state) MSG_send_dag_deleted(node);
 }
-BENCHMARK(sendToNobody);
+BENCHMARK(sendToNobody)->Name("event to nobody");
 
 void callTenFunctionPointers(benchmark::State& state) {
     auto handlers = kHandlers;
@@ -42,6 +42,6 @@ void callTenFunctionPointers(benchmark::State& state) {
         for (auto handler : handlers) handler(MSG_code_dag_deleted, node);
     }
 }
-BENCHMARK(callTenFunctionPointers);
+BENCHMARK(callTenFunctionPointers)->Name("event to ten handlers | plain calls");
 
 }  // namespace

@@ -167,17 +167,31 @@ void RetrieveNodes(benchmark::State& state) {
     state.SetComplexityN(state.range(0));
 }
 
-BENCHMARK(StoreSurfaces)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(StoreSurfacesRival)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(RetrieveSurfaces)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(RetrieveSurfacesRival)->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(StoreSurfaces)->Name("store surfaces")->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(StoreSurfacesRival)
+    ->Name("store surfaces | Open CASCADE")
+    ->Arg(5000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(RetrieveSurfaces)
+    ->Name("retrieve surfaces")
+    ->Arg(5000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(RetrieveSurfacesRival)
+    ->Name("retrieve surfaces | Open CASCADE")
+    ->Arg(5000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(StoreNodes)
+    ->Name("store nodes")
     ->RangeMultiplier(10)
     ->Range(10'000, 1'000'000)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
     ->Complexity();
 BENCHMARK(RetrieveNodes)
+    ->Name("retrieve nodes")
     ->RangeMultiplier(10)
     ->Range(10'000, 1'000'000)
     ->Unit(benchmark::kMillisecond)

@@ -65,7 +65,19 @@ void OpenCascade(benchmark::State& state) {
         farthest([&](const gp_Pnt& p) { return GeomAPI_ProjectPointOnCurve(p, fit).LowerDistance(); });
 }
 
-BENCHMARK(Ours)->Arg(100)->Arg(400)->Arg(1600)->Arg(6400)->Unit(benchmark::kMillisecond);
-BENCHMARK(OpenCascade)->Arg(100)->Arg(400)->Arg(1600)->Arg(6400)->Unit(benchmark::kMillisecond);
+BENCHMARK(Ours)
+    ->Name("fit a curve to points")
+    ->Arg(100)
+    ->Arg(400)
+    ->Arg(1600)
+    ->Arg(6400)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(OpenCascade)
+    ->Name("fit a curve to points | Open CASCADE")
+    ->Arg(100)
+    ->Arg(400)
+    ->Arg(1600)
+    ->Arg(6400)
+    ->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -110,11 +110,19 @@ void walker(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
-BENCHMARK(nextVisibilityQuestion)->Arg(1000)->Arg(100000)->UseManualTime();
-BENCHMARK(nextPickabilityQuestion)->Arg(1000)->Arg(100000)->UseManualTime();
-BENCHMARK(changeOfAFolder)->Arg(1000)->Arg(100000);
-BENCHMARK(everyNodeAsked)->Arg(100000);
-BENCHMARK(plainWalk)->Arg(1000)->Arg(100000);
-BENCHMARK(walker)->Arg(1000)->Arg(100000);
+BENCHMARK(nextVisibilityQuestion)
+    ->Name("first visibility after a change")
+    ->Arg(1000)
+    ->Arg(100000)
+    ->UseManualTime();
+BENCHMARK(nextPickabilityQuestion)
+    ->Name("first pickability after a change")
+    ->Arg(1000)
+    ->Arg(100000)
+    ->UseManualTime();
+BENCHMARK(changeOfAFolder)->Name("change a folder of layers")->Arg(1000)->Arg(100000);
+BENCHMARK(everyNodeAsked)->Name("visibility of every node")->Arg(100000);
+BENCHMARK(plainWalk)->Name("walk a scene | plain pointers")->Arg(1000)->Arg(100000);
+BENCHMARK(walker)->Name("walk a scene")->Arg(1000)->Arg(100000);
 
 }  // namespace

@@ -80,7 +80,7 @@ void surfaceFirstDerivatives(benchmark::State& state) {
     }
     for (auto& s : surfaces) zq_delete(&s);
 }
-BENCHMARK(surfaceFirstDerivatives)->Arg(1)->Arg(50)->Arg(2000);
+BENCHMARK(surfaceFirstDerivatives)->Name("surface point and derivatives")->Arg(1)->Arg(50)->Arg(2000);
 
 void surfaceFirstDerivativesRival(benchmark::State& state) {
     std::mt19937 engine(1);
@@ -102,7 +102,11 @@ void surfaceFirstDerivativesRival(benchmark::State& state) {
         benchmark::DoNotOptimize(pv);
     }
 }
-BENCHMARK(surfaceFirstDerivativesRival)->Arg(1)->Arg(50)->Arg(2000);
+BENCHMARK(surfaceFirstDerivativesRival)
+    ->Name("surface point and derivatives | Open CASCADE")
+    ->Arg(1)
+    ->Arg(50)
+    ->Arg(2000);
 
 /// Second derivatives on one rational curve of a degree.
 void curveSecondDerivatives(benchmark::State& state) {
@@ -121,7 +125,7 @@ void curveSecondDerivatives(benchmark::State& state) {
     }
     zq_delete(&s);
 }
-BENCHMARK(curveSecondDerivatives)->Arg(3)->Arg(5);
+BENCHMARK(curveSecondDerivatives)->Name("curve to second derivatives")->Arg(3)->Arg(5);
 
 void curveSecondDerivativesRival(benchmark::State& state) {
     const int degree = state.range(0);
@@ -150,6 +154,6 @@ void curveSecondDerivativesRival(benchmark::State& state) {
         benchmark::DoNotOptimize(p2);
     }
 }
-BENCHMARK(curveSecondDerivativesRival)->Arg(3)->Arg(5);
+BENCHMARK(curveSecondDerivativesRival)->Name("curve to second derivatives | Open CASCADE")->Arg(3)->Arg(5);
 
 }  // namespace

@@ -27,7 +27,7 @@ void readOption(benchmark::State& state) {
     }
     benchmark::DoNotOptimize(sum);
 }
-BENCHMARK(readOption);
+BENCHMARK(readOption)->Name("read an option by name");
 
 void plainMap(benchmark::State& state) {
     std::unordered_map<std::string, double> map;
@@ -42,6 +42,6 @@ void plainMap(benchmark::State& state) {
     }
     benchmark::DoNotOptimize(sum);
 }
-BENCHMARK(plainMap);
+BENCHMARK(plainMap)->Name("read an option by name | std::unordered_map");
 
 }  // namespace

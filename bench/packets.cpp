@@ -35,11 +35,6 @@ struct Patches {
         }
         for (size_t i = 1; i < all.size(); ++i) all[i - 1].next = &all[i];
     }
-    size_t bytes() const {
-        size_t sum = 0;
-        for (const Patch& patch : all) sum += patch.points.size() * sizeof(double);
-        return sum;
-    }
     std::vector<Patch> all;
 };
 
@@ -82,7 +77,6 @@ void readPackets(const std::string& path, std::vector<Patch>& patches, bool comp
 }
 
 void count(benchmark::State& state, const Patches& patches) {
-    state.SetBytesProcessed(state.iterations() * static_cast<int64_t>(patches.bytes()));
     state.SetItemsProcessed(state.iterations() * static_cast<int64_t>(patches.all.size()));
 }
 
@@ -149,12 +143,41 @@ void smallPackets(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
-BENCHMARK(plainWrite)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(packetsWrite)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(plainRead)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(packetsRead)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(packetsCompressed)->Arg(100)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(plainWrite)
+    ->Name("write packets | plain file")
+    ->Arg(10)
+    ->Arg(100)
+    ->Arg(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(packetsWrite)
+    ->Name("write packets")
+    ->Arg(10)
+    ->Arg(100)
+    ->Arg(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(plainRead)
+    ->Name("read packets | plain file")
+    ->Arg(10)
+    ->Arg(100)
+    ->Arg(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(packetsRead)
+    ->Name("read packets")
+    ->Arg(10)
+    ->Arg(100)
+    ->Arg(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(packetsCompressed)
+    ->Name("write and read packets, compressed")
+    ->Arg(100)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(smallPackets)
+    ->Name("write and read small packets")
     ->Arg(10'000)
     ->Arg(100'000)
     ->Arg(1'000'000)

@@ -140,9 +140,19 @@ void names(benchmark::State& state) {
 }
 
 constexpr auto kMs = benchmark::kMillisecond;
-BENCHMARK_CAPTURE(scene, recorded, true)->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
-BENCHMARK_CAPTURE(scene, unrecorded, false)->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
-BENCHMARK(plainList)->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
-BENCHMARK(names)->Arg(10)->Arg(1000000);
+BENCHMARK_CAPTURE(scene, recorded, true)
+    ->Name("nodes, recorded")
+    ->Arg(10000)
+    ->Arg(1000000)
+    ->Unit(kMs)
+    ->MinTime(5);
+BENCHMARK_CAPTURE(scene, unrecorded, false)
+    ->Name("nodes, unrecorded")
+    ->Arg(10000)
+    ->Arg(1000000)
+    ->Unit(kMs)
+    ->MinTime(5);
+BENCHMARK(plainList)->Name("nodes, unrecorded | std::list")->Arg(10000)->Arg(1000000)->Unit(kMs)->MinTime(5);
+BENCHMARK(names)->Name("release a name and take it again")->Arg(10)->Arg(1000000);
 
 }  // namespace

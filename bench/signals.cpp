@@ -16,7 +16,7 @@ void signalSend(benchmark::State& state) {
     for (auto _ : state) signal.send(1);
     benchmark::DoNotOptimize(sum);
 }
-BENCHMARK(signalSend)->Arg(1)->Arg(10)->Arg(100);
+BENCHMARK(signalSend)->Name("signal")->Arg(1)->Arg(10)->Arg(100);
 
 void plainLoop(benchmark::State& state) {
     int sum = 0;
@@ -26,6 +26,6 @@ void plainLoop(benchmark::State& state) {
         for (const auto& handler : handlers) handler(1);
     benchmark::DoNotOptimize(sum);
 }
-BENCHMARK(plainLoop)->Arg(1)->Arg(10)->Arg(100);
+BENCHMARK(plainLoop)->Name("signal | loop of std::function")->Arg(1)->Arg(10)->Arg(100);
 
 }  // namespace

@@ -88,8 +88,7 @@ double deviation(const zq_surface* surface, const double (*point)[3], const doub
 }
 
 void report(benchmark::State& state, int64_t triangles, int faces, double worst) {
-    state.counters["triangles/s"] =
-        benchmark::Counter(double(triangles), benchmark::Counter::kIsIterationInvariantRate);
+    state.SetItemsProcessed(state.iterations() * triangles);
     state.counters["triangles"] = double(triangles) / faces;
     state.counters["deviation"] = worst;
 }
@@ -157,8 +156,24 @@ void openCascade(benchmark::State& state) {
     report(state, triangles, kForTheRival, worst);
 }
 
-BENCHMARK(oneThread)->Arg(0)->Arg(5)->Arg(20)->Unit(benchmark::kMillisecond);
-BENCHMARK(allCores)->Arg(0)->Arg(20)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK(openCascade)->Arg(0)->Arg(5)->Arg(20)->Unit(benchmark::kMillisecond)->Iterations(1);
+BENCHMARK(oneThread)
+    ->Name("make triangles, one thread")
+    ->Arg(0)
+    ->Arg(5)
+    ->Arg(20)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(allCores)
+    ->Name("make triangles, all cores")
+    ->Arg(0)
+    ->Arg(20)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(openCascade)
+    ->Name("make triangles, one thread | Open CASCADE")
+    ->Arg(0)
+    ->Arg(5)
+    ->Arg(20)
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(1);
 
 }  // namespace

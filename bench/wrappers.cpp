@@ -82,10 +82,23 @@ void invalidate(benchmark::State& state) {
     perNode(state);
 }
 
-BENCHMARK(walkRecords)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(walkWrappers)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
-BENCHMARK(fileAndDelete)->Arg(10'000)->Arg(1'000'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(walkRecords)
+    ->Name("walk nodes through wrappers | records")
+    ->Arg(10'000)
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(walkWrappers)
+    ->Name("walk nodes through wrappers")
+    ->Arg(10'000)
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(fileAndDelete)
+    ->Name("wrap every node at once")
+    ->Arg(10'000)
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(invalidate)
+    ->Name("invalidate wrappers")
     ->Args({10'000, 1})
     ->Args({1'000'000, 1})
     ->Args({1'000'000, 1000})

@@ -15,6 +15,7 @@
 
 struct Dag_node;
 struct MO_DupOptions;
+class VoList;
 class VoPersistentID;
 class VoTM;
 
@@ -75,8 +76,17 @@ class VOREL_API VoDagNode : public VoObject,
     /// One of the groups around the node is.
     bool isAncestorAnInstance() const;
     bool isAConstructionPlane() const;
+
     /// Null unless the node is a joint of a skeleton.
     VoJoint* joint() const;
+    /// Make the node a joint, and an ordinary node again. What was set for the joint comes back with it.
+    VoStatusCode addJoint();
+    VoStatusCode removeJoint();
+    /// The first constraint that moves the node; null when none does.
+    VoConstraint* firstConstraint() const;
+    /// What clusters that no longer hold the node have done to it: a new list of matrices, for the caller to delete. Null
+    /// when there was none.
+    VoList* clusterPreTransformationMatrices() const;
 
     // ---- The layer
 
@@ -84,6 +94,11 @@ class VOREL_API VoDagNode : public VoObject,
     /// Takes along what lies below. kFailure when there is no such layer.
     VoStatusCode setLayer(int number);
     VoStatusCode setLayer(const VoLayer* layer);
+
+    /// Turns what a symmetric layer shows as the node's reflection into an object of its own, at the top level. `created`
+    /// is a new wrapper of it, for the caller to delete. kFailure for a node that isn't reflected.
+    VoStatusCode createSymmetricGeometry(VoDagNode*& created);
+    VoStatusCode createSymmetricGeometry();
 
     // ---- The transform. A point is scaled, rotated about x, then y, then z (degrees), and moved. Scale and rotation have
     // a pivot each: the "in" part is added before the step, the "out" part behind it.
@@ -138,8 +153,8 @@ class VOREL_API VoDagNode : public VoObject,
 
     /// False for modes that nodes don't have.
     bool isDisplayModeSet(VoDisplayModeType mode) const;
-    /// kInvalidArgument for modes that nodes don't have. An invisible node can't show its bounding box, and only curves
-    /// and surfaces can be dashed, or groups of them: kFailure.
+    /// kInvalidArgument for modes that nodes don't have. An invisible node can't show its bounding box, nor can one that holds
+    /// no geometry, and only curves and surfaces can be dashed, or groups of them: kFailure.
     VoStatusCode setDisplayMode(VoDisplayModeType mode, bool on);
     /// Whether the normals of the node's surface are turned round.
     VoStatusCode getSurfaceOrientation(bool& turned) const;
@@ -172,7 +187,11 @@ class VOREL_API VoDagNode : public VoObject,
     /// kInvalidArgument for index 1.
     VoStatusCode setPersistentID(const VoPersistentID& id, int index);
 
-    /// Tools have written down something about the node.
+    /// What tools write down about a node, under a name. Curves, surfaces, shells and polygons can have one such list: null
+    /// for others, and when the node has one already.
+    VoToolMetaData* createToolMetaData(const char* name);
+    /// Null when the node has none of that name.
+    VoToolMetaData* getToolMetaData(const char* name) const;
     bool hasToolMetaData() const;
     /// Counts up each time the node is stored after a change.
     int version() const;
@@ -193,6 +212,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode doUpdates(bool on);
     /// Says that the program has changed the node's geometry by itself.
     VoStatusCode sendGeometryModifiedMessage();
+    /// Does nothing: what is drawn follows the updates. Always kFailure.
+    VoStatusCode updateDrawInfo();
 
  protected:
     /// A new node at the top level. kFailure without a scene, kNotCreated without memory.

@@ -26,6 +26,11 @@ class VOREL_API VoDagNodeExt {
     /// kFailure for a matrix that no transform stands for.
     static VoStatusCode setTransformation(VoDagNode* node, const double matrix[4][4]);
 
+    /// Frees whole branches of transforms: the outermost groups around the nodes, and all below them, get the identity, and
+    /// their geometry moves instead, so that nothing stands elsewhere. kFailure when a branch had to stay as it was, for it
+    /// holds instances or reflections: the user is told. kInvalidWrapper without nodes.
+    static VoStatusCode zeroTransformDagNode(int count, VoDagNode** nodes);
+
     /// A node that stands for a construction plane, at the top level, for the caller to delete the wrapper. Null when the
     /// matrix can't be taken apart.
     static VoDagNode* createConstructionPlane(const VoTM& matrix);

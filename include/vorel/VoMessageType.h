@@ -65,16 +65,19 @@ enum VoMessageType : int {
     kLayerVisibilityModifiedMessage = 62,  ///< int layer
     kLayersEnabledMessage = 63,            ///< int enabled
     kLayerParentModifiedMessage = 64,
-    kLayerAddedMessage = 65,              ///< int layer
-    kLayerDeletedMessage = 66,            ///< int layer
-    kLayerAttributeModifiedMessage = 67,  ///< int layer, int attribute
-    kReferenceFileAddedMessage = 69,      ///< VoReferenceFile*
-    kReferenceFileSetAddedMessage = 71,   ///< VoReferenceFileSet*
-    kCurveOnSurfaceCreatedMessage = 73,   ///< VoCurveOnSurface*
-    kLocatorAddedMessage = 74,            ///< VoLocator*
-    kLocatorDeletedMessage = 75,          ///< VoLocator*
-    kLocatorModifiedMessage = 76,         ///< VoLocator*
-    kDagColourModifiedMessage = 77,       ///< VoDagNode*
+    kLayerAddedMessage = 65,                ///< int layer
+    kLayerDeletedMessage = 66,              ///< int layer
+    kLayerAttributeModifiedMessage = 67,    ///< int layer, int attribute
+    kReferenceFileModifiedMessage = 68,     ///< VoReferenceFile*, int changes
+    kReferenceFileAddedMessage = 69,        ///< VoReferenceFile*
+    kReferenceFileSetModifiedMessage = 70,  ///< VoReferenceFileSet*, int changes
+    kReferenceFileSetAddedMessage = 71,     ///< VoReferenceFileSet*
+    kReferenceLayerModifiedMessage = 72,    ///< VoReferenceLayer*, int changes
+    kCurveOnSurfaceCreatedMessage = 73,     ///< VoCurveOnSurface*
+    kLocatorAddedMessage = 74,              ///< VoLocator*
+    kLocatorDeletedMessage = 75,            ///< VoLocator*
+    kLocatorModifiedMessage = 76,           ///< VoLocator*
+    kDagColourModifiedMessage = 77,         ///< VoDagNode*
 
     kFirstUserMessage = 78,  ///< from here on those that VoMessage::addMessageType makes
 };

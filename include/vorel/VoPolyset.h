@@ -72,6 +72,8 @@ class VOREL_API VoPolyset : public VoObject {
 
     /// From the polygons around each vertex, unless the normals are frozen.
     VoStatusCode calcNormals(bool on = true);
+    /// Texture coordinates aren't computed: this answers kFailure.
+    VoStatusCode calcSTs();
     VoStatusCode freezeNormals();
     VoStatusCode unFreezeNormals();
     bool isFrozenNormals() const;

@@ -20,4 +20,9 @@ class VOREL_API VoPolysetExt {
     static VoStatusCode create(VoPolyset*& polyset, bool triangles, int numVertices, const float* vertices,
                                const float* normals, const float* sts, int numPolygons, const int* corners,
                                VoPolysetWinding winding);
+
+    // Whether wrappers may be held on to while others of the polyset's polygons or vertices go. They always may: neither has
+    // an effect.
+    static VoStatusCode setIsGlobalPolygonRef(const VoPolyset* polyset, bool on);
+    static VoStatusCode setIsGlobalVertexRef(const VoPolyset* polyset, bool on);
 };

@@ -1,10 +1,34 @@
-// What can be in selection sets.
+// What can be in selection sets. A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
 #pragma once
+#include "vorel/VoStatusCode.h"
 #include "vorel/export.h"
+
+class VoIterator;
+class VoSet;
+class VoSetMember;
 
 class VOREL_API VoSettable {
  public:
     virtual ~VoSettable();
+
+    /// kInSet when it is there already, kGroupInSet or kPartInSet when something around or below it is. An exclusive set takes
+    /// nothing that is in any set (kInSet), others nothing that is in an exclusive one (kInExclusiveSet). Can't be undone.
+    VoStatusCode addToSet(VoSet* set);
+    /// kNotInSet when it isn't there.
+    VoStatusCode removeFromSet(VoSet* set);
+    VoStatusCode removeFromAllSets();
+
+    // ---- The sets that hold it. The wrappers are new ones, for the caller to delete; null when there is none.
+
+    VoSetMember* isSetMember(const VoSet* set) const;
+    VoSet* firstSet() const;
+    VoSet* nextSet(const VoSet* set) const;
+    VoSet* prevSet(const VoSet* set) const;
+    /// Let the wrapper stand for the neighbour instead. kFailure when there is none.
+    VoStatusCode nextSetD(VoSet* set) const;
+    VoStatusCode prevSetD(VoSet* set) const;
+    /// `result` is what the iterator answered last. kFailure when no set holds it.
+    VoStatusCode applyIteratorToSets(VoIterator* iterator, int& result) const;
 
  protected:
     VoSettable() = default;

@@ -11,6 +11,11 @@ enum VoStatusCode : int {
     kNotDeleted = 7,   ///< an object that had to be replaced is still there
     kNotAttached = 8,  ///< the object isn't on the node or curve that it needs
     kInvalidWrapper = 9,
+    kInSet = 11,
+    kInExclusiveSet = 12,
+    kGroupInSet = 14,  ///< a group around the object is a member
+    kPartInSet = 15,   ///< something below the object, or a part of it, is
+    kNotInSet = 16,
     kNotRetrieved = 17,  ///< the file could not be read
     kNotFound = 29,
     kAlreadyPresent = 30,

@@ -17,6 +17,8 @@ class VOREL_API VoTrimRegionExt {
     // The kernel's objects, which stay the region's
     static zq_face* getFacePtr(const VoTrimRegion* region);
     static zq_surface* getSurfacePtr(const VoTrimRegion* region);
+    /// Null, too, for a region without boundaries, which is the whole surface.
+    static zq_surface* getzqSurface(const VoTrimRegion* region);
 
     static VoStatusCode numberOfBoundaries(const VoTrimRegion* region, int& count);
     /// Whether the region's normals are turned against its surface's.
@@ -36,6 +38,8 @@ class VOREL_API VoTrimRegionExt {
     static VoStatusCode getPoles(const VoTrimRegion* region, int& u, int& v);
     /// Whether weights differ by more than the tolerance.
     static VoStatusCode isReallyRational(const VoTrimRegion* region, int& rational, double tolerance);
+    /// The region's own surface as one that belongs to no node: edits of one show in the other. The caller deletes it.
+    static VoSurface* getSurface(const VoTrimRegion* region);
     /// A copy of the surface, cut down to what the region uses, for the caller. It belongs to no node.
     static VoSurface* getShrunkSurface(const VoTrimRegion* region);
 
@@ -46,6 +50,8 @@ class VOREL_API VoTrimRegionExt {
     /// The same, and no direction is periodic afterwards.
     static VoStatusCode bSplineToBezierSpans(const VoTrimRegion* region);
     static VoStatusCode removeAllMultipleknots(const VoTrimRegion* region, int directions);
+    /// The same, and the surface is rational afterwards.
+    static VoStatusCode copyAndRemoveAllMultipleknots(const VoTrimRegion* region, int directions);
     static VoStatusCode removeMultipleKnotsHigherThanDegree(const VoTrimRegion* region);
     /// Removes what the shape doesn't need within the tolerance.
     static VoStatusCode removeRedundantKnots(const VoTrimRegion* region, int directions, double tolerance);
@@ -75,9 +81,31 @@ class VOREL_API VoTrimRegionExt {
                                            double tolerance, int uSpans, int vSpans);
     static VoStatusCode convertToUniformNonRational(const VoTrimRegion* region, int uDegree, int vDegree,
                                                     int uSpans, int vSpans, int directions);
-    /// Gives a parameter another range; the boundaries of all regions on the surface follow.
+    /// The same for a surface in the scene. Without `apply` it is only found out whether that can be done.
+    static VoStatusCode uniformParameterizationRebuild(const VoTrimRegion* region, int uSpans, int vSpans,
+                                                       int uDegree, int vDegree, int directions, bool apply);
+
+    // ---- Parameters. All that lies in them follows: the boundaries of every region on the surface, and the curves on it.
+
+    /// Gives a parameter another range.
     static VoStatusCode reparameterizeUKnotVector(const VoTrimRegion* region, double start, double end);
     static VoStatusCode reparameterizeVKnotVector(const VoTrimRegion* region, double start, double end);
+    /// Spans get the length in their parameter that they have in space on the average: along the surface, or straight. They
+    /// are Bezier patches afterwards.
+    static VoStatusCode reparameterizeArcLength(const VoTrimRegion* region, double tolerance);
+    static VoStatusCode reparameterizeChordLength(const VoTrimRegion* region);
+    /// The same for the surfaces of all regions beside this one as well: by chords (method 0) or along the surface (1).
+    static VoStatusCode reparameterize(const VoTrimRegion* region, int method, double tolerance);
+
+    // ---- Cutting. The parts are regions next to each other.
+
+    /// Along a line of constant parameter. The wrapper stands for a part behind it then. kFailure where it passes the region
+    /// by.
+    static VoStatusCode divide(const VoTrimRegion* region, int direction, double parameter);
+    /// Where the region runs over the seam of a closed surface.
+    static VoStatusCode dividePeriodic(const VoTrimRegion* region);
+    /// Boundaries that are one closed curve get a second one.
+    static VoStatusCode divideSingleBoundaries(const VoTrimRegion* region);
 
     // ---- Points
 

@@ -7,12 +7,28 @@
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"
 
+class VoAction;
+class VoBlendCurve;
+class VoCanvas;
+class VoCategory;
+class VoChannel;
+class VoCloud;
+class VoCluster;
+class VoConstructionEntity;
 class VoDagNode;
+class VoEnvironment;
 class VoIterator;
 class VoLayer;
+class VoLayeredShader;
 class VoList;
+class VoLocator;
+class VoPerspectiveCamera;
 class VoPtrTable;
+class VoReferenceFileSet;
 class VoSet;
+class VoShader;
+class VoSwitchShader;
+class VoWindow;
 struct VoRetrieveOptions;
 struct VoStoreOptions;
 
@@ -37,6 +53,74 @@ class VOREL_API VoUniverse {
     /// Lets the wrapper stand for the next layer instead. kFailure behind the last one.
     static VoStatusCode nextLayerD(VoLayer* layer);
     static VoStatusCode applyIteratorToLayers(VoIterator* iterator, int& result);
+
+    // What lies beside the graph, kind by kind. `next` answers null behind the last one and for an invalid wrapper. The
+    // forms with a D let the wrapper stand for the next object instead: kFailure behind the last one, kInvalidArgument for
+    // an invalid wrapper.
+
+    static VoPerspectiveCamera* firstCamera();
+    static VoPerspectiveCamera* nextCamera(const VoPerspectiveCamera* camera);
+    static VoStatusCode nextCameraD(VoPerspectiveCamera* camera);
+    static VoWindow* firstWindow();
+    static VoStatusCode applyIteratorToWindows(VoIterator* iterator, int& result);
+    /// Null: programs have no window of their own.
+    static VoWindow* currentWindow();
+    /// The window that shows the scene as a diagram of blocks.
+    static VoWindow* sbdWindow();
+    static VoCanvas* firstCanvas();
+    static VoCanvas* nextCanvas(const VoCanvas* canvas);
+    /// kFailure also for an invalid wrapper.
+    static VoStatusCode nextCanvasD(VoCanvas* canvas);
+
+    static VoShader* firstShader();
+    static VoShader* nextShader(const VoShader* shader);
+    static VoStatusCode nextShaderD(VoShader* shader);
+    static VoStatusCode applyIteratorToShaders(VoIterator* iterator, int& result);
+    static VoLayeredShader* firstLayeredShader();
+    static VoLayeredShader* nextLayeredShader(const VoLayeredShader* shader);
+    static VoSwitchShader* firstSwitchShader();
+    static VoSwitchShader* nextSwitchShader(const VoSwitchShader* shader);
+    /// The environment that is shown, and those that aren't.
+    static VoEnvironment* firstEnvironment();
+    static VoEnvironment* firstInactiveEnvironment();
+    static VoEnvironment* nextInactiveEnvironment(const VoEnvironment* environment);
+
+    static VoAction* firstAction();
+    static VoAction* nextAction(const VoAction* action);
+    static VoStatusCode applyIteratorToActions(VoIterator* iterator, int& result);
+    /// Keyframed channels come before those with expressions.
+    static VoChannel* firstChannel();
+    static VoChannel* nextChannel(const VoChannel* channel);
+    static VoStatusCode nextChannelD(VoChannel* channel);
+    static VoStatusCode applyIteratorToChannels(VoIterator* iterator, int& result);
+    static VoCluster* firstCluster();
+    static VoStatusCode applyIteratorToClusters(VoIterator* iterator, int& result);
+
+    /// Points, vectors and planes.
+    static VoConstructionEntity* firstConstructionEntity();
+    static VoConstructionEntity* nextConstructionEntity(const VoConstructionEntity* entity);
+    /// kFailure as soon as one can't be deleted, here and below.
+    static VoStatusCode deleteAllConstructionEntities();
+    static VoLocator* firstLocator();
+    static VoLocator* nextLocator(const VoLocator* locator);
+    static VoStatusCode applyIteratorToLocators(VoIterator* iterator, int& result);
+    static VoStatusCode deleteAllLocators();
+    static VoBlendCurve* firstBlendCurve();
+    static VoStatusCode applyIteratorToBlendCurves(VoIterator* iterator, int& result);
+    static int numberOfBlendCurves();
+    static VoCloud* firstCloud();
+    static VoStatusCode applyIteratorToClouds(VoIterator* iterator, int& result);
+    static int numberOfClouds();
+
+    static VoCategory* firstCategory();
+    static VoCategory* nextCategory(const VoCategory* category);
+    static VoReferenceFileSet* firstReferenceFileSet();
+    static VoReferenceFileSet* nextReferenceFileSet(const VoReferenceFileSet* fileSet);
+    static VoStatusCode nextReferenceFileSetD(VoReferenceFileSet* fileSet);
+
+    /// Walks keep nothing between two steps, so that there is nothing to forget.
+    static void setCurrentActionToNull() {}
+    static void setCurrentChannelToNull() {}
 
     /// Deletes everything in the current scene. This can't be undone.
     static VoStatusCode deleteAll();
@@ -101,11 +185,18 @@ class VOREL_API VoUniverse {
     static VoStatusCode storeActive(const char* fileName, VoFileType type = kNativeFile);
 
     static VoFileType fileType(const char* fileName);
+    static VoFileType fileType(const wchar_t* fileName);
     /// Whether it is a native file, and of which version (7 characters at most). False leaves the text alone.
     static bool isWireFile(const char* fileName, char version[8]);
     static bool isOldWireFile(const char* fileName);
+    static bool isOldWireFile(const wchar_t* fileName);
     /// Null before a file was read. Valid until the next one is.
     static const char* lastWireFileRetrieved();
+    static const char* lastFileRetrieved();
+    /// Null: stageWireFileName tells where a stage was stored.
+    static const char* lastFileSaved();
+    /// Stores nothing: always kFailure.
+    static VoStatusCode storeCurrentWindow(const char* fileName, int width, int height, bool flag);
 
     /// The window that native files are meant for: that of the last file read, and of those written from now on.
     static VoStatusCode wireFileWindowSize(int& width, int& height);

@@ -28,7 +28,6 @@ class VOREL_API VoUniverseExt {
     /// As those of VoUniverse.
     static VoStatusCode retrieve(const wchar_t* fileName);
     static VoStatusCode retrieve(const wchar_t* fileName, void (*progress)(int percent));
-    static VoFileType fileType(const wchar_t* fileName);
 
     /// Reads a scene that another process sends into the current one. kNotRetrieved, with the scene as it was, when it
     /// doesn't arrive whole.
@@ -38,6 +37,13 @@ class VOREL_API VoUniverseExt {
     /// Writes the scene, or what is picked in it. Of the file types only native files have a writer; kInvalidArgument for
     /// those that never had one.
     static VoStatusCode store(const char* fileName, bool activeOnly, VoFileType type = kNativeFile);
-    static VoStatusCode store(const VoSocketExt* connection, bool activeOnly = false);
-    static VoStatusCode store(qxTCP::Socket* connection, bool activeOnly = false);
+    /// The scope is one of those below.
+    static VoStatusCode store(const VoSocketExt* connection, unsigned char scope = kStoreAll);
+    static VoStatusCode store(qxTCP::Socket* connection, unsigned char scope = kStoreAll);
+    static constexpr unsigned char kStoreAll = 1;
+    static constexpr unsigned char kStoreActive = 2;
+
+    /// Copies the files that came with the current scene, images above all, to a folder; the scene uses the copies from
+    /// then on. Otherwise they go when the program ends. kFailure when none came.
+    static VoStatusCode extractEmbeddedTextures(const char* folder);
 };

@@ -42,6 +42,9 @@ DS_Node* insertBefore(DS_Structure* structure, DS_Node* next, void* element) {
 template <class Function>
 class Registry {
  public:
+    using Entry = std::pair<int32_t, Function>;
+    Registry(std::initializer_list<Entry> standing = {}) : m_entries(standing) {}
+
     bool add(int32_t index, Function function) {
         if (const Function standing = find(index)) return standing == function;
         if (index == 0) return !function;
@@ -58,12 +61,14 @@ class Registry {
     }
 
  private:
-    using Entry = std::pair<int32_t, Function>;
     std::vector<Entry> m_entries;
 };
 
 Registry<DS_Comparator>& comparators() {
-    static Registry<DS_Comparator> registry;
+    static Registry<DS_Comparator> registry = {{1, Ds_default_comparator},
+                                               {2, Ds_filo_comparator},
+                                               {3, Ds_fifo_comparator},
+                                               {1001, Ds_string_comparator}};
     return registry;
 }
 

@@ -92,10 +92,11 @@ int32_t DS_get_comparator_index(DS_Comparator comparator);
 DS_Filter DS_get_filter_function(int32_t index);
 int32_t DS_get_filter_index(DS_Filter filter);
 
-int Ds_default_comparator(const void* a, const void* b);  ///< by address
-int Ds_filo_comparator(const void* a, const void* b);     ///< newest last
-int Ds_fifo_comparator(const void* a, const void* b);     ///< newest last
-int Ds_string_comparator(const void* a, const void* b);   ///< elements are C strings
+// The comparators that have their numbers from the start.
+int Ds_default_comparator(const void* a, const void* b);  ///< 1: by address
+int Ds_filo_comparator(const void* a, const void* b);     ///< 2: newest last
+int Ds_fifo_comparator(const void* a, const void* b);     ///< 3: newest last
+int Ds_string_comparator(const void* a, const void* b);   ///< 1001: elements are C strings
 
 /// Removals change links through these while they are installed, so that a room can put the links back later.
 /// `write` answers false to refuse; `retire` takes over the removed node, which restored links need.

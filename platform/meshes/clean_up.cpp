@@ -197,6 +197,10 @@ bool meshCheckOriented(const CompactMesh& mesh) {
     });
     return isOriented;
 }
+MeshCharacteristics::MeshCharacteristics(const CompactMesh& mesh)
+    : m_goodTriangles(meshCheckGoodTriangles(mesh)),
+      m_manifold(meshCheckManifold(mesh)),
+      m_oriented(meshCheckOriented(mesh)) {}
 
 void meshRepair(CompactMesh& mesh) {
     std::vector<int32_t> itself(mesh.vertices.size());
@@ -249,6 +253,17 @@ MeshAdjTris meshAdjTris(const CompactMesh& mesh) {
         neighbours[edge[1].triangle][sideOf(edge[1])] = edge[0].triangle;
     });
     return neighbours;
+}
+
+MeshAdjVertices::MeshAdjVertices(const CompactMesh& mesh)
+    : m_first(mesh.vertices.size() + 2), m_triangles(3 * mesh.triangles.size()) {
+    // Counted two places further on, the numbers have moved to where they belong once every triangle is filed.
+    for (const Triangle& t : mesh.triangles)
+        for (const int32_t corner : t) ++m_first[corner + 2];
+    std::partial_sum(m_first.begin(), m_first.end(), m_first.begin());
+    for (size_t i = 0; i < mesh.triangles.size(); ++i)
+        for (const int32_t corner : mesh.triangles[i])
+            m_triangles[m_first[corner + 1]++] = static_cast<int32_t>(i);
 }
 
 MeshBoundaries meshBoundaries(const CompactMesh& mesh) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "base/linear/fwd.h"
@@ -100,12 +101,37 @@ bool meshCheckOriented(const CompactMesh& mesh);       ///< neighbours agree on 
 /// Takes out what makes the first two fail where that leaves no hole, and turns triangles to the side of their neighbours.
 void meshRepair(CompactMesh& mesh);
 
+/// What these three have found.
+class MeshCharacteristics {
+ public:
+    explicit MeshCharacteristics(const CompactMesh& mesh);
+    bool checkGoodTriangles() const { return m_goodTriangles; }
+    bool checkManifold() const { return m_manifold; }
+    bool checkOriented() const { return m_oriented; }
+
+ private:
+    bool m_goodTriangles, m_manifold, m_oriented;
+};
+
 // ---- How triangles hang together. MeshCache keeps the answers.
 
 /// For each triangle those across its edges, of which the first leads from corner 0 to corner 1; -1 where there is none, or
 /// more than one.
 using MeshAdjTris = std::vector<std::array<int32_t, 3>>;
 MeshAdjTris meshAdjTris(const CompactMesh& mesh);
+
+/// For each vertex the triangles around it, in no order.
+class MeshAdjVertices {
+ public:
+    explicit MeshAdjVertices(const CompactMesh& mesh);
+    std::span<const int32_t> around(int32_t vertex) const {
+        return {m_triangles.data() + m_first[vertex], m_triangles.data() + m_first[vertex + 1]};
+    }
+    size_t sizeInBytes() const { return (m_first.size() + m_triangles.size()) * sizeof(int32_t); }
+
+ private:
+    std::vector<int32_t> m_first, m_triangles;
+};
 
 /// Closed rings of vertices along the edges that have one triangle, which lies to the left. None for a closed body.
 using MeshBoundaries = std::vector<std::vector<int32_t>>;

@@ -16,8 +16,11 @@ struct Kind {
     const char* name;
     bool outlivesMoves;
 };
-constexpr Kind kAdjTris{"MeshAdjTris", true}, kBoundaries{"MeshBoundaries", true},
-    kLongestEdge{"MeshLongestEdge", false};
+constexpr Kind kAdjTris{"MeshAdjTris", true}, kAdjVertices{"MeshAdjVertices", true}, kOctree{"Octree", false},
+    kLongestEdge{"MeshLongestEdge", false}, kBoundaries{"MeshBoundaries", true},
+    kCharacteristics{"MeshCharacteristics", false};
+constexpr const Kind* kKinds[] = {&kAdjTris,     &kAdjVertices, &kOctree,
+                                  &kLongestEdge, &kBoundaries,  &kCharacteristics};
 
 struct Item final : qxUtil::CacheItem {
     Item(qxUtil::CacheGroupBase& group, const CacheMark& mesh, const Kind& kind)
@@ -32,6 +35,13 @@ struct Item final : qxUtil::CacheItem {
 
 size_t sizeOf(double) {
     return sizeof(double);
+}
+size_t sizeOf(const MeshCharacteristics& characteristics) {
+    return sizeof characteristics;
+}
+template <class Analysis>
+size_t sizeOf(const Analysis& analysis) {
+    return analysis.sizeInBytes();
 }
 size_t sizeOf(const MeshAdjTris& neighbours) {
     return neighbours.size() * sizeof neighbours[0];
@@ -51,7 +61,7 @@ class MeshCache::Group final : public qxUtil::CacheGroup<Item> {
  public:
     template <class Analysis>
     std::shared_ptr<const Analysis> get(const CompactMesh& mesh, const Kind& kind,
-                                        Analysis (*analyse)(const CompactMesh&)) {
+                                        Analysis (*analyse)(const CompactMesh&) = construct<Analysis>) {
         if (const Item* found = find(mesh.cacheMark, kind)) {
             rptDebug(kTraces, "MeshCache: referencing item %s(%p)\n", kind.name, (const void*)found->mesh);
             return std::static_pointer_cast<const Analysis>(found->analysis);
@@ -67,12 +77,16 @@ class MeshCache::Group final : public qxUtil::CacheGroup<Item> {
     }
 
     void forget(const CacheMark& mesh, MeshChange change) {
-        for (const Kind* kind : {&kAdjTris, &kBoundaries, &kLongestEdge})
+        for (const Kind* kind : kKinds)
             if (change == MeshChange::Rebuilt || !kind->outlivesMoves)
                 if (Item* item = find(mesh, *kind)) qxUtil::getGlobalCache().remove(item);
     }
 
  private:
+    template <class Analysis>
+    static Analysis construct(const CompactMesh& mesh) {
+        return Analysis(mesh);
+    }
     Item* find(const CacheMark& mesh, const Kind& kind) {
         return static_cast<Item*>(qxUtil::getGlobalCache().find(Item(*this, mesh, kind)));
     }
@@ -104,6 +118,15 @@ std::shared_ptr<const MeshAdjTris> MeshCache::getAdjTris(const CompactMesh& mesh
 }
 std::shared_ptr<const MeshBoundaries> MeshCache::getBoundaries(const CompactMesh& mesh) {
     return m_group->get(mesh, kBoundaries, meshBoundaries);
+}
+std::shared_ptr<const MeshAdjVertices> MeshCache::getAdjVertices(const CompactMesh& mesh) {
+    return m_group->get<MeshAdjVertices>(mesh, kAdjVertices);
+}
+std::shared_ptr<const Octree> MeshCache::getOctree(const CompactMesh& mesh) {
+    return m_group->get<Octree>(mesh, kOctree);
+}
+std::shared_ptr<const MeshCharacteristics> MeshCache::getCharacteristics(const CompactMesh& mesh) {
+    return m_group->get<MeshCharacteristics>(mesh, kCharacteristics);
 }
 double MeshCache::longestEdge(const CompactMesh& mesh) {
     return *m_group->get(mesh, kLongestEdge, meshLongestEdge);

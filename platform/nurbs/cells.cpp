@@ -87,8 +87,11 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
             if (at[i] < start || at[i] > end) continue;
             for (size_t j = 0; j < across.size(); j += stepAcross) {
                 const Bending::Sample& s = alongU ? b.at(int(i), int(j)) : b.at(int(j), int(i));
-                // Two equal legs may each use up half of the error.
-                const double cells = (end - start) * std::sqrt(2 * std::abs(alongU ? s.a : s.c));
+                // Where the surface bends the same way across, both legs share what the diagonal may be off.
+                const double bend = alongU ? s.a : s.c, other = alongU ? s.c : s.a;
+                const double share =
+                    bend * other > 0 ? std::min(0.5, std::abs(other) * breadth * breadth) : 0;
+                const double cells = (end - start) * std::sqrt(std::abs(bend) / (1 - share));
                 wanted.push_back(float(std::log2(std::max(cells, 1.0))));
                 weight.push_back(float(1 + breadth * std::sqrt(2 * std::abs(alongU ? s.c : s.a))));
             }

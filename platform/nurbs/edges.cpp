@@ -198,6 +198,23 @@ int zq_sh_no_flipnrm(zq_shell* shell) {
     return 0;
 }
 
+int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints) {
+    if (!face || !(tolerance >= 0)) return -1;
+    std::vector<zq_tedge*> open;
+    forEdges(face, [&](zq_tedge* edge) {
+        if (!edge->twin && !zq_q_te_sing(edge)) open.push_back(edge);
+    });
+    int joined = 0;
+    for (size_t i = 0; i < open.size(); ++i)
+        for (size_t j = i + 1; j < open.size() && !open[i]->twin; ++j) {
+            if (open[j]->twin) continue;
+            if (runTogether(TrimCurve(open[i]), TrimCurve(open[j]), tolerance, checkpoints) != 1) continue;
+            open[i]->twin = open[j], open[j]->twin = open[i];
+            ++joined;
+        }
+    return joined;
+}
+
 int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int checkpoints) {
     if (!shell || !face || face->shell || !(tolerance >= 0)) return -1;
     const auto bound = [](zq_face* whole) {

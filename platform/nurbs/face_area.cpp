@@ -6,7 +6,9 @@
 #include "base/linear.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/integrate.h"
+#include "nurbs/region.h"
 #include "nurbs/rings.h"
+#include "nurbs/seams.h"
 #include "nurbs/surface_knots.h"
 #include "nurbs/surface_measure.h"
 
@@ -54,10 +56,10 @@ auto growthAlong(const zq_spline* spline, const Strip& strip) {
     };
 }
 
-std::vector<Stretch> stretchesOf(const zq_boundary* boundary, const Strip& strip) {
+std::vector<Stretch> stretchesOf(const std::vector<const zq_tedge*>& loop, const Strip& strip) {
     std::vector<Stretch> stretches;
-    zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-        if (!edge->pedge) return;
+    for (const zq_tedge* edge : loop) {
+        if (!edge->pedge) continue;
         zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
             for (int i = piece->degree; i < piece->degree + piece->spans; ++i) {
                 const double from = piece->knots[i - 1], to = piece->knots[i];
@@ -65,7 +67,7 @@ std::vector<Stretch> stretchesOf(const zq_boundary* boundary, const Strip& strip
                     stretches.push_back({piece, from, to, gauss16(growthAlong(piece, strip), from, to)});
             }
         });
-    });
+    }
     return stretches;
 }
 
@@ -78,18 +80,20 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
     if (error) *error = usable ? 0 : -1;
     if (!usable) return 0;
 
-    // Holes lie inside the largest boundary, whichever way round each of them runs.
     const Strip strip(*surface);
-    double largest = 0, all = 0;
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-        const std::vector<Stretch> stretches = stretchesOf(boundary, strip);
+    double sum = 0;
+    const FaceLoops loops(face);
+    const std::vector<bool> holes = holesAmong(loops);  // whichever way round each of them runs
+    for (size_t i = 0; i < holes.size(); ++i) {
+        const std::vector<Stretch> stretches = stretchesOf(loops.all()[i], strip);
         double size = 0, area = 0;
         for (const Stretch& s : stretches) size += std::abs(s.estimate);
         const double allowed = std::clamp(tolerance, 1e-8 * size, 1e-6 * size) / std::sqrt(stretches.size());
+        int halvings = 4096 * static_cast<int>(stretches.size());
         for (const Stretch& s : stretches)
-            area += integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12);
-        largest = std::max(largest, std::abs(area));
-        all += std::abs(area);
-    });
-    return 2 * largest - all;
+            area +=
+                integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12, halvings);
+        sum += holes[i] ? -std::abs(area) : std::abs(area);
+    }
+    return sum;
 }

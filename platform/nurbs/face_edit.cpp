@@ -10,6 +10,7 @@
 #include "nurbs/pullback.h"
 #include "nurbs/region.h"
 #include "nurbs/rings.h"
+#include "nurbs/seams.h"
 #include "nurbs/surface_knots.h"
 #include "nurbs/surfaces.h"
 #include "nurbs/tolerances.h"
@@ -177,6 +178,7 @@ int ZQI_updateNull3dBoundaries(zq_face* faces) {
 int qxZQ::zqCleanupFace(zq_face* face) {
     double d[4];
     if (!face || zq_domain(face->surface, d) != 0) return -1;
+    zq_face_add_seams(face);
     std::vector<zq_boundary*> boundaries;
     zq_for_ring(face->outer, [&](zq_boundary* boundary) { boundaries.push_back(boundary); });
     for (zq_boundary* boundary : boundaries) {
@@ -202,8 +204,10 @@ int qxZQ::zqCleanupFace(zq_face* face) {
     }
     zq_boundary* outer = zq_outermost(face);
     if (outer) face->outer = outer;
+    const std::vector<bool> holes = holesAmong(FaceLoops(face));
+    size_t i = 0;
     zq_for_ring(face->outer, [&](zq_boundary* boundary) {
-        if (zq_get_bnd_dir(boundary) != (boundary == outer ? 1 : -1)) zq_bnd_rev_dir(boundary);
+        if (zq_get_bnd_dir(boundary) != (holes[i++] ? -1 : 1)) zq_bnd_rev_dir(boundary);
     });
     return 0;
 }

@@ -10,6 +10,10 @@ int zq_srf_sub_trim(zq_surface* surface, double u0, double v0, double u1, double
 /// Cuts the surface down to what the faces on it use.
 int zq_face_sub_trim(zq_face* face);
 
+/// Puts in the edges along seams and poles that boundaries of a closed surface leave out where they only go on across
+/// them. Answers how many there were to add; gaps that lie elsewhere stay.
+int zq_face_add_seams(zq_face* face);
+
 /// Gives a parameter-plane curve a knot wherever it crosses a knot line of the surface: those of constant u
 /// (directions 0), of constant v (1) or all (2). Answers how many were added.
 int zq_crv_uv_knots_at_srf_knots(zq_curve* curve, const zq_surface* surface, int directions);
@@ -24,7 +28,7 @@ int ZQI_updateNull3dBoundaries(zq_face* faces);
 
 namespace qxZQ {
 
-/// Removes edges without length and boundaries without area, closes small gaps between edges, puts the outermost
+/// Adds missing seams, removes edges without length and boundaries without area, closes small gaps between edges, puts the outermost
 /// boundary first and turns all of them so that the material lies to their left.
 int zqCleanupFace(zq_face* face);
 int zqCleanupShell(zq_shell* shell);

@@ -41,6 +41,11 @@ int zq_bnd_active(const zq_boundary* boundaries, const double* uv);  ///< the sa
 /// A point well inside the face, at least the tolerance away from its boundary. 0 when there is none.
 int zq_uv_f_act(const zq_face* face, double* u, double* v, double tolerance, int* error = nullptr);
 
+/// The parts of the line of constant u (v) that lie in the face, in space, each with its own stretch of parameters. Null
+/// when none does.
+zq_curve* zq_crv_uface(double u, const zq_face* face);
+zq_curve* zq_crv_vface(double v, const zq_face* face);
+
 int zq_get_bnd_dir(const zq_boundary* boundary);  ///< 1 counter-clockwise, -1 clockwise, 0 without an area
 int zq_bnd_rev_dir(zq_boundary* boundary);        ///< turns the ring and its curves round
 /// The face's boundary pieces as one chain, copied.
@@ -67,6 +72,9 @@ int zq_sh_no_flipnrm(zq_shell* shell);  ///< the same normals, out of the surfac
 zq_boundary* zq_outermost(const zq_face* face);
 int zq_sh_set_outer(zq_shell* shell);
 
+/// Edges of one face that run against each other, as on both sides of a seam, become twins. Tolerance and checkpoints are
+/// those below. Answers how many pairs there were.
+int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints);
 /// Joins a face to a shell along edges that run together within the tolerance, measured at the ends and at this many
 /// points between them. Edges that cover each other in part are divided. The answer is the number of edges joined;
 /// the shell owns the face when it is positive. The face's normal is turned to the shell's side.

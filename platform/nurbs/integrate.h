@@ -22,16 +22,19 @@ double gauss16(const Function& f, double a, double b) {
 }
 
 /// Halves the interval until both halves say what the whole did, but for the share of it that rounding leaves. The depth
-/// ends the search at kinks and cusps, where what is left is too short to matter.
+/// ends the search at kinks and cusps, where what is left is too short to matter, and the number of halvings where nothing
+/// but noise is left to measure.
 template <class Function>
 double integrate(const Function& f, double a, double b, double whole, double tolerance, double rounding,
-                 int depth) {
+                 int depth, int& halvings) {
     const double middle = (a + b) / 2;
     const double left = gauss16(f, a, middle), right = gauss16(f, middle, b);
     const double off = std::abs(left + right - whole);
-    if (!(off > tolerance && off > rounding * std::abs(whole)) || depth <= 0) return left + right;
-    return integrate(f, a, middle, left, tolerance / 2, rounding, depth - 1) +
-           integrate(f, middle, b, right, tolerance / 2, rounding, depth - 1);
+    if (!(off > tolerance && off > rounding * std::abs(whole)) || depth <= 0 || halvings <= 0)
+        return left + right;
+    --halvings;
+    return integrate(f, a, middle, left, tolerance / 2, rounding, depth - 1, halvings) +
+           integrate(f, middle, b, right, tolerance / 2, rounding, depth - 1, halvings);
 }
 
 template <class Function>
@@ -39,7 +42,8 @@ double integrate(const Function& f, double a, double b, double tolerance) {
     const double whole = gauss16(f, a, b);
     // Far from zero the arguments themselves are rounded, for the size of a short interval.
     const double rounding = 1e-15 * (4 + std::fmax(std::abs(a), std::abs(b)) / std::abs(b - a));
-    return integrate(f, a, b, whole, std::fmax(tolerance, 1e-15 * std::abs(whole)), rounding, 40);
+    int halvings = 4000;
+    return integrate(f, a, b, whole, std::fmax(tolerance, 1e-15 * std::abs(whole)), rounding, 40, halvings);
 }
 
 }  // namespace nurbs

@@ -48,7 +48,7 @@ class Tracer {
             const double cosine = dot(turned, direction);
             const double moved = length(next.place - here.place);
             if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
-                isRough(here, next, step)) {
+                isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step < 1e-3 * m_locus.tolerance()) return End::Lost;
                 continue;
@@ -167,6 +167,14 @@ class Tracer {
         return false;
     }
 
+    /// Whether the parameters went somewhere else than the places: across a seam, or round a pole.
+    bool leaps(const Locus::Frame& here, const Locus::Frame& next) const {
+        PairPlace middle;
+        for (int i = 0; i < 4; ++i) middle[i] = 0.5 * (here.x[i] + next.x[i]);
+        return m_locus.off(middle, 0.5 * (here.place + next.place)) >
+               0.5 * length(next.place - here.place) + m_locus.tolerance();
+    }
+
     /// Whether the branch comes back to its start between two places.
     bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
@@ -240,9 +248,26 @@ double arcLength(const zq_xseg::Point& a, const zq_xseg::Point& b) {
     return half > 1e-4 ? chord * half / std::sin(half) : chord;
 }
 
-void hermiteMiddle(const double* a, const double* da, const double* b, const double* db, double length,
-                   int dim, double* out) {
-    for (int c = 0; c < dim; ++c) out[c] = 0.5 * (a[c] + b[c]) + length / 8 * (da[c] - db[c]);
+/// The cubic between two points a fraction f of the way along it.
+void hermiteAt(double f, const double* a, const double* da, const double* b, const double* db, double length,
+               int dim, double* out) {
+    const double r = 1 - f, toB = f * f * (3 - 2 * f);
+    for (int c = 0; c < dim; ++c)
+        out[c] = a[c] + toB * (b[c] - a[c]) + length * f * r * (r * da[c] - f * db[c]);
+}
+
+/// How far the cubics between two points lie off the surfaces, and off each other.
+double worstBetween(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b, double length) {
+    double worst = 0;
+    for (const double f : {0.5, 0.25, 0.75}) {
+        PairPlace x;
+        Vector3 place;
+        hermiteAt(f, a.uv1, a.duv1, b.uv1, b.duv1, length, 2, x.data());
+        hermiteAt(f, a.uv2, a.duv2, b.uv2, b.duv2, length, 2, x.data() + 2);
+        hermiteAt(f, a.place, a.direction, b.place, b.direction, length, 3, place.data());
+        worst = std::max(worst, locus.off(x, place));
+    }
+    return worst;
 }
 
 /// Adds points until the cubics between them keep within the tolerance, all three at once.
@@ -254,13 +279,7 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     while (!waiting.empty()) {
         const zq_xseg::Point &a = done.back(), &b = waiting.back();
         const double length = arcLength(a, b);
-        PairPlace x;
-        Vector3 middle;
-        hermiteMiddle(a.uv1, a.duv1, b.uv1, b.duv1, length, 2, x.data());
-        hermiteMiddle(a.uv2, a.duv2, b.uv2, b.duv2, length, 2, x.data() + 2);
-        hermiteMiddle(a.place, a.direction, b.place, b.direction, length, 3, middle.data());
-        const double off = locus.off(x, middle);
-        if (off > 0.5 * locus.tolerance() && length > locus.tolerance()) {
+        if (worstBetween(locus, a, b, length) > 0.5 * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
             const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
             Vector3 direction = frame.sine > 1e-5 ? frame.direction : unit(chord);
@@ -310,6 +329,43 @@ bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& seed) {
             return true;
     }
     return false;
+}
+
+namespace {
+
+/// The chord nearest to a place, by the number of its end, and how far along it that is.
+std::pair<size_t, double> nearestChord(const zq_xseg& branch, const Vector3& place, double& distance) {
+    std::pair<size_t, double> nearest{0, 0};
+    distance = HUGE_VAL;
+    for (size_t i = 1; i < branch.points.size(); ++i) {
+        const Vector3 from = vectorOf(branch.points[i - 1].place),
+                      chord = vectorOf(branch.points[i].place) - from, way = place - from;
+        const double length2 = dot(chord, chord);
+        const double run = length2 > 0 ? std::clamp(dot(way, chord) / length2, 0.0, 1.0) : 0;
+        if (const double here = length(way - run * chord); here < distance)
+            distance = here, nearest = {i, run};
+    }
+    return nearest;
+}
+
+}  // namespace
+
+double distanceTo(const zq_xseg& branch, const Vector3& place) {
+    double distance;
+    nearestChord(branch, place, distance);
+    return distance;
+}
+
+bool nearestOn(const Locus& locus, const zq_xseg& branch, const Vector3& place, Locus::Frame& frame) {
+    double distance;
+    const auto [i, run] = nearestChord(branch, place, distance);
+    if (i == 0) return false;
+    const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
+    frame = between(locus, a, b, run);
+    // Between touching surfaces the chord's ends tell the direction better than the normals.
+    if (frame.sine <= kTouching)
+        frame.direction = unit((1 - run) * vectorOf(a.direction) + run * vectorOf(b.direction));
+    return frame.distance <= locus.tolerance();
 }
 
 bool fitCurves(const Locus& locus, zq_xseg& s) {

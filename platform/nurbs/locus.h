@@ -52,6 +52,10 @@ bool trace(const Locus& locus, const PairPlace& start, const Vector3* direction,
 /// Whether a place lies on a branch that was traced.
 bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& place);
 
+/// How far a place lies from the chords of a traced branch, and the place on the branch next to it.
+double distanceTo(const zq_xseg& branch, const Vector3& place);
+bool nearestOn(const Locus& locus, const zq_xseg& branch, const Vector3& place, Locus::Frame& frame);
+
 /// Adds points until the cubics between them keep within the tolerance, on all surfaces at once, and makes the curves.
 bool fitCurves(const Locus& locus, zq_xseg& branch);
 

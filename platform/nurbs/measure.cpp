@@ -26,7 +26,33 @@ double lengthIn(const SplineView& s, double a, double b) {
         for (int c = 0; c < s.dim; ++c) sum += values[s.dim + c] * values[s.dim + c];
         return std::sqrt(sum);
     };
-    return integrate(speed, a, b, 0);
+    // Far from the origin the speed is a small difference of large numbers.
+    const int span = findSpan(s.knots, s.degree, s.spans, 0.5 * (a + b));
+    double reach = 0, least = 1, most = 1;
+    for (int i = span; i <= span + s.degree; ++i) {
+        const double* cv = s.cvs + static_cast<size_t>(i) * s.stride;
+        const double weight = s.stride > s.dim && cv[s.dim] != 0 ? std::abs(cv[s.dim]) : 1;
+        for (int c = 0; c < s.dim; ++c) reach = std::max(reach, std::abs(cv[c]) / weight);
+        least = i == span ? weight : std::min(least, weight),
+        most = i == span ? weight : std::max(most, weight);
+    }
+    constexpr double kNoise = 1e-15;
+    const double tolerance = kNoise * s.degree * reach;
+    if (most <= 100 * least) return integrate(speed, a, b, tolerance);
+
+    // Weights of very different size squeeze most of the way into a tiny part of the span, near one of its ends, where no
+    // sample would find it. Pieces that shrink towards both ends do.
+    const double start = s.knots[s.degree - 1 + span], end = s.knots[s.degree + span];
+    const int steps = 2 + static_cast<int>(std::log(std::min(most / least, 1e15)) / std::log(4));
+    double sum = 0, from = a;
+    for (int i = -steps; i <= steps + 1; ++i) {
+        const double odds = std::pow(4.0, i),
+                     to = i > steps ? b : std::min(b, start + (end - start) * odds / (1 + odds));
+        if (to <= from) continue;
+        sum += integrate(speed, from, to, tolerance);
+        from = to;
+    }
+    return sum;
 }
 
 double spanStart(const zq_spline& s, int span) {

@@ -99,12 +99,14 @@ Stretch Findings::judged(const Stretch& stretch, const Partner& partner) const {
     std::array<double, 2> other;
     double profile[kSamples + 1];
     int least = 0;
+    bool alongEdge = false;  // of the partner, which then ends nowhere on the way
     double run = 0;
     Vector3 last = at(from);
     for (int i = 0; i <= kSamples; ++i) {
         const double t = from + (to - from) * i / kSamples;
         profile[i] = distance(t, other);
         if (profile[i] < profile[least]) least = i;
+        if (i == kSamples / 2) alongEdge = partner.isEnd(other);
         const Vector3 here = at(t);
         run += length(here - last);
         last = here;
@@ -115,8 +117,11 @@ Stretch Findings::judged(const Stretch& stretch, const Partner& partner) const {
         if (isEnd && std::abs(least - edge) <= 2) return true;
         return profile[edge] >= 1e-3 * m_tolerance && profile[(least + edge) / 2] >= 0.02 * profile[edge];
     };
-    const bool endsBothWays = (isEndOfCurve(from) || partner.isEnd(stretch.from.other)) &&
-                              (isEndOfCurve(to) || partner.isEnd(stretch.to.other));
+    const auto endsAt = [&](const Stretch::End& end, double reached) {
+        const bool parts = reached > std::max(0.1 * m_tolerance, 2 * profile[least]);
+        return isEndOfCurve(end.t) || (partner.isEnd(end.other) && !(alongEdge && parts));
+    };
+    const bool endsBothWays = endsAt(stretch.from, profile[0]) && endsAt(stretch.to, profile[kSamples]);
     if (run > 4 * m_tolerance && (endsBothWays || !climbsTo(-1, stretch.from) || !climbsTo(1, stretch.to)))
         return stretch;
 

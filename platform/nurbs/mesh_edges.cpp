@@ -48,11 +48,6 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
                    const MeshLimits& limits, int leastPieces)
     : m_edge(edge), m_curve(edge) {
     if (!m_curve) return;
-    m_pole = zq_q_te_sing(edge);
-    if (m_pole) {
-        samplePole(limits);
-        return;
-    }
     if (edge->twin && edge->twin->twin == edge) m_other = TrimCurve(edge->twin);
     if (m_other) {
         m_twin = edge->twin;
@@ -69,7 +64,11 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
     const std::vector<double> hard = hardPoints(creases, twinCreases);
     const int least =
         std::max(1, (leastPieces + static_cast<int>(hard.size()) - 2) / (static_cast<int>(hard.size()) - 1));
-    for (size_t i = 1; i < hard.size(); ++i) samplePart(hard[i - 1], hard[i], least, limits);
+    for (size_t i = 1; i < hard.size(); ++i)
+        if (standsStill(hard[i - 1], hard[i]))
+            samplePole(hard[i - 1], hard[i], limits);
+        else
+            samplePart(hard[i - 1], hard[i], least, limits);
 
     for (Point& p : m_points) {
         const double tiny = 1e-9 * (1 + std::abs(p.uv[0]) + std::abs(p.uv[1]));
@@ -98,7 +97,7 @@ bool EdgeLine::pointAt(double t, Point& out) const {
     return m_other.at(out.twinT, out.twinUV, nullptr);
 }
 
-/// Ends, corners of the curve and places on creases.
+/// Ends, corners of the curve, places on creases, and where it reaches or leaves a pole.
 std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& twinCreases) const {
     const std::vector<double> breaks = m_curve.breaks();
     std::vector<double> hard{breaks.front(), breaks.back()};
@@ -106,9 +105,11 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
     for (size_t i = 1; i + 1 < breaks.size(); ++i) {
         double uv[2], p[3], before[2], after[2], d0[3], d1[3];
         const double step = 1e-7 * length;
-        if (m_curve.at(breaks[i] - step, uv, p, before, d0) &&
-            m_curve.at(breaks[i] + step, uv, p, after, d1) && turns(d0, d1, 3))
-            hard.push_back(breaks[i]);
+        if (!m_curve.at(breaks[i] - step, uv, p, before, d0) ||
+            !m_curve.at(breaks[i] + step, uv, p, after, d1))
+            continue;
+        const double slow = 1e-9 * std::max(zq_v_len(d0, 3), zq_v_len(d1, 3));
+        if (turns(d0, d1, 3) || zq_v_len(d0, 3) <= slow || zq_v_len(d1, 3) <= slow) hard.push_back(breaks[i]);
     }
     m_curve.addCrossings(creases.u, 0, hard), m_curve.addCrossings(creases.v, 1, hard);
     if (m_other) {
@@ -142,6 +143,38 @@ double EdgeLine::errorOf(const Point& a, const Point& b) const {
     return std::sqrt(worst);
 }
 
+/// How far the normals turn from the start of a part up to each of its steps, on the surface where they turn more. No
+/// triangle fits a surface that winds round one of its sides, however straight that side is.
+std::vector<double> EdgeLine::windings(double from, double to, int steps) const {
+    std::vector<double> sum(steps + 1);
+    const auto add = [&](const TrimCurve& curve, double first, double last) {
+        double before[3], turned = 0;
+        bool known = false;
+        for (int i = 0; i <= steps; ++i) {
+            // Not at the very ends, which may lie on creases.
+            const double f = std::clamp(double(i) / steps, 0.01 / steps, 1 - 0.01 / steps);
+            double uv[2], d[9], normal[3];
+            const bool here = curve.at(first + f * (last - first), uv, nullptr) &&
+                              evaluate(curve.surface(), uv[0], uv[1], 1, d);
+            if (here) zq_V_AxB(d + 3, d + 6, normal);
+            if (here && zq_V_unit(normal, 3) == 0) {
+                if (known) turned += std::acos(std::clamp(zq_v_dot(before, normal, 3), -1.0, 1.0));
+                std::copy_n(normal, 3, before);
+                known = true;
+            }
+            sum[i] = std::max(sum[i], turned);
+        }
+    };
+    add(m_curve, from, to);
+    if (!m_other) return sum;
+    const auto onOther = [&](double t) {  // twins mostly run at proportional speeds
+        const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
+        return m_other.start() + (m_against ? 1 - f : f) * (m_other.end() - m_other.start());
+    };
+    add(m_other, onOther(from), onOther(to));
+    return sum;
+}
+
 /// Puts the points where the curve bends: each piece gets the same share of what has to be halved away.
 void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& limits) {
     const auto inPart = [&](const std::vector<double>& at) {
@@ -173,8 +206,9 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
         share[i] = 0.5 * std::max({std::sqrt(off / (kShare * limits.chord)), turn, edge});
     }
     share[0] = share[1], share[steps] = share[steps - 1];
-    std::vector<double> sum(steps + 1);
-    for (int i = 1; i <= steps; ++i) sum[i] = sum[i - 1] + 0.5 * (share[i - 1] + share[i]);
+    std::vector<double> sum = windings(from, to, steps);
+    for (int i = steps; i > 0; --i) sum[i] = (sum[i] - sum[i - 1]) / limits.turn;
+    for (int i = 1; i <= steps; ++i) sum[i] = sum[i - 1] + std::max(sum[i], 0.5 * (share[i - 1] + share[i]));
 
     constexpr int kMostPieces = 1 << 16;
     const int count = std::clamp(static_cast<int>(std::ceil(sum[steps] - 1e-6)), least, kMostPieces);
@@ -222,11 +256,20 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
     }
 }
 
+bool EdgeLine::standsStill(double from, double to) const {
+    constexpr int kPlaces = 8;
+    double uv[2], start[3], p[3];
+    if (!m_curve.at(from, uv, start)) return false;
+    for (int i = 1; i <= kPlaces; ++i)
+        if (!m_curve.at(from + (to - from) * i / kPlaces, uv, p) || !zq_q_dist(p, start, ZQ_tol_dist, 3))
+            return false;
+    return true;
+}
+
 /// A pole is one point in space, but cells meet it at many parameters: as many as the line a little further in needs.
-void EdgeLine::samplePole(const MeshLimits& limits) {
-    Point p{}, last{};
-    const double a = m_curve.start(), b = m_curve.end();
-    if (!pointAt(a, p) || !pointAt(b, last)) return;
+void EdgeLine::samplePole(double from, double to, const MeshLimits& limits) {
+    Point p, last;
+    if (!pointAt(from, p) || !pointAt(to, last)) return;
     const SurfaceView& s = m_curve.surface();
     const int c =
         std::abs(last.uv[0] - p.uv[0]) > std::abs(last.uv[1] - p.uv[1]) ? 1 : 0;  // what stays the same
@@ -243,10 +286,13 @@ void EdgeLine::samplePole(const MeshLimits& limits) {
             needed += 0.5 * std::sqrt(std::sqrt(offChord2(ring[i - 1], ring[i - 2], ring[i])) / limits.chord);
     }
     const int count = std::clamp(static_cast<int>(std::ceil(needed)), 1, 256);
-    for (int i = 0; i <= count; ++i) {
+    if (m_points.empty()) m_points.push_back(p);
+    const Point start = m_points.back();
+    for (int i = 1; i <= count; ++i) {
         Point next;
-        if (!pointAt(i == count ? b : a + (b - a) * i / count, next)) continue;
-        std::copy_n(p.point, 3, next.point);
+        if (!pointAt(i == count ? to : from + (to - from) * i / count, next)) continue;
+        std::copy_n(start.point, 3, next.point);
+        m_points.back().still = true;
         m_points.push_back(next);
     }
 }
@@ -257,7 +303,8 @@ bool EdgeLine::halve(int piece) {
     Point middle;
     if (to - from < 1e-9 * (m_curve.end() - m_curve.start()) || !pointAt(0.5 * (from + to), middle))
         return false;
-    if (m_pole) std::copy_n(m_points[0].point, 3, middle.point);
+    middle.still = m_points[piece].still;
+    if (middle.still) std::copy_n(m_points[piece].point, 3, middle.point);
     m_points.insert(m_points.begin() + piece + 1, middle);
     return true;
 }

@@ -14,6 +14,7 @@ class EdgeLine {
         double t, uv[2];          ///< on the edge
         double twinT, twinUV[2];  ///< on its twin
         double point[3];
+        bool still = false;  ///< the piece that starts here is one point in space: it runs along a pole
     };
 
     /// Creases are those of the faces' surfaces: the line has a point on each.
@@ -23,7 +24,6 @@ class EdgeLine {
     const zq_tedge* edge() const { return m_edge; }
     const zq_tedge* twin() const { return m_twin; }
     bool usable() const { return m_points.size() > 1; }
-    bool isPole() const { return m_pole; }
     bool twinRunsAgainst() const { return m_against; }
     const std::vector<Point>& points() const { return m_points; }
 
@@ -38,12 +38,14 @@ class EdgeLine {
     std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases) const;
     void samplePart(double from, double to, int least, const MeshLimits& limits);
     double errorOf(const Point& a, const Point& b) const;
-    void samplePole(const MeshLimits& limits);
+    std::vector<double> windings(double from, double to, int steps) const;
+    bool standsStill(double from, double to) const;
+    void samplePole(double from, double to, const MeshLimits& limits);
 
     const zq_tedge* m_edge;
     const zq_tedge* m_twin = nullptr;
     TrimCurve m_curve, m_other;
-    bool m_pole = false, m_against = true;
+    bool m_against = true;
     std::vector<Point> m_points;
 };
 

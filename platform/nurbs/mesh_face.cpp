@@ -525,7 +525,8 @@ int FaceMesher::sideToHalve(const Facet& f, const Bending::Errors& error, unsign
 void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
     // A new point has to lie left of every edge around it. Fixed ones stay as they are: in space too the point must not
     // come to lie beyond them.
-    const auto accepts = [&](Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed) {
+    const auto accepts = [&](Triangulation::Point p, const MeshVertex& vertex, int a, int b, bool fixed,
+                             double leastHeight) {
         const auto A = strip.points()[a], B = strip.points()[b];
         const double ax = double(A.x) - p.x, ay = double(A.y) - p.y, bx = double(B.x) - p.x,
                      by = double(B.y) - p.y;
@@ -535,11 +536,10 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         zq_V_AmB(m_mesh.vertices[m_vertexOf[a]].point, vertex.point, toA, 3);
         zq_V_AmB(m_mesh.vertices[m_vertexOf[b]].point, vertex.point, toB, 3);
         zq_V_AxB(toA, toB, normal);
-        // Nearer than the chord lies off the curve it would only make slivers.
         const double area = zq_v_len(normal, 3);
         const double length =
             zq_v_dist(m_mesh.vertices[m_vertexOf[a]].point, m_mesh.vertices[m_vertexOf[b]].point, 3);
-        return area > 0.5 * m_limits.chord * length && zq_v_dot(normal, vertex.normal, 3) > kFolded * area;
+        return area > leastHeight * length && zq_v_dot(normal, vertex.normal, 3) > kFolded * area;
     };
     const size_t most = 40 * strip.points().size() + 10000;
     std::vector<int> open, changed;
@@ -567,10 +567,13 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
         int back = 0;
         while (across.corner[back] == a || across.corner[back] == b) ++back;
         const int beyond = across.corner[back];  // the corners there run beyond, b, a
-        if (!accepts(place, middle, apex, a, triangle.fixed >> to & 1) ||
-            !accepts(place, middle, b, apex, triangle.fixed >> from & 1) ||
-            !accepts(place, middle, a, beyond, across.fixed >> (back + 1) % 3 & 1) ||
-            !accepts(place, middle, beyond, b, across.fixed >> (back + 2) % 3 & 1))
+        // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a
+        // fold.
+        const double height = facet.folded ? 1e-3 * m_limits.chord : 0.5 * m_limits.chord;
+        if (!accepts(place, middle, apex, a, triangle.fixed >> to & 1, height) ||
+            !accepts(place, middle, b, apex, triangle.fixed >> from & 1, height) ||
+            !accepts(place, middle, a, beyond, across.fixed >> (back + 1) % 3 & 1, height) ||
+            !accepts(place, middle, beyond, b, across.fixed >> (back + 2) % 3 & 1, height))
             continue;
         if (strip.add(place, a) < static_cast<int>(m_vertexOf.size())) continue;
         m_vertexOf.push_back(addVertex(middle));
@@ -591,10 +594,10 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     if (m_loops.empty()) {
         findSeams(bending);
         if ((m_pole[0] && m_pole[1]) || (m_pole[2] && m_pole[3])) return MeshStatus::Empty;
-        if (m_seamU || m_seamV) {
-            limits.minCellsU = std::max(limits.minCellsU, 3);
-            limits.minCellsV = std::max(limits.minCellsV, 3);
-        }
+        // Fewer would fall together where the surface closes, or between two poles.
+        const auto least = [](bool seam, bool poles) { return seam ? 3 : poles ? 2 : 1; };
+        limits.minCellsU = std::max(limits.minCellsU, least(m_seamU, m_pole[1] && m_pole[3]));
+        limits.minCellsV = std::max(limits.minCellsV, least(m_seamV, m_pole[0] && m_pole[2]));
     }
     const Cells cells(bending, m_rectangle, outline, limits);
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);

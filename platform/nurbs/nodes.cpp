@@ -90,7 +90,7 @@ struct zq_cnodes : NodeStore<zq_cnode> {
                              knots == s.knots;
         if (current) return;
         // Another degree shifts which node stands for which point.
-        const int before = degree ? std::min<int>(s.degree - degree, order.size()) : 0;
+        const int before = degree ? s.degree - degree : 0;
         if (before > 0) insert(0, before);
         if (before < 0) remove(0, std::min<int>(-before, order.size()));
         const int missing = static_cast<int>(s.knots.size()) - static_cast<int>(order.size());
@@ -159,7 +159,7 @@ struct zq_snodes : NodeStore<zq_snode> {
     }
     void fitDirection(bool alongV, int oldDegree, const zq_surface::Direction& d) {
         int& size = alongV ? rows : columns;
-        const int before = oldDegree ? std::min(d.degree - oldDegree, size) : 0;
+        const int before = oldDegree ? d.degree - oldDegree : 0;
         if (before > 0) insert(alongV, 0, before);
         if (before < 0) remove(alongV, 0, std::min(-before, size));
         const int missing = static_cast<int>(d.knots.size()) - size;

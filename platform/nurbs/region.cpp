@@ -7,6 +7,7 @@
 #include "nurbs/evaluate.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/seams.h"
 #include "nurbs/tolerances.h"
 
 namespace nurbs {
@@ -32,23 +33,36 @@ struct Box {
     }
 };
 
+void addSpans(const zq_tedge* edge, std::vector<SpanRef>& spans) {
+    if (!edge->pedge) return;
+    zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
+        if (piece->spans < 1 || piece->dim < 2 || piece->degree < 1 || piece->degree > kMaxDegree) return;
+        const SplineView view(*piece);
+        for (int i = 0; i < piece->spans; ++i)
+            if (view.knots[view.degree + i] > view.knots[view.degree - 1 + i])
+                spans.push_back({view, i, spans.size() + 1});
+    });
+}
+
 std::vector<SpanRef> spansOf(const zq_boundary* boundaries) {
     std::vector<SpanRef> spans;
     zq_for_ring(boundaries, [&](const zq_boundary* boundary) {
         const size_t first = spans.size();
-        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-            if (!edge->pedge) return;
-            zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
-                if (piece->spans < 1 || piece->dim < 2 || piece->degree < 1 || piece->degree > kMaxDegree)
-                    return;
-                const SplineView view(*piece);
-                for (int i = 0; i < piece->spans; ++i)
-                    if (view.knots[view.degree + i] > view.knots[view.degree - 1 + i])
-                        spans.push_back({view, i, spans.size() + 1});
-            });
-        });
+        zq_for_ring(boundary->first, [&](const zq_tedge* edge) { addSpans(edge, spans); });
         if (spans.size() > first) spans.back().next = first;
     });
+    return spans;
+}
+
+void addSpans(const std::vector<const zq_tedge*>& loop, std::vector<SpanRef>& spans) {
+    const size_t first = spans.size();
+    for (const zq_tedge* edge : loop) addSpans(edge, spans);
+    if (spans.size() > first) spans.back().next = first;
+}
+
+std::vector<SpanRef> spansOf(const FaceLoops& loops) {
+    std::vector<SpanRef> spans;
+    for (const auto& loop : loops.all()) addSpans(loop, spans);
     return spans;
 }
 
@@ -170,14 +184,14 @@ bool inDomain(const zq_surface* surface, const double* p, double tolerance) {
 }  // namespace
 
 Region::Region(const zq_boundary* boundaries) {
-    add(boundaries);
+    add(spansOf(boundaries));
     index();
 }
 
 Region::Region(const zq_face* face) {
     double d[4];
     if (face && face->outer) {
-        add(face->outer);
+        add(spansOf(FaceLoops(face)));
     } else if (face && zq_domain(face->surface, d) == 0) {
         const double corners[4][2] = {{d[0], d[1]}, {d[2], d[1]}, {d[2], d[3]}, {d[0], d[3]}};
         for (int i = 0; i < 4; ++i) {
@@ -189,8 +203,8 @@ Region::Region(const zq_face* face) {
     index();
 }
 
-void Region::add(const zq_boundary* boundaries) {
-    const std::vector<SpanRef> refs = spansOf(boundaries);
+template <class Spans>
+void Region::add(const Spans& refs) {
     m_spans.reserve(refs.size());
     for (const SpanRef& ref : refs) {
         Span s{};
@@ -261,6 +275,23 @@ bool Region::contains(double u, double v, double tolerance) const {
     return found.inside();
 }
 
+std::vector<bool> holesAmong(const FaceLoops& loops) {
+    const size_t n = loops.all().size();
+    std::vector<bool> holes(n);
+    if (n < 2) return holes;
+    std::vector<std::vector<SpanRef>> spans(n);
+    for (size_t i = 0; i < n; ++i) addSpans(loops.all()[i], spans[i]);
+    for (size_t i = 0; i < n; ++i) {
+        if (spans[i].empty()) continue;
+        const SpanRef& first = spans[i][0];
+        double p[5];
+        if (!evaluate(first.curve, 0.5 * (first.start() + first.end()), 0, p)) continue;
+        for (size_t k = 0; k < n; ++k)
+            if (k != i && crossingsOf(spans[k], p, 0).inside()) holes[i] = !holes[i];
+    }
+    return holes;
+}
+
 }  // namespace nurbs
 
 using namespace nurbs;
@@ -275,7 +306,9 @@ int zq_q_f_uv_act(const zq_face* face, double u, double v, int* error) {
     const bool usable = face && face->surface && std::isfinite(u) && std::isfinite(v);
     if (error) *error = usable ? 0 : -1;
     if (!usable) return 0;
-    return face->outer ? zq_bnd_active(face->outer, p) : inDomain(face->surface, p, ZQ_tol_knot);
+    if (!face->outer) return inDomain(face->surface, p, ZQ_tol_knot);
+    const FaceLoops loops(face);
+    return crossingsOf(spansOf(loops), p, ZQ_tol_knot).inside();
 }
 
 int ZQI_isParameterValueActive(const zq_face* faces, double u, double v) {

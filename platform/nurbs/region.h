@@ -33,7 +33,8 @@ class Region {
         int degree;
         size_t points;  ///< where the Bezier points begin: (w u, w v, w) each
     };
-    void add(const zq_boundary* boundaries);
+    template <class Spans>
+    void add(const Spans& spans);
     void index();
 
     std::vector<Span> m_spans;
@@ -41,5 +42,9 @@ class Region {
     std::vector<int> m_rowStart, m_rows;  ///< the spans that each horizontal strip meets
     double m_min[2], m_max[2];
 };
+
+class FaceLoops;
+/// For each loop, whether it bounds a hole: it lies inside an odd number of the others.
+std::vector<bool> holesAmong(const FaceLoops& loops);
 
 }  // namespace nurbs

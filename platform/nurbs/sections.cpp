@@ -101,7 +101,8 @@ class Sections {
 
     /// Within the tolerance a touch is as wide as the surfaces' curvature lets it be.
     bool isNearTouch(const SurfacePair::Frame& frame) const {
-        const double wide = 4 * std::sqrt(m_pair.tolerance() * m_pair.size());
+        const double wide =
+            std::max(4 * std::sqrt(m_pair.tolerance() * m_pair.size()), 2 * m_pair.reach(frame));
         return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& known) {
             return length(frame.place - vectorOf(known.point)) <= wide;
         });

@@ -143,6 +143,16 @@ double SurfacePair::reach(const Frame& frame) const {
     return std::sqrt(2 * m_tolerance / std::max(fastest, 1e-300));
 }
 
+double SurfacePair::partingAlong(const Frame& frame, const Vector3& direction) const {
+    const Parting parting = partingAt(frame);
+    double rate = 0;
+    for (int i = 0; i < 2; ++i) {
+        const double share = dot(parting.directions[i], direction);
+        rate += parting.rates[i] * share * share;
+    }
+    return rate;
+}
+
 std::vector<Vector3> SurfacePair::touchingDirections(const Frame& frame) const {
     const Parting parting = partingAt(frame);
     const auto& [p, q] = parting.directions;

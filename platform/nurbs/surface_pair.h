@@ -21,6 +21,9 @@ class SurfacePair : public Locus {
     /// How far from a touch the surfaces keep within the tolerance, in the direction in which they part fastest.
     double reach(const Frame& frame) const;
 
+    /// How fast the surfaces part from a touch along a direction: the second derivative of the gap between them.
+    double partingAlong(const Frame& frame, const Vector3& direction) const;
+
     const SurfaceView& surface(int i) const { return m_surfaces[i]; }
 
  private:

@@ -8,6 +8,7 @@
 #include "nurbs/intersect.h"
 #include "nurbs/patches.h"
 #include "nurbs/records.h"
+#include "nurbs/scouts.h"
 #include "nurbs/surfaces.h"
 
 namespace nurbs {
@@ -21,7 +22,7 @@ constexpr double kFlat = 0.35;
 class SeedSearch {
  public:
     SeedSearch(const zq_surface& a, const zq_surface& b, const SurfacePair& pair, Seeds& seeds)
-        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
+        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_scouts(pair), m_seeds(seeds) {}
 
     void run() {
         const std::vector<Patch> a = patches(m_searchA, 0), b = patches(m_searchB, 1);
@@ -63,22 +64,61 @@ class SeedSearch {
         return true;
     }
 
+    /// A branch ends where it crosses the other surface's seam, and the next one starts there.
     void addEdge(const zq_surface& edged, const zq_spline& spline, int edge, const zq_csxd& hit,
                  bool swapped) {
         constexpr int kPoints = 16;
+        const PairPlace &from = m_pair.from(), &to = m_pair.to();
         zq_xseg branch;
-        for (int i = 0; i <= kPoints; ++i) {
-            const double t = i == kPoints ? hit.end : hit.t + (hit.end - hit.t) * i / kPoints;
-            PairPlace x;
+        const auto append = [&](double t, const PairPlace& x) {
             double place[3];
             Vector3 direction;
-            if (zq_eval_bs_1(t, &spline, place, direction.data()) != 0 ||
-                !placeAt(edged, edge, t, swapped, x))
-                return;
-            if (length(direction) == 0) return;  // a pole
+            if (zq_eval_bs_1(t, &spline, place, direction.data()) != 0 || length(direction) == 0)
+                return false;  // a pole
             branch.points.push_back(m_pair.pointAt(m_pair.frameAt(x), unit(direction)));
+            return true;
+        };
+        const auto finish = [&](double length) {
+            if (branch.points.size() > 1 && length > 0) m_seeds.edges.push_back(std::move(branch));
+            branch = {};
+        };
+        const auto isAcrossSeam = [&](const PairPlace& a, const PairPlace& b) {
+            for (int i = 0; i < 4; ++i)
+                if (std::abs(a[i] - b[i]) > 0.5 * (to[i] - from[i])) return true;
+            return false;
+        };
+        PairPlace last;
+        double lastT = hit.t, start = hit.t;
+        if (!placeAt(edged, edge, hit.t, swapped, last) || !append(hit.t, last)) return;
+        for (int i = 1; i <= kPoints; ++i) {
+            const double t = i == kPoints ? hit.end : hit.t + (hit.end - hit.t) * i / kPoints;
+            PairPlace x;
+            if (!placeAt(edged, edge, t, swapped, x)) return;
+            if (isAcrossSeam(last, x)) {
+                double low = lastT, high = t;
+                PairPlace before = last, after = x, middle;
+                while (high - low > 1e-12 * (hit.end - hit.t)) {
+                    const double half = 0.5 * (low + high);
+                    if (half <= low || half >= high || !placeAt(edged, edge, half, swapped, middle)) break;
+                    if (isAcrossSeam(last, middle))
+                        high = half, after = middle;
+                    else
+                        low = half, before = middle;
+                }
+                for (int k = 0; k < 4; ++k) {
+                    if (std::abs(last[k] - x[k]) <= 0.5 * (to[k] - from[k])) continue;
+                    const bool upwards = last[k] > x[k];
+                    before[k] = upwards ? to[k] : from[k], after[k] = upwards ? from[k] : to[k];
+                }
+                if (low > lastT && !append(low, before)) return;
+                finish(low - start);
+                if (!append(high, after)) return;
+                start = high;
+            }
+            if (t > start && !append(t, x)) return;
+            last = x, lastT = t;
         }
-        m_seeds.edges.push_back(std::move(branch));
+        finish(hit.end - start);
     }
 
     /// Edges are searched for themselves: what is left near them is too small to look at.
@@ -115,7 +155,7 @@ class SeedSearch {
         const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
         if (a.normals.angle + b.normals.angle < between) {
             if (a.normals.angle < kFlat && b.normals.angle < kFlat) return solve(a, b);
-        } else if (touches(a, b)) {
+        } else if (touches(a, b) || m_scouts.explain(a, b, m_seeds)) {
             return;
         }
         const double size = std::max(a.size(), b.size());
@@ -177,6 +217,7 @@ class SeedSearch {
 
     const SurfacePair& m_pair;
     const SurfaceSearch m_searchA, m_searchB;
+    Scouts m_scouts;
     Seeds& m_seeds;
     std::unordered_set<const Patch*> m_touching;  ///< the other surface is within the tolerance all over them
     int m_steps = 0;

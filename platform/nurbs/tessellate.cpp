@@ -9,6 +9,7 @@
 #include "nurbs/faces.h"
 #include "nurbs/mesh_edges.h"
 #include "nurbs/rings.h"
+#include "nurbs/seams.h"
 #include "nurbs/vectors.h"
 
 namespace nurbs {
@@ -40,7 +41,9 @@ class Joined {
 class ShellMesher {
  public:
     ShellMesher(std::vector<const zq_face*> faces, const MeshLimits& limits)
-        : m_faces(std::move(faces)), m_limits(limits), m_loops(m_faces.size()), m_origins(m_faces.size()) {}
+        : m_faces(std::move(faces)), m_limits(limits), m_loops(m_faces.size()), m_origins(m_faces.size()) {
+        for (const zq_face* face : m_faces) m_edges.emplace_back(isWhole(face) ? nullptr : face);
+    }
 
     Tessellation run();
 
@@ -64,6 +67,7 @@ class ShellMesher {
 
     std::vector<const zq_face*> m_faces;
     const MeshLimits m_limits;
+    std::vector<FaceLoops> m_edges;  ///< none for faces that choose their points themselves
     std::vector<EdgeLine> m_lines;
     std::unordered_map<const zq_tedge*, Use> m_uses;
     std::vector<std::vector<int>> m_places;  ///< a number for each point of each line
@@ -94,18 +98,16 @@ void ShellMesher::drawLines() {
         double d[4];
         if (zq_domain(face->surface, d) == 0)
             creases[i] = Creases(SurfaceView(*face->surface), {d[0], d[1], d[2], d[3]});
-        if (isWhole(face)) continue;
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-                if (m_uses.count(edge)) return;
+        for (const auto& loop : m_edges[i].all())
+            for (const zq_tedge* edge : loop) {
+                if (m_uses.count(edge)) continue;
                 const zq_tedge* leader = EdgeLine::leader(edge);
                 const int line = static_cast<int>(leaders.size());
                 leaders.push_back(leader);
                 m_uses[leader] = {line, false};
                 if (leader != edge || (edge->twin && edge->twin->twin == edge))
                     m_uses[leader == edge ? edge->twin : edge] = {line, true};
-            });
-        });
+            }
     }
     const auto creasesOf = [&](const zq_tedge* edge) {
         const zq_face* face = edge && edge->boundary ? edge->boundary->face : nullptr;
@@ -142,19 +144,20 @@ void ShellMesher::numberPoints() {
     for (const EdgeLine& line : m_lines) {
         auto& places = m_places.emplace_back();
         for (const EdgeLine::Point& p : line.points()) places.push_back(addPlace(p));
-        if (line.isPole())
-            for (const int place : places) m_joined.join(places[0], place);
+        for (size_t i = 1; i < places.size(); ++i)
+            if (line.points()[i - 1].still) m_joined.join(places[i - 1], places[i]);
     }
     const auto endOf = [&](const Use& use, bool last) {
         const bool backwards = use.twin && m_lines[use.line].twinRunsAgainst();
         return last != backwards ? m_places[use.line].back() : m_places[use.line].front();
     };
-    for (const auto& [edge, use] : m_uses) {
-        const auto next = m_uses.find(edge->next);
-        if (next == m_uses.end() || !m_lines[use.line].usable() || !m_lines[next->second.line].usable())
-            continue;
-        m_joined.join(endOf(use, true), endOf(next->second, false));
-    }
+    for (const FaceLoops& loops : m_edges)
+        for (const auto& loop : loops.all())
+            for (size_t i = 0; i < loop.size(); ++i) {
+                const Use use = m_uses.at(loop[i]), next = m_uses.at(loop[(i + 1) % loop.size()]);
+                if (m_lines[use.line].usable() && m_lines[next.line].usable())
+                    m_joined.join(endOf(use, true), endOf(next, false));
+            }
 }
 
 MeshStatus ShellMesher::buildLoops(size_t number) {
@@ -166,15 +169,15 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
     if (zq_domain(face->surface, domain) != 0) return MeshStatus::NoSurface;
     const double size[2] = {domain[2] - domain[0], domain[3] - domain[1]};
     MeshStatus status = MeshStatus::Done;
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+    for (const auto& edges : m_edges[number].all()) {
         BoundaryLoop loop;
         std::vector<Origin> from;
-        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+        for (const zq_tedge* edge : edges) {
             const Use use = m_uses.at(edge);
             const EdgeLine& line = m_lines[use.line];
             if (!line.usable()) {
                 status = MeshStatus::BadBoundary;
-                return;
+                continue;
             }
             const auto& points = line.points();
             const int n = static_cast<int>(points.size());
@@ -196,7 +199,7 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
                 loop.push_back(p);
                 from.push_back({use.line, backwards ? k - 1 : k});
             }
-        });
+        }
         if (loop.size() > 1) {
             const double *a = loop.front().uv, *b = loop.back().uv;
             if (std::hypot((a[0] - b[0]) / size[0], (a[1] - b[1]) / size[1]) < 1e-6)
@@ -213,7 +216,7 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
         if (loop.size() < 3) status = MeshStatus::BadBoundary;
         loops.push_back(std::move(loop));
         origins.push_back(std::move(from));
-    });
+    }
     return status;
 }
 
@@ -236,7 +239,7 @@ bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>
         if (!line.halve(piece->second)) continue;
         const int place = addPlace(line.points()[piece->second + 1]);
         places.insert(places.begin() + piece->second + 1, place);
-        if (line.isPole()) m_joined.join(places[0], place);
+        if (line.points()[piece->second].still) m_joined.join(places[piece->second], place);
     }
     for (size_t face = 0; face < m_faces.size(); ++face) {
         open[face] = 0;
@@ -277,8 +280,7 @@ Tessellation ShellMesher::run() {
             if (!open[i]) return;
             if (!face->surface || zq_domain(face->surface, d) != 0) return;
             Rectangle r{d[0], d[1], d[2], d[3]};
-            const bool whole = isWhole(face);
-            if (!whole) {
+            if (!isWhole(face)) {
                 out.status[i] = buildLoops(i);
                 if (out.status[i] != MeshStatus::Done) return;
                 r = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};

@@ -95,25 +95,48 @@ void TrimCurve::addCrossings(const std::vector<double>& lines, int c, std::vecto
     if (lines.empty()) return;
     const std::vector<double> knots = breaks();
     constexpr int kSteps = 16;
-    double uv[2];
-    for (size_t i = 1; i < knots.size(); ++i)
-        for (int k = 0; k < kSteps; ++k) {
-            const double from = knots[i - 1] + (knots[i] - knots[i - 1]) * k / kSteps;
-            const double to = knots[i - 1] + (knots[i] - knots[i - 1]) * (k + 1) / kSteps;
-            if (!at(from, uv, nullptr)) continue;
-            const double first = uv[c];
-            if (!at(to, uv, nullptr)) continue;
-            for (const double line : lines) {
-                if ((first < line) == (uv[c] < line)) continue;
-                double low = from, high = to, here[2];
-                for (int n = 0; n < 60; ++n) {
-                    const double t = 0.5 * (low + high);
-                    at(t, here, nullptr);
-                    ((here[c] < line) == (first < line) ? low : high) = t;
-                }
-                out.push_back(0.5 * (low + high));
-            }
+    struct Place {
+        double t, value, slope;
+    };
+    const auto placeAt = [&](double t, Side side) {
+        double uv[2], duv[2];
+        return at(t, uv, nullptr, duv, nullptr, side) ? Place{t, uv[c], duv[c]} : Place{t, NAN, NAN};
+    };
+    const auto halve = [&](Place low, Place high, const auto& staysLow) {
+        for (int n = 0; n < 60; ++n) {
+            const Place middle = placeAt(0.5 * (low.t + high.t), Side::Right);
+            if (middle.t <= low.t || middle.t >= high.t) break;
+            (staysLow(middle) ? low : high) = middle;
         }
+        return low;
+    };
+    const auto isOn = [](const Place& p, double line) {
+        return std::abs(p.value - line) <= 1e-12 * (1 + std::abs(line));
+    };
+    const auto addWithin = [&](const Place& from, const Place& to) {
+        for (const double line : lines)
+            if (!isOn(from, line) && !isOn(to, line) && (from.value < line) != (to.value < line))
+                out.push_back(halve(from, to, [&](const Place& p) {
+                                  return (p.value < line) == (from.value < line);
+                              }).t);
+    };
+    for (size_t i = 1; i < knots.size(); ++i) {
+        Place from = placeAt(knots[i - 1], Side::Right);
+        for (int k = 1; k <= kSteps; ++k) {
+            const Place to = placeAt(knots[i - 1] + (knots[i] - knots[i - 1]) * k / kSteps,
+                                     k == kSteps ? Side::Left : Side::Right);
+            if (from.slope * to.slope < 0) {  // it turns back on the way, perhaps just beyond a line
+                const Place turn =
+                    halve(from, to, [&](const Place& p) { return (p.slope < 0) == (from.slope < 0); });
+                addWithin(from, turn), addWithin(turn, to);
+            } else {
+                addWithin(from, to);
+            }
+            for (const double line : lines)
+                if (isOn(to, line) && !isOn(from, line)) out.push_back(to.t);
+            from = to;
+        }
+    }
 }
 
 }  // namespace nurbs

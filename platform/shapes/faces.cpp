@@ -3,7 +3,12 @@
 #include <utility>
 
 #include "nurbs/build.h"
+#include "nurbs/curves.h"
+#include "nurbs/forms.h"
+#include "nurbs/pullback.h"
 #include "nurbs/rings.h"
+#include "nurbs/tolerances.h"
+#include "shapes/spline_knots.h"
 
 void TR_setFaceSurface(zq_face* ring, zq_surface* surface) {
     zq_for_ring(ring, [&](zq_face* face) {
@@ -24,6 +29,33 @@ zq_face* TR_face_list_copy(zq_face* ring) {
         zq_join_ring(copies, copy);
     });
     return copies;
+}
+
+bool MS_verify_tedge(zq_tedge* edge) {
+    if (!edge) return false;
+    const zq_face* face = edge->boundary ? edge->boundary->face : nullptr;
+    if ((!edge->pedge || !edge->pedge->first) && face && edge->edge) {
+        zq_delete(&edge->pedge);
+        // Edges run with their boundary, space curves may run against it.
+        zq_curve* drawn = zq_crv_copy(edge->edge);
+        if (edge->reversed) zq_crv_dir_rev(drawn);
+        zq_curve* found = zq_bld_crv(2);
+        const bool missing = zq_find_in_ring(drawn->first, [&](const zq_spline* piece) {
+            zq_spline* under = nullptr;
+            return rma_pullback(face->surface, piece, piece->start(), nullptr, nullptr, piece->end(), nullptr,
+                                nullptr, ZQ_tol_cfit, 0, &under) != 0 ||
+                   zq_crv_app_bs(found, under) != 0;
+        });
+        if (missing) zq_delete(&found);
+        edge->pedge = found;
+        zq_delete(&drawn);
+    }
+    for (zq_curve* curve : {edge->pedge, edge->edge}) {
+        if (!curve) continue;
+        zq_for_ring(curve->first, [](zq_spline* piece) { MC_verify_spline(piece); });
+        zq_set_form_crv(curve);
+    }
+    return edge->pedge && edge->pedge->first;
 }
 
 bool MS_face_remove_negative_boundaries(zq_face* face) {

@@ -8,5 +8,9 @@ void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
 /// A ring of copies, on the same surface.
 zq_face* TR_face_list_copy(zq_face* ring);
 
+/// Puts the curves of a trim edge right, and draws the one in the parameter plane from the one in space where it is missing.
+/// False when there is none afterwards: the edge bounds nothing.
+bool MS_verify_tedge(zq_tedge* edge);
+
 /// Frees the face's boundaries that are marked for removal. True when there were any.
 bool MS_face_remove_negative_boundaries(zq_face* face);

@@ -1,10 +1,17 @@
 #include "construction/pick_item.h"
 
+#include <cmath>
 #include <tuple>
+#include <utility>
 
+#include "construction/contact.h"
 #include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/surface_curves.h"
+#include "shapes/splines.h"
+#include "shapes/surfaces.h"
 
 namespace qxDMD {
 
@@ -30,6 +37,68 @@ PickItem::PickItem(const DagNodeInstance& node, zq_tedge* edge)
     : m_object(edge), m_kind(TrimEdge), m_owner(node) {}
 PickItem::PickItem(MO_Curve_on_Surface* curve, const Dag_path* path)
     : m_object(curve), m_kind(CurveOnSurface), m_owner(curve ? curve->surfaceNode : nullptr, path) {}
+
+namespace {
+
+/// A trim edge that is the same line, as far as anybody can tell.
+zq_tedge* edgeAlong(const MO_CmdContact& line, const Dag_node* node) {
+    zq_tedge* found = nullptr;
+    const bool atU = line.type == MO_CmdContact::AtU;
+    const auto isSame = [](double a, double b) { return std::abs(a - b) <= qxLinear::epsilonTol; };
+    const auto look = [&](zq_tedge* edge) {
+        const zq_spline* curve = edge->pedge ? edge->pedge->first : nullptr;
+        double value, start, end;
+        if (found || !curve || edge->pedge->pieces != 1) return;
+        if (!(atU ? MC_query_iso_u : MC_query_iso_v)(curve, qxLinear::epsilonTol, &value, &start, &end))
+            return;
+        if (start > end) std::swap(start, end);
+        if (isSame(value, line.value) && isSame(start, line.min) && isSame(end, line.max)) found = edge;
+    };
+    zq_for_ring(DAG_get_first_trim_region(node), [&](zq_face* face) {
+        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, look); });
+    });
+    return found;
+}
+
+}  // namespace
+
+PickItem::PickItem(const MoContact& contact, bool asTrimEdge) {
+    const MO_CmdContact& place = contact.contact();
+    const DagNodeInstance& node = contact.instance();
+    switch (place.type) {
+        case MO_CmdContact::AtU:
+        case MO_CmdContact::AtV: {
+            const bool atU = place.type == MO_CmdContact::AtU;
+            if (zq_tedge* edge = asTrimEdge ? edgeAlong(place, node.node()) : nullptr) {
+                *this = PickItem(node, edge);
+                return;
+            }
+            zq_snode* before =
+                MS_find_snode_less_or_equal(DAG_get_zq_surface(node.node()), !atU, place.value);
+            const zq_snode* next = !before ? nullptr : atU ? before->nextu : before->nextv;
+            int step = 0;
+            if (next) {
+                const double from = atU ? *before->knotu : *before->knotv,
+                             to = atU ? *next->knotu : *next->knotv;
+                const int steps = DAG_get_patch_precision(node.node());
+                if (to > from) step = static_cast<int>(steps * (place.value - from) / (to - from));
+            }
+            *this = PickItem(node, before, atU ? AtU : AtV, step);
+            return;
+        }
+        case MO_CmdContact::CurveOnSurface:
+            *this = PickItem(place.curve, node.path());
+            return;
+        case MO_CmdContact::TrimEdge:
+            *this = PickItem(node, place.edge);
+            return;
+        case MO_CmdContact::FreeCurve:
+            *this = PickItem(node);
+            return;
+        default:
+            return;
+    }
+}
 
 Dag_node* PickItem::dagNode() const {
     if (!m_object) return nullptr;

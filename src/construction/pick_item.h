@@ -7,6 +7,7 @@
 #include "scene/item_kinds.h"
 
 struct MO_Curve_on_Surface;
+class MoContact;
 
 namespace qxDMD {
 
@@ -41,6 +42,8 @@ class PickItem {
     PickItem(const DagNodeInstance& node, zq_snode* before, Kind atUOrV, int step);
     PickItem(const DagNodeInstance& node, zq_tedge* edge);
     explicit PickItem(MO_Curve_on_Surface* curve, const Dag_path* path = nullptr);
+    /// What a contact touches. With `asTrimEdge`, a line of constant u or v that a trim edge runs along is that edge.
+    explicit PickItem(const MoContact& contact, bool asTrimEdge = false);
 
     int32_t kind() const { return m_kind; }
     void* object() const { return m_object; }
@@ -52,6 +55,9 @@ class PickItem {
     Dag_node* dagNode() const;
     DagNodeInstance instance() const { return DagNodeInstance(dagNode(), dagNode() ? dagPath() : nullptr); }
     DagNodeInstance ownerInstance() const;
+
+    /// Of an isoparametric curve: how many steps behind the control node.
+    int step() const { return m_kind & (AtU | AtV) ? m_kind & ~(AtU | AtV) : 0; }
 
     // ---- The object as what it is, null when it is something else
 

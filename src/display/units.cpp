@@ -1,5 +1,6 @@
 #include "display/units.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <numbers>
@@ -64,11 +65,26 @@ bool UNITS_angular_override() {
     return angular.scaled;
 }
 
+void UNITS_to_display(int kind, double* value) {
+    const auto convert = [value](const UNITS_Choice& choice, double factor) {
+        *value /= choice.scaled ? factor * choice.scales[0] : factor;
+    };
+    if (kind == 0) convert(linear, UNITS_linear_factor(linear.units[0]));
+    if (kind == 1) convert(angular, UNITS_angular_factor(angular.units[0]));
+}
+
 const UNITS_Choice& UNITS_linear_choice() {
     return linear;
 }
 const UNITS_Choice& UNITS_angular_choice() {
     return angular;
+}
+
+bool UNITS_exist(const UNITS_Choice& someLinear, const UNITS_Choice& someAngular) {
+    const auto exist = [](const UNITS_Choice& choice, int count) {
+        return std::ranges::all_of(choice.units, [=](int unit) { return unit >= 0 && unit < count; });
+    };
+    return exist(someLinear, std::size(kLinear)) && exist(someAngular, std::size(kAngular));
 }
 
 void UNITS_choose(const UNITS_Choice& newLinear, const UNITS_Choice& newAngular) {

@@ -21,6 +21,9 @@ double UNITS_neutral_scale(int place);
 bool UNITS_linear_override();
 bool UNITS_angular_override();
 
+/// From centimetres (kind 0) or degrees (kind 1) to the user's main unit. Other kinds leave the value as it is.
+void UNITS_to_display(int kind, double* value);
+
 /// Everything that the user has chosen for one kind, as files carry it.
 struct UNITS_Choice {
     int units[3];  ///< indices, by place
@@ -29,5 +32,7 @@ struct UNITS_Choice {
 };
 const UNITS_Choice& UNITS_linear_choice();
 const UNITS_Choice& UNITS_angular_choice();
+/// Every index of both is a unit's.
+bool UNITS_exist(const UNITS_Choice& linear, const UNITS_Choice& angular);
 /// Indices that are none count as the first unit. Scales have to be above 0; others become 1.
 void UNITS_choose(const UNITS_Choice& linear, const UNITS_Choice& angular);

@@ -45,12 +45,6 @@ void forEachClusterMember(Dag_node* node, Send send) {
         node, [](Dag_node* member, void* data) { (*static_cast<Send*>(data))(member); }, &send);
 }
 
-template <class Send>
-void forEachChild(Dag_node* node, Send send) {
-    for (Dag_node* child = MSG_sceneAccess.firstChild(node); child; child = MSG_sceneAccess.next(child))
-        send(child);
-}
-
 /// Tells the node that a cascade was started for from those it came to, and from what its handlers send.
 class Cascade {
  public:
@@ -150,13 +144,23 @@ void MSG_send_dag_untrim_surface(Dag_node* node, int stage) {
 }
 
 void MSG_send_list_modified_nodes(int kind, void* item, MSG_NodeRoutine routine, void* data) {
-    if (!item || !routine || !begins(rows::list_modified_nodes, kind, item)) return;
-    if (kind == kNodeItem) {
-        auto send = [&](Dag_node* node) { MSG_send_list_modified_nodes(kNodeItem, node, routine, data); };
-        forEachChild(static_cast<Dag_node*>(item), send);
-        forEachClusterMember(static_cast<Dag_node*>(item), send);
+    if (!item || !routine) return;
+    auto announce = [=](void* each) {
+        MSG_signal_list_modified_nodes().send(MSG_code_list_modified_nodes, kind, each, routine, data);
+    };
+    if (kind != kNodeItem) {
+        if (begins(rows::list_modified_nodes, kind, item)) announce(item);
+        return;
     }
-    MSG_signal_list_modified_nodes().send(MSG_code_list_modified_nodes, kind, item, routine, data);
+    sendUpwards(
+        static_cast<Dag_node*>(item),
+        [=](Dag_node* each) { return begins(rows::list_modified_nodes, kind, static_cast<void*>(each)); },
+        [=](Dag_node* each) {
+            forEachClusterMember(each, [=](Dag_node* member) {
+                MSG_send_list_modified_nodes(kNodeItem, member, routine, data);
+            });
+            announce(each);
+        });
 }
 
 // ---- Layers

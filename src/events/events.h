@@ -1,16 +1,14 @@
-// Model events: how the library announces what has changed. Every event is a row of events.def; for a row
-// named X
+// Model events: how the library announces what has changed. Every event is a row of events.def; for a row named X
 //
-//     MSG_send_X(arguments)          calls the connected handlers, in the order they connected, and returns
-//     after them MSG_connect_X(handler)         connects a plain function: void handler(int code, arguments)
+//     MSG_send_X(arguments)      calls the connected handlers, in the order they connected
+//     MSG_connect_X(handler)     connects a plain function: void handler(int code, arguments)
 //     MSG_disconnect_X(handler)
-//     MSG_signal_X()                 the signal itself, to connect a member function or a lambda through a
-//     client
-//                                    (include "base/signals.h")
-//     MSG_code_X                     the event's number
+//     MSG_signal_X()             the signal itself, to connect a member function or a lambda through a client
+//                                (include "base/signals.h")
+//     MSG_code_X                 the event's number
 //
-// Handlers of the rows called NOTICE get the arguments alone. The model is changed from one thread at a time,
-// and so are events sent and connected.
+// Handlers of the rows called NOTICE get the arguments alone. The model is changed from one thread at a time, and so
+// are events sent and connected.
 #pragma once
 #include <cstdint>
 

@@ -7,6 +7,7 @@
 #include "base/linear/matrix.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "meshes/mesh_cache.h"
 #include "meshes/polyset.h"
 #include "scene/hangers.h"
 #include "scene/polysets.h"
@@ -44,7 +45,7 @@ void MO_meshFree(MO_Mesh* mesh) {
     if (!mesh) return;
     MSG_send_mesh_deleted(mesh);
     MO_meshSetRenderInfo(mesh, nullptr);
-    if (mesh->tessData) DAG_upperRooms.freeTessellation(mesh->tessData);
+    MO_meshSetTessData(mesh, nullptr);
     delete mesh;
 }
 
@@ -83,6 +84,14 @@ void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]) {
 
 void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info) {
     if (AR_ObjectInfo* before = std::exchange(mesh->renderInfo, info)) DAG_upperRooms.freeRenderInfo(before);
+}
+
+void MO_meshSetTessData(MO_Mesh* mesh, MO_tess_data* data) {
+    if (MO_tess_data* before = std::exchange(mesh->tessData, data)) DAG_upperRooms.freeTessellation(before);
+}
+
+std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const MO_Mesh* mesh) {
+    return qxGeom::MeshCache::instance().getCharacteristics(mesh->mesh);
 }
 
 // ---- What the scene asks of polygons

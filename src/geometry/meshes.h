@@ -1,6 +1,7 @@
 // The mesh of a mesh node, with what the scene keeps beside it. None of these functions accepts null unless it says so.
 #pragma once
 #include <cstdint>
+#include <memory>
 
 #include "meshes/compact_mesh.h"
 
@@ -35,5 +36,9 @@ void MO_meshTransform(MO_Mesh* mesh, const double matrix[4][4]);
 /// Smallest u and v, then the largest ones; 0 to 1 where the mesh has no range.
 void MO_meshGetUVRange(const MO_Mesh* mesh, float range[4]);
 void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]);
-/// Frees the one that is there.
+// Both free the one that is there.
 void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info);
+void MO_meshSetTessData(MO_Mesh* mesh, MO_tess_data* data);
+
+/// Whether the triangles make a body. Found out once, until the mesh changes.
+std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const MO_Mesh* mesh);

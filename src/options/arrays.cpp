@@ -7,10 +7,6 @@ namespace {
 
 TuiSymbol** currentArray = nullptr;
 
-std::string_view nameOf(const TuiSymbol* symbol) {
-    return symbol->name() ? symbol->name() : std::string_view();
-}
-
 template <class Symbol, class... Values>
 int setAs(TuiSymbol* symbol, TuiType type, Values... values) {
     return symbol && symbol->type() == type ? static_cast<Symbol*>(symbol)->set(values...) : -1;
@@ -20,7 +16,7 @@ template <class Use>
 int forEachText(TuiSymbol* const* array, const char* name, Use use) {
     int result = -1;
     for (; array && name && *array; ++array)
-        if ((*array)->type() == TUI_STRING && nameOf(*array) == name)
+        if ((*array)->type() == TUI_STRING && (*array)->nameView() == name)
             result = use(static_cast<TuiStringSymbol*>(*array));
     return result;
 }
@@ -33,14 +29,14 @@ TuiSymbol** setCurrentSymbolArray(TuiSymbol** array) {
 
 TuiSymbol* findInCurrentArray(std::string_view name) {
     for (TuiSymbol** symbol = currentArray; symbol && *symbol; ++symbol)
-        if (nameOf(*symbol) == name) return *symbol;
+        if ((*symbol)->nameView() == name) return *symbol;
     return nullptr;
 }
 
 int symbolArraysMatch(TuiSymbol* const* a, TuiSymbol* const* b) {
     if (!a || !b) return 0;
     for (; *a; ++a, ++b)
-        if (!*b || nameOf(*a) != nameOf(*b)) return 0;
+        if (!*b || (*a)->nameView() != (*b)->nameView()) return 0;
     return 1;
 }
 

@@ -69,10 +69,16 @@ TuiSymbol* define(const char* name, TuiType type, Values... values) {
     return symbol;
 }
 
+/// Where another kind holds the name, the symbol made by an earlier call stands in the list behind it.
 template <class Symbol, class... Values>
 Symbol* getOrCreate(const char* name, Values... values) {
     if (!name) return nullptr;
-    if (auto* symbol = dynamic_cast<Symbol*>(tuiFindGlobalSymbol(name))) return symbol;
+    if (TuiSymbol* found = tuiFindGlobalSymbol(name)) {
+        if (auto* symbol = dynamic_cast<Symbol*>(found)) return symbol;
+        for (TuiSymbol* listed : tuiGlobalSymbols().symbols())
+            if (listed->nameView() == name)
+                if (auto* symbol = dynamic_cast<Symbol*>(listed)) return symbol;
+    }
     return addNew(std::make_unique<Symbol>(name, values...));
 }
 
@@ -99,6 +105,11 @@ void tuiSetGlobalSymbolsClosed(int closed) {
 }
 void tuiSetSymbolLocked(const char* name, bool locked) {
     if (TuiSymbol* symbol = tuiFindGlobalSymbol(name)) symbol->setLocked(locked);
+}
+
+int tuiSetSymbolLockWord(TuiSymbol* symbol, int word) {
+    if (symbol) symbol->setLocked(word);
+    return 0;
 }
 
 // ---- Get and set

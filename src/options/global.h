@@ -20,6 +20,8 @@ TuiSymbol* tuiFindGlobalSymbol(const char* name);
 int tuiAddGlobalSymbol(TuiSymbol* symbol);
 void tuiSetGlobalSymbolsClosed(int closed);
 void tuiSetSymbolLocked(const char* name, bool locked);
+/// For any symbol; every word but 0 locks it.
+int tuiSetSymbolLockWord(TuiSymbol* symbol, int word);
 
 // ---- What the interface's get and set by name stand on. 1 for success. The first argument is not used. Setting a
 // name that is absent creates the symbol; a name that holds another kind, and a closed table, are failures.

@@ -11,21 +11,27 @@ TuiSymbol* namesake(const TuiSymbolTable& table, const TuiSymbol& symbol) {
     return symbol.name() ? table.findSymbol(symbol.name()) : nullptr;
 }
 
+/// What listeners do to the table meanwhile ends no walk badly: every step looks at the list anew.
+template <class Use>
+void forEach(const TuiSymbolTable& table, Use use) {
+    table.forEachSymbol([&](TuiSymbol* symbol) { return use(symbol), 0; });
+}
+
 }  // namespace
 
 void TuiJoinSymbolTable(TuiSymbolTable* a, TuiSymbolTable* b, bool addMissing) {
     if (!a || !b || a == b) return;
-    for (TuiSymbol* symbol : std::vector(a->symbols())) {
+    forEach(*a, [=](TuiSymbol* symbol) {
         TuiSymbol* other = namesake(*b, *symbol);
         if (!other) {
             if (addMissing) b->addSymbolIfAbsent(symbol->linkedClone().release(), true);
-            continue;
+            return;
         }
-        if (other == symbol || symbol->isLinkedTo(*other)) continue;
+        if (other == symbol || symbol->isLinkedTo(*other)) return;
         const bool differed = symbol->compare(*other) != 0;
         symbol->link(*other);
         if (differed) other->valueChanged(false, false);
-    }
+    });
 }
 
 void TuiDisjoinSymbolTable(TuiSymbolTable* a, TuiSymbolTable* b) {
@@ -41,21 +47,21 @@ void TuiDisjoinSymbolTable(TuiSymbolTable* a) {
 
 void TuiUpdateSymbolTable(const TuiSymbolTable* source, TuiSymbolTable* destination) {
     if (!source || !destination) return;
-    for (TuiSymbol* symbol : std::vector(destination->symbols())) {
+    forEach(*destination, [=](TuiSymbol* symbol) {
         TuiSymbol* newer = namesake(*source, *symbol);
-        if (!newer || symbol->compare(*newer) == 0) continue;
+        if (!newer || symbol->compare(*newer) == 0) return;
         symbol->assign(newer);
         symbol->valueChanged(true, false);
-    }
+    });
 }
 
 void TuiSymbolTable::copyValuesInto(TuiSymbolTable& other, bool notify) const {
-    for (TuiSymbol* symbol : std::vector(other.symbols())) {
+    forEach(other, [=, this](TuiSymbol* symbol) {
         TuiSymbol* source = namesake(*this, *symbol);
-        if (!source) continue;
+        if (!source) return;
         symbol->assign(source);
         if (notify) symbol->valueChanged(false, false);
-    }
+    });
 }
 
 TuiSymbol* TuiSymbolTable::joinSymbol(TuiSymbol* symbol) {

@@ -6,6 +6,7 @@
 
 void TuiSymbolRefSymbol::set(TuiSymbol* symbol) {
     if (m_symbol) m_symbol->deleted.disconnectInstance(this);
+    if (symbol && symbol->isGoing()) symbol = nullptr;
     m_symbol = symbol;
     if (symbol) symbol->deleted.connect(&m_client, this, &TuiSymbolRefSymbol::symbolDeleted);
 }

@@ -14,6 +14,7 @@ class TuiSymbolRefSymbol : public TuiSymbol {
     explicit TuiSymbolRefSymbol(const char* name, TuiSymbol* symbol = nullptr) : TuiSymbol(name) {
         set(symbol);
     }
+    ~TuiSymbolRefSymbol() override { set(nullptr); }  // it may refer to itself
 
     int type() const override { return TUI_SYMBOL_REF; }
     std::unique_ptr<TuiSymbol> clone() const override;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "base/signals.h"
@@ -53,10 +54,15 @@ class TuiSymbol {
 
     /// Null for a symbol without a name.
     const char* name() const { return m_name ? m_name->c_str() : nullptr; }
+    /// The same for comparisons: empty without a name.
+    std::string_view nameView() const { return m_name ? std::string_view(*m_name) : std::string_view(); }
     void setName(const char* name);
 
     /// The table that owns the symbol; null for one that is only listed in tables.
     TuiSymbolTable* table() const { return m_table; }
+
+    /// True while the symbol tells of its deletion: nobody who comes now will hear of it.
+    bool isGoing() const { return m_isGoing; }
 
     bool isLocked() const { return m_locked != 0; }
     int setLocked(int locked) { return std::exchange(m_locked, locked); }
@@ -76,8 +82,8 @@ class TuiSymbol {
     void unlinkAll();
     bool isLinkedTo(const TuiSymbol& other) const;     ///< directly
     bool isConnectedTo(const TuiSymbol& other) const;  ///< through any number of links
-    /// Writes this symbol's value into every symbol that links lead to, once each. A listener that changes a symbol of
-    /// the same web ends the walk, and a new one starts from the symbol it changed.
+    /// Writes this symbol's value into every symbol that links lead to, once each. What a listener changes on the way
+    /// is passed on as well when the listener has returned, so that all agree in the end.
     void propagate(bool flag, bool emit);
 
     qxRTB::Signal<TuiSymbol*, bool> modified;
@@ -98,13 +104,16 @@ class TuiSymbol {
  private:
     friend class TuiSymbolTable;
     struct Connections;
-    struct Walk;
+    struct Wave;
+    class Waves;
 
-    Connections& connections();
+    void takeWave(const Wave& wave);
 
     std::optional<std::string> m_name;
     std::shared_ptr<Connections> m_connections;
     TuiSymbolTable* m_table = nullptr;
     int m_locked = 0;
     unsigned m_flags = 0;
+    bool m_isRenamed = false;
+    bool m_isGoing = false;
 };

@@ -17,9 +17,8 @@ std::string textOf(const char* text) {
 }
 
 /// Window titles keep their state in tables that are otherwise closed.
-bool isTitleState(const std::string& name) {
-    static constexpr std::string_view prefix = "UI_TITLE_STATE_";
-    return name.starts_with(prefix);
+bool isTitleState(std::string_view name) {
+    return name.starts_with("UI_TITLE_STATE_");
 }
 
 }  // namespace
@@ -46,21 +45,27 @@ bool TuiSymbolTable::isEmpty() const {
 // ---- Symbols
 
 int TuiSymbolTable::addSymbol(TuiSymbol* symbol, bool owned) {
-    const std::string name = textOf(symbol->name());
-    if (m_closed && !isTitleState(name)) return 0;
-    m_symbolsByName.emplace(name, symbol);
-    m_symbols.push_back(symbol);
+    if (m_closed && !isTitleState(symbol->nameView())) return 0;
     if (owned) symbol->m_table = this;
+    const bool isFirst = m_symbolsByName.emplace(symbol->nameView(), symbol).second;
+    if (!isFirst && std::ranges::count(m_symbols, symbol)) return 1;  // it is listed, and deleted, once
+    m_symbols.push_back(symbol);
     watch(symbol);
     changed.send({.kind = Event::kSymbolAdded, .symbol = symbol});
     return 1;
 }
 
 void TuiSymbolTable::addSymbolIfAbsent(TuiSymbol* symbol, bool force) {
-    if (!force && m_symbolsByName.contains(textOf(symbol->name())))
+    if (!force && m_symbolsByName.contains(symbol->nameView()))
         delete symbol;
     else if (!addSymbol(symbol, true))
         delete symbol;
+}
+
+int TuiSymbolTable::addOwned(std::unique_ptr<TuiSymbol> symbol) {
+    if (!addSymbol(symbol.get(), true)) return -1;
+    symbol.release();
+    return 0;
 }
 
 void TuiSymbolTable::watch(TuiSymbol* symbol) {
@@ -73,18 +78,19 @@ void TuiSymbolTable::unwatch(TuiSymbol* symbol) {
     symbol->modified.disconnectInstance(this);
 }
 
-/// Takes the symbol out of the list and, when the name finds it, out of the names.
+/// Takes the symbol out of the list and the names. Its name finds the next one that is called so.
 void TuiSymbolTable::forget(TuiSymbol* symbol) {
     unwatch(symbol);
-    m_symbols.erase(std::remove(m_symbols.begin(), m_symbols.end(), symbol), m_symbols.end());
-    const auto entry = m_symbolsByName.find(textOf(symbol->name()));
+    std::erase(m_symbols, symbol);
+    if (symbol->m_isRenamed)  // it may stand under earlier names
+        std::erase_if(m_symbolsByName, [=](auto& entry) { return entry.second == symbol; });
+    const auto entry = m_symbolsByName.find(symbol->nameView());
     if (entry == m_symbolsByName.end() || entry->second != symbol) return;
-    m_symbolsByName.erase(entry);
-    for (TuiSymbol* other : m_symbols)
-        if (textOf(other->name()) == textOf(symbol->name())) {
-            m_symbolsByName.emplace(textOf(other->name()), other);
-            break;
-        }
+    const auto next = std::ranges::find(m_symbols, symbol->nameView(), &TuiSymbol::nameView);
+    if (next == m_symbols.end())
+        m_symbolsByName.erase(entry);
+    else
+        entry->second = *next;
 }
 
 void TuiSymbolTable::onSymbolDeleted(TuiSymbol* symbol) {
@@ -96,9 +102,11 @@ int TuiSymbolTable::removeSymbol(const std::string& name) {
     const auto entry = m_symbolsByName.find(name);
     if (m_closed || entry == m_symbolsByName.end()) return 0;
     TuiSymbol* symbol = entry->second;
+    const bool isOwned =
+        symbol->m_table == this;  // another's owner may delete it when it hears of the removal
     forget(symbol);
     changed.send({.kind = Event::kSymbolRemoved, .symbol = symbol});
-    if (symbol->m_table == this) delete symbol;
+    if (isOwned) delete symbol;
     return 1;
 }
 
@@ -141,8 +149,12 @@ int TuiSymbolTable::forEachSymbol(const std::function<int(TuiSymbol*)>& visit) c
     return 0;
 }
 
+bool TuiSymbolTable::anySymbol_if(const std::function<bool(TuiSymbol*)>& predicate) const {
+    return forEachSymbol([&](TuiSymbol* symbol) { return int(predicate(symbol)); });
+}
+
 int tuiCompareSymbolNames(const TuiSymbol* a, const TuiSymbol* b) {
-    const int order = textOf(a->name()).compare(textOf(b->name()));
+    const int order = a->nameView().compare(b->nameView());
     return order < 0 ? -1 : order > 0 ? 1 : 0;
 }
 
@@ -151,10 +163,7 @@ int tuiCompareSymbolNames(const TuiSymbol* a, const TuiSymbol* b) {
 template <class Symbol, class Value>
 int TuiSymbolTable::setValue(const char* name, TuiType type, Value value) {
     TuiSymbol* symbol = findSymbol(textOf(name));
-    if (!symbol) {
-        addSymbolIfAbsent(new Symbol(name, value), true);
-        return 0;
-    }
+    if (!symbol) return addOwned(std::make_unique<Symbol>(name, value));
     if (symbol->type() != type) return -1;
     const int result = static_cast<Symbol*>(symbol)->set(value);
     if (result != -1) symbol->valueChanged(false, false);
@@ -186,7 +195,7 @@ int TuiSymbolTable::setTripleFromDoubles(const char* name, const double* values)
 
 int TuiSymbolTable::setTableRef(const char* name, TuiSymbolTable* table) {
     TuiSymbol* symbol = findSymbol(textOf(name));
-    if (!symbol) return addSymbolIfAbsent(new TuiTableRefSymbol(name, table), true), 0;
+    if (!symbol) return addOwned(std::make_unique<TuiTableRefSymbol>(name, table));
     if (symbol->type() != TUI_TABLE_REF) return -1;
     auto* reference = static_cast<TuiTableRefSymbol*>(symbol);
     if (reference->symbolTable() == table) return 0;
@@ -197,7 +206,7 @@ int TuiSymbolTable::setTableRef(const char* name, TuiSymbolTable* table) {
 
 int TuiSymbolTable::setFunction(const char* name, std::function<void()> action) {
     TuiSymbol* symbol = findSymbol(textOf(name));
-    if (!symbol) return addSymbolIfAbsent(new TuiFunctionSymbol(name, action), true), 0;
+    if (!symbol) return addOwned(std::make_unique<TuiFunctionSymbol>(name, action));
     if (symbol->type() != TUI_FUNCTION) return -1;
     auto* function = static_cast<TuiFunctionSymbol*>(symbol);
     function->clear();

@@ -79,9 +79,10 @@ class TuiSymbolTable : public qx::ReferenceCount {
     const std::vector<TuiSymbol*>& symbols() const { return m_symbols; }
     /// The first non-zero answer ends the walk and is returned.
     int forEachSymbol(const std::function<int(TuiSymbol*)>& visit) const;
+    bool anySymbol_if(const std::function<bool(TuiSymbol*)>& predicate) const;
 
     // ---- Typed access by name. Setters create a symbol that is missing and pass the change on to linked symbols.
-    // They answer 0, or -1 when the name holds another kind; getters also -1 when it is absent.
+    // They answer 0, or -1 when the name holds another kind or the table is closed; getters also -1 when it is absent.
 
     int setBool(const char* name, bool value);
     int setInteger(const char* name, int value);
@@ -168,6 +169,7 @@ class TuiSymbolTable : public qx::ReferenceCount {
 
     void onSymbolDeleted(TuiSymbol* symbol);
     void onSymbolModified(TuiSymbol* symbol, bool flag) { symbolModified.send(symbol, flag); }
+    int addOwned(std::unique_ptr<TuiSymbol> symbol);
     void watch(TuiSymbol* symbol);
     void unwatch(TuiSymbol* symbol);
     void forget(TuiSymbol* symbol);

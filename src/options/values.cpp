@@ -151,6 +151,25 @@ int TuiStringSymbol::compare(const TuiSymbol& other) const {
     return order < 0 ? -1 : order > 0 ? 1 : 0;
 }
 
+void TuiStringSymbol::replace(std::optional<std::string>& held, const char* text) {
+    if (!text)
+        held.reset();
+    else if (held != text)
+        held = std::string(text);  // a copy first: the text may be part of what it replaces
+}
+
+int TuiStringSymbol::set(const char* text) {
+    if (!isLocked()) replace(m_value, text);
+    return 0;
+}
+
+int TuiStringSymbol::setValueAndSaved(const char* text) {
+    if (isLocked()) return 0;
+    replace(m_value, text);
+    if (m_saved != m_value) m_saved = m_value;
+    return 0;
+}
+
 int TuiStringSymbol::get(const char** text) const {
     if (!text) return -1;
     *text = value();

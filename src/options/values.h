@@ -168,7 +168,8 @@ class TuiPlainSymbol : public TuiSymbol {
     }
 };
 
-/// A text; null and empty are different values.
+/// A text; null and empty are different values. Setting the text that is there already leaves it where it is: callers
+/// may hold its address.
 class TuiStringSymbol : public TuiPlainSymbol<std::optional<std::string>> {
  public:
     explicit TuiStringSymbol(const char* name, const char* text = nullptr) : TuiPlainSymbol(name) {
@@ -188,9 +189,9 @@ class TuiStringSymbol : public TuiPlainSymbol<std::optional<std::string>> {
     const char* value() const { return m_value ? m_value->c_str() : nullptr; }
     const char* savedValue() const { return m_saved ? m_saved->c_str() : nullptr; }
     int get(const char** text) const;
-    void setValue(const char* text) { m_value = held(text); }
-    int set(const char* text) { return store(held(text)); }
-    int setValueAndSaved(const char* text) { return storeBoth(held(text)); }
+    void setValue(const char* text) { replace(m_value, text); }
+    int set(const char* text);
+    int setValueAndSaved(const char* text);
 
     std::string textValue() const { return m_value.value_or(""); }
     std::string_view textView() const { return m_value ? std::string_view(*m_value) : std::string_view(); }
@@ -198,9 +199,7 @@ class TuiStringSymbol : public TuiPlainSymbol<std::optional<std::string>> {
     void update(const std::string& text);
 
  private:
-    static std::optional<std::string> held(const char* text) {
-        return text ? std::optional<std::string>(text) : std::nullopt;
-    }
+    static void replace(std::optional<std::string>& held, const char* text);
 };
 
 /// Three numbers in single precision: a colour, a direction, a size.

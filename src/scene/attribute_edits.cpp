@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+#include <vector>
 
 #include "base/linear.h"
 #include "geometry/transforms.h"
@@ -12,9 +14,11 @@
 #include "nurbs/vectors.h"
 #include "scene/described_curves.h"
 #include "scene/geometry.h"
+#include "scene/pivots.h"
 #include "scene/spline_edits.h"
 #include "scene/world_matrices.h"
 
+using qxLinear::AffineMatrix;
 using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::toDegrees;
@@ -79,13 +83,8 @@ bool setArc(ArcAttributes& arc, const Point& centre, const Vector& normal, const
     return true;
 }
 
-/// What has been changed isn't the arc that the planar form tells of.
 bool finish(ArcAttributes& arc) {
-    arc.planeHeight = 0;
-    std::fill_n(arc.planarCentre, 2, 0);
-    std::fill_n(arc.planarStart, 2, 0);
-    std::fill_n(arc.planarEnd, 2, 0);
-    std::fill_n(arc.planarMatrix[0], 16, 0);
+    MO_arc_drop_planar_form(arc);
     MO_arc_update_key_points(&arc);
     return true;
 }
@@ -232,4 +231,42 @@ bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
         list);
     zq_delete(&added);
     return done;
+}
+
+// ---- Turning a curve round
+
+namespace {
+
+/// Control vertices stay with their points.
+bool reverseSpline(zq_spline* spline) {
+    if (zq_bs_dir_rev(spline) != 0) return false;
+    if (!spline->nodes) return true;
+    std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
+    std::reverse(nodes.begin() + spline->degree - 1, nodes.end());
+    nurbs::restoreNodeOrder(*spline, nodes);
+    return true;
+}
+
+/// The pivots of a line stay on its start.
+void moveLinePivots(Dag_node* node, const Attributes* description) {
+    const LineFields* line = dynamic_cast<const LineAttributes*>(description);
+    if (!node || !line || description->next) return;
+    const AffineMatrix toWorld = MO_global_affine(node, true);
+    const Point end = Point(line->second) * toWorld;
+    if (distance(MO_get_world_rotate_pivot(node), end) > kNothing ||
+        distance(MO_get_world_scale_pivot(node), end) > kNothing)
+        return;
+    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
+        pivot_set_position(node, pivot, Point(line->first) * toWorld);
+}
+
+}  // namespace
+
+bool MO_reverse_curve(Spline_surface* ss) {
+    zq_spline* spline = DAG_ss_get_zq_spline(ss);
+    Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(spline));
+    if (!MO_reverse_attribute_list(&description)) MO_free_attribute_list(std::exchange(description, nullptr));
+    if (!DAG_edit_zq_spline(ss, reverseSpline, description)) return false;
+    moveLinePivots(ss->node, description);
+    return true;
 }

@@ -18,5 +18,8 @@ bool MO_arc_move_end_point(Spline_surface* ss, ArcAttributes* arc, const double*
 bool MO_line_move_end_in_chain(Spline_surface* ss, LineAttributes* line, const double* point,
                                MO_PieceEnd moved);
 
+/// Turns a curve round. What it was built as turns with it; of conics nothing stays but the curve.
+bool MO_reverse_curve(Spline_surface* ss);
+
 /// Appends the second node's curve to the first one's, whose end has to lie at its start. The second node stays as it is.
 bool MO_join_node_attributes(Dag_node* first, Dag_node* second);

@@ -3,9 +3,11 @@
 #include <cmath>
 
 #include "base/linear.h"
+#include "nurbs/curves.h"
 #include "nurbs/records.h"
 #include "nurbs/transform.h"
 #include "scene/curve_attributes.h"
+#include "scene/described_curves.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
@@ -105,4 +107,80 @@ void MO_transform_attribute(Attributes* record, const double (*matrix)[4]) {
 
 void MO_transform_attribute_list(Attributes* list, const double (*matrix)[4]) {
     for (Attributes* record = list; record; record = record->next) MO_transform_attribute(record, matrix);
+}
+
+// ---- Turning round
+
+namespace {
+
+void swapEnds(double (&a)[3], double (&b)[3]) {
+    std::swap_ranges(a, a + 3, b);
+}
+
+void swapEndKeys(const Attributes* record) {
+    Keypoint *start = MO_find_key_point(record, KEY_START), *end = MO_find_key_point(record, KEY_END);
+    if (start && end) swapEnds(start->position, end->position);
+}
+
+void reverse(Attributes* record) {
+    swapEndKeys(record);
+    if (LineFields* line = dynamic_cast<LineAttributes*>(record)) swapEnds(line->first, line->second);
+    if (auto* curve = dynamic_cast<CurveAttributes*>(record); curve && curve->spline)
+        zq_bs_dir_rev(curve->spline);
+    if (auto* arc = dynamic_cast<ArcAttributes*>(record)) {
+        swapEnds(arc->start, arc->end);
+        for (double& coordinate : arc->normal) coordinate = -coordinate;
+        MO_arc_drop_planar_form(*arc);
+        MO_arc_update_key_points(arc);
+    }
+}
+
+bool canBeReversed(const Attributes* record) {
+    const int32_t kind = record->kind;
+    return kind == ATTRIBUTE_ARC || kind == ATTRIBUTE_CURVE || kind == ATTRIBUTE_LINE ||
+           !MO_attribute_is_valid(record);
+}
+
+}  // namespace
+
+bool MO_reverse_attribute_list(Attributes** list) {
+    if (!list) return false;
+    for (const Attributes* record = *list; record; record = record->next)
+        if (!canBeReversed(record)) return false;
+    Attributes* reversed = nullptr;
+    for (Attributes* record : VO_ll_items(*list)) {
+        if (MO_attribute_is_valid(record)) reverse(record);
+        VO_ll_insert(reversed, record, reversed);
+    }
+    *list = reversed;
+    return true;
+}
+
+// ---- What has shrunk to nothing
+
+namespace {
+
+constexpr double kNothing = 1e-6;
+
+bool isOnLine(const double* point, const double* from, const double* to) {
+    const Vector along = Point(to) - Point(from), there = Point(point) - Point(from);
+    return cross(along, there).length() <= kNothing * std::max(along.length(), kNothing);
+}
+
+}  // namespace
+
+bool MO_attribute_is_valid(const Attributes* record) {
+    if (!record) return false;
+    if (auto* arc = dynamic_cast<const ArcAttributes*>(record))
+        return std::abs(arc->sweep) > kNothing && std::abs(arc->radius) > kNothing;
+    if (const LineFields* line = dynamic_cast<const LineAttributes*>(record))
+        return distance(Point(line->first), Point(line->second)) > kNothing;
+    if (auto* turned = dynamic_cast<const RevolvedAttributes*>(record))
+        return std::abs(turned->endAngle - turned->startAngle) > kNothing;
+    if (auto* ball = dynamic_cast<const CentreRadiusAttributes*>(record))
+        return std::abs(ball->radius) > kNothing;
+    auto* conic = dynamic_cast<const ConicAttributes*>(record);
+    return !conic || conic->form != 1 ||
+           (isOnLine(conic->centre, conic->majorEnd, conic->oppositeMajor) &&
+            isOnLine(conic->centre, conic->minorEnd, conic->oppositeMinor));
 }

@@ -65,10 +65,7 @@ void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool
 
 // ---- Name
 
-namespace {
-
-/// Letters, digits and '#' stay.
-std::string sanitised(const char* name) {
+std::string DAG_usable_name(const char* name) {
     std::string text(name);
     for (char& c : text) {
         const auto byte = static_cast<unsigned char>(c);
@@ -78,6 +75,8 @@ std::string sanitised(const char* name) {
     }
     return text;
 }
+
+namespace {
 
 /// Gives the node a free name like the one asked for; an empty one leaves it unnamed.
 void rename(Dag_node* node, const std::string& name) {
@@ -90,7 +89,7 @@ void rename(Dag_node* node, const std::string& name) {
 class dagUndoSetNameCommand final : public qxDMD::UndoCommand<dagUndoSetNameCommand> {
  public:
     dagUndoSetNameCommand(qxUndo::Group* group, const char* label, Dag_node* node, const char* name)
-        : UndoCommand(group, label), m_node(node), m_old(node->name), m_new(sanitised(name)) {
+        : UndoCommand(group, label), m_node(node), m_old(node->name), m_new(DAG_usable_name(name)) {
         declare(node);
     }
     bool apply() override {
@@ -118,7 +117,7 @@ void DAG_set_name(Dag_node* node, const char* name) {
 }
 
 void DAG_name_new_node(Dag_node* node, const char* name) {
-    rename(node, sanitised(name && *name ? name : "node"));
+    rename(node, DAG_usable_name(name && *name ? name : "node"));
 }
 
 void DAG_enter_name(Dag_node* node, std::string name) {

@@ -8,6 +8,7 @@
 #include "scene/cameras.h"
 #include "scene/clone_map.h"
 #include "scene/colour.h"
+#include "scene/construction_plane.h"
 #include "scene/contents.h"
 #include "scene/curve_attributes.h"
 #include "scene/duplicate.h"
@@ -72,6 +73,7 @@ class BranchCopy {
     /// The node with everything but what it holds.
     Dag_node* copyNode(const Dag_node* from) {
         Dag_node* to = DAG_new_node(DAG_get_name(from));
+        MO_clear_created_in_cplane(to);  // it belongs to its original's plane
         to->transform = from->transform;
         MO_update_node_float_matrices(to);
         DAG_copy_display(from, to);
@@ -125,6 +127,7 @@ class BranchCopy {
  private:
     Dag_node* copyOfNone(const Dag_node* from) {
         Dag_node* to = m_nodes.emplace_back(DAG_new_node(nullptr));
+        MO_clear_created_in_cplane(to);
         finish(from, to);
         return to;
     }

@@ -153,6 +153,12 @@ void MO_show_key_points(Attributes* record);
 void MO_transform_attribute(Attributes* record, const double (*matrix)[4]);
 void MO_transform_attribute_list(Attributes* list, const double (*matrix)[4]);
 void MO_transform_key_points(Attributes* record, const double (*matrix)[4]);
+/// Turns a list round with the curve that it describes. False, and nothing changes, when it holds something else than arcs,
+/// lines and free-form pieces.
+bool MO_reverse_attribute_list(Attributes** list);
+
+/// False for what has shrunk to nothing, such as a line whose ends meet, and for ellipses whose axes miss the centre.
+bool MO_attribute_is_valid(const Attributes* record);
 
 // ---- On nodes and splines. Operations that hang a list take it over when they answer true.
 

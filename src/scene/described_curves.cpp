@@ -86,6 +86,14 @@ double MO_angle_about_axis(const double* a, const double* b, const double* axis)
     return angle < 0 ? angle + 2 * kPi : angle;
 }
 
+void MO_arc_drop_planar_form(ArcFields& arc) {
+    arc.planeHeight = 0;
+    std::fill_n(arc.planarCentre, 2, 0);
+    std::fill_n(arc.planarStart, 2, 0);
+    std::fill_n(arc.planarEnd, 2, 0);
+    std::fill_n(arc.planarMatrix[0], 16, 0);
+}
+
 void MO_arc_update_key_points(ArcAttributes* arc) {
     const Point centre(arc->centre);
     const auto at = [&](double fraction) {
@@ -97,10 +105,11 @@ void MO_arc_update_key_points(ArcAttributes* arc) {
         double fraction;
         bool ofArcs, ofCircles;
     };
+    // Programs walk key points in this order, and files keep it.
     static constexpr Row kRows[] = {
-        {KEY_MIDDLE, 0.5, true, false}, {KEY_QUARTER, 0.25, false, true},
-        {KEY_HALF, 0.5, false, true},   {KEY_THREE_QUARTERS, 0.75, false, true},
-        {KEY_START, 0, true, true},     {KEY_END, 1, true, true},
+        {KEY_HALF, 0.5, false, true},     {KEY_THREE_QUARTERS, 0.75, false, true},
+        {KEY_QUARTER, 0.25, false, true}, {KEY_END, 1, true, true},
+        {KEY_MIDDLE, 0.5, true, false},
     };
     const bool whole = std::abs(std::abs(arc->sweep) - 360) <= kNothing;
     for (const Row& row : kRows) {
@@ -110,6 +119,7 @@ void MO_arc_update_key_points(ArcAttributes* arc) {
             MO_remove_key_point(arc, MO_find_key_point(arc, row.id));
     }
     placeKeyPoint(arc, KEY_CENTRE, centre);
+    placeKeyPoint(arc, KEY_START, Point(arc->start));
     MO_find_key_point(arc, KEY_END)->display = whole ? kHidden : 0;
 }
 
@@ -266,13 +276,14 @@ void describeEllipse(ConicAttributes* conic, const Point& centre, const Vector& 
     const bool whole = zq_q_V_equal(conic->start, conic->end, 3);
     conic->sweep = whole ? 0 : ellipseAngle(a, b, Point(conic->end) - centre);
 
-    placeKeyPoint(conic, KEY_CENTRE, centre);
-    placeKeyPoint(conic, KEY_START, Point(conic->start));
-    placeKeyPoint(conic, KEY_END, Point(conic->end), whole ? kHidden : 0);
+    if (!whole) placeKeyPoint(conic, KEY_END, Point(conic->end));
     const auto reaches = [&](double angle) { return whole || conic->sweep > angle + kNothing; };
     if (reaches(kPi / 2)) placeKeyPoint(conic, KEY_QUARTER, centre + b);
     if (reaches(kPi)) placeKeyPoint(conic, KEY_HALF, centre - a);
     if (reaches(3 * kPi / 2)) placeKeyPoint(conic, KEY_THREE_QUARTERS, centre - b);
+    if (whole) placeKeyPoint(conic, KEY_END, Point(conic->end), kHidden);
+    placeKeyPoint(conic, KEY_CENTRE, centre);
+    placeKeyPoint(conic, KEY_START, Point(conic->start));
 }
 
 }  // namespace

@@ -46,5 +46,7 @@ double MO_angle_about_axis(const double* a, const double* b, const double* axis)
 /// flat in it.
 void MO_arc_start_end_angles(const ArcFields& arc, double& start, double& end, double* x, double* y,
                              double* z);
+/// What has been changed isn't the arc that the planar form tells of.
+void MO_arc_drop_planar_form(ArcFields& arc);
 /// Puts centre, ends and quarters of an arc where its fields say.
 void MO_arc_update_key_points(ArcAttributes* arc);

@@ -13,14 +13,12 @@
 #include "scene/flags.h"
 #include "scene/hangers.h"
 #include "scene/instances.h"
+#include "scene/placement.h"
 #include "scene/surface_curves.h"
 #include "scene/symmetry.h"
 #include "scene/transform.h"
-#include "scene/world_matrices.h"
 #include "universe/universe.h"
 
-using qxLinear::AffineMatrix;
-using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
@@ -40,54 +38,14 @@ double power(double factor, int k) {
     return std::copysign(std::pow(std::abs(factor), k), factor);
 }
 
-/// A change of direction or size that leaves a point where it is.
-AffineMatrix about(const Point& fixed, const AffineMatrix& change) {
-    AffineMatrix matrix;
-    matrix.translate(Vector(fixed));
-    matrix.preMult(change);
-    matrix.translate(-Vector(fixed));
-    return matrix;
-}
-
-AffineMatrix turned(const Vector& degrees) {
-    return DAG_rotation_to_matrix({degrees[0], degrees[1], degrees[2]});
-}
-
-/// Scales and turns along the axes of the plane that the node was made in.
-void placeInFrame(Dag_node* copy, DagTransform transform, MO_PlaneRecord& record, const Vector& scale,
-                  const Vector& rotation) {
-    const AffineMatrix frame = turned(Vector(record.rotation));
-    const AffineMatrix toFrame = *frame.inverse();
-    AffineMatrix scaling;
-    scaling.scale(scale[0], scale[1], scale[2]);
-    DAG_transform_set(copy, transform);
-    const AffineMatrix matrix = MO_local_affine(copy) *
-                                about(DAG_get_scale_pivot(transform), toFrame * scaling * frame) *
-                                about(DAG_get_rotate_pivot(transform), toFrame * turned(rotation) * frame);
-    if (!MO_has_scale_rotation(copy) && DAG_transform_from_matrix(transform, matrix, true))
-        DAG_transform_set(copy, transform);
-    else
-        MO_set_transform_from_affine(matrix, copy);
-    for (int i = 0; i < 3; ++i) record.scale[i] *= scale[i];
-}
-
 void place(Dag_node* copy, int k) {
     Vector offset = step.translation * k;
-    if (MO_cplane_is_active()) offset = offset * MO_local_inverse_affine(VO_getWorld());
-    const Vector scale(power(step.scale[0], k), power(step.scale[1], k), power(step.scale[2], k));
-    const Vector rotation = step.rotation * k;
-
+    if (MO_cplane_is_active()) offset = offset * MO_get_cplane_inverse_matrix();
     DagTransform transform = DAG_transform_get(copy);
     for (int i = 0; i < 3; ++i) transform.translation[i] += offset[i];
-    Hanger* hanger = DAG_find_hanger(copy, HL_CONST_PLANE_TRANSFORM);
-    if (hanger && (scale != Vector(1, 1, 1) || rotation != Vector()))
-        return placeInFrame(copy, transform, *static_cast<MO_PlaneRecord*>(hanger->data), scale, rotation);
-
-    for (int i = 0; i < 3; ++i) {
-        transform.scale[i] *= scale[i];
-        transform.rotation[i] += rotation[i];
-    }
     DAG_transform_set(copy, transform);
+    MO_scale_node(copy, {power(step.scale[0], k), power(step.scale[1], k), power(step.scale[2], k)});
+    MO_turn_node(copy, step.rotation * k);
 }
 
 Dag_node* copyBeside(Dag_node* node, const MO_DupOptions* options) {

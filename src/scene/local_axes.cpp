@@ -35,22 +35,8 @@ std::optional<AffineMatrix> straightened(const AffineMatrix& frame) {
 
 /// From the node's axes, or its joint's, to those of its group.
 AffineMatrix nodeRotation(const Dag_node* node) {
-    return turnsWithNode(node) ? DAG_rotation_to_matrix(DAG_transform_get(node).rotation) : AffineMatrix();
-}
-
-/// Of all angles that stand for the rotation, those nearest to the ones given.
-Vector anglesNear(const AffineMatrix& rotation, const Vector& near) {
-    Point translation;
-    Vector scale, angles, shear;
-    hearthDecompose(rotation, translation, scale, angles, shear);
-
-    const auto unwound = [&](Vector v) {
-        for (int i = 0; i < 3; ++i) v[i] += 360 * std::round((near[i] - v[i]) / 360);
-        return v;
-    };
-    const Vector one = unwound(angles);
-    const Vector other = unwound({angles[0] + 180, 180 - angles[1], angles[2] + 180});
-    return (one - near).length() <= (other - near).length() ? one : other;
+    return turnsWithNode(node) ? DAG_rotation_to_matrix(Vector(DAG_transform_get(node).rotation))
+                               : AffineMatrix();
 }
 
 [[maybe_unused]] const bool axesFollowCopies = [] {
@@ -80,7 +66,8 @@ AffineMatrix mo_lcl_axes_compute(const Dag_node* node) {
     AffineMatrix frame = MO_global_affine(node, false);
     frame.translate(Vector(DAG_get_rotate_pivot(DAG_transform_get(node))));
     frame.preMult(nodeRotation(node));
-    if (const MO_LocalAxes* own = mo_lcl_axes_get(node)) frame.preMult(DAG_rotation_to_matrix(own->rotation));
+    if (const MO_LocalAxes* own = mo_lcl_axes_get(node))
+        frame.preMult(DAG_rotation_to_matrix(Vector(own->rotation)));
     return straightened(frame).value_or(AffineMatrix());
 }
 
@@ -93,7 +80,7 @@ bool mo_lcl_axes_set_axes(Dag_node* node, const Vector& x, const Vector& y) {
     const auto fromWorld = standing.inverse();
     const auto own = fromWorld ? straightened(*frame * *fromWorld) : std::nullopt;
     if (!own) return false;
-    const Vector angles = anglesNear(*own, Vector());
+    const Vector angles = DAG_rotation_angles(*own, Vector());
     std::copy_n(angles.data(), 3, mo_lcl_axes_get_or_create(node)->rotation);
     return true;
 }
@@ -107,14 +94,13 @@ bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
 
     AffineMatrix axes = mo_lcl_axes_compute(node);
     axes.setTranslation(Point());
-    const double angles[3] = {degrees[0], degrees[1], degrees[2]};
-    const AffineMatrix turn = *axes.inverse() * DAG_rotation_to_matrix(angles) * axes;
+    const AffineMatrix turn = *axes.inverse() * DAG_rotation_to_matrix(degrees) * axes;
 
     DagTransform transform = DAG_transform_get(node);
     const auto rotation =
-        straightened(DAG_rotation_to_matrix(transform.rotation) * toWorld * turn * *fromWorld);
+        straightened(DAG_rotation_to_matrix(Vector(transform.rotation)) * toWorld * turn * *fromWorld);
     if (!rotation) return false;
-    const Vector turned = anglesNear(*rotation, Vector(transform.rotation));
+    const Vector turned = DAG_rotation_angles(*rotation, Vector(transform.rotation));
     std::copy_n(turned.data(), 3, transform.rotation);
     DAG_transform_set(node, transform);
     return true;

@@ -114,6 +114,17 @@ void DAG_for_each_below(Dag_node* top, Visit visit) {
     }
 }
 
+/// The same for all siblings behind a node and what is below them: behind the world node that is the whole scene.
+template <class Visit>
+void DAG_for_each_behind(const Dag_node* node, Visit visit) {
+    for (Dag_node* top = DAG_get_next(node); top; top = top->next) {
+        if (top->prevInstance)
+            visit(top);
+        else
+            DAG_for_each_below(top, visit);
+    }
+}
+
 // ---- Name, layer, identifier, version
 
 /// Null for a node without a name.

@@ -4,7 +4,12 @@
 
 #include "base/linear/matrix.h"
 #include "events/events.h"
+#include "nurbs/measure.h"
+#include "nurbs/records.h"
+#include "nurbs/tolerances.h"
+#include "scene/bounding_boxes.h"
 #include "scene/construction_plane.h"
+#include "scene/geometry.h"
 #include "scene/transform.h"
 #include "scene/world_matrices.h"
 #include "system/user_messages.h"
@@ -19,6 +24,19 @@ void keepScaleInvertible(DagTransform& transform) {
         if (std::abs(factor) < kSmallestScale) factor = std::copysign(kSmallestScale, factor);
 }
 
+/// Nodes can be scaled along other axes than their own.
+bool setScalePivot(const Dag_node* node, DagTransform& transform, const qxLinear::Point& place) {
+    const auto toOwn = MO_local_affine(node, transform).inverse();
+    if (!toOwn) return false;
+    const qxLinear::Point own = place * *toOwn;
+    for (int i = 0; i < 3; ++i) transform.negScalePivot[i] = -own[i];
+    const qxLinear::Vector drift = place - own * MO_local_affine(node, transform);
+    const qxLinear::Vector back =
+        drift * *DAG_rotation_to_matrix(qxLinear::Vector(transform.rotation)).inverse();
+    for (int i = 0; i < 3; ++i) transform.scalePivotPlusTranslation[i] += back[i];
+    return true;
+}
+
 }  // namespace
 
 bool pivot_set_position(Dag_node* node, Pivot pivot, const qxLinear::Point& place) {
@@ -29,10 +47,54 @@ bool pivot_set_position(Dag_node* node, Pivot pivot, const qxLinear::Point& plac
     }
     DagTransform transform = DAG_transform_get(node);
     keepScaleInvertible(transform);
-    const auto setPivot =
-        pivot == Pivot::Rotate ? DAG_transform_set_rotate_pivot : DAG_transform_set_scale_pivot;
-    if (!setPivot(transform, place * MO_inverse_global_affine(node, false))) return false;
+    const qxLinear::Point inGroup = place * MO_inverse_global_affine(node, false);
+    const bool moved = pivot == Pivot::Rotate ? DAG_transform_set_rotate_pivot(transform, inGroup)
+                                              : setScalePivot(node, transform, inGroup);
+    if (!moved) return false;
     DAG_transform_set(node, transform);
     MSG_send_dag_pivot_modified(node);
     return true;
+}
+
+namespace {
+
+qxLinear::Point vertex(const zq_spline& curve, int i) {
+    const qxLinear::Vector cv(curve.cv(i));
+    return qxLinear::Point(curve.rational ? cv / curve.cv(i)[3] : cv);
+}
+
+qxLinear::Point pointOf(Dag_node* node, const zq_spline& curve, CurvePlace place) {
+    double middle[3];
+    switch (place) {
+        case CurvePlace::Middle:
+            if (zq_len_bs(&curve, ZQ_tol_dist) >= 2 * ZQ_tol_dist &&
+                zq_crvp_fract_bs(&curve, 0.5, ZQ_tol_dist, middle, nullptr) == 0)
+                return qxLinear::Point(middle);
+            return vertex(curve, 0);
+        case CurvePlace::Start:
+            return vertex(curve, 0);
+        case CurvePlace::End:
+            return vertex(curve, curve.cvCount() - 1);
+        case CurvePlace::BoxCentre: {
+            MO_bbox_compute(node, MO_BOX_HIDDEN);
+            const MO_Box& box = *MO_bbox_record(node);
+            return qxLinear::Point(box.min) + 0.5 * (qxLinear::Point(box.max) - qxLinear::Point(box.min));
+        }
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+bool MO_pivot_to_curve_point(Dag_node* node, CurvePlace place, bool local) {
+    const zq_spline* curve = DAG_get_type(node) == DAG_CURVE ? DAG_get_zq_spline(node) : nullptr;
+    if (!curve || curve->cvCount() == 0) return false;
+    const qxLinear::Point point = pointOf(node, *curve, place);
+    if (local) {
+        MO_set_local_pivots(node, point);
+        return true;
+    }
+    const qxLinear::Point there = point * MO_global_affine(node, true);
+    return pivot_set_position(node, Pivot::Rotate, there) && pivot_set_position(node, Pivot::Scale, there);
 }

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "application/undo.h"
+#include "events/deletions.h"
 #include "events/events.h"
 #include "scene/node.h"
 #include "scene/upper_rooms.h"
@@ -70,6 +71,11 @@ bool holdsSomethingBelow(const Set& set, Dag_node* top) {
     return found;
 }
 
+/// Programs hold on to members.
+void notifyDeleted(const SetItem& member) {
+    api_notify_set_member_deleted(member.type, member.item, member.node);
+}
+
 }  // namespace
 
 // ---- Sets
@@ -82,6 +88,12 @@ Set* ST_nextSet(const Set* set) {
     if (!ST_isSet(set)) return nullptr;
     const auto next = std::next(placeOf(set->name));
     return next == allSets().end() ? nullptr : next->get();
+}
+
+Set* ST_prevSet(const Set* set) {
+    if (!ST_isSet(set)) return nullptr;
+    const auto place = placeOf(set->name);
+    return place == allSets().begin() ? nullptr : std::prev(place)->get();
 }
 
 int ST_setCount() {
@@ -131,6 +143,8 @@ void ST_renameSet(Set* set, const char* name) {
 bool ST_deleteSet(Set* set) {
     if (!ST_isSet(set)) return false;
     MSG_send_sel_set_removed(set);
+    api_notify_set_deleted(set);
+    for (const SetItem& member : set->items) notifyDeleted(member);
     const std::unique_ptr<Set> deleted = unlist(set);
     qxHearthBase::undoForget(set);
     VO_removeShaderName(set->name.c_str());
@@ -203,7 +217,7 @@ SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node) {
 
 namespace {
 
-/// What leaves a set when an item is taken out of it.
+/// What goes with an item that is taken out of a set: itself or, of a node that is no member, its parts.
 std::vector<SetItem> membersOf(const Set& set, int type, void* item, Dag_node* node) {
     const auto member = set.items.find(keyOf(type, item, node));
     if (member != set.items.end()) return {*member};
@@ -212,8 +226,16 @@ std::vector<SetItem> membersOf(const Set& set, int type, void* item, Dag_node* n
     return {first, last};
 }
 
+/// The same where the node lives on: its mesh vertices are members in their own right.
+std::vector<SetItem> membersToRemove(const Set& set, int type, void* item, Dag_node* node) {
+    std::vector<SetItem> members = membersOf(set, type, item, node);
+    if (type == ST_NODE) std::erase_if(members, [](const SetItem& m) { return m.type == ST_MESH_VERTEX; });
+    return members;
+}
+
 bool takeOut(Set& set, const std::vector<SetItem>& members) {
     for (const SetItem& member : members) {
+        notifyDeleted(member);
         set.items.erase(member);
         MSG_send_set_member_removed(&set, member.type, member.item);
     }
@@ -230,7 +252,7 @@ void putBack(Set& set, const std::vector<SetItem>& members) {
 }  // namespace
 
 bool ST_removeItem(Set* set, int type, void* item, Dag_node* node) {
-    return set && takeOut(*set, membersOf(*set, type, item, node));
+    return set && takeOut(*set, membersToRemove(*set, type, item, node));
 }
 
 bool ST_removeFromAllSets(int type, void* item, Dag_node* node) {
@@ -315,7 +337,7 @@ const bool listening = [] {
 
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
     if (!set) return false;
-    std::vector<SetItem> members = membersOf(*set, type, item, node);
+    std::vector<SetItem> members = membersToRemove(*set, type, item, node);
     if (members.empty()) return false;
     return qxHearthBase::runCommand<RemoveSetItemUndo>("RemoveSetItemUndo", set, std::move(members));
 }

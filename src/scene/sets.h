@@ -64,6 +64,7 @@ enum SetStatus {
 
 Set* ST_firstSet();
 Set* ST_nextSet(const Set* set);
+Set* ST_prevSet(const Set* set);
 int ST_setCount();
 bool ST_isSet(const Set* set);
 Set* ST_findSet(const char* name);
@@ -94,7 +95,7 @@ bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node);
 
 /// A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
 SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node);
-/// Takes out a member. A node that isn't one takes the parts of it that are.
+/// Takes out a member. A node that isn't one takes the parts of it that are, but for mesh vertices.
 bool ST_removeItem(Set* set, int type, void* item, Dag_node* node);
 /// Undoable.
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node);

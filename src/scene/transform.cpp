@@ -1,5 +1,7 @@
 #include "scene/transform.h"
 
+#include <cmath>
+
 #include "base/linear/matrix.h"
 #include "scene/matrices.h"
 #include "scene/undo.h"
@@ -64,7 +66,7 @@ void store(double (&target)[3], const Vector& v) {
     for (int i = 0; i < 3; ++i) target[i] = v[i];
 }
 
-void rotate(AffineMatrix& matrix, const double (&degrees)[3]) {
+void rotate(AffineMatrix& matrix, const Vector& degrees) {
     matrix.rotateZ(toRadians(degrees[2]));
     matrix.rotateY(toRadians(degrees[1]));
     matrix.rotateX(toRadians(degrees[0]));
@@ -75,7 +77,7 @@ AffineMatrix rotationStage(const DagTransform& t) {
     AffineMatrix matrix;
     matrix.translate(Vector(t.translation));
     matrix.translate(Vector(t.rotatePivotPlusTranslation));
-    rotate(matrix, t.rotation);
+    rotate(matrix, Vector(t.rotation));
     matrix.translate(Vector(t.negRotatePivot));
     return matrix;
 }
@@ -102,10 +104,30 @@ AffineMatrix DAG_transform_to_matrix(const DagTransform& t) {
     return matrix;
 }
 
-AffineMatrix DAG_rotation_to_matrix(const double (&degrees)[3]) {
+AffineMatrix DAG_rotation_to_matrix(const Vector& degrees) {
     AffineMatrix matrix;
     rotate(matrix, degrees);
     return matrix;
+}
+
+Vector DAG_rotation_angles(const AffineMatrix& rotation, const Vector& near) {
+    Point translation;
+    Vector scale, angles, shear;
+    hearthDecompose(rotation, translation, scale, angles, shear);
+
+    const auto unwound = [&](Vector v) {
+        for (int i = 0; i < 3; ++i) v[i] += 360 * std::round((near[i] - v[i]) / 360);
+        return v;
+    };
+    // With y at a right angle, x and z turn about the same axis and can share the angle in any way.
+    constexpr double kRightAngle = 1e-9;
+    if (const double y = toRadians(angles[1]); std::abs(std::cos(y)) < kRightAngle)
+        return unwound(
+            {near[0], angles[1], angles[2] + std::copysign(1, std::sin(y)) * (near[0] - angles[0])});
+
+    const Vector one = unwound(angles);
+    const Vector other = unwound({angles[0] + 180, 180 - angles[1], angles[2] + 180});
+    return (one - near).length() <= (other - near).length() ? one : other;
 }
 
 bool DAG_transform_from_matrix(DagTransform& transform, const AffineMatrix& matrix, bool keepPivots) {
@@ -143,7 +165,7 @@ bool DAG_transform_set_rotate_pivot(DagTransform& t, const Point& pivot) {
     if (!toScaled) return false;
     const Vector place(pivot * *toScaled);
     AffineMatrix rotation;
-    rotate(rotation, t.rotation);
+    rotate(rotation, Vector(t.rotation));
     const Vector moved = (place + Vector(t.negRotatePivot)) * rotation;
     store(t.rotatePivotPlusTranslation, Vector(t.rotatePivotPlusTranslation) + moved);
     store(t.negRotatePivot, -place);

@@ -18,7 +18,9 @@ DagTransform DAG_transform_sum(const DagTransform& a, const DagTransform& b);
 
 qxLinear::AffineMatrix DAG_transform_to_matrix(const DagTransform& transform);
 /// About x, then y, then z.
-qxLinear::AffineMatrix DAG_rotation_to_matrix(const double (&degrees)[3]);
+qxLinear::AffineMatrix DAG_rotation_to_matrix(const qxLinear::Vector& degrees);
+/// The way back. Of all angles that stand for the rotation, those nearest to the ones given: what turns on doesn't jump.
+qxLinear::Vector DAG_rotation_angles(const qxLinear::AffineMatrix& rotation, const qxLinear::Vector& near);
 /// Replaces translation, rotation and scale by those of the matrix. The pivots go to the origin or, when they
 /// are kept, stay where they are in the parent's space. False, with nothing changed, for a matrix that no
 /// transform stands for.

@@ -1,10 +1,13 @@
 #include "scene/vertices.h"
 
+#include <algorithm>
+#include <array>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "geometry/transforms.h"
+#include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/transform.h"
 #include "scene/curve_attributes.h"
@@ -96,6 +99,8 @@ void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points)
 
 struct MO_MovedCvs::Saved {
     std::vector<std::pair<zq_ob*, std::vector<double>>> shapes;
+    PS_Polyset* polyset = nullptr;
+    std::vector<std::array<double, 3>> vertices;  ///< of the polyset
 };
 
 namespace {
@@ -116,6 +121,12 @@ MO_MovedCvs::MO_MovedCvs(Dag_node* node, const AffineMatrix& matrix) : m_saved(s
             m_saved->shapes.emplace_back(ss->geometry, *cvs);
             zq_transform(ss->geometry, m);
         }
+    m_saved->polyset = DAG_get_polyset(node);
+    for (int i = 0; m_saved->polyset && i < m_saved->polyset->numVertices(); ++i) {
+        double(&position)[3] = m_saved->polyset->getVertexPtr(i)->position;
+        m_saved->vertices.push_back(std::to_array(position));
+        std::copy_n((qxLinear::Point(position) * matrix).data(), 3, position);
+    }
 }
 
 MO_MovedCvs::MO_MovedCvs(MO_MovedCvs&&) noexcept = default;
@@ -126,6 +137,9 @@ MO_MovedCvs::~MO_MovedCvs() {
         std::copy(cvs.begin(), cvs.end(), cvsOf(shape)->begin());  // in place: control nodes point there
         zq_boxdel(shape);
     }
+    for (size_t i = 0; i < m_saved->vertices.size(); ++i)
+        std::ranges::copy(m_saved->vertices[i],
+                          m_saved->polyset->getVertexPtr(static_cast<int>(i))->position);
 }
 
 MO_MovedCvs MO_transform_node_cvs_to_world(Dag_node* node) {

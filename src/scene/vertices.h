@@ -25,7 +25,7 @@ void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points)
 
 // ---- Geometry in the world
 
-/// The control points of a curve or surface stand elsewhere while one lives, and get their very values back.
+/// The control points of a curve or surface, or a polyset's vertices, stand elsewhere while one lives, and get their very values back.
 class MO_MovedCvs {
  public:
     MO_MovedCvs(Dag_node* node, const qxLinear::AffineMatrix& matrix);

@@ -35,7 +35,9 @@ AffineMatrix orNothing(const AffineMatrix& matrix) {
     return inverse ? *inverse : AffineMatrix(0.0);
 }
 
-AffineMatrix matrixOf(const DagTransform& transform, const Dag_node* node) {
+}  // namespace
+
+AffineMatrix MO_local_affine(const Dag_node* node, const DagTransform& transform) {
     const auto frame = MO_get_node_quaternion(node);
     if (!frame) return DAG_transform_to_matrix(transform);
 
@@ -51,10 +53,8 @@ AffineMatrix matrixOf(const DagTransform& transform, const Dag_node* node) {
     return matrix;
 }
 
-}  // namespace
-
 AffineMatrix MO_local_affine(const Dag_node* node) {
-    return node ? matrixOf(node->transform, node) : AffineMatrix();
+    return node ? MO_local_affine(node, node->transform) : AffineMatrix();
 }
 
 AffineMatrix MO_local_inverse_affine(const Dag_node* node) {
@@ -77,7 +77,7 @@ AffineMatrix MO_local_matrix_scaled(const Dag_node* node, const DagTransform* re
         for (int i = 0; i < 3; ++i)
             (part.*triple)[i] =
                 (reference->*triple)[i] + ((full.*triple)[i] - (reference->*triple)[i]) * factor;
-    return matrixOf(part, node);
+    return MO_local_affine(node, part);
 }
 
 std::optional<MO_Quaternion> MO_get_node_quaternion(const Dag_node* node) {
@@ -103,6 +103,14 @@ void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& 
     });
     return true;
 }();
+
+MO_Quaternion MO_rotation_quaternion(const AffineMatrix& rotation) {
+    Eigen::Matrix3d matrix;
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j) matrix(j, i) = rotation[i][j];  // columns there, rows here
+    const Eigen::Quaterniond q(matrix);
+    return {q.x(), q.y(), q.z(), q.w()};
+}
 
 bool MO_has_scale_rotation(const Dag_node* node) {
     return MO_get_node_quaternion(node).has_value();
@@ -175,7 +183,8 @@ AffineMatrix globalMatrix(const Dag_node* node, const Dag_path* path, bool own, 
     if (own) matrix = MO_local_affine(node);
     const Dag_node* world = VO_getWorld();
     if (node == world) return matrix;
-    for (const Dag_node* group = MO_dag_path_parent(node, path); group;
+    // The world node takes part as the plane alone, also for nodes that lie below it.
+    for (const Dag_node* group = MO_dag_path_parent(node, path); group && group != world;
          group = MO_dag_path_parent(group, path))
         matrix.postMult(MO_local_affine(group));
     if (withPlane && MO_cplane_is_active()) matrix.postMult(MO_local_affine(world));
@@ -212,6 +221,12 @@ double MO_matrix_scale_length(const AffineMatrix& matrix, double length, bool sm
     const auto [shortest, longest] =
         std::minmax({matrix.axis(0).length(), matrix.axis(1).length(), matrix.axis(2).length()});
     return length * (smallest ? shortest : longest);
+}
+
+double DU_divide_by_matrix_scale(const AffineMatrix& matrix, double length) {
+    constexpr double kSmallest = 1e-2;
+    const double scale = MO_matrix_scale_length(matrix, 1, false);
+    return scale > kSmallest ? length / scale : length;
 }
 
 double MO_world_to_local_length(const Dag_node* node, double length) {

@@ -13,17 +13,19 @@
 
 struct Dag_node;
 struct Dag_path;
+struct DagTransform;
 
 // ---- The node's own transform
 
 /// Scaled along the axes of its scale rotation, turned and moved about its pivots.
 qxLinear::AffineMatrix MO_local_affine(const Dag_node* node);
+/// The matrix that the node would have with another transform.
+qxLinear::AffineMatrix MO_local_affine(const Dag_node* node, const DagTransform& transform);
 qxLinear::AffineMatrix MO_local_inverse_affine(const Dag_node* node);
 /// Without the scale and its pivots.
 qxLinear::AffineMatrix MO_local_matrix_no_scale(const Dag_node* node);
 /// With translation, rotation and scale at a fraction of the way from a reference (null: the identity). This is how
 /// weighted members follow their cluster.
-struct DagTransform;
 qxLinear::AffineMatrix MO_local_matrix_scaled(const Dag_node* node, const DagTransform* reference,
                                               double factor);
 
@@ -33,6 +35,7 @@ std::optional<MO_Quaternion> MO_get_node_quaternion(const Dag_node* node);
 /// Undoable. Nothing takes it away.
 void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& quaternion);
 bool MO_has_scale_rotation(const Dag_node* node);
+MO_Quaternion MO_rotation_quaternion(const qxLinear::AffineMatrix& rotation);
 
 /// Gives the node the transform that stands for the matrix, without pivots; any affine matrix has one. Undoable. False,
 /// and nothing changes, when a value isn't finite.
@@ -76,6 +79,13 @@ inline void MO_get_path_true_inverse_global_matrix(const Dag_node* node, const D
 
 /// A length along the axis that the matrix makes shortest, or longest.
 double MO_matrix_scale_length(const qxLinear::AffineMatrix& matrix, double length, bool smallest);
+/// What a length has to be so that the matrix makes it no longer than this. It stays where the matrix shrinks everything
+/// below a hundredth.
+double DU_divide_by_matrix_scale(const qxLinear::AffineMatrix& matrix, double length);
+/// The same for a node on its way to the world: what is that long there, at most.
+inline double DU_scaled_world_length(const Dag_node* node, double length) {
+    return DU_divide_by_matrix_scale(MO_true_global_affine(node, true), length);
+}
 /// How long something of the world is for a node at least, and something of the node in the world at most.
 double MO_world_to_local_length(const Dag_node* node, double length);
 double MO_local_to_world_length(const Dag_node* node, double length);

@@ -7,12 +7,15 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <optional>
 
 #include "application/application.h"
 #include "base/files.h"
 #include "base/report.h"
 #include "base/system.h"
+#include "base/text.h"
 #include "options/global.h"
+#include "system/user_messages.h"
 
 namespace fs = std::filesystem;
 using qxOS::Filename;
@@ -29,7 +32,7 @@ constexpr double kOldestPredecessor = 2024.0;  // older preferences can't be tak
 /// Tells the user and the log.
 template <class... Texts>
 void tell(const char* format, Texts... texts) {
-    rptUser(format, texts...);
+    api_prompt_printf(format, texts...);
     rptError((std::string(format) + "\n").c_str(), texts...);
 }
 
@@ -68,21 +71,34 @@ bool isUsableFolder(const std::string& path) {
 
 /// One level at a time: a home that doesn't exist is not made up.
 bool ensureFolder(const std::string& path) {
-    if (isDirectoryPath(path)) return true;
-    if (!qxOS::File(path).makeDirectory()) return true;
+    qxOS::FileStatus status;
+    const qxUtil::Error unreadable = qxOS::File(path).query(status);
+    if (unreadable) qxUtilPrint("%s\n", unreadable.what());
+    if (status.isDirectory || !qxOS::File(path).makeDirectory()) return true;
     tell("Failed to open %s", path.c_str());
     return false;
 }
 
-/// The folder a variable names, or the default one after a warning when it can't be used.
-std::string chosenFolder(const char* variable, const std::string& otherwise, bool& rejected) {
+/// The folder that the names lead to, with every level made where it is missing; empty when one can't be had.
+std::string ensureFolders(std::string folder, std::initializer_list<const char*> names) {
+    bool isThere = ensureFolder(folder);
+    for (const char* name : names) {
+        if (!isThere) break;
+        folder = Filename::join(folder, name);
+        isThere = ensureFolder(folder);
+    }
+    return isThere ? folder : "";
+}
+
+/// The folder a variable names. Nothing when it isn't set and, after a warning, when it can't be used.
+std::optional<std::string> chosenFolder(const char* variable, const std::string& otherwise) {
     const std::string value = environment(variable);
-    rejected = !value.empty() && !isUsableFolder(value);
-    if (rejected)
-        VO_warning({{"Problems accessing " + std::string(variable) + " " + value,
-                     " Using default location...", otherwise},
-                    {"Continue"}});
-    return value.empty() || rejected ? otherwise : Filename::canonicalize(value);
+    if (value.empty()) return std::nullopt;
+    if (isUsableFolder(value)) return Filename::canonicalize(qxOS::File(value).getFullName());
+    VO_warning({{"Problems accessing " + std::string(variable) + " " + value, " Using default location...",
+                 otherwise},
+                {"Continue"}});
+    return std::nullopt;
 }
 
 /// The newest preference folder of an earlier release that can still be taken over.
@@ -118,33 +134,27 @@ bool hasPredecessor(const std::string& versionFolder, const std::string& product
 }
 
 std::string findPrefsLocation() {
-    bool rejected = false;
     const std::string config = configFolder();
-    const std::string chosen = chosenFolder("VOREL_PREFS_LOCATION", config, rejected);
-    const bool standard = rejected || environment("VOREL_PREFS_LOCATION").empty();
-    if (standard && !ensureFolder(config)) return {};
-    const std::string base = standard ? Filename::join(config, kMaker) : chosen;
-    const std::string product = Filename::join(base, kProduct);
-    if (!ensureFolder(base) || !ensureFolder(product)) return {};
+    const auto chosen = chosenFolder("VOREL_PREFS_LOCATION", config);
+    const std::string product =
+        chosen ? ensureFolders(*chosen, {kProduct}) : ensureFolders(config, {kMaker, kProduct});
+    if (product.empty()) return {};
 
     const std::string version = Filename::join(product, std::string(kPrefsPrefix) + kVersion);
     if (hasPredecessor(version, product) || isDirectoryPath(version)) return version;
     if (const qxUtil::Error error = qxOS::File(version).makeDirectory()) {
-        tell("Failed to create %s: %s", version.c_str(), error.message());
+        tell("Failed to create %s: %s", version.c_str(), error.what());
         return {};
     }
     return version;
 }
 
 std::string findWorkEnvLocation() {
-    bool rejected = false;
     const std::string documents = documentsFolder();
-    const std::string standard = Filename::join(documents, kMaker);
-    const std::string base = chosenFolder("VOREL_WORKENV", standard, rejected);
-    if (rejected) qxOS::UnsetEnv("VOREL_WORKENV");
-    const std::string folder = Filename::join(base, kProduct);
-    if (base == standard && !ensureFolder(documents)) return {};
-    return ensureFolder(base) && ensureFolder(folder) ? folder : "";
+    const auto chosen = chosenFolder("VOREL_WORKENV", Filename::join(documents, kMaker));
+    if (chosen) return ensureFolders(*chosen, {kProduct});
+    qxOS::UnsetEnv("VOREL_WORKENV");  // one that can't be used is warned of once
+    return ensureFolders(documents, {kMaker, kProduct});
 }
 
 /// What a search found stays; a search that found nothing is made again.
@@ -153,6 +163,7 @@ const std::string& remembered(std::string& kept, std::string (*find)()) {
     return kept;
 }
 
+std::string prefsFound;
 std::string prefsOverride;
 
 bool staysInside(const std::string& name) {
@@ -179,9 +190,7 @@ std::string workEnvLocation() {
 }
 
 std::string prefsLocation() {
-    static std::string location;
-    if (!prefsOverride.empty()) return prefsOverride;
-    return remembered(location, findPrefsLocation);
+    return prefsOverride.empty() ? remembered(prefsFound, findPrefsLocation) : prefsOverride;
 }
 
 std::string prefsSubfolder(const std::string& name) {
@@ -196,7 +205,7 @@ std::string prefsSubfolder(const std::string& name) {
 }
 
 std::string prefsFilePath(const std::string& subfolder, const std::string& fileName) {
-    const std::string folder = prefsSubfolder(subfolder);
+    const std::string folder = staysInside(fileName) ? prefsSubfolder(subfolder) : "";
     return folder.empty() ? "" : Filename::join(folder, fileName);
 }
 
@@ -208,6 +217,10 @@ bool setPrefsLocationOverride(const std::string& path) {
 
 std::string prefsLocationOverride() {
     return prefsOverride;
+}
+
+void setPrefsLocationCache(const std::string& path) {
+    prefsFound = path;
 }
 
 std::string sharedPrefsLocation() {
@@ -248,6 +261,18 @@ std::string commonMakerFolder() {
 }
 std::string commonVersionFolder() {
     return Filename::join(commonMakerFolder(), std::string("VorelKestrix") + kVersion);
+}
+
+std::string praxPrefsFolder() {
+    static std::string folder;
+    return remembered(folder, [] { return ensureFolders(configFolder(), {kMaker, "Voprax"}); });
+}
+
+std::string productShortName() {
+    std::string name = VorelBehaviour::get()->displayName();
+    const size_t maker = std::string_view(kMaker).size();
+    if (name.starts_with(kMaker) && name.size() > maker + 1) name.erase(0, maker + 1);
+    return name.substr(0, name.find_first_of(" \t"));
 }
 
 std::string resourcesFolder() {
@@ -298,6 +323,19 @@ bool isDirectoryPath(const std::string& path) {
 bool isPlainFilePath(const std::string& path) {
     const qxOS::FileStatus status = statusOf(path);
     return status.exists && !status.isDirectory;
+}
+
+bool isOwnerWritablePath(const std::string& path) {
+    std::error_code error;
+    return (fs::status(path, error).permissions() & fs::perms::owner_write) != fs::perms::none && !error;
+}
+
+FILE* openFileForWrite(const std::string& path, const char* mode) {
+    // Scenes travel: a new file gets no name that the other systems can't open.
+    constexpr size_t kLongestName = 259;
+    const bool isNew = *mode != 'r' && !statusOf(path).exists;
+    if (isNew && strUtil::toWString(path).size() > kLongestName) return nullptr;
+    return std::fopen(path.c_str(), mode);
 }
 
 bool isImageFileName(const std::string& path) {

@@ -14,10 +14,12 @@ std::string workEnvLocation();
 std::string prefsLocation();
 /// A folder inside it, created when missing. Names that lead elsewhere are refused.
 std::string prefsSubfolder(const std::string& name = {});
-std::string prefsFilePath(const std::string& subfolder, const std::string& fileName);
+std::string prefsFilePath(const std::string& subfolder, const std::string& fileName);  ///< refused likewise
 /// A folder that a caller prefers to the usual one; false when there is none of that name. Empty takes it back.
 bool setPrefsLocationOverride(const std::string& path);
 std::string prefsLocationOverride();
+/// What counts as the folder found; empty looks for it again.
+void setPrefsLocationCache(const std::string& path);
 std::string sharedPrefsLocation();
 std::string exceptionLogLocation();
 int prefsVersionFromPath(const std::string& path);
@@ -26,6 +28,7 @@ std::string documentsFolder();
 std::string picturesFolder();
 std::string commonMakerFolder();  ///< shared by all users of the machine
 std::string commonVersionFolder();
+std::string praxPrefsFolder();  ///< the renderer's, created when missing
 
 /// The product's own files.
 std::string resourcesFolder();
@@ -36,10 +39,15 @@ FILE* openPrefsFile(const std::string& subfolder, const std::string& fileName, c
 FILE* openResourceFile(const std::string& fileName);
 std::string findPrefsOrResourceFile(const std::string& subfolder, const std::string& fileName);
 
+/// Null for a new file whose path is too long for other systems.
+FILE* openFileForWrite(const std::string& path, const char* mode);
+
 std::string userName();
+std::string productShortName();  ///< one word, without the maker
 bool isAbsolutePath(const char* path);
 bool isDirectoryPath(const std::string& path);
 bool isPlainFilePath(const std::string& path);
+bool isOwnerWritablePath(const std::string& path);
 bool isImageFileName(const std::string& path);
 /// What follows the last backslash, else the last slash.
 const char* fileBaseName(const char* path);

@@ -23,8 +23,39 @@ enum ProjectKind {
     PROJECT_PRINT,
 };
 
-/// The full path of a file of that kind. An unknown kind throws std::out_of_range.
-std::string resolveProjectPath(int kind, const std::string& name);
+/// Where files of a kind lie: "./" until a request names another directory.
+class ProjectDirectory {
+ public:
+    std::string path() const { return m_chosen.empty() ? kBase : m_chosen; }
+    /// A relative path counts from the base, not from the directory chosen before. The base takes the choice back.
+    void setDirectory(const std::string& path);
+
+ private:
+    static constexpr const char* kBase = "./";
+    std::string m_chosen;
+};
+
+/// One file of a kind: its name, and the directory that all of the kind share.
+class ProjectPath {
+ public:
+    explicit ProjectPath(ProjectDirectory& directory) : m_directory(&directory) {}
+
+    /// A directory part of the name becomes the directory. An empty name leaves it.
+    void setFilePart(const std::string& name);
+    std::string fullPath() const;
+    std::string directoryPath() const;
+
+ private:
+    ProjectDirectory* m_directory;
+    std::string m_filePart;
+};
+
+/// Kinds with the same tag share a directory. An unknown kind throws std::out_of_range.
 std::string tagOfKind(int kind);
+ProjectPath projectPathFor(int kind, const std::string& name);
+ProjectPath projectPathForTag(const std::string& tag, const std::string& name);
+
+/// The full path of a file of that kind.
+std::string resolveProjectPath(int kind, const std::string& name);
 /// The path is the kind's directory, or a file in it.
 void setKindDirectory(int kind, const std::string& path, bool namesFile);

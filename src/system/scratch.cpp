@@ -70,6 +70,8 @@ void cleanTempApiFolder() {
 }
 
 std::string tempNativeFileName(const std::string& folder, const std::string& prefix) {
+    std::error_code error;
+    if (!fs::is_directory(folder, error) || prefix.find('/') != std::string::npos) return {};
     for (int attempt = 0; attempt < 100; ++attempt) {
         const std::string name = prefix + qxOS::Uuid::generate().asString().substr(0, 8) + ".vor";
         const std::string path = Filename::join(folder, name);
@@ -79,6 +81,7 @@ std::string tempNativeFileName(const std::string& folder, const std::string& pre
 }
 
 bool findFileInTree(const std::string& folder, const std::string& fileName, std::string& found) {
+    if (fileName.empty()) return false;
     const std::string direct = Filename::join(folder, fileName);
     if (qxOS::doesFileExist(direct)) return found = direct, true;
     std::error_code error;

@@ -11,7 +11,7 @@ std::string processTempFolder();
 /// Deletes the files in the user's folder that nobody has touched today.
 void cleanTempApiFolder();
 
-/// A name for a native file that nothing lies at yet.
+/// A name for a native file that nothing lies at yet; empty when there is no such folder.
 std::string tempNativeFileName(const std::string& folder, const std::string& prefix);
 
 /// Looks for a file in a folder, then in the folders below it. Links to folders are not followed.

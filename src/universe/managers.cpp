@@ -61,10 +61,6 @@ void PerUniverseManagerBlock::mergeWith(const PerUniverseManagerBlock* other) {
 qxDMD::PerUniverseManager* getPerUniverseManager(PerUniverseSlot slot, PerUniverseFactory factory) {
     VO_Universe* universe = VO_getUniverse();
     if (!universe) return nullptr;
-    if (!universe->managers) {
-        universe->managers = std::make_shared<PerUniverseManagerBlock>();
-        universe->managers->activateAll();
-    }
     PerUniverseManagerBlock& managers = *universe->managers;
     if (!managers.get(slot)) managers.set(slot, factory());
     return managers.get(slot);

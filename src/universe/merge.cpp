@@ -1,7 +1,7 @@
 #include "universe/merge.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <optional>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -13,187 +13,148 @@
 #include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/hangers.h"
+#include "scene/layers/merge.h"
 #include "scene/layers/table.h"
-#include "scene/lights.h"
 #include "scene/naming.h"
 #include "scene/node.h"
 #include "scene/sets.h"
-#include "scene/walkers.h"
 #include "universe/managers.h"
-#include "universe/names.h"
 #include "universe/universe.h"
 
 namespace {
 
-/// Which layer of the target each layer of the source becomes: the one of the same name, else a new one like it.
-class LayerMap {
- public:
-    LayerMap(const LayerTable* from, LayerTable& to) : m_to(to) {
-        if (from && from->root) add(from->root->next, nullptr);
-    }
-    int operator[](int number) const {
-        const auto found = m_numbers.find(number);
-        return found == m_numbers.end() ? 0 : found->second;
-    }
+constinit VO_MergeRow::Step steps[static_cast<int>(VO_MergeStep::Count)] = {};
 
- private:
-    void add(const MO_Layer* layer, MO_Layer* folder) {
-        for (; layer; layer = layer->next) {
-            MO_Layer* match = layer_table_find_by_name(m_to, layer->name);
-            if (!match || match->has(LY_FOLDER) != layer->has(LY_FOLDER)) {
-                match = layer_table_find(m_to, layer->has(LY_FOLDER) ? layer_table_create_folder(m_to)
-                                                                     : layer_table_create_layer(m_to));
-                if (!match || !match->number) {
-                    postStoreRetrieveMessage(SR_TOO_MANY_LAYERS, SR_WARNING);
-                    return;
-                }
-                layer_set_name(m_to, *match, layer->name);
-                layer_copy_attributes(*layer, *match);
-                if (folder) layer_table_move_under(m_to, folder, match);
-            }
-            m_numbers[layer->number] = match->number;
-            add(layer->firstChild, match);
-        }
-    }
-
-    LayerTable& m_to;
-    std::unordered_map<int, int> m_numbers;
-};
-
-/// Takes a name of the current universe like the one that is there.
+/// Takes a name of the target like the one that is there.
 void enterName(std::string& name) {
     const std::string wanted = std::exchange(name, {});
     if (!wanted.empty()) VO_makeUniqueShaderName(wanted.c_str(), &name);
 }
 
-// ---- What a universe holds beside its graph
-
-/// Blind data of the scene as a whole.
-void mergeHangers(VO_Universe& source, VO_Universe& target) {
-    while (Hanger* hanger = source.hangers) {
-        source.hangers = MO_unlink_hanger(source.hangers, hanger);
-        target.hangers = MO_hanger_insert_sorted(target.hangers, hanger);
-    }
-}
-
-/// Sets stay in the order of their names.
-void mergeSets(VO_Universe& source, VO_Universe& target) {
-    if (!source.sets) return;
-    if (!target.sets) target.sets = std::make_shared<SetList>();
-    std::vector<std::unique_ptr<Set>>& sets = target.sets->sets;
-    for (std::unique_ptr<Set>& set : source.sets->sets) {
-        enterName(set->name);
-        sets.push_back(std::move(set));
-    }
-    source.sets->sets.clear();
-    std::ranges::stable_sort(sets, {}, [](const auto& set) -> const std::string& { return set->name; });
-}
-
-// ---- The graph
-
-/// Calls the function once for each node below the world, whatever instances share.
-template <class Visit>
-void forEachNode(const VO_Universe& universe, Visit visit) {
-    DagEachNodeOnceWalker walker(DAG_get_next(universe.world), true);
-    for (; walker.notAtEnd(); walker.nextSkipInstances()) visit(walker.current());
-}
-
-/// No two nodes of a scene have the same identifier; those of the target keep theirs.
-void makeIdentifiersUnique(const VO_Universe& source, const VO_Universe& target) {
-    using Words = std::array<uint32_t, 4>;  // random ones: two of them are hash enough
-    const auto hashOf = [](const Words& words) { return size_t{words[0]} << 32 | words[3]; };
-    std::unordered_set<Words, decltype(hashOf)> taken(0, hashOf);
-    forEachNode(target, [&](const Dag_node* node) { taken.insert(node->uuid.get()); });
-    forEachNode(source, [&](Dag_node* node) {
-        if (!node->uuid.valid() || !taken.insert(node->uuid.get()).second)
-            DAG_set_uuid(node, qxOS::Uuid::generate());
-    });
-}
-
-/// The source's nodes come in front of the target's.
-void mergeGraph(VO_Universe& source, VO_Universe& target) {
-    Dag_node* before = target.world;
-    while (Dag_node* chain = DAG_get_next(source.world)) {
-        VO_setUniverse(&source);
-        DAG_prune_ichain(chain);
-        VO_setUniverse(&target);
-        DAG_insert_beside_ichain(before, chain);
-        for (before = chain; before->nextInstance;) before = before->nextInstance;
-    }
-}
-
 }  // namespace
 
-bool mergeUniverseInto(VO_Universe* source, VO_Universe* target) {
-    if (!source || !target || source == target || !source->world || !target->world || !target->layers)
+VO_MergeRow::VO_MergeRow(VO_MergeStep step, Step function) {
+    steps[static_cast<int>(step)] = function;
+}
+
+int VO_Merge::layerOf(int number) const {
+    if (layers) return (*layers)[number];
+    return layer_table_find(*target.layers, number) ? number : 0;
+}
+
+bool mergeUniverseInto(VO_Universe* source, VO_Universe* target, bool joinsStages) {
+    if (!source || !target || source == target || !target->world || !target->layers) return false;
+    std::optional<LayerMerge> layers;
+    if (source->layers && source->layers->root) layers.emplace(*source->layers, *target->layers);
+    if (layers && !layers->hasRoom()) {
+        postStoreRetrieveMessage(SR_NO_ROOM_FOR_LAYERS, SR_ERROR);
         return false;
+    }
+
+    VO_Universe* const current = VO_getUniverse();
     MSG_send_universe_pre_merge(source, target);
     VO_undo_call_unsupported("mergeUniverseInto");
     {
         const qxHearthBase::Unrecorded unrecorded;
         VO_setUniverse(target);
-        mergeHangers(*source, *target);
-        mergeSets(*source, *target);
-        makeIdentifiersUnique(*source, *target);
-        const LayerMap layers(source->layers.get(), *target->layers);
-        forEachNode(*source, [&](Dag_node* node) {
-            const std::string name = std::exchange(node->name, {});
-            DAG_enter_name(node, name.empty() ? "node" : name);
-            node->layer = layers[node->layer];
-            if (AR_camera_info* camera = DAG_get_camera(node); camera && camera->eyeNode == node)
-                enterName(camera->name);
-        });
-        if (source->managers && target->managers) target->managers->mergeWith(source->managers.get());
-        mergeGraph(*source, *target);
+        if (layers) layers->run();
+        VO_Merge merge{*source, *target, joinsStages, layers ? &*layers : nullptr};
+        for (const VO_MergeRow::Step step : steps)
+            if (step) step(merge);
+        VO_setUniverse(current);
     }
     MSG_send_universe_merged(source, target);
     return true;
 }
 
-// ---- The steps of a retrieve
+// ---- What every scene has
 
 namespace {
 
-const hpfRetrieveStepRow merge(hpfRetrieveStep::Merge, [](SR_WireFileAttributes& file) {
+/// Both lists are sorted. Of hangers with the same type and index, those that come stand first.
+const VO_MergeRow hangers(VO_MergeStep::Hangers, [](VO_Merge& merge) {
+    const auto keyOf = [](const Hanger* hanger) { return std::pair(hanger->type, hanger->index); };
+    Hanger* coming = std::exchange(merge.source.hangers, nullptr);
+    Hanger* before = nullptr;
+    while (coming) {
+        Hanger*& place = before ? before->next : merge.target.hangers;
+        if (!place || keyOf(coming) <= keyOf(place)) {
+            Hanger* const others = coming->next;
+            coming->prev = before;
+            coming->next = place;
+            if (place) place->prev = coming;
+            place = coming;
+            coming = others;
+        }
+        before = place;
+    }
+});
+
+/// Sets stay in the order of their names.
+const VO_MergeRow sets(VO_MergeStep::Sets, [](VO_Merge& merge) {
+    if (!merge.source.sets) return;
+    if (!merge.target.sets) merge.target.sets = std::make_shared<SetList>();
+    std::vector<std::unique_ptr<Set>>& all = merge.target.sets->sets;
+    for (std::unique_ptr<Set>& set : merge.source.sets->sets) {
+        if (set->name.empty()) set->name = "set";
+        enterName(set->name);
+        all.push_back(std::move(set));
+    }
+    merge.source.sets->sets.clear();
+    std::ranges::sort(all, {}, [](const auto& set) -> const std::string& { return set->name; });
+});
+
+const VO_MergeRow managers(VO_MergeStep::Managers, [](VO_Merge& merge) {
+    merge.target.managers->mergeWith(merge.source.managers.get());
+});
+
+/// No two nodes of a scene have the same identifier; those of the target keep theirs.
+void makeIdentifiersUnique(const VO_Universe& source, const VO_Universe& target) {
+    const auto hashOf = [](const qxOS::Uuid& uuid) { return uuid.hash(); };
+    std::unordered_set<qxOS::Uuid, decltype(hashOf)> taken(0, hashOf);
+    DAG_for_each_behind(target.world, [&](const Dag_node* node) { taken.insert(node->uuid); });
+    DAG_for_each_behind(source.world, [&](Dag_node* node) {
+        if (!node->uuid.valid() || !taken.insert(node->uuid).second)
+            DAG_set_uuid(node, qxOS::Uuid::generate());
+    });
+}
+
+/// A camera has one name, however many nodes show it.
+bool isFirstOfCamera(const Dag_node* node, const AR_camera_info& camera) {
+    const Dag_node* first = camera.eyeNode ? camera.eyeNode : camera.viewNode;
+    return node == (first ? first : camera.upNode);
+}
+
+/// The nodes come in front of those that are there.
+const VO_MergeRow graph(VO_MergeStep::SceneGraph, [](VO_Merge& merge) {
+    makeIdentifiersUnique(merge.source, merge.target);
+    DAG_for_each_behind(merge.source.world, [&](Dag_node* node) {
+        const std::string name = std::exchange(node->name, {});
+        DAG_enter_name(node, name.empty() ? "node" : name);
+        node->layer = merge.layerOf(node->layer);
+        if (AR_camera_info* camera = DAG_get_camera(node); camera && isFirstOfCamera(node, *camera))
+            enterName(camera->name);
+    });
+    Dag_node* first = DAG_get_next(merge.source.world);
+    if (!first) return;
+    VO_setUniverse(&merge.source);
+    DAG_prune_list(first);
+    VO_setUniverse(&merge.target);
+    DAG_insert_beside_list(merge.target.world, first);
+});
+
+/// A scene without an author takes that of the first one that comes.
+const VO_MergeRow author(VO_MergeStep::Author, [](VO_Merge& merge) {
+    if (!merge.source.headerDataSet || merge.target.headerDataSet) return;
+    VO_setUniverseAuthor(&merge.target, merge.source.author.c_str());
+    VO_setUniverseUsdUuid(&merge.target, merge.source.usdUuid);
+    VO_setUniverseUsdFileName(&merge.target, merge.source.usdFileName.c_str());
+});
+
+const hpfRetrieveStepRow retrieved(hpfRetrieveStep::Merge, [](SR_WireFileAttributes& file) {
     const bool merged = mergeUniverseInto(file.read, file.target);
-    VO_setUniverse(file.target);
     if (!merged) postStoreRetrieveMessage(SR_MERGE_FAILED, SR_ERROR);
     return merged;
-});
-
-/// What the user's options leave out goes before the scene joins the target. `empty` takes away what a node shows, and
-/// may do so with other nodes at once.
-bool deleteNodes(const VO_Universe& universe, bool (*goes)(uint32_t type), void (*empty)(Dag_node* node)) {
-    std::vector<Dag_node*> nodes;
-    forEachNode(universe, [&](Dag_node* node) {
-        if (goes(DAG_get_type(node))) nodes.push_back(node);
-    });
-    const qxHearthBase::Unrecorded unrecorded;
-    for (Dag_node* node : nodes) {  // names that were read haven't been taken: there is nothing to give back
-        node->name.clear();
-        if (AR_camera_info* camera = DAG_get_camera(node)) camera->name.clear();
-    }
-    for (Dag_node* node : nodes)
-        if (goes(DAG_get_type(node))) empty(node);
-    for (Dag_node* node : nodes) DAG_delete_node(node);
-    return true;
-}
-const hpfRetrieveStepRow withoutCameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) {
-    return deleteNodes(*file.read, DAG_type_is_camera,
-                       [](Dag_node* node) { DAG_delete_camera(DAG_get_camera(node)); });
-});
-const hpfRetrieveStepRow withoutLights(hpfRetrieveStep::PruneLights, [](SR_WireFileAttributes& file) {
-    return deleteNodes(
-        *file.read, [](uint32_t type) { return type == DAG_LIGHT || type == DAG_HANDLE; },
-        [](Dag_node* node) {
-            DAG_get_type(node) == DAG_LIGHT ? DAG_delete_light(node) : DAG_delete_handle(node);
-        });
-});
-
-const hpfRetrieveStepRow report(hpfRetrieveStep::Report, [](SR_WireFileAttributes& file) {
-    reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
-    clearStoreRetrieveMessages();
-    return true;
 });
 
 }  // namespace

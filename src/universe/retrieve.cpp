@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 #include <vector>
 
+#include "application/redraw.h"
 #include "base/files.h"
 #include "base/report.h"
 #include "base/system.h"
@@ -11,9 +13,11 @@
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/interfaces.h"
+#include "scene/sets.h"
 #include "system/locations.h"
 #include "system/processes.h"
 #include "system/user_messages.h"
+#include "universe/stages.h"
 #include "universe/universe.h"
 
 // ---- Progress
@@ -50,6 +54,22 @@ int retrieveProgressPercent() {
     if (progress.total < 1) return 0;
     return int(std::min(100.0, double(progress.done) * 100 / double(progress.total)));
 }
+
+// ---- What others do around a retrieve
+
+namespace {
+
+const bool listening = [] {
+    MSG_connect_pre_retrieve([](int, const char*) { redraw_disable(); });
+    MSG_connect_post_retrieve([](int) {
+        redraw_enable();
+        for (Set* set = ST_firstSet(); set; set = ST_nextSet(set))
+            if (ST_memberCount(set)) MSG_send_sel_set_modified_content(set);
+    });
+    return true;
+}();
+
+}  // namespace
 
 // ---- Files of the old format
 
@@ -112,6 +132,8 @@ void setLegacyTranslatorPath(const char* folder) {
 namespace {
 
 constexpr const char* kLegacyNames[] = {"WIRE", "SHADER", "TEXTURE", "LIGHT", "ENVIRONMENT"};
+constexpr int kFirstForeign = 880,
+              kLastForeign = 885;  // other programs' formats, which the kind callback knows
 constexpr int kIges = 999;
 
 bool isLegacy(int kind) {
@@ -162,14 +184,17 @@ const std::string& lastRetrievedFileName() {
 bool readSceneFileDriver(const char* fileName) {
     if (!fileName) return false;
     std::string path = fileName;
-    const TemporaryFile copy("." + qxOS::Filename(fileName).baseSuffix());
-    if (!qxOS::URL(fileName).isLocalFile() && !qxOS::CopyFileTo(path, copy.name)) path = copy.name;
-
+    std::optional<TemporaryFile> copy;
+    if (!qxOS::URL(fileName).isLocalFile()) {
+        copy.emplace("." + qxOS::Filename(fileName).baseSuffix());
+        if (!qxOS::CopyFileTo(path, copy->name)) path = copy->name;
+    }
     const int32_t kind = HPF_queryFileType(path.c_str());
-    if (kind < 0) return false;
+    if (kind < 0 || (kind >= kFirstForeign && kind <= kLastForeign)) return false;
 
     MSG_send_pre_retrieve(fileName);
     const bool isScene = kind == 0 || kind == kModelFile;
+    VO_Stage* const stage = VO_Stage::activeStage();
     VO_Universe* fresh = nullptr;
     if (hpf_retrieveOptions.newStage && isScene) {
         VO_createUniverse(false);
@@ -178,8 +203,11 @@ bool readSceneFileDriver(const char* fileName) {
     VO_Universe* window = VO_getWindowUniverse();
     VO_setWindowUniverse(VO_getUniverse());
     const bool retrieved = read(path, fileName, kind);
-    VO_setWindowUniverse(window);
-    if (fresh && !retrieved) VO_deleteUniverse(&fresh);
+    VO_assignWindowUniverse(window);
+    if (fresh && !retrieved) {
+        VO_deleteUniverse(&fresh);
+        VO_StageAPI_setActive(stage);
+    }
     MSG_send_post_retrieve();
     return retrieved;
 }

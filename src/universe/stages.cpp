@@ -5,6 +5,7 @@
 #include "application/redraw.h"
 #include "base/files.h"
 #include "base/report.h"
+#include "files/native/messages.h"
 #include "options/global.h"
 #include "scene/flags.h"
 #include "system/user_messages.h"
@@ -173,6 +174,11 @@ void VO_Stage::setWireFile(const char* wireFile) {
     m_fileChanged = true;
 }
 
+void VO_Stage::setDefaultShaderFrom(const IR_ShaderEntry* entry) {
+    const char* name = entry ? VO_shadingRoom.shaderName(entry) : nullptr;
+    if (name && stages.active) stages.active->setDefaultShader(name);
+}
+
 const char* VO_StageGetName(const VO_Stage* stage) {
     if (!stage) stage = stages.active;
     return stage ? stage->name().c_str() : nullptr;
@@ -235,7 +241,10 @@ bool VO_StageAPI_merge(const char* name) {
     if (!merged || !target || merged == target) return false;
     const bool hadWindows = source == stages.window;
     const bool hadBackground = source == stages.background;
-    if (!mergeUniverseInto(merged, target)) {
+    const bool joined = mergeUniverseInto(merged, target, true);
+    reportStoreRetrieveMessages(SR_WARNING | SR_ERROR);
+    clearStoreRetrieveMessages();
+    if (!joined) {
         api_error_printf("\nCould not merge stages.");
         return false;
     }
@@ -292,6 +301,10 @@ bool VO_StageAPI_setBackgroundSource(const char* name) {
     const VO_Universe* universe = universeNamed(name);
     if (universe) VO_Stage::setBackgroundStage(VO_Stage::find(universe->name.c_str()));
     return universe != nullptr;
+}
+
+const char* VO_StageAPI_wireFile(const VO_Stage* stage) {
+    return stage ? stage->wireFile() : nullptr;
 }
 
 bool VO_StageAPI_setWireFile(VO_Stage* stage, const char* wireFile) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 
+struct IR_ShaderEntry;
 struct VO_Universe;
 
 class VO_Stage {
@@ -49,6 +50,8 @@ class VO_Stage {
     /// The shader that new objects get.
     const std::string& defaultShader() const { return m_defaultShader; }
     void setDefaultShader(const std::string& name) { m_defaultShader = name; }
+    /// The entry's shader for the new objects of the active stage.
+    static void setDefaultShaderFrom(const IR_ShaderEntry* entry);
 
  private:
     VO_Stage* m_next = nullptr;
@@ -80,5 +83,6 @@ bool VO_StageAPI_visibility(const char* name, bool* visible);
 bool VO_StageAPI_setVisibility(const char* name, bool visible);
 bool VO_StageAPI_setWindowSource(const char* name);
 bool VO_StageAPI_setBackgroundSource(const char* name);
+const char* VO_StageAPI_wireFile(const VO_Stage* stage);
 bool VO_StageAPI_setWireFile(VO_Stage* stage, const char* wireFile);
 void VO_StageAPI_setActiveWireFile(const char* wireFile);

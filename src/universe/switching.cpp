@@ -3,9 +3,12 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
+#include "scene/construction_plane.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/table.h"
+#include "universe/environment.h"
 #include "universe/managers.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
@@ -17,9 +20,11 @@ VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
     VO_changeUniverse(universe);
     const qxHearthBase::Unrecorded unrecorded;
     universe->world = DAG_new_node("world_node");
+    if (MO_cplane_is_active()) MO_cplane_apply_to_worlds();  // the new one gets its placement too
     if (stage && !stage->isVisible()) DAG_set_disp_invisible(universe->world, true);
     universe->layers = std::make_shared<LayerTable>();
     layer_table_init_default(*universe->layers);
+    universe->environmentSettings = std::make_shared<EnvironmentSettings>();
     MSG_send_universe_created(universe);
     return universe;
 }
@@ -53,19 +58,20 @@ VO_Universe* VO_createUniverse_nostage() {
 void VO_activateCurrentUniverse() {
     VO_Universe* universe = VO_getUniverse();
     if (!universe) return;
-    if (universe->managers && !universe->managers->isActive()) universe->managers->activateAll();
+    if (!universe->managers->isActive()) universe->managers->activateAll();
     MSG_send_universe_active(universe);
 }
 
 void VO_deactivateCurrentUniverse() {
     VO_Universe* universe = VO_getUniverse();
-    if (universe && universe->managers && universe->managers->isActive()) universe->managers->deactivateAll();
+    if (universe && universe->managers->isActive()) universe->managers->deactivateAll();
 }
 
 void VO_changeUniverse(VO_Universe* universe) {
     if (!universe) return;
     MSG_send_universe_modified_pre(VO_getUniverse());
     if (universe == VO_getUniverse()) return;
+    PK_clear_picks();
     VO_deactivateCurrentUniverse();
     VO_setUniverse(universe);
     if (!VO_getWindowUniverse()) VO_assignWindowUniverse(universe);
@@ -86,11 +92,11 @@ VO_Universe* VO_deleteUniverse(VO_Universe** universe) {
     VO_freeUniverse(universe, true);
 
     const bool replaced = stage && !VO_Stage::remove(stage);
-    VO_Universe* current = previous ? previous : VO_getFirstUniverse();
-    if (current) {
-        VO_assignWindowUniverse(current);
-        VO_changeUniverse(current);
-        VO_setEnvironmentUniverse(current);
-    }
+    // The active stage has a successor by now, whose universe goes on.
+    const VO_Stage* active = VO_Stage::activeStage();
+    VO_Universe* current = previous ? previous : active ? active->universe() : nullptr;
+    if (!current) current = VO_getFirstUniverse();
+    VO_changeUniverse(current);
+    VO_getEnvironmentUniverse();  // the current one where the role is free
     return replaced ? nullptr : current;
 }

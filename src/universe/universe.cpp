@@ -1,6 +1,7 @@
 #include "universe/universe.h"
 
 #include "application/undo.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -13,7 +14,7 @@
 #include "universe/names.h"
 #include "universe/stages.h"
 
-VO_Universe::VO_Universe() = default;
+VO_Universe::VO_Universe() : managers(std::make_unique<PerUniverseManagerBlock>()) {}
 VO_Universe::~VO_Universe() {
     free_hanger_list(hangers);
 }
@@ -31,11 +32,11 @@ struct {
 } universes;
 
 void unlink(VO_Universe* universe) {
+    for (VO_Universe** role : {&universes.current, &universes.window, &universes.environment})
+        if (*role == universe) *role = nullptr;
     if (!universe->prev && universes.first != universe) return;  // it never was in the list
     (universe->prev ? universe->prev->next : universes.first) = universe->next;
     (universe->next ? universe->next->prev : universes.last) = universe->prev;
-    for (VO_Universe** role : {&universes.current, &universes.window, &universes.environment})
-        if (*role == universe) *role = nullptr;
 }
 
 }  // namespace
@@ -86,6 +87,7 @@ void VO_clearUniverse() {
     PK_clear_picks();
     MSG_send_delete_all(1);
     DAG_delete_list(DAG_get_next(universe->world));
+    WIN_delete_windows(universe);
     MSG_send_delete_all(0);
     ST_deleteAllSets();
     free_hanger_list(std::exchange(universe->hangers, nullptr));
@@ -119,7 +121,7 @@ VO_Universe* VO_getWindowUniverse() {
     return universes.window;
 }
 void VO_setWindowUniverse(VO_Universe* universe) {
-    if (universe && universe->windowLayers) universes.window = universe;
+    if (WIN_find_layer(universe, WIN_MAIN_LAYER)) universes.window = universe;
 }
 void VO_assignWindowUniverse(VO_Universe* universe) {
     universes.window = universe;
@@ -131,8 +133,8 @@ VO_Universe* VO_getEnvironmentUniverse() {
 }
 void VO_setEnvironmentUniverse(VO_Universe* universe) {
     VO_Universe* before = std::exchange(universes.environment, universe);
-    if (before && before->managers) before->managers->environmentLost(before);
-    if (universe && universe->managers) universe->managers->environmentGained(universe);
+    if (before) before->managers->environmentLost(before);
+    if (universe) universe->managers->environmentGained(universe);
 }
 
 // ---- Members
@@ -155,6 +157,29 @@ LayerTable* VO_getLayerData() {
         if (universes.current) universes.current->field = std::move(value);  \
     }
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
+
+std::vector<std::shared_ptr<ViewBookMark>>* VO_getBookmarks() {
+    return universes.current ? &universes.current->bookmarks : nullptr;
+}
+std::vector<std::shared_ptr<ViewBookMarkGroup>>* VO_getBookmarkGroups() {
+    return universes.current ? &universes.current->bookmarkGroups : nullptr;
+}
+
+ImagePlaneList* VO_getImagePlaneList() {
+    return VO_getUniverseImagePlanes(universes.window);
+}
+ImagePlaneList* VO_getUniverseImagePlanes(const VO_Universe* universe) {
+    if (!universe) universe = universes.current;
+    return universe ? universe->imagePlanes.get() : nullptr;
+}
+void VO_setUniverseImagePlanes(VO_Universe* universe, std::shared_ptr<ImagePlaneList> imagePlanes) {
+    if (universe) universe->imagePlanes = std::move(imagePlanes);
+}
+
+AR_EnvironmentInfo* VO_getEnvironment() {
+    const VO_Universe* universe = VO_getEnvironmentUniverse();
+    return universe && universe->shaders ? VO_shadingRoom.environmentIn(universe->shaders.get()) : nullptr;
+}
 
 namespace {
 
@@ -211,9 +236,13 @@ void VO_setUniverseName(VO_Universe* universe, const char* name) {
     if (stage) stage->setName(universe->name);
 }
 
+NameSpace* VO_getGlobalNameSpace() {
+    static const auto space = Ar_New_Name_Space("Shader");
+    return space.get();
+}
+
 NameSpace* VO_getShaderNameSpace() {
-    static const auto outside = Ar_New_Name_Space("Shader");
-    if (!universes.current) return outside.get();
+    if (!universes.current) return VO_getGlobalNameSpace();
     auto& names = universes.current->shaderNames;
     if (!names) names = Ar_New_Name_Space("Shader");
     return names.get();

@@ -3,34 +3,39 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/uuid.h"
 
+struct AR_EnvironmentInfo;
 struct Dag_node;
 struct Hanger;
+struct ImagePlaneList;
 struct LayerTable;
 struct NameSpace;
 class PerUniverseManagerBlock;
+class ViewBookMark;
+class ViewBookMarkGroup;
 class VoDictionary;
 
 // What the rooms above keep in a universe: MEMBER(type, field, name) gives the field, VO_get<name>() and
 // VO_set<name>(). The room that owns a type makes the object; until then the member is null.
-#define VO_UNIVERSE_MEMBERS(MEMBER)                        \
-    MEMBER(IR_ShaderEntry, shaders, ShaderList)            \
-    MEMBER(SetList, sets, SetList)                         \
-    MEMBER(Cluster, clusters, ClusterList)                 \
-    MEMBER(AnimationData, animation, AnimationData)        \
-    MEMBER(CommandList, commands, CommandList)             \
-    MEMBER(DisplayableList, displayables, DisplayableList) \
-    MEMBER(Winlayer, windowLayers, WindowLayerList)        \
-    MEMBER(CameraList, cameras, Cameras)                   \
-    MEMBER(ImagePlaneList, imagePlanes, ImagePlanes)       \
-    MEMBER(AttachmentList, attachments, DeformAttachments) \
-    MEMBER(CD_Cloud, clouds, CloudList)                    \
-    MEMBER(BlendLists, blends, BlendLists)                 \
-    MEMBER(MO_Category, categories, CategoryList)          \
-    MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles) \
-    MEMBER(BookmarkList, bookmarks, BookmarkList)
+#define VO_UNIVERSE_MEMBERS(MEMBER)                                       \
+    MEMBER(IR_ShaderEntry, shaders, ShaderList)                           \
+    MEMBER(SetList, sets, SetList)                                        \
+    MEMBER(Cluster, clusters, ClusterList)                                \
+    MEMBER(AnimationData, animation, AnimationData)                       \
+    MEMBER(CommandList, commands, CommandList)                            \
+    MEMBER(DisplayableList, displayables, DisplayableList)                \
+    MEMBER(WinlayerList, windowLayers, WindowLayerList)                   \
+    MEMBER(CameraList, cameras, Cameras)                                  \
+    MEMBER(AttachmentList, attachments, DeformAttachments)                \
+    MEMBER(CD_Cloud, clouds, CloudList)                                   \
+    MEMBER(BlendLists, blends, BlendLists)                                \
+    MEMBER(MO_Category, categories, CategoryList)                         \
+    MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles)                \
+    MEMBER(EnvironmentSettings, environmentSettings, EnvironmentSettings) \
+    MEMBER(HardwareShadeOptions, hardwareShading, HardwareShadeOptions)
 
 #define VO_FORWARD(type, field, name) struct type;
 VO_UNIVERSE_MEMBERS(VO_FORWARD)
@@ -47,12 +52,15 @@ struct VO_Universe {
     std::shared_ptr<LayerTable> layers;
     std::unique_ptr<NameSpace> shaderNames;  ///< names of nodes and shaders
     Hanger* hangers = nullptr;               ///< blind data of the scene as a whole: see blind_data.h
-    std::shared_ptr<PerUniverseManagerBlock> managers;
+    std::unique_ptr<PerUniverseManagerBlock> managers;
     std::shared_ptr<VoDictionary> wrappers;  ///< what programs hold of this scene; made by the interface
 
 #define VO_FIELD(type, field, name) std::shared_ptr<type> field;
     VO_UNIVERSE_MEMBERS(VO_FIELD)
 #undef VO_FIELD
+    std::shared_ptr<ImagePlaneList> imagePlanes;
+    std::vector<std::shared_ptr<ViewBookMark>> bookmarks;
+    std::vector<std::shared_ptr<ViewBookMarkGroup>> bookmarkGroups;
 
     std::string author;
     std::string usdFileName;  ///< the scene's name and identifier among interoperability files
@@ -119,6 +127,28 @@ LayerTable* VO_getLayerData();
     void VO_set##name(std::shared_ptr<type> value);
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
 #undef VO_ACCESSORS
+std::vector<std::shared_ptr<ViewBookMark>>* VO_getBookmarks();
+std::vector<std::shared_ptr<ViewBookMarkGroup>>* VO_getBookmarkGroups();
+
+/// Image planes stand in windows: these are those of the universe whose windows are shown.
+ImagePlaneList* VO_getImagePlaneList();
+/// Null means the current universe.
+ImagePlaneList* VO_getUniverseImagePlanes(const VO_Universe* universe);
+void VO_setUniverseImagePlanes(VO_Universe* universe, std::shared_ptr<ImagePlaneList> imagePlanes);
+/// Of the universe that supplies it.
+AR_EnvironmentInfo* VO_getEnvironment();
+
+/// What the shading room tells of its entries. It fills this in while the library is being loaded.
+struct VO_ShadingRoom {
+    /// What the first environment of a list holds.
+    AR_EnvironmentInfo* (*environmentIn)(IR_ShaderEntry* list) = [](IR_ShaderEntry*) -> AR_EnvironmentInfo* {
+        return nullptr;
+    };
+    /// Of a shader, or of several in one; null for other entries.
+    const char* (*shaderName)(const IR_ShaderEntry* entry) = [](const IR_ShaderEntry*) -> const
+        char* { return nullptr; };
+};
+inline constinit VO_ShadingRoom VO_shadingRoom;
 
 void VO_setUniverseAuthor(VO_Universe* universe, const char* author);
 const char* VO_getUniverseAuthor(const VO_Universe* universe);  ///< null when there is none
@@ -137,6 +167,7 @@ NameSpace* VO_getUniverseNameSpace();
 
 /// The names of the current universe's nodes and shaders; a process-wide space when no universe is current.
 NameSpace* VO_getShaderNameSpace();
+NameSpace* VO_getGlobalNameSpace();  ///< the process-wide one
 /// Takes a name there, made unique. True when it had to be changed. Null takes nothing.
 bool VO_makeUniqueShaderName(const char* name, std::string* unique);
 /// False when the name isn't taken.

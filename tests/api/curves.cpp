@@ -225,8 +225,8 @@ TEST_P(Shapes, AreExactAndComeBackAfterEveryChange) {
     const double from = startOf(curve), to = endOf(curve), middle = (from + to) / 2;
     const double elsewhere[] = {9, 9, 9, 1};
     const std::function<VoStatusCode()> changes[] = {
-        [&] { return curve.trimCurve(from, middle); },
         [&] { return curve.reverseCurve(); },
+        [&] { return curve.trimCurve(from, middle); },
         [&] { return curve.incrementDegree(); },
         [&] { return curve.insert(middle + 0.01); },
         [&] { return curve.append(elsewhere, kCV); },
@@ -240,7 +240,10 @@ TEST_P(Shapes, AreExactAndComeBackAfterEveryChange) {
             Step step;
             ASSERT_EQ(change(), kSuccess);
         }
-        EXPECT_EQ(kindOf(), kNone);
+        // Lines and arcs are still lines and arcs the other way round.
+        const int kind = GetParam().attributes;
+        const bool isSame = &change == changes && (kind == kLineAttributesType || kind == kArcAttributesType);
+        EXPECT_EQ(kindOf(), isSame ? kind : kNone);
         const double changed = lengthOf(curve);
         ASSERT_TRUE(manager()->undo());
         expectShape(curve);

@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "options/global.h"
+#include "scene/construction_plane.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoRetrieveOptions.h"
@@ -56,6 +57,34 @@ TEST_F(Files, AStoredSceneComesBack) {
     EXPECT_STREQ(version, "V10.0");
 }
 
+TEST_F(Files, StandWhereTheyStoodWhateverPlaneIsActive) {
+    const auto place = [] {
+        double x = 0, y = 0, z = 0;
+        std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode())->rotatePivot(x, y, z);
+        return qxLinear::Point(x, y, z);
+    };
+    MO_cplane_place({0, 0, 7}, {0, 0, 90});
+    for (const bool whenStored : {false, true})
+        for (const bool whenRetrieved : {false, true}) {
+            SCOPED_TRACE(whenStored * 2 + whenRetrieved);
+            VoUniverse::deleteAll();
+            MO_cplane_set_active(false);
+            VoGroupNode group;
+            group.create();
+            group.setTranslation(0, 1, 7);
+            MO_cplane_set_active(whenStored);
+            ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+            VoUniverse::deleteAll();
+            MO_cplane_set_active(whenRetrieved);
+            ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+            EXPECT_LT(distance(place(), whenRetrieved ? qxLinear::Point(1, 0, 0) : qxLinear::Point(0, 1, 7)),
+                      1e-12);
+            MO_cplane_set_active(false);
+            EXPECT_LT(distance(place(), qxLinear::Point(0, 1, 7)), 1e-12);
+        }
+    MO_cplane_reset();
+}
+
 TEST_F(Files, FailuresHaveTheirStatus) {
     VoGroupNode none;
     EXPECT_EQ(VoUniverse::retrieve("/no/such/file"), kNotRetrieved);
@@ -66,6 +95,22 @@ TEST_F(Files, FailuresHaveTheirStatus) {
     EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, VoFileType(14)), kFailure);
     EXPECT_EQ(VoUniverse::storeActive(path.c_str()), kFailure);
     EXPECT_EQ(VoUniverse::setWireFileWindowSize(0, 600), kInvalidArgument);
+    EXPECT_EQ(VoUniverse::storeCurrentWindow(path.c_str(), 800, 600, false), kFailure);
+
+    const struct {
+        const char* name;
+        int type;
+        VoStatusCode status;
+    } rows[] = {{nullptr, 1, kInvalidArgument},       {path.c_str(), 0, kInvalidArgument},
+                {path.c_str(), 25, kInvalidArgument}, {path.c_str(), 3, kInvalidArgument},
+                {path.c_str(), 14, kFailure},         {path.c_str(), 24, kFailure}};
+    for (const auto& row : rows)
+        for (const bool activeOnly : {false, true})
+            EXPECT_EQ(VoUniverseExt::store(row.name, activeOnly, VoFileType(row.type)), row.status)
+                << row.type;
+    EXPECT_EQ(std::filesystem::file_size(path), 0) << "nothing was written";
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures(nullptr), kInvalidArgument);
+    EXPECT_EQ(VoUniverseExt::extractEmbeddedTextures("/tmp"), kFailure) << "none came with the scene";
 }
 
 TEST_F(Files, OptionsAreSetWholeAndPublished) {
@@ -84,6 +129,16 @@ TEST_F(Files, OptionsAreSetWholeAndPublished) {
     EXPECT_EQ(VoUniverse::setStoreOptions(store), kSuccess);
     EXPECT_EQ(tuiFloatValue("mo_eai_angular_value"), 12);
     EXPECT_STREQ(tuiStringOption("mo_nx_xqf_store_cdf_path"), "/a/b");
+
+    retrieve.file_type = 7;
+    EXPECT_EQ(VoUniverse::setRetrieveOptions(retrieve), kSuccess);
+    EXPECT_EQ(tuiIntegerOption("mo_file_type"), 7);
+    VoUniverse::storeOptions(store);
+    EXPECT_EQ(store.file_type, 7) << "readers and writers share it";
+    store.file_type = 0;
+    VoUniverse::setStoreOptions(store);
+    VoUniverse::retrieveOptions(retrieve);
+    EXPECT_EQ(retrieve.file_type, 0);
 }
 
 TEST_F(Files, ScenesTravelThroughConnections) {

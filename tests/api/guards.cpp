@@ -1,82 +1,16 @@
 // Programs may call anything on a wrapper whose object is gone, and hand over nothing for any argument: there is an
 // answer, and no crash. Every class has a line here with its operations, deleteObject last.
-#include <tuple>
-
-#include "api/core/classes.h"
+#include "../scene/shapes.h"
 #include "api/surfaces/extension.h"
+#include "calls.h"
 #include "scene/curve_attributes.h"
 #include "scene/edits.h"
+#include "scene/geometry.h"
 #include "scene/layers/layers.h"
 #include "scene/surface_curves.h"
 #include "wrappers.h"
 
 namespace {
-
-/// Picks the overload with these arguments.
-template <class... Args>
-struct Of {
-    template <class Class, class Answer>
-    constexpr auto operator()(Answer (Class::*operation)(Args...)) const {
-        return operation;
-    }
-    template <class Class, class Answer>
-    constexpr auto operator()(Answer (Class::*operation)(Args...) const) const {
-        return operation;
-    }
-    template <class Answer>
-    constexpr auto operator()(Answer (*function)(Args...)) const {
-        return function;
-    }
-};
-template <class... Args>
-constexpr Of<Args...> of;
-
-/// Hands over 0, null, and objects to write to.
-template <class... Args, class Function>
-auto withNothing(Function function) {
-    static std::tuple<std::remove_cvref_t<Args>...> nothing;
-    return std::apply([&](auto&... values) { return function(static_cast<Args>(values)...); }, nothing);
-}
-
-template <class Wrapper, class Class, class Answer, class... Args>
-Answer call(Wrapper& wrapper, Answer (Class::*operation)(Args...)) {
-    return withNothing<Args...>(
-        [&](Args... args) { return (wrapper.*operation)(static_cast<Args>(args)...); });
-}
-template <class Wrapper, class Class, class Answer, class... Args>
-Answer call(Wrapper& wrapper, Answer (Class::*operation)(Args...) const) {
-    return withNothing<Args...>(
-        [&](Args... args) { return (wrapper.*operation)(static_cast<Args>(args)...); });
-}
-/// Static operations get the wrapper first.
-template <class Wrapper, class Class, class Answer, class... Args>
-Answer call(Wrapper& wrapper, Answer (*function)(Class*, Args...)) {
-    return withNothing<Args...>([&](Args... args) { return function(&wrapper, static_cast<Args>(args)...); });
-}
-template <class Wrapper, class Class, class Answer, class... Args>
-Answer call(Wrapper& wrapper, Answer (*function)(Class&, Args...)) {
-    return withNothing<Args...>([&](Args... args) { return function(wrapper, static_cast<Args>(args)...); });
-}
-
-/// The answers that stand for "there is no such object". New wrappers are deleted.
-template <class Answer>
-bool saysNo(Answer answer) {
-    if constexpr (std::is_same_v<Answer, VoStatusCode>) return answer != kSuccess;
-    if constexpr (std::is_same_v<Answer, curveFormType>) return answer == kOpen || answer == kInvalidCurve;
-    if constexpr (std::is_same_v<Answer, VoCurveNodeJoinErrors>) return answer != kJoinSuccess;
-    if constexpr (std::is_same_v<Answer, int>) return answer <= 0 || answer == kInvalidWrapper;
-    if constexpr (std::is_pointer_v<Answer>) {
-        using Object = std::remove_pointer_t<Answer>;
-        if constexpr (Complete<Object>)
-            if constexpr (std::is_base_of_v<VoObject, Object>) {
-                const bool isNone =
-                    !VoIsValid(answer);  // a copy of a wrapper without an object has none either
-                delete answer;
-                return isNone;
-            }
-    }
-    return !answer;
-}
 
 /// Takes both wrappers over: one that stands for nothing, and one that stands for an object.
 template <class Wrapper, class... Operations>
@@ -103,13 +37,17 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoDagNode::setName, &VoDagNode::copyWrapper, &VoDagNode::isInstanceable, &VoDagNode::nextNode,
           &VoDagNode::prevNode, &VoDagNode::parentNode, &VoDagNode::searchAcross, &VoDagNode::searchBelow,
           &VoDagNode::addSiblingNode, &VoDagNode::isInstanced, &VoDagNode::isAncestorAnInstance,
-          &VoDagNode::isAConstructionPlane, &VoDagNode::joint, &VoDagNode::layer,
-          of<int>(&VoDagNode::setLayer), of<const VoLayer*>(&VoDagNode::setLayer), &VoDagNode::translation,
-          &VoDagNode::rotation, &VoDagNode::scale, &VoDagNode::rotatePivotIn, &VoDagNode::rotatePivotOut,
-          &VoDagNode::scalePivotIn, &VoDagNode::scalePivotOut, &VoDagNode::setTranslation,
-          &VoDagNode::setRotation, &VoDagNode::setScale, &VoDagNode::copyTransform, &VoDagNode::rotatePivot,
-          &VoDagNode::scalePivot, &VoDagNode::setRotatePivot, &VoDagNode::setScalePivot,
-          &VoDagNode::setWorldTranslation, of<double(*)[4]>(&VoDagNode::localTransformationMatrix),
+          &VoDagNode::isAConstructionPlane, &VoDagNode::joint, &VoDagNode::addJoint, &VoDagNode::removeJoint,
+          &VoDagNode::firstConstraint, &VoDagNode::clusterPreTransformationMatrices,
+          &VoDagNode::createToolMetaData, &VoDagNode::getToolMetaData, &VoDagNode::updateDrawInfo,
+          of<>(&VoDagNode::createSymmetricGeometry), of<VoDagNode*&>(&VoDagNode::createSymmetricGeometry),
+          &VoDagNode::layer, of<int>(&VoDagNode::setLayer), of<const VoLayer*>(&VoDagNode::setLayer),
+          &VoDagNode::translation, &VoDagNode::rotation, &VoDagNode::scale, &VoDagNode::rotatePivotIn,
+          &VoDagNode::rotatePivotOut, &VoDagNode::scalePivotIn, &VoDagNode::scalePivotOut,
+          &VoDagNode::setTranslation, &VoDagNode::setRotation, &VoDagNode::setScale,
+          &VoDagNode::copyTransform, &VoDagNode::rotatePivot, &VoDagNode::scalePivot,
+          &VoDagNode::setRotatePivot, &VoDagNode::setScalePivot, &VoDagNode::setWorldTranslation,
+          of<double(*)[4]>(&VoDagNode::localTransformationMatrix),
           of<VoTM&>(&VoDagNode::localTransformationMatrix),
           of<double(*)[4]>(&VoDagNode::globalTransformationMatrix),
           of<VoTM&>(&VoDagNode::globalTransformationMatrix),
@@ -128,11 +66,44 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           of<const VoDagNode::VoCopyOptions*, int, const int*>(&VoDagNode::copyObject), &VoDagNode::doUpdates,
           &VoDagNode::sendGeometryModifiedMessage, &VoDagNode::deleteObject);
 
+    const auto newNotes = [] {
+        const std::unique_ptr<VoDagNode> curve(
+            VoFriend::constructDagNode(DAG_new_spline_node(scene_test::newSpline())));
+        return curve->createToolMetaData("tool");
+    };
+    using Notes = VoToolMetaData;
+    check("VoToolMetaData", new Notes, newNotes(), &Notes::copyWrapper, &Notes::add, &Notes::replace,
+          &Notes::reset, &Notes::numItems, &Notes::itemLabel, &Notes::itemValue, &Notes::deleteObject);
+
     check("VoGroupNode", new VoGroupNode, VoFriend::constructGroupNode(newNode()), &VoGroupNode::copyWrapper,
           of<>(&VoGroupNode::childNode), of<VoTM&>(&VoGroupNode::childNode), &VoGroupNode::addChildNode,
           &VoGroupNode::applyIteratorToChildren, &VoGroupNode::isInstanceNode, &VoGroupNode::nextInstance,
           &VoGroupNode::prevInstance, &VoGroupNode::nextInstanceD, &VoGroupNode::prevInstanceD,
           &VoGroupNode::deleteObject);
+
+    const auto newSet = [] {
+        auto* set = new VoSet;
+        EXPECT_EQ(set->create(), kSuccess);
+        return set;
+    };
+    using S = VoSet;
+    check("VoSet", new S, newSet(), &S::name, &S::setName, &S::copyWrapper, &S::isExclusive, &S::setExclusive,
+          &S::numberOfMembers, &S::firstMember, &S::applyIteratorToMembers, &S::nextSet, &S::prevSet,
+          &S::nextSetD, &S::prevSetD, &S::deleteObject);
+    const auto newMember = [&] {
+        const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+        const std::unique_ptr<VoSet> set(newSet());
+        EXPECT_EQ(node->addToSet(set.get()), kSuccess);
+        return set->firstMember();
+    };
+    using M = VoSetMember;
+    check("VoSetMember", VoFriend::allocate<M>(static_cast<Set*>(nullptr)), newMember(), &M::copyWrapper,
+          &M::object, &M::set, &M::nextSetMember, &M::prevSetMember, &M::nextSetMemberD, &M::prevSetMemberD,
+          &M::removeFromSet);
+    check("VoSettable", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &VoSettable::addToSet,
+          &VoSettable::removeFromSet, &VoSettable::isSetMember, &VoSettable::firstSet, &VoSettable::nextSet,
+          &VoSettable::prevSet, &VoSettable::nextSetD, &VoSettable::prevSetD,
+          &VoSettable::applyIteratorToSets);
 
     using Ext = VoDagNodeExt;
     check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
@@ -354,20 +325,36 @@ TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
 
     using Ext = VoTrimRegionExt;
     check("VoTrimRegionExt", VoFriend::allocate<R>(none), surface->firstTrimRegion(), &Ext::getFacePtr,
-          &Ext::getSurfacePtr, &Ext::numberOfBoundaries, &Ext::flipNormalState, &Ext::domain,
-          &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm, &Ext::getPole, &Ext::getPoles,
-          &Ext::isRational, &Ext::isReallyRational, &Ext::isPlanar, &Ext::getPointUV, &Ext::isPointOnRegion,
-          &Ext::blindData, &Ext::setBlindData, &Ext::removeAllMultipleknots,
-          &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots, &Ext::fixDecreasingKnots,
-          &Ext::verifySurface, &Ext::verifyEndKnots, of<const R*>(&Ext::periodicToNonPeriodic),
-          of<const R*, int, int>(&Ext::periodicToNonPeriodic), &Ext::periodicToOpenU, &Ext::periodicToOpenV,
-          &Ext::setForm, &Ext::raiseDegree, &Ext::fixNegativeWeights, &Ext::rationalToNonRational,
-          &Ext::rebuildNonRational, &Ext::convertToUniformNonRational, &Ext::reparameterizeUKnotVector,
-          &Ext::reparameterizeVKnotVector, &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans,
-          &Ext::cleanup, &Ext::shrink, &Ext::shrinkAndReparameterize);
+          &Ext::getzqSurface, &Ext::copyAndRemoveAllMultipleknots, &Ext::uniformParameterizationRebuild,
+          &Ext::reparameterizeArcLength, &Ext::reparameterizeChordLength, &Ext::reparameterize, &Ext::divide,
+          &Ext::dividePeriodic, &Ext::divideSingleBoundaries, &Ext::getSurfacePtr, &Ext::numberOfBoundaries,
+          &Ext::flipNormalState, &Ext::domain, &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm,
+          &Ext::getPole, &Ext::getPoles, &Ext::isRational, &Ext::isReallyRational, &Ext::isPlanar,
+          &Ext::getPointUV, &Ext::isPointOnRegion, &Ext::blindData, &Ext::setBlindData,
+          &Ext::removeAllMultipleknots, &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots,
+          &Ext::fixDecreasingKnots, &Ext::verifySurface, &Ext::verifyEndKnots,
+          of<const R*>(&Ext::periodicToNonPeriodic), of<const R*, int, int>(&Ext::periodicToNonPeriodic),
+          &Ext::periodicToOpenU, &Ext::periodicToOpenV, &Ext::setForm, &Ext::raiseDegree,
+          &Ext::fixNegativeWeights, &Ext::rationalToNonRational, &Ext::rebuildNonRational,
+          &Ext::convertToUniformNonRational, &Ext::reparameterizeUKnotVector, &Ext::reparameterizeVKnotVector,
+          &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans, &Ext::cleanup, &Ext::shrink,
+          &Ext::shrinkAndReparameterize);
 
     const std::unique_ptr<R> nobody(VoFriend::allocate<R>(none));
     EXPECT_EQ(Ext::getShrunkSurface(nobody.get()), nullptr);
+    EXPECT_EQ(Ext::getSurface(nobody.get()), nullptr);
+
+    const auto newPoint = [&] {
+        auto* point = new VoSurfacePoint;
+        EXPECT_EQ(point->create(surface.get(), 0, 0), kSuccess);
+        return point;
+    };
+    using P = VoSurfacePoint;
+    check("VoSurfacePoint", new P, newPoint(), &P::copyWrapper, &P::name, &P::setName, &P::invisible,
+          &P::setInvisible, &P::layer, &P::setLayer, &P::templated, &P::create, &P::attachedTo, &P::parameter,
+          &P::setParameter, &P::worldPosition, &P::uTangent, &P::vTangent, &P::normal, &P::meanRadius,
+          &P::gaussianRadius, &P::principalMinimumRadius, &P::principalMaximumRadius, &P::uArcLength,
+          &P::vArcLength, &P::deleteObject);
 
     const auto newShell = [&] {
         auto* shell = new VoShell;

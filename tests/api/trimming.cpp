@@ -1,7 +1,10 @@
 #include <cmath>
+#include <functional>
 #include <memory>
 
+#include "api/surfaces/extension.h"
 #include "nurbs/build.h"
+#include "nurbs/surface_knots.h"
 #include "scene/surface_curves.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
@@ -202,6 +205,100 @@ TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
     shrunk->deleteObject();
     EXPECT_EQ(Ext::shrinkAndReparameterize(region.get(), true), kSuccess);
     expectSameRegion("shrinking");
+}
+
+TEST_F(Trimming, RegionsFollowNewParameters) {
+    // Spans of very different length, so that the middle of the parameters lies elsewhere afterwards.
+    ASSERT_EQ(VoSurfaceExtFriend::raiseDegree(VoFriend::getSurfacePtr(surface.get()), 1, 3), kSuccess);
+    zq_surface* record = VoFriend::getSurfacePtr(surface.get());
+    double domain[4];
+    zq_domain(record, domain);
+    zq_srf_add_knu(std::lerp(domain[0], domain[2], 0.1), 3, record, 1e-9);
+    for (int i = 0; i < record->u.cvCount(); ++i)  // the short span gets most of the plate
+        for (int j = 0; j < record->v.cvCount(); ++j)
+            record->cv(i, j)[0] = i <= 3 ? i * 1.0 : 3 + (i - 3) / 3.0;
+
+    const auto outline = rectangle(0.05, 0, 0.55, 1);
+    const VoCurveOnSurface* curves[] = {outline.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    const std::unique_ptr<VoTrimBoundary> boundary(region->firstBoundary());
+    const std::unique_ptr<VoTrimCurve> edge(boundary->firstCurve());
+    const MO_Curve_on_Surface* lying = DAG_create_curve_on_surface(
+        VoFriend::getDagNode(&node), zq_bs_copy(VoFriend::splineOf(outline.get())));
+    const double expected = area();
+    const auto inSpace = [&](const double* uv) {
+        std::array<double, 3> point{};
+        surface->eval(uv[0], uv[1], false, point.data(), nullptr, nullptr, nullptr);
+        return point;
+    };
+    const auto corner = inSpace(lying->spline->cv(0));
+    const auto edgeStart = [&] {
+        double uv[2], range[2];
+        zq_domain(VoFriend::splineOf(edge.get()), range);
+        edge->eval(range[0], uv, nullptr, nullptr);
+        return inSpace(uv);
+    };
+    const auto start = edgeStart();
+
+    using Ext = VoTrimRegionExt;
+    const std::function<VoStatusCode()> edits[] = {
+        [&] { return Ext::reparameterizeArcLength(region.get(), 1e-6); },
+        [&] { return Ext::reparameterizeVKnotVector(region.get(), -5, 7); },
+        [&] { return Ext::reparameterize(region.get(), 0, 0); },
+    };
+    for (const auto& edit : edits) {
+        SCOPED_TRACE(&edit - edits);
+        ASSERT_EQ(edit(), kSuccess);
+        EXPECT_NEAR(area(), expected, 1e-5);
+        for (int k = 0; k < 3; ++k) {
+            EXPECT_NEAR(inSpace(lying->spline->cv(0))[k], corner[k], 1e-9);
+            EXPECT_NEAR(edgeStart()[k], start[k], 1e-9);
+        }
+    }
+    double after[4];
+    Ext::domain(region.get(), after);
+    EXPECT_NEAR(after[2] - after[0], 4, 1e-6) << "as long as the surface";
+    EXPECT_EQ(Ext::reparameterize(region.get(), 2, 1), kInvalidArgument);
+}
+
+TEST_F(Trimming, RegionsAreCutInTwo) {
+    const auto outer = rectangle(0, 0, 1, 1), hole = rectangle(0.25, 0.25, 0.75, 0.75);
+    const VoCurveOnSurface* curves[] = {outer.get(), hole.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 2, curves, 1e-4), kSuccess);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    double d[4], uv[2];
+    using Ext = VoTrimRegionExt;
+    ASSERT_EQ(Ext::domain(region.get(), d), kSuccess);
+    EXPECT_EQ(Ext::divide(region.get(), 3, d[0]), kInvalidArgument);
+    EXPECT_EQ(Ext::divide(region.get(), 1, d[0]), kFailure) << "there is nothing before its start";
+    ASSERT_EQ(Ext::divide(region.get(), 1, (d[0] + d[2]) / 2), kSuccess);
+    EXPECT_NEAR(area(), 12 - 3, 1e-5);
+    const std::unique_ptr<VoTrimRegion> other(region->nextRegion());
+    ASSERT_NE(other, nullptr);
+    const double low[] = {0.5, 0.5, 0}, high[] = {3.5, 0.5, 0};
+    EXPECT_NE(Ext::isPointOnRegion(region.get(), low, uv, 1e-6),
+              Ext::isPointOnRegion(other.get(), low, uv, 1e-6));
+    EXPECT_NE(Ext::isPointOnRegion(region.get(), high, uv, 1e-6),
+              Ext::isPointOnRegion(other.get(), high, uv, 1e-6));
+    int count = 0;
+    EXPECT_EQ(Ext::numberOfBoundaries(region.get(), count), kSuccess);
+    EXPECT_EQ(count, 1) << "the hole opens to the cut";
+}
+
+TEST_F(Trimming, TheSurfaceUnderARegionCanBeHadAlone) {
+    const auto outer = rectangle(0, 0, 0.5, 1);
+    const VoCurveOnSurface* curves[] = {outer.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    const std::unique_ptr<VoSurface> alone(VoTrimRegionExt::getSurface(region.get()));
+    ASSERT_NE(alone, nullptr);
+    EXPECT_EQ(VoFriend::getSurfacePtr(alone.get()), VoTrimRegionExt::getSurfacePtr(region.get()));
+    double whole = 0;
+    EXPECT_EQ(alone->area(whole, false, 1), kSuccess);
+    EXPECT_NEAR(whole, 12, 1e-6);
+    EXPECT_EQ(alone->deleteObject(), kSuccess);
+    EXPECT_NEAR(area(), 6, 1e-6) << "the region goes on";
 }
 
 TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {

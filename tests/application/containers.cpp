@@ -161,6 +161,9 @@ TEST(Structures, NumbersNameFunctions) {
     EXPECT_EQ(DS_get_comparator_index(byValue), 106);
     EXPECT_EQ(DS_get_comparator_function(999), nullptr);
     EXPECT_EQ(DS_get_filter_index(nullptr), 0);
+    // Files carry these two, which behave alike but are told apart.
+    EXPECT_EQ(DS_get_comparator_index(Ds_filo_comparator), 2);
+    EXPECT_EQ(DS_get_comparator_index(Ds_fifo_comparator), 3);
 }
 
 // A room that records removals can put every link back.

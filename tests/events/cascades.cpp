@@ -136,6 +136,18 @@ TEST_F(Cascades, ClustersAnnounceTheirMembersUnlessPreviewing) {
     EXPECT_THAT(heard, ElementsAre("5a", "5b", "5i", "5g", "10g 9", "20a 1", "20b 1", "20i 1", "20g 1"));
 }
 
+TEST_F(Cascades, ReachTheEndOfAVeryDeepBranch) {
+    std::vector<Node> branch(200'000, Node('n'));
+    for (size_t i = 1; i < branch.size(); ++i) branch[i - 1].firstChild = &branch[i];
+    size_t count = 0;
+    MSG_signal_dag_modified().connect(this, [&](int, Dag_node*, bool) { ++count; });
+    MSG_signal_list_modified_nodes().connect(this, [&](int, int, void*, MSG_NodeRoutine, void*) { ++count; });
+    MSG_send_dag_modified(branch[0]);
+    MSG_send_list_modified_nodes(
+        1, &branch[0], [](void*, Dag_node*) { return 0L; }, nullptr);
+    EXPECT_EQ(count, 2 * branch.size());
+}
+
 TEST_F(Cascades, TrimsAreAnnouncedForSurfacesOnly) {
     b.hasSurface = true;
     MSG_signal_dag_trim_surface().connect(this, [&](int c, Dag_node* n, int stage) { note(c, n, {stage}); });

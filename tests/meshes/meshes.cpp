@@ -7,6 +7,7 @@
 #include "base/linear/matrix.h"
 #include "meshes/compact_mesh.h"
 #include "meshes/mesh_cache.h"
+#include "meshes/octree.h"
 #include "meshes/polyset.h"
 
 namespace {
@@ -93,6 +94,94 @@ TEST(Meshes, FaultsAreFoundAndMended) {
     EXPECT_EQ(meshBoundaries(mesh)[0].size(), 3u);
 }
 
+/// A ball of that many rings, each twice as wide as high.
+CompactMesh ball(int rings) {
+    CompactMesh mesh;
+    for (int i = 0; i <= rings; ++i)
+        for (int j = 0; j <= 2 * rings; ++j) {
+            const double up = M_PI * i / rings, round = M_PI * j / rings;
+            mesh.vertices.push_back({float(std::sin(up) * std::cos(round)),
+                                     float(std::sin(up) * std::sin(round)), float(std::cos(up))});
+            if (i == 0 || j == 0) continue;
+            const int32_t d = int32_t(mesh.vertices.size()) - 1, c = d - 1, b = d - 2 * rings - 1, a = b - 1;
+            mesh.triangles.push_back({a, c, d});
+            mesh.triangles.push_back({a, d, b});
+        }
+    return mesh;
+}
+
+/// By the triangle's own sides: the nearest of many places on it.
+double sampledDistance(const CompactMesh& mesh, const double* p) {
+    double nearest = HUGE_VAL;
+    constexpr int kSteps = 24;
+    for (const Triangle& t : mesh.triangles)
+        for (int i = 0; i <= kSteps; ++i)
+            for (int j = 0; i + j <= kSteps; ++j) {
+                double sum = 0;
+                for (int k = 0; k < 3; ++k) {
+                    const double at = (mesh.vertices[t[0]][k] * (kSteps - i - j) +
+                                       mesh.vertices[t[1]][k] * i + mesh.vertices[t[2]][k] * j) /
+                                      kSteps;
+                    sum += (at - p[k]) * (at - p[k]);
+                }
+                nearest = std::min(nearest, std::sqrt(sum));
+            }
+    return nearest;
+}
+
+TEST(Meshes, TheNearestPlaceIsFound) {
+    CompactMesh mesh = ball(12);
+    mesh.triangles.push_back({0, 1, 1});  // a triangle without an area
+    const qxGeom::Octree octree(mesh);
+    const double points[][3] = {{3, 0.1, 0.2}, {0.01, 0, 0},  {0, 0, 1.5}, {-0.5, 0.6, -0.7},
+                                {1, 1, 1},     {0, -0.99, 0}, {9, -9, 9}};
+    for (const auto& p : points) {
+        qxGeom::MeshCoordinate nearest;
+        ASSERT_TRUE(meshClosestPoint(mesh, octree, p, HUGE_VAL, nearest));
+        const double sampled = sampledDistance(mesh, p);
+        EXPECT_LE(nearest.distance, sampled + 1e-9);
+        EXPECT_GE(nearest.distance, sampled - 0.01);
+        EXPECT_NEAR(std::hypot(nearest.point[0] - p[0], nearest.point[1] - p[1], nearest.point[2] - p[2]),
+                    nearest.distance, 1e-6);
+        for (const double weight : nearest.weights) EXPECT_GE(weight, -1e-12);
+        EXPECT_FALSE(meshClosestPoint(mesh, octree, p, nearest.distance * 0.999, nearest));
+    }
+    qxGeom::MeshCoordinate none;
+    EXPECT_FALSE(meshClosestPoint({}, qxGeom::Octree({}), points[0], HUGE_VAL, none));
+}
+
+TEST(Meshes, EveryTriangleLiesInOneCell) {
+    CompactMesh mesh = ball(30);
+    for (int i = 0; i < 100; ++i) mesh.triangles.push_back(mesh.triangles[5]);  // nothing can tell them apart
+    const qxGeom::Octree octree(mesh);
+    std::vector<int> seen(mesh.triangles.size());
+    for (const qxGeom::Octree::Cell& cell : octree.cells())
+        for (int32_t i = cell.first; cell.isLeaf && i < cell.first + cell.count; ++i) {
+            ++seen[octree.triangles()[i]];
+            for (const int32_t corner : mesh.triangles[octree.triangles()[i]])
+                for (int k = 0; k < 3; ++k) {
+                    EXPECT_LE(cell.min[k], mesh.vertices[corner][k]);
+                    EXPECT_GE(cell.max[k], mesh.vertices[corner][k]);
+                }
+        }
+    EXPECT_EQ(std::ranges::count(seen, 1), std::ssize(seen));
+}
+
+TEST(Meshes, VerticesKnowTheTrianglesAroundThem) {
+    CompactMesh mesh = cube();
+    meshCompact(mesh, 1e-6f);
+    mesh.vertices.push_back({9, 9, 9});
+    const qxGeom::MeshAdjVertices vertices(mesh);
+    size_t sum = 0;
+    for (int32_t i = 0; i < int32_t(mesh.vertices.size()); ++i) {
+        for (const int32_t triangle : vertices.around(i))
+            EXPECT_TRUE(std::ranges::count(mesh.triangles[triangle], i));
+        sum += vertices.around(i).size();
+    }
+    EXPECT_EQ(sum, 3 * mesh.triangles.size());
+    EXPECT_TRUE(vertices.around(8).empty());
+}
+
 TEST(Meshes, WhatIsKnownGoesWhenTheMeshChanges) {
     qxGeom::MeshCache& cache = qxGeom::MeshCache::instance();
     CompactMesh mesh = cube(), other = cube();
@@ -101,6 +190,9 @@ TEST(Meshes, WhatIsKnownGoesWhenTheMeshChanges) {
     const auto neighbours = cache.getAdjTris(mesh);
     const auto boundaries = cache.getBoundaries(mesh);
     const auto others = cache.getBoundaries(other);
+    const auto octree = cache.getOctree(mesh);
+    const auto around = cache.getAdjVertices(mesh);
+    EXPECT_TRUE(cache.getCharacteristics(mesh)->checkGoodTriangles());
     EXPECT_NEAR(cache.longestEdge(mesh), std::sqrt(2), 1e-6);
     for (size_t i = 0; i < neighbours->size(); ++i)
         for (int k = 0; k < 3; ++k) {
@@ -117,12 +209,19 @@ TEST(Meshes, WhatIsKnownGoesWhenTheMeshChanges) {
     meshTransform(mesh, larger);
     EXPECT_NEAR(cache.longestEdge(mesh), 3 * std::sqrt(2), 1e-5);
     EXPECT_EQ(cache.getBoundaries(mesh), boundaries) << "a move leaves it";
+    EXPECT_EQ(cache.getAdjVertices(mesh), around);
+    EXPECT_EQ(cache.getOctree(mesh)->cells()[0].max[0], 3);
+    EXPECT_EQ(octree->cells()[0].max[0], 1) << "who holds the old one keeps it";
     meshTransform(mesh, mirror);
     EXPECT_NE(cache.getBoundaries(mesh), boundaries) << "triangles lie to the left of their edges still";
     EXPECT_EQ(*cache.getBoundaries(mesh), meshBoundaries(mesh));
     EXPECT_EQ(*cache.getAdjTris(mesh), meshAdjTris(mesh));
 
     mesh = cube();
+    std::swap(mesh.triangles[0][0], mesh.triangles[0][1]);
+    EXPECT_FALSE(cache.getCharacteristics(mesh)->checkOriented());
+    mesh = cube();
+    EXPECT_TRUE(cache.getCharacteristics(mesh)->checkOriented());
     EXPECT_EQ(cache.getBoundaries(mesh)->size(), 6u);
     CompactMesh taken = std::move(mesh);
     EXPECT_EQ(cache.getBoundaries(taken)->size(), 6u);

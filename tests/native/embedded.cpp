@@ -1,7 +1,15 @@
 #include "files/native/embedded.h"
 
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <csignal>
+
+#include "base/system.h"
+#include "files/native/extracted.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "files/native/retrieve.h"
 #include "fixture.h"
 
 namespace {
@@ -11,11 +19,8 @@ std::vector<std::string> references, found;
 /// Names that packets claim for files of theirs.
 std::vector<std::string> hostile;
 
-const hpfPacketKind names("test.fileNames", [](hpfReadInterface& read) {
-    std::string name;
-    read.io(name);
-    found.push_back(read.with<hpfEmbeddedReader>().pathOf(name));
-});
+const hpfPacketKind names("test.fileNames",
+                          [](hpfReadInterface& read) { found.push_back(readFileName(read)); });
 const hpfStepWriter write(hpfStep::ImagePlanes, [](hpfWriteInterface& out, VO_Universe&) {
     for (const std::string& name : hostile) {
         out.io.startPacket("qx.ht.binary_file", nullptr);
@@ -23,11 +28,13 @@ const hpfStepWriter write(hpfStep::ImagePlanes, [](hpfWriteInterface& out, VO_Un
         out.io.endPacket();
     }
     for (const std::string& name : references) {
-        out.with<hpfEmbeddedWriter>().store(name);
         out.io.startPacket(names.name, nullptr);
-        out.io(name);
+        writeFileName(out, name);
         out.io.endPacket();
     }
+});
+const hpfFileNameRow renamed([](const std::string& from, const std::string& to) {
+    std::ranges::replace(found, from, to);
 });
 
 class Embedded : public SceneFiles {
@@ -36,6 +43,7 @@ class Embedded : public SceneFiles {
     ~Embedded() override {
         references.clear();
         hostile.clear();
+        setVorelLocation();
     }
 
     void storeAndReadWith(int embedding) {
@@ -47,14 +55,18 @@ class Embedded : public SceneFiles {
         ASSERT_TRUE(read);
         VO_freeUniverse(&read, false);
     }
+
+    std::string makeFile(const std::string& name, const std::string& bytes) const {
+        const std::string file = folder + "/" + name;
+        std::filesystem::create_directories(std::filesystem::path(file).parent_path());
+        std::ofstream(file) << bytes;
+        return file;
+    }
 };
 
 TEST_F(Embedded, FilesComeOutAsTheyWentIn) {
-    const std::string whole(2 * 16384, 'x'), image = folder + "/image.png", other = folder + "/other";
-    std::filesystem::create_directory(other);
-    std::ofstream(image) << whole;
-    std::ofstream(other + "/image.png") << "another";
-    references = {image, other + "/image.png", image, folder + "/none.png"};
+    const std::string whole(2 * 16384, 'x'), image = makeFile("image.png", whole);
+    references = {image, makeFile("other/image.png", "another"), image, folder + "/none.png"};
     storeAndReadWith(0);
     EXPECT_EQ(found, references) << "without embedding the names stay";
 
@@ -69,6 +81,78 @@ TEST_F(Embedded, FilesComeOutAsTheyWentIn) {
     references = found;
     storeAndReadWith(0);
     EXPECT_EQ(load(found[0]), whole) << "what came out of a scene file goes on travelling";
+}
+
+TEST_F(Embedded, InstalledFilesAreFoundInEachInstallation) {
+    const std::string own = qxOS::Filename::join(folder, "here"),
+                      other = qxOS::Filename::join(folder, "there");
+    setVorelLocation(own);
+    const std::string resources = qxOS::AppMain::getInstance().getResourcesDirectory();
+    ASSERT_TRUE(resources.starts_with(own));
+    const std::string image = makeFile(resources.substr(folder.size() + 1) + "/wood/oak.png", "oak");
+    const std::string neighbour = makeFile(resources.substr(folder.size() + 1) + "-old/oak.png", "old");
+    references = {image, neighbour};
+    for (const int embedding : {0, 3, 2}) {
+        setVorelLocation(own);
+        hearthPacketFile out(embedding);
+        ASSERT_TRUE(out.storeAllModel(path, true));
+        setVorelLocation(other);
+        found.clear();
+        hearthPacketFile in;
+        VO_Universe* read = in.readSceneStream(path.c_str());
+        ASSERT_TRUE(read);
+        VO_freeUniverse(&read, false);
+        ASSERT_EQ(found.size(), 2u);
+        if (embedding == 2)
+            EXPECT_EQ(load(found[0]), "oak") << "it travelled along";
+        else
+            EXPECT_EQ(found[0], qxOS::AppMain::getInstance().getResourcesDirectory() + "/wood/oak.png");
+        EXPECT_EQ(found[1] == neighbour, embedding == 0);
+    }
+}
+
+TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
+    references = {makeFile("image.png", "one"), makeFile("other/image.png", "two"), folder + "/image.png"};
+    hearthPacketFile out(3);
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    found.clear();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), scene, false);
+    ASSERT_TRUE(in.isOk());
+    ASSERT_TRUE(scene->embeddedFiles);
+    EXPECT_EQ(scene->embeddedFiles->paths, found) << "the target knows what its objects refer to";
+
+    const std::string target = folder + "/extracted";
+    std::filesystem::create_directory(target);
+    EXPECT_FALSE(extractFileReference(target + "/own.png", references[0])) << "it came from the disk";
+    EXPECT_EQ(extractFileReferences(target), 2);
+    EXPECT_TRUE(scene->embeddedFiles->paths.empty());
+    EXPECT_FALSE(isEmbeddedFile(found[0])) << "it is the user's own now";
+    for (const std::string& file : found) EXPECT_TRUE(file.starts_with(target)) << file;
+    EXPECT_EQ(load(found[0]), "one");
+    EXPECT_EQ(load(found[1]), "two");
+    EXPECT_EQ(found[2], found[0]);
+}
+
+TEST_F(Embedded, FilesThatFindNoRoomKeepTheirNames) {
+    references = {makeFile("large.png", std::string(50'000, 'x')), makeFile("small.png", "small")};
+    hearthPacketFile out(3);
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit old, small;
+    getrlimit(RLIMIT_FSIZE, &old);
+    small = old;
+    small.rlim_cur = 20'000;
+    setrlimit(RLIMIT_FSIZE, &small);
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(path.c_str());
+    setrlimit(RLIMIT_FSIZE, &old);
+    ASSERT_TRUE(read) << "the scene is whole";
+    VO_freeUniverse(&read, false);
+    EXPECT_TRUE(in.embeddedProblems);
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0], references[0]);
+    EXPECT_EQ(load(found[1]), "small");
 }
 
 TEST_F(Embedded, NamesNeverLeadOutOfTheFolder) {

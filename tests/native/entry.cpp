@@ -20,7 +20,6 @@ namespace {
 
 class Entry : public testing::Test {
  protected:
-    Entry() { VO_createUniverse_nostage(); }
     ~Entry() override {
         VO_freeUniverse(&universe, false);
         std::filesystem::remove(path);
@@ -34,7 +33,7 @@ class Entry : public testing::Test {
         return text;
     }
     const std::string path = qxOS::CreateTemporaryFileName();
-    VO_Universe* universe = VO_getUniverse();
+    VO_Universe* universe = VO_createUniverse_nostage();
 };
 
 std::vector<int> percents;
@@ -83,6 +82,9 @@ TEST(Messages, AreReportedOnceNewestFirst) {
     reportStoreRetrieveMessages(SR_NOTE | SR_WARNING);
     EXPECT_EQ(report.text(),
               "Warning: An orphaned light was not stored.\nWarning: Image plane file a.pix not found.\n");
+    EXPECT_EQ(lastStoreRetrieveMessage(), SR_LIGHT_LEFT_OUT);
+    reportStoreRetrieveMessages(SR_WARNING);
+    EXPECT_EQ(lastStoreRetrieveMessage(), SR_SHADERS_FAILED) << "the warnings alone are done with";
     clearStoreRetrieveMessages();
     EXPECT_EQ(lastStoreRetrieveMessage(), 0);
 }

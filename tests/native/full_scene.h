@@ -3,8 +3,11 @@
 #include <cstring>
 #include <string>
 
+#include "base/memory.h"
 #include "construction/trim_records.h"
+#include "display/windows.h"
 #include "geometry/meshes.h"
+#include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
 #include "nurbs/faces.h"
@@ -14,12 +17,14 @@
 #include "scene/geometry.h"
 #include "scene/hangers.h"
 #include "scene/layers/table.h"
+#include "scene/lights.h"
 #include "scene/metadata.h"
 #include "scene/node.h"
 #include "scene/polysets.h"
 #include "scene/program_data.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
+#include "universe/environment.h"
 #include "universe/universe.h"
 
 inline Dag_node* show(Dag_node* node) {
@@ -60,7 +65,19 @@ inline Dag_node* showTrimmedPlate() {
     MO_trim_region_set_pid(MO_trim_record_stage_faces(trims, 2), 3);
     MO_trim_record_add_selector(trims, 0.1, 0.9, 1, 1, nullptr);
     trims->selectors[0]->edges.push_back({drawn, {{0.25, 0.75, false}}});
+    Dag_node* piece = show(DAG_new_surface_node(newPlate(), "piece"));
+    trims->selectors[0]->divides = std::make_unique<TrimDivideList>();
+    TrimDivideMap& map = trims->selectors[0]->divides->pieces.emplace_back();
+    map.node = piece;
+    map.curves[drawn] = DAG_create_curve_on_surface(piece, newOutline(0.2, 0.4));
     return node;
+}
+
+/// Bytes of a program's.
+inline void hangBytes(Hanger*& list, const char* text) {
+    const auto size = static_cast<int32_t>(std::strlen(text) + 1);
+    list = insert_hanger(list, HL_BLIND_DATA, 6,
+                         MO_copy_data_block({HL_BLIND_DATA, size, const_cast<char*>(text)}));
 }
 
 /// With an attribute and bytes on its control nodes.
@@ -72,9 +89,7 @@ inline Dag_node* showLine() {
     MO_add_key_point(record, KEY_MIDDLE, true, 0x100, middle);
     record->keyPoints->flags = 0x11;
     MO_attach_attribute(DAG_get_zq_spline(line), record);
-    char bytes[] = "any";
-    DAG_cv_add_hanger(zq_cv_node(DAG_get_zq_spline(line), 3), HL_BLIND_DATA, 8,
-                      MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
+    hangBytes(zq_cv_node(DAG_get_zq_spline(line), 3)->hangers, "on a control node");
     return line;
 }
 
@@ -85,6 +100,24 @@ inline Dag_node* showShell() {
     zq_db_srf(&plate);
     MO_trim_region_set_pid(shell->first, 4);
     return show(DAG_new_shell_node(shell, "shell"));
+}
+
+/// A window with that camera, one that magnifies it, and one that floats.
+inline void showWindows(AR_camera_info* camera) {
+    VO_Universe* const universe = VO_getUniverse();
+    Winlayer* const main = WIN_layer_create(WIN_MAIN_LAYER, universe, 800, 600);
+    Winlayer* const floating = WIN_layer_create(WIN_FIRST_FLOATING_LAYER + 1, universe, 300, 200);
+    for (Winlayer* layer : {main, main, floating}) layer->windows.push_back(std::make_unique<VO_Window>());
+    VO_Window &front = *main->windows[0], &magnifier = *main->windows[1];
+    front.camera = camera;
+    front.flags |= WIN_PERSPECTIVE;
+    front.drawModes = uint64_t{1} << 5 | uint64_t{1} << 43;
+    front.box[3] = 1 / 3.0;
+    front.size[1] = 480;
+    magnifier.parent = &front;
+    magnifier.flags |= WIN_CHILD;
+    main->slots[4] = &magnifier;
+    for (const char* text : {"on a window", "as well", "and again"}) hangBytes(front.hangers, text);
 }
 
 /// Into the current universe.
@@ -117,16 +150,32 @@ inline void showEverything() {
 
     const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0.1f};
     const int32_t triangle[] = {0, 1, 2};
-    show(DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh"));
+    MO_Mesh* mesh = MO_meshCreateFromArrays(3, corners, 1, triangle);
+    MO_meshEnsureNormals(mesh);
+    show(DAG_new_mesh(mesh, "mesh"));
+    auto* polyset = new PS_Polyset(mesh->mesh);
+    Dag_node* polygons = show(DAG_new_polyset(polyset, "polyset"));
     AR_camera_info* camera = DAG_new_camera_record();
     for (Dag_node* node :
          {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
         show(node);
+    showWindows(camera);
+    auto* light = qx::newRecord<AR_LightInfo>();
+    const double point[] = {1, 2, 3};
+    show(DAG_new_light_handle("spotup", light, point));
+    show(DAG_new_light_handle("spotview", light, point));
+    show(DAG_new_light_node(light, "light"));
+    hangBytes(camera->hangers, "on a camera");
+    hangBytes(light->hangers, "on a light");
+    VO_getEnvironmentSettings()->offset[1] = 0.7F;
 
     ST_addItem(ST_findOrCreateSet("corner", true), ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plate), 1, 0),
                plate);
     ST_addItem(ST_findOrCreateSet("drawn", true), ST_CURVE_ON_SURFACE, DAG_get_curves_on_surface(plate),
                plate);
+    ST_addItem(ST_findOrCreateSet("vertex", true), ST_MESH_VERTEX, polyset->vertexRecord(2), polygons);
+    ST_addItem(ST_findOrCreateSet("shown", true), ST_CAMERA, camera, camera->eyeNode);
+    ST_addItem(ST_findOrCreateSet("lit", true), ST_LIGHT, light, light->node);
     Set* chosen = ST_findOrCreateSet("chosen", true);
     ST_addItem(chosen, ST_NODE, line, nullptr);
     ST_setExclusive(chosen, true);

@@ -8,6 +8,7 @@
 
 #include "base/files.h"
 #include "files/native/thumbnail.h"
+#include "images/encode.h"
 #include "packets/streams.h"
 
 namespace {

@@ -64,11 +64,9 @@ int killStores(const std::string& folder, int times) {
         old += nodes == before;
         fresh += nodes == before + 1;
         faults += nodes != before && nodes != before + 1;
-        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-            if (entry.path().string() == path) continue;
-            ++halfWritten;
-            std::filesystem::remove(entry.path());
-        }
+        const auto files = std::distance(std::filesystem::directory_iterator(folder), {});
+        halfWritten += files == 2;
+        faults += files > 2;  // each store clears away what the one before it has left
         if (nodes == before + 1) waitpid(startStoring(path, 0), nullptr, 0);
     }
     std::filesystem::remove_all(folder);
@@ -152,6 +150,20 @@ TEST_F(Saving, TheOldFileOutlivesEveryFailure) {
         EXPECT_EQ(load(path), before) << failure.what;
         EXPECT_EQ(filesInFolder(), 1U) << failure.what;
     }
+}
+
+TEST_F(Saving, ClearsAwayWhatIsNobodysAnyMore) {
+    const std::string id = "_0123abcd-4567-89ab-cdef-0123456789ab_new.tmp";
+    const std::string dead = folder + "/scene" + id, other = folder + "/other" + id,
+                      own = folder + "/scene_of_mine_new.tmp";
+    for (const std::string& name : {dead, other, own}) std::ofstream(name) << "something";
+    SaveTempFile running(path);
+    EXPECT_FALSE(std::filesystem::exists(dead));
+    hearthPacketFile file;
+    ASSERT_TRUE(file.storeAllModel(path, true));
+    for (const std::string& name : {other, own, running.path()})
+        EXPECT_TRUE(std::filesystem::exists(name)) << name;
+    EXPECT_EQ(filesInFolder(), 4U);
 }
 
 TEST_F(Saving, ReplacesWhatALinkLeadsToAndKeepsItsRights) {

@@ -15,7 +15,9 @@
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
 #include "nurbs/faces.h"
+#include "nurbs/forms.h"
 #include "nurbs/rings.h"
+#include "options/global.h"
 #include "picking/pick_lists.h"
 #include "scene/cameras.h"
 #include "scene/curve_attributes.h"
@@ -29,6 +31,7 @@
 #include "scene/program_data.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
+#include "scene/symmetry.h"
 #include "scene/world_matrices.h"
 
 namespace {
@@ -306,6 +309,8 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     EXPECT_TRUE(again.storeAllModel(path, true));
     VO_setUniverse(scene);
     EXPECT_TRUE(packetsOf(load(path)) == first);
+    for (const char* bytes : {"on a control node", "on a camera", "on a light", "on a window"})
+        EXPECT_NE(first.find(bytes), std::string::npos) << bytes;
 
     const auto nodeNamed = [&](const std::string& name) {
         Dag_node* node = read->world->next;
@@ -325,8 +330,77 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     const zq_shell* shell = DAG_get_zq_shell(nodeNamed("shell"));
     ASSERT_NE(shell, nullptr);
     EXPECT_NE(MO_trim_region_get_pid(shell->first, 4), nullptr);
-    EXPECT_EQ(read->sets->sets.size(), 3u);
+    const auto& pieces = trims->selectors[0]->divides->pieces;
+    ASSERT_EQ(pieces.size(), 1u);
+    EXPECT_EQ(pieces[0].node, nodeNamed("piece"));
+    EXPECT_EQ(pieces[0].curves.size(), 1u);
+    EXPECT_EQ(read->sets->sets.size(), 6u);
+    for (const auto& set : read->sets->sets) EXPECT_EQ(ST_memberCount(set.get()), 1) << set->name;
+    EXPECT_EQ(*read->environmentSettings, *scene->environmentSettings);
+    ASSERT_TRUE(read->windowLayers);
+    const Winlayer& main = *WIN_find_layer(read, WIN_MAIN_LAYER);
+    ASSERT_EQ(main.windows.size(), 2u);
+    EXPECT_EQ(main.windows[0]->camera->eyeNode->next->next, main.windows[0]->camera->upNode);
+    EXPECT_EQ(main.windows[1]->parent, main.windows[0].get());
+    EXPECT_EQ(main.slots[4], main.windows[1].get());
+    EXPECT_EQ(WIN_find_layer(read, WIN_FIRST_FLOATING_LAYER + 1)->windows.size(), 1u);
     VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
+    showEverything();
+    for (const Dag_node* node = scene->world->next; node; node = node->next)
+        zq_set_form_bs_value(DAG_get_zq_spline(node), ZQ_FORM_OPEN);  // unknown forms are found out
+    Dag_node* polygons = scene->world->next;
+    while (!DAG_get_polyset(polygons)) polygons = polygons->next;
+    DAG_delete_node(polygons);  // they become meshes
+    Dag_node* leaf = show(DAG_new_surface_node(newPlate(), "mirrored"));
+    ASSERT_TRUE(DAG_instance_node_symmetry(leaf, true));
+    char bytes[] = "of the scene";
+    scene->hangers =
+        insert_hanger(nullptr, HL_BLIND_DATA, 9, MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };
+    const std::string first = packetsOf(load(path));
+
+    VO_createUniverse_nostage();
+    VO_Universe* empty = VO_getUniverse();
+    DAG_set_uuid(empty->world, scene->world->uuid);  // the root isn't part of what comes
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), empty, false);
+    EXPECT_TRUE(in.isOk());
+    hearthPacketFile again;
+    EXPECT_TRUE(again.storeAllModel(path, true));
+    EXPECT_TRUE(packetsOf(load(path)) == first);
+    VO_freeUniverse(&empty, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(WholeScene, WindowsJoinThoseThatAreThere) {
+    showEverything();
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const auto& main = WIN_find_layer(scene, WIN_MAIN_LAYER)->windows;
+    const VO_Window* const front = main[0].get();
+    scene->environmentSettings->offset[1] = 2;
+    for (const bool wanted : {false, true}) {
+        hpf_retrieveOptions.windows = wanted;
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), scene, false);
+        ASSERT_TRUE(in.isOk());
+        EXPECT_EQ(main.size(), wanted ? 4u : 2u);
+        EXPECT_EQ(scene->windowLayers->layers.size(), wanted ? 3u : 2u);
+    }
+    EXPECT_EQ(main[2].get(), front) << "those that come stand in front";
+    ASSERT_TRUE(main[0]->camera);
+    EXPECT_NE(main[0]->camera, front->camera);
+    EXPECT_EQ(main[1]->parent, main[0].get());
+    EXPECT_EQ(scene->environmentSettings->offset[1], 0.7F);
+    DAG_delete_camera(main[0]->camera);
+    EXPECT_FALSE(main[0]->camera);
+    VO_clearUniverse();
+    EXPECT_TRUE(main.empty());
 }
 
 TEST_F(WholeScene, UnitsAndTolerancesComeWithTheModel) {
@@ -336,16 +410,27 @@ TEST_F(WholeScene, UnitsAndTolerancesComeWithTheModel) {
     inches.units[0] = 2;
     UNITS_choose(inches, angular);
     set_max_continuity_gap(0.25);
+    tuiSetString(nullptr, "mo_vendor_default", "Clay");
+    tuiSetInteger(nullptr, "mo_allow_rat_fillets_rounds", 1);
+    tuiSetDouble(nullptr, "mo_font.userTextScaleFactor", 1 / 3.0);
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
     for (const bool wanted : {false, true}) {
         UNITS_choose(linear, angular);
         set_max_continuity_gap(gap);
+        tuiSetString(nullptr, "mo_vendor_default", "");
+        tuiSetInteger(nullptr, "mo_allow_rat_fillets_rounds", 0);
+        tuiSetDouble(nullptr, "mo_font.userTextScaleFactor", 1);
         hpf_retrieveOptions.unitsTolerances = wanted;
         hearthPacketFile in;
         retrieveAndMerge(in, path.c_str(), scene, false);
         EXPECT_EQ(UNITS_linear_unit_index(0), wanted ? 2 : linear.units[0]);
         EXPECT_EQ(get_max_continuity_gap(), wanted ? 0.25 : gap);
+        EXPECT_STREQ(tuiStringOption("mo_vendor_default"), wanted ? "Clay" : "");
+        EXPECT_EQ(tuiIntegerOption("mo_allow_rat_fillets_rounds"), wanted ? 1 : 0);
+        double scale = 0;
+        tuiGetDouble(nullptr, "mo_font.userTextScaleFactor", &scale);
+        EXPECT_EQ(scale, wanted ? 1 / 3.0 : 1);
     }
     UNITS_choose(linear, angular);
     set_max_continuity_gap(gap);

@@ -198,7 +198,7 @@ TEST(Shells, ASphereNeedsNoTwinsAtItsPoles) {
 TEST(FaceEdit, DomainsMoveWithTheTrimsOfEveryFaceOnTheSurface) {
     const Surface sheet = makeSheet(8, 10, [](double x, double y) { return std::sin(x) * y; });
     const Face first = makeFace(sheet.get(), {makeCircle(1, 1, 0.5)});
-    zq_face* second = makeFace(sheet.get(), {makeCircle(3, 2, 1)}).release();
+    zq_face* second = makeFace(sheet.get(), {makeCircle(2.8, 2, 1.2)}).release();
     zq_face* ring = first.get();
     zq_join_ring(ring, second);
     const auto pointAt = [&](const zq_face* face, double t) {
@@ -229,7 +229,7 @@ TEST(FaceEdit, DomainsMoveWithTheTrimsOfEveryFaceOnTheSurface) {
     EXPECT_NEAR(d[0], 0.1, 1e-9);
     EXPECT_NEAR(d[2], 0.8, 1e-9);
 
-    // A circle over two knot lines in each direction gets four pairs of knots, some of which it had.
+    // A circle over two knot lines of u and three of v gets a pair of knots for each.
     EXPECT_GT(zq_face_pedges_add_iso_kn(second, 2), 0);
     EXPECT_EQ(zq_face_pedges_add_iso_kn(second, 2), 0);
     expectSame();
@@ -279,4 +279,35 @@ TEST(FaceEdit, CleaningMendsWhatTheTessellatorWouldRefuse) {
         EXPECT_NEAR(end[0], next[0], 1e-12);
         EXPECT_NEAR(end[1], next[1], 1e-12);
     });
+}
+
+TEST(Faces, LinesOfConstantParameterStopAtTheBoundary) {
+    const Surface plane = makePlane();  // 10 wide on a domain of 2
+    const Face face = makeFace(
+        plane.get(), {makeLoop({{0.2, 0.2}, {1.8, 0.2}, {1.8, 1.8}, {0.2, 1.8}}), makeCircle(1, 1, 0.5)});
+    struct Line {
+        double at;
+        std::vector<std::pair<double, double>> inside;
+    };
+    const Line lines[] = {{0.1, {}},
+                          {0.3, {{0.2, 1.8}}},
+                          {1, {{0.2, 0.5}, {1.5, 1.8}}},
+                          {1.4999, {{0.2, 1 - 0.0099995}, {1 + 0.0099995, 1.8}}}};
+    for (const bool constantV : {false, true})
+        for (const Line& line : lines) {
+            SCOPED_TRACE(line.at);
+            zq_curve* found =
+                constantV ? zq_crv_vface(line.at, face.get()) : zq_crv_uface(line.at, face.get());
+            std::vector<std::pair<double, double>> inside;
+            if (found)
+                zq_for_ring(found->first, [&](const zq_spline* s) {
+                    inside.push_back({s->start(), s->end()});
+                });
+            zq_delete(&found);
+            ASSERT_EQ(inside.size(), line.inside.size());
+            for (size_t i = 0; i < inside.size(); ++i) {
+                EXPECT_NEAR(inside[i].first, line.inside[i].first, 1e-6);
+                EXPECT_NEAR(inside[i].second, line.inside[i].second, 1e-6);
+            }
+        }
 }

@@ -121,3 +121,22 @@ TEST(Lengths, OfNothingAreAnError) {
 }
 
 }  // namespace
+
+TEST(Lengths, FarFromTheOriginRoundingIsNotMeasured) {
+    // A million times as far away as it is long, with weights, half of the speed's digits are noise.
+    const Spline line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 1, ZQ_FORM_OPEN, 1));
+    const double weights[] = {1, 3};
+    for (int i = 0; i < 2; ++i) {
+        const double point[4] = {1e6 + i, 2e6, -3e6, 1};
+        for (int c = 0; c < 4; ++c) line->cv(i)[c] = weights[i] * point[c];
+    }
+    EXPECT_NEAR(zq_len_bs(line.get(), 1e-6), 1, 1e-7);
+}
+
+TEST(Lengths, DontMissWhatWeightsHide) {
+    // Nearly all of the way lies within a billionth of the domain.
+    const Spline line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 2, 1, ZQ_FORM_OPEN, 1));
+    const double weights[] = {1, 1e9, 1};
+    for (int i = 0; i < 3; ++i) line->cv(i)[0] = 2 * i * weights[i], line->cv(i)[3] = weights[i];
+    EXPECT_NEAR(zq_len_bs(line.get(), 1e-6), 4, 1e-6);
+}

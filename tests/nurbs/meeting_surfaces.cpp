@@ -25,6 +25,12 @@ Surface tilted(Surface s, double angle) {
     zq_rotate(s.get(), origin, axis, angle);
     return s;
 }
+/// About the z axis.
+Surface turned(Surface s, double angle) {
+    const double origin[3] = {}, axis[3] = {0, 0, 1};
+    zq_rotate(s.get(), origin, axis, angle);
+    return s;
+}
 Surface plane(double size = 20) {
     return moved(makePlane(4, size), -size / 2, -size / 2, 0);
 }
@@ -86,6 +92,14 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"a plane along a tube", plane(), moved(tilted(makeTube(1, -4, 4), pi / 2), 0, 0, 1), 1, 0, 8},
         {"a plane through a ring", tilted(plane(), pi / 2), makeTorus(3, 1), 2, 0, 4 * pi},
         {"a plane on a ring", moved(plane(), 0, 0, 1), makeTorus(3, 1), 1, 0, 6 * pi},
+        {"a plane on a ring, closely", moved(plane(), 0, 0, 1), makeTorus(3, 1), 1, 0, 6 * pi, 1e-6},
+        {"a plane just into a ring", moved(plane(), 0, 0, 1 - 1e-5), makeTorus(3, 1), 2, 0, 12 * pi, 1e-6},
+        {"a ball in its tube", makeSphere(1), makeTube(1, -4, 4), 1, 0, 2 * pi},
+        {"a ball in its tube, closely", makeSphere(1), makeTube(1, -4, 4), 1, 0, 2 * pi, 1e-6},
+        {"a ring in its tube", makeTorus(3, 1), makeTube(4, -2, 2), 1, 0, 8 * pi, 1e-5},
+        {"a ring in its turned tube", makeTorus(3, 1), turned(makeTube(4, -2, 2), 1), 2, 0, 8 * pi, 1e-5},
+        {"a ball in a ring's hole", makeTorus(3, 1), makeSphere(2), 1, 0, 4 * pi, 1e-5},
+        {"a circle that just misses a pole", tilted(plane(), pi / 2 - 0.02), makeSphere(2), 1, 0, 4 * pi},
         {"tubes that cross", makeTube(1, -4, 4), tilted(makeTube(0.5, -4, 4), pi / 2), 2, 0, 6.3944},
         {"a folded sheet's halves", makePlane(4, 10), tilted(makePlane(4, 10), 1.9), 1, 0, 10},
         {"neighbours in one plane", makePlane(4, 10), moved(makePlane(4, 10), 0, 10, 0), 1, 0, 10},

@@ -93,6 +93,25 @@ TEST(ControlNodes, OfASurfaceFollowInsertedRows) {
     zq_delete(&s);
 }
 
+/// A short direction gets more knots in front than it had.
+TEST(ControlNodes, KeepTheirPointThroughAHigherDegree) {
+    zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    zq_cnode* first = zq_cv_node(line, 0);
+    line->degree = 5;
+    line->knots.assign(line->knotCount(), 0);
+    line->cvs.resize(line->cvCount() * line->stride());
+    EXPECT_EQ(zq_cv_node(line, 0), first);
+
+    zq_surface* plane = zq_bld_srf(3, 1, 1, 1, 1, 1, 0, 0);
+    zq_snode* corner = zq_cv_node(plane, 0, 0);
+    plane->v.degree = 5;
+    plane->v.knots.assign(plane->v.knotCount(), 0);
+    plane->cvs.resize(plane->u.cvCount() * plane->v.cvCount() * plane->stride());
+    EXPECT_EQ(zq_cv_node(plane, 0, 0), corner);
+    zq_delete(&line);
+    zq_delete(&plane);
+}
+
 TEST(Records, SharedSurfaceLivesUntilItsLastFaceDies) {
     zq_surface* s = zq_bld_srf(3, 1, 1, 1, 1, 0, 0, 0);
     auto* shell = new zq_shell;

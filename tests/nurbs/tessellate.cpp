@@ -7,6 +7,8 @@
 
 #include "bodies.h"
 #include "face_fixtures.h"
+#include "nurbs/face_edit.h"
+#include "nurbs/surface_measure.h"
 #include "nurbs/transform.h"
 #include "nurbs/vectors.h"
 
@@ -229,6 +231,146 @@ TEST(Tessellate, FlatFacesTakeFewTriangles) {
     const Face face = makeFace(plane.get(), {makeLoop({{0, 0}, {side, 0}, {side, side}, {0, side}}),
                                              makeLoop({{5, 5}, {6, 5}, {6, 6}, {5, 6}})});
     EXPECT_EQ(tessellate(face.get(), {}).faces[0].triangles.size(), 8u);
+}
+
+TEST(Tessellate, StraightDirectionsAreNotDivided) {
+    // A tube of radius 5 needs a hundred triangles for this chord: fifty strips.
+    const Surface tube = revolve({{{5, 0, 1}, {5, 5, 1}, {5, 10, 1}}, ZQ_FORM_OPEN});
+    const Face face(zq_face_srf(tube.get()));
+    const Tessellation t = tessellate(tube.get(), {});
+    EXPECT_LE(t.faces[0].triangles.size(), 120u);
+    EXPECT_LE(measure(t, face.get()).deviation, 0.01);
+}
+
+TEST(Tessellate, OneEdgeMayRunAlongPolesAndSidesAlike) {
+    const Surface sphere = makeSphere(5);
+    const Face face = makeFace(sphere.get(), {makeLoop({{0, 0}, {4, 0}, {4, 2}, {0, 2}})});
+    MeshLimits limits;
+    limits.chord = 0.03;
+    const Tessellation t = tessellate(face.get(), limits);
+    ASSERT_TRUE(t.done());
+    const Measured m = measure(t, face.get());
+    EXPECT_GT(m.leastTurn, 0.5);
+    EXPECT_LE(m.deviation, limits.chord);
+    EXPECT_LT(m.triangles, 2200u);
+}
+
+TEST(Tessellate, SurfacesMayWindRoundStraightEdges) {
+    // The normal turns by half a circle and back along the side x = 0, which is a straight line.
+    const Surface sheet = makeSheet(12, 10, [](double x, double y) { return 2 * x * std::cos(1.2 * y); });
+    const double side = sheet->u.end();
+    const Face face = makeFace(sheet.get(), {makeLoop({{0, 0}, {side, 0}, {side, side}, {0, side}}),
+                                             makeCircle(0.5 * side, 0.5 * side, 1)});
+    MeshLimits limits;
+    limits.chord = 0.1;
+    const Tessellation t = tessellate(face.get(), limits);
+    ASSERT_TRUE(t.done());
+    EXPECT_GT(measure(t, face.get()).leastTurn, 0.1);
+}
+
+TEST(Tessellate, ClosedSurfacesNeedNoSeamEdges) {
+    using Place = std::array<double, 2>;
+    struct Case {
+        const char* name;
+        Surface surface;
+        std::vector<std::vector<std::vector<Place>>> boundaries;  ///< polygons, one for each edge
+        double area;
+        std::vector<Place> inside, outside;
+    };
+    const Surface tube = revolve({{{5, 0, 1}, {5, 5, 1}, {5, 10, 1}}, ZQ_FORM_OPEN});
+    const double whole = 2 * M_PI * 5 * 10, cap = 2 * M_PI * 25;
+    const std::vector<std::vector<Place>> bottom{{{0, 0}, {4, 0}}}, top{{{4, 1}, {0, 1}}};
+    // Half of the tube's height and a quarter of its round, across the seam.
+    const std::vector<std::vector<Place>> window{{{3.5, 0.25}, {4, 0.25}},
+                                                 {{0, 0.25}, {0.5, 0.25}, {0.5, 0.75}, {0, 0.75}},
+                                                 {{4, 0.75}, {3.5, 0.75}, {3.5, 0.25}}};
+    std::vector<std::vector<Place>> hole;
+    for (auto edge = window.rbegin(); edge != window.rend(); ++edge)
+        hole.push_back({edge->rbegin(), edge->rend()});
+    Case cases[] = {
+        {"tube", Surface(zq_srf_copy(tube.get())), {bottom, top}, whole, {{2, 0.5}, {0, 0.1}}, {}},
+        {"window",
+         Surface(zq_srf_copy(tube.get())),
+         {window},
+         whole / 8,
+         {{0.2, 0.5}, {3.8, 0.3}},
+         {{2, 0.5}, {0.2, 0.1}}},
+        {"hole across the seam",
+         Surface(zq_srf_copy(tube.get())),
+         {bottom, top, hole},
+         whole * 7 / 8,
+         {{2, 0.5}, {0.2, 0.1}},
+         {{0.2, 0.5}, {3.8, 0.3}}},
+        {"cap", makeSphere(5), {{{{0, 1}, {4, 1}}}}, cap, {{2, 1.5}}, {{2, 0.5}}},
+        {"other cap", makeSphere(5), {{{{4, 1}, {0, 1}}}}, cap, {{2, 0.5}}, {{2, 1.5}}},
+        {"slice",
+         makeSphere(5),
+         {{{{1, 0}, {1, 2}}, {{2, 2}, {2, 0}}}},
+         1.5 * cap,
+         {{0.5, 1}, {3, 1}},
+         {{1.5, 1}}},
+        {"ring",
+         makeTorus(10, 3),
+         {{{{0, 3}, {4, 3}}}, {{{4, 1}, {0, 1}}}},
+         0,
+         {{2, 3.5}, {2, 0.5}},
+         {{2, 2}}},
+    };
+    for (const Case& c : cases)
+        for (const bool repaired : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (repaired ? ", repaired" : ""));
+            const Face face(zq_face_srf(c.surface.get()));
+            for (const auto& edges : c.boundaries) {
+                zq_boundary* boundary = zq_bld_bnd(nullptr, nullptr, face.get(), 0);
+                for (const auto& corners : edges) {
+                    const int n = static_cast<int>(corners.size()) - 1;
+                    zq_spline* line = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, n, 0, ZQ_FORM_OPEN, 1);
+                    for (int i = 0; i <= n; ++i) std::copy_n(corners[i].data(), 2, line->cv(i));
+                    zq_bld_te(nullptr, nullptr, boundary, nullptr, 0, 0, 0, 0, zq_crv_bs(line), 0);
+                }
+            }
+            if (repaired) {
+                EXPECT_EQ(qxZQ::zqCleanupFace(face.get()), 0);
+                EXPECT_EQ(zq_face_add_seams(face.get()), 0);
+            }
+            for (const auto& p : c.inside) EXPECT_EQ(zq_q_f_uv_act(face.get(), p[0], p[1]), 1);
+            for (const auto& p : c.outside) EXPECT_EQ(zq_q_f_uv_act(face.get(), p[0], p[1]), 0);
+            const Tessellation t = tessellate(face.get(), {});
+            ASSERT_TRUE(t.done());
+            const Measured m = measure(t, face.get());
+            EXPECT_LE(m.deviation, 0.01);
+            EXPECT_GT(m.leastTurn, 0.5);
+            const double exact = zq_mp_area_fac(face.get(), 1e-6);
+            if (c.area > 0) {
+                EXPECT_NEAR(exact, c.area, 1e-5);
+            }
+            EXPECT_NEAR(m.area, exact, 0.003 * exact);
+            // The seam is closed: what is open is as long as the boundaries.
+            double rim = 0, drawn = 0;
+            std::map<std::pair<int, int>, double> edges;
+            for (const auto& triangle : t.faces[0].triangles)
+                for (int i = 0; i < 3; ++i) {
+                    const MeshVertex &a = t.faces[0].vertices[triangle[i]],
+                                     &b = t.faces[0].vertices[triangle[(i + 1) % 3]];
+                    edges[{a.place, b.place}] = zq_v_dist(a.point, b.point, 3);
+                }
+            for (const auto& [edge, length] : edges)
+                rim += edges.count({edge.second, edge.first}) ? 0 : length;
+            for (const auto& boundary : c.boundaries)
+                for (const auto& corners : boundary)
+                    for (size_t i = 1; i < corners.size(); ++i)
+                        for (int k = 0; k < 64; ++k) {
+                            double p[2][3];
+                            for (int end = 0; end < 2; ++end) {
+                                const double f = (k + end) / 64.;
+                                zq_eval2_0(corners[i - 1][0] + f * (corners[i][0] - corners[i - 1][0]),
+                                           corners[i - 1][1] + f * (corners[i][1] - corners[i - 1][1]),
+                                           c.surface.get(), p[end]);
+                            }
+                            drawn += zq_v_dist(p[0], p[1], 3);
+                        }
+            EXPECT_NEAR(rim, drawn, 0.01 * drawn);
+        }
 }
 
 TEST(Tessellate, CreasesAreEdges) {

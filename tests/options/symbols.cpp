@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "options/references.h"
 #include "options/table.h"
@@ -92,6 +93,46 @@ TEST(Links, AChangeRunsThroughARingOnce) {
     EXPECT_EQ(ring.heard.find('a'), std::string::npos);
 }
 
+TEST(Links, AChangeEndsAlthoughEveryListenerAnnouncesItAgain) {
+    Ring ring;
+    qxRTB::SignalClient client;
+    for (auto* symbol : {&ring.a, &ring.b, &ring.c, &ring.d})
+        symbol->modified.connect(&client, [&](TuiSymbol* changed, bool) {
+            changed->valueChanged(false, false);
+            ring.a.valueChanged(false, false);
+        });
+    ring.a.set(5);
+    ring.a.valueChanged(false, false);
+    EXPECT_EQ(ring.heard.size(), 3u);
+}
+
+TEST(Links, AListenerThatThrowsLeavesTheLinksWorking) {
+    Ring ring;
+    {
+        qxRTB::SignalClient client;
+        ring.c.modified.connect(&client, [](TuiSymbol*, bool) { throw std::runtime_error("no"); });
+        ring.a.set(5);
+        EXPECT_THROW(ring.a.valueChanged(false, false), std::runtime_error);
+    }
+    ring.a.set(6);
+    ring.a.valueChanged(false, false);
+    EXPECT_EQ(ring.c.value(), 6);
+}
+
+TEST(Links, AChangeIsPassedOnFromTheFarEnd) {
+    TuiIntegerSymbol a("a"), b("b"), c("c"), late("late");
+    b.link(a), c.link(b);
+    std::string heard;
+    qxRTB::SignalClient client;
+    for (auto* symbol : {&b, &c})
+        symbol->modified.connect(&client, [&](TuiSymbol* s, bool) { heard += s->name(); });
+    c.modified.connect(&client, [&](TuiSymbol*, bool) { late.link(b); });  // while b still has its old value
+    a.set(7);
+    a.valueChanged(false, false);
+    EXPECT_EQ(heard, "cb");
+    EXPECT_EQ(late.value(), 7);
+}
+
 TEST(Links, ALockedSymbolKeepsItsValueAndPassesTheChangeOn) {
     TuiIntegerSymbol a("a"), b("b"), c("c");
     b.link(a), c.link(b);
@@ -129,6 +170,47 @@ TEST(Links, AListenerMayChangeUnlinkAndDeleteWhatIsLinked) {
     EXPECT_NE(first == nullptr, second == nullptr);
 }
 
+/// Symbols whose listeners change, link, unlink and delete one another. Few values, so that equal ones meet.
+struct RestlessWeb {
+    using Symbol = std::unique_ptr<TuiIntegerSymbol>;
+
+    RestlessWeb() {
+        for (Symbol& symbol : symbols) renew(symbol);
+    }
+    void renew(Symbol& symbol) {
+        symbol = std::make_unique<TuiIntegerSymbol>("s", int(random() % 3));
+        symbol->modified.connect(&client, [this](TuiSymbol*, bool) {
+            if (editsLeft > 0) edit();
+        });
+    }
+    void edit() {
+        --editsLeft;
+        Symbol &a = symbols[random() % symbols.size()], &b = symbols[random() % symbols.size()];
+        const unsigned choice = random() % 8;
+        if (choice < 3) return a->link(*b);
+        if (choice < 5) return a->unlink(*b);
+        if (choice == 5) return renew(a);
+        a->set(int(random() % 3));
+        a->valueChanged(false, false);
+    }
+
+    std::mt19937 random;
+    std::array<Symbol, 12> symbols;
+    int editsLeft = 0;
+    qxRTB::SignalClient client;
+};
+
+TEST(Links, LinkedSymbolsAgreeWhateverTheirListenersDo) {
+    RestlessWeb web;
+    for (int round = 0; round < 2000; ++round) {
+        web.editsLeft = 1 + round % 5;
+        web.edit();
+        for (auto& a : web.symbols)
+            for (auto& b : web.symbols)
+                ASSERT_TRUE(!a->isConnectedTo(*b) || a->value() == b->value()) << "in round " << round;
+    }
+}
+
 TEST(References, ADeletedTargetIsForgotten) {
     auto first = std::make_unique<TuiIntegerSymbol>("1");
     TuiIntegerSymbol second("2");
@@ -137,6 +219,15 @@ TEST(References, ADeletedTargetIsForgotten) {
     first.reset();
     EXPECT_EQ(kept.symbol(), nullptr);
     EXPECT_EQ(moved.symbol(), &second);
+    moved.set(&moved);
+    std::unique_ptr<TuiSymbol> late;  // a reference made by a listener that hears of the deletion first
+    {
+        qxRTB::SignalClient client;
+        TuiIntegerSymbol third("3");
+        third.deleted.connect(&client, [&](TuiSymbol*) { late = kept.clone(); });
+        kept.set(&third);
+    }
+    EXPECT_EQ(static_cast<TuiSymbolRefSymbol&>(*late).symbol(), nullptr);
 
     TuiTableReference table = new TuiSymbolTable("t");
     TuiTableRefSymbol reference("r", table.get());

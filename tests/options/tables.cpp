@@ -54,6 +54,78 @@ TEST(Tables, ASecondSymbolOfANameIsListedButNotFound) {
     EXPECT_EQ(table->findSymbol("x"), second);
 }
 
+TEST(Tables, ASymbolListedTwiceOrRenamedLeavesNothingBehind) {
+    TuiTableReference table = new TuiSymbolTable("t");
+    auto* symbol = new TuiIntegerSymbol("x");
+    table->addSymbol(symbol, false);
+    table->addSymbol(symbol, true);
+    EXPECT_EQ(table->symbols().size(), 1u);
+    symbol->setName("y");
+    EXPECT_EQ(table->findSymbol("x"), symbol);
+    table->setInteger("y", 1);
+    table->removeSymbol("y");  // the renamed one answers to both names now
+    EXPECT_EQ(table->removeSymbol(symbol), 1);
+    EXPECT_EQ(table->findSymbol("x"), nullptr);
+    EXPECT_EQ(table->findSymbol("y"), nullptr);
+    delete symbol;
+}
+
+TEST(Tables, AnOwnerMayDeleteASymbolWhenItHearsOfItsRemoval) {
+    TuiTableReference table = new TuiSymbolTable("t");
+    auto symbol = std::make_unique<TuiIntegerSymbol>("x");
+    table->addSymbol(symbol.get(), false);
+    qxRTB::SignalClient client;
+    table->changed.connect(&client, [&](const TuiSymbolTableEvent&) { symbol.reset(); });
+    EXPECT_EQ(table->removeSymbol("x"), 1);
+    EXPECT_EQ(symbol, nullptr);
+}
+
+/// One symbol of every kind that has a saved value, some with a range.
+TuiTableReference allKinds() {
+    const float triple[3] = {1, 2, 3};
+    const double array[2] = {4, 5};
+    TuiTableReference table = new TuiSymbolTable("all");
+    for (TuiSymbol* symbol : std::initializer_list<TuiSymbol*>{
+             new TuiIntegerSymbol("integer", 2, 9), new TuiBoolSymbol("bool", true),
+             new TuiDoubleSymbol("double", 0.3, 0.1, 0.7, TUI_LINEAR), new TuiStringSymbol("text", "x"),
+             new TuiStringSymbol("null"), new TuiTripleSymbol("triple", triple),
+             new TuiDoubleArraySymbol("array", array, 2)})
+        table->addSymbol(symbol, true);
+    return table;
+}
+
+TEST(Tables, CommitAndRevertBringBackEveryValue) {
+    const TuiTableReference table = allKinds(), before = table->copy();
+    const auto change = [&] {
+        const float triple[3] = {0, 0, 7};
+        const double array[3] = {1, 2, 3};
+        table->setInteger("integer", 5);
+        table->setBool("bool", false);
+        table->setDouble("double", 0.5);
+        table->setString("text", "");
+        table->setString("null", "no longer");
+        table->setTriple("triple", triple);
+        setDoubleArrayValue(table->findSymbol("array"), array, 3);
+    };
+    const auto differing = [&](const TuiSymbolTable& other) {
+        return table->forEachSymbol(
+            [&](TuiSymbol* s) { return s->compare(*other.findSymbol(s->nameView())) != 0; });
+    };
+    change();
+    for (TuiSymbol* symbol : table->symbols())
+        EXPECT_NE(symbol->compare(*before->findSymbol(symbol->name())), 0);
+    table->forEachSymbol(&TuiSymbol::revert);
+    EXPECT_FALSE(differing(*before));
+
+    change();
+    const TuiTableReference changed = table->copy();
+    table->forEachSymbol(&TuiSymbol::commit);
+    for (TuiSymbol* symbol : table->symbols()) symbol->copyValue(before->findSymbol(symbol->name()));
+    EXPECT_FALSE(differing(*before));
+    table->forEachSymbol(&TuiSymbol::revert);
+    EXPECT_FALSE(differing(*changed));
+}
+
 TEST(Tables, AClosedTableTakesOnlyTitleStates) {
     TuiTableReference table = new TuiSymbolTable("t");
     table->setInteger("x", 1);
@@ -61,6 +133,8 @@ TEST(Tables, AClosedTableTakesOnlyTitleStates) {
     TuiIntegerSymbol other("other"), title("UI_TITLE_STATE_main");
     EXPECT_EQ(table->addSymbol(&other, false), 0);
     EXPECT_EQ(table->addSymbol(&title, false), 1);
+    EXPECT_EQ(table->setInteger("x", 2), 0);
+    EXPECT_EQ(table->setInteger("late", 2), -1);
     EXPECT_EQ(table->removeSymbol("x"), 0);
     table->clear();
     EXPECT_EQ(table->numSymbols(), 2u);
@@ -161,6 +235,17 @@ TEST(GlobalOptions, AreReadAndSetByName) {
     tuiSetGlobalSymbolsClosed(1);
     EXPECT_EQ(tuiSetInteger(nullptr, "g_late", 3), 0);
     tuiSetGlobalSymbolsClosed(0);
+}
+
+TEST(GlobalOptions, AreMadeOnceOnFirstUse) {
+    TuiSymbol* number = tuiDefineFloat("d_number", 2.5);
+    EXPECT_EQ(tuiDefineFloat("d_number", 3.5), number);
+    EXPECT_FALSE(number->isModified());
+    EXPECT_EQ(tuiDefineInteger("d_number", 1), nullptr);
+    TuiIntegerSymbol* integer = tuiGlobalIntegerSymbol("d_number");  // the name is taken by another kind
+    EXPECT_EQ(tuiGlobalIntegerSymbol("d_number"), integer);
+    EXPECT_EQ(tuiFindGlobalSymbol("d_number"), number);
+    EXPECT_EQ(tuiGlobalFloatSymbol("d_number"), number);
 }
 
 TEST(GlobalOptions, AnInstalledArrayShadowsThem) {

@@ -25,6 +25,7 @@
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoSurfacePoint.h"
 #include "vorel/VoTesselate.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
@@ -171,6 +172,13 @@ const std::vector<Program::Action> Program::edits = {
     },
     [](Program& p) { VoDagNodeExt::expandInstances(p.any(&VoObject::asGroupNodePtr)); },
     [](Program& p) {
+        VoDagNode* nodes[] = {p.anyNode(), p.anyNode()};
+        VoDagNodeExt::zeroTransformDagNode(1 + static_cast<int>(p.below(2)), nodes);
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) p.below(2) ? node->addJoint() : node->removeJoint();
+    },
+    [](Program& p) {
         static constexpr VoDisplayModeType modes[] = {kDisplayBoundingBox, kDisplayInvisible,
                                                       kDisplayTemplate, kDisplayDashed};
         if (VoDagNode* node = p.anyNode()) node->setDisplayMode(modes[p.below(std::size(modes))], p.below(2));
@@ -314,7 +322,10 @@ const std::vector<Program::Action> Program::finalActions = {
     [](Program& p) {
         const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
         if (!region) return;
-        switch (p.below(6)) {
+        double d[4] = {};
+        VoTrimRegionExt::domain(region, d);
+        const int direction = static_cast<int>(p.below(2));
+        switch (p.below(11)) {
             case 0:
                 VoTrimRegionExt::shrink(region, p.below(2));
                 break;
@@ -333,7 +344,45 @@ const std::vector<Program::Action> Program::finalActions = {
             case 5:
                 VoTrimRegionExt::removeRedundantKnots(region, 3, 0.01);
                 break;
+            case 6:
+                VoTrimRegionExt::divide(region, 1 + direction,
+                                        std::lerp(d[direction], d[direction + 2], 0.1 * double(p.below(11))));
+                break;
+            case 7:
+                VoTrimRegionExt::dividePeriodic(region);
+                break;
+            case 8:
+                VoTrimRegionExt::divideSingleBoundaries(region);
+                break;
+            case 9:
+                VoTrimRegionExt::reparameterize(region, direction, 0.01);
+                break;
+            case 10:
+                if (const std::unique_ptr<VoSurface> alone{VoTrimRegionExt::getSurface(region)})
+                    alone->deleteObject();
+                break;
         }
+    },
+
+    [](Program& p) {
+        auto point = std::make_unique<VoSurfacePoint>();
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        if (surface && point->create(surface.get(), p.number(), p.number()) == kSuccess)
+            p.keepPart(point.release());
+    },
+    [](Program& p) {
+        VoObject* part = p.anyPart(&VoObject::asPointPtr);
+        VoSurfacePoint* point = part ? part->asSurfacePointPtr() : nullptr;
+        if (!point) return;
+        double x, y, z;
+        if (point->normal(x, y, z) == kSuccess) {
+            EXPECT_NEAR(x * x + y * y + z * z, 1, 1e-9);
+        }
+        point->meanRadius(x);
+        point->uArcLength(x);
+        if (const std::unique_ptr<VoSurfaceNode> node{point->attachedTo()})
+            node->setSurfaceOrientation(p.below(2));
+        p.below(3) ? point->setParameter(p.number(), p.number()) : point->deleteObject();
     },
 
     // ---- Polygons and meshes

@@ -9,6 +9,7 @@
 #include "nurbs/records.h"
 #include "scene/cameras.h"
 #include "scene/construction_plane.h"
+#include "scene/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/lights.h"
@@ -95,6 +96,16 @@ void compareContents(const Dag_node* a, const Dag_node* b) {
     }
 }
 
+/// What the geometry was built as, piece by piece.
+void compareAttributes(const Attributes* a, const Attributes* b) {
+    for (; bothThere(a, b); a = a->next, b = b->next) {
+        EXPECT_EQ(a->kind, b->kind);
+        const Keypoint *k = a->keyPoints, *l = b->keyPoints;
+        for (; bothThere(k, l); k = k->next, l = l->next)
+            EXPECT_TRUE(k->id == l->id && std::ranges::equal(k->position, l->position));
+    }
+}
+
 void compareNode(const Dag_node* a, const Dag_node* b) {
     const uint32_t type = DAG_get_type(a);
     EXPECT_EQ(type == DAG_CURVE_2 ? uint32_t(DAG_CURVE) : type, DAG_get_type(b));
@@ -110,6 +121,7 @@ void compareNode(const Dag_node* a, const Dag_node* b) {
     EXPECT_NE(a->uuid, b->uuid);
     EXPECT_NE(a->name, b->name);
     compareContents(a, b);
+    compareAttributes(MO_get_curve_attributes(a), MO_get_curve_attributes(b));
 }
 
 }  // namespace

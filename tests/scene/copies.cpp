@@ -9,6 +9,7 @@
 #include "scene/clone_map.h"
 #include "scene/colour.h"
 #include "scene/construction_plane.h"
+#include "scene/described_curves.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
@@ -57,6 +58,9 @@ TEST_F(Copies, TakeEverythingAlongAndShareNothing) {
     Dag_node* top = make("top");
     Dag_node* group = make("group", top);
     Dag_node* curve = show(DAG_new_spline_node(newSpline()), group);
+    const double from[] = {0, 0, 0}, to[] = {1, 2, 3};
+    LineAttributes* line = MO_line_attribute_from_points(from, to);
+    MO_node_attach_attribute(curve, line, line->kind);
     DAG_set_scan_data(curve, true);
     DAG_set_disp_draw_cvs(curve, false);
     Dag_node* face = show(DAG_new_face_node(newSpline(1, 1)), top);

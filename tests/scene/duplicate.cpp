@@ -12,6 +12,7 @@
 #include "scene/hangers.h"
 #include "scene/leaf_nodes.h"
 #include "scene/lights.h"
+#include "scene/placement.h"
 #include "scene/program_data.h"
 #include "scene/surface_curves.h"
 #include "scene/transform.h"
@@ -21,6 +22,7 @@
 
 using namespace scene_test;
 using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -128,8 +130,8 @@ TEST_F(Duplicate, ScalesAndTurnsInTheFrameOfThePlaneANodeWasMadeIn) {
         const Point corner(1, 1, 0);
         EXPECT_TRUE(qxLinear::equivalent(corner * MO_local_affine(copies[0]), Point(6, 3, 0), 1e-9));
         EXPECT_TRUE(qxLinear::equivalent(corner * MO_local_affine(copies[1]), Point(8, 1, 0), 1e-9));
-        EXPECT_EQ(MO_cplane_record(copies[0])->scale[0], 3);
-        EXPECT_EQ(MO_cplane_record(inPlane)->scale[0], 1);
+        EXPECT_EQ(MO_get_node_scale(copies[0]), Vector(3, 1, 1));
+        EXPECT_EQ(MO_get_node_scale(inPlane), Vector(1, 1, 1));
     }
 }
 

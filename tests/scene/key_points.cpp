@@ -2,6 +2,7 @@
 
 #include "nurbs/build.h"
 #include "scene/curve_attributes.h"
+#include "scene/described_curves.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "shapes.h"
@@ -48,6 +49,26 @@ TEST_F(KeyPoints, AreFoundOnTheirRecords) {
     EXPECT_EQ(MO_corresponding_key_point(first, second->keyPoints, copy), copy->next->keyPoints);
     EXPECT_EQ(MO_corresponding_key_point(first, second->keyPoints, copy->next), nullptr) << "a shorter list";
     MO_free_attribute_list(copy);
+}
+
+TEST_F(KeyPoints, ComeInTheOrderProgramsWalkThem) {
+    const double centre[] = {0, 0, 0}, east[] = {2, 0, 0}, north[] = {0, 2, 0}, flat[] = {0, 1, 0};
+    const double west[] = {-2, 0, 0}, southWest[] = {-1.9, -0.3, 0};
+    std::vector<Attributes*> lists(5);
+    zq_spline* made[] = {MO_line_spline(east, north, &lists[0]),
+                         MO_arc_3pt(east, north, west, &lists[1], false),
+                         MO_arc_3pt(east, north, west, &lists[2], true),
+                         MO_ellipse_create(centre, east, flat, east, southWest, &lists[3]),
+                         MO_ellipse_create(centre, east, flat, east, east, &lists[4])};
+    const char* const expected[] = {"453", "5324", "786(5)24", "56724", "678(5)24"};
+    for (int i = 0; i < 5; ++i) {
+        std::string order;
+        for (const Keypoint* point = lists[i]->keyPoints; point; point = point->next)
+            order += point->display ? "(" + std::to_string(point->id) + ")" : std::to_string(point->id);
+        EXPECT_EQ(order, expected[i]);
+        MO_free_attribute_list(lists[i]);
+        zq_delete(&made[i]);
+    }
 }
 
 TEST_F(KeyPoints, TheEndOfACircleStaysHidden) {

@@ -15,6 +15,7 @@
 #include "scene/transform.h"
 #include "scene/upper_rooms.h"
 #include "scene/world_matrices.h"
+#include "shading/render_info.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -196,8 +197,7 @@ class Polygons : public LeafNodes {
 };
 
 TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
-    char byte;
-    auto* info = reinterpret_cast<AR_ObjectInfo*>(&byte);  // nobody looks into it
+    AR_ObjectInfo* info = IR_newRenderInfo();
     PS_Polyset* old = newPolyset(info, 4 | 32);
     Dag_node* node = show(DAG_new_polyset(old));
     PS_Polyset* polyset = newPolyset(nullptr, 1 | 16);

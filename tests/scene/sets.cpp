@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/undo.h"
+#include "events/deletions.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "universe/universe.h"
@@ -71,6 +72,23 @@ TEST_F(Sets, HoldEverythingOnce) {
     EXPECT_TRUE(ST_canBeExclusive(set));
     ST_setExclusive(set, true);
     EXPECT_EQ(ST_duplicateSet(set), nullptr);
+}
+
+TEST_F(Sets, MeshVerticesStayWhenTheirNodeIsTakenOut) {
+    static std::vector<void*> gone;
+    gone.clear();
+    api_set_set_member_deleted_hook([](int, void* item, Dag_node*) { return gone.push_back(item), 0; });
+    Set* set = ST_createSet(nullptr);
+    ST_addItem(set, ST_MESH_VERTEX, &vertices[0], other);
+    ST_addItem(set, ST_CURVE_CV, &vertices[1], other);
+    EXPECT_TRUE(ST_removeItem(set, ST_NODE, other, nullptr));
+    EXPECT_EQ(gone, std::vector<void*>{&vertices[1]});
+    EXPECT_FALSE(ST_removeItemUndoable(set, ST_NODE, other, nullptr));
+    EXPECT_TRUE(ST_itemInSet(set, ST_MESH_VERTEX, &vertices[0], other));
+    DAG_delete_node(other);
+    EXPECT_EQ(ST_memberCount(set), 0);
+    EXPECT_EQ(gone.size(), 2U);
+    api_set_set_member_deleted_hook(nullptr);
 }
 
 TEST_F(Sets, DeletedNodesLeaveThemAndComeBackWithUndo) {

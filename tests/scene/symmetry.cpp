@@ -1,11 +1,13 @@
 #include "scene/symmetry.h"
 
+#include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
 #include "scene/layers/layers.h"
+#include "scene/polysets.h"
 #include "scene/render_info.h"
 #include "scene/surface_curves.h"
 #include "scene/transform.h"
@@ -152,6 +154,18 @@ TEST_F(Symmetry, GeometryIsLookedAtInTheWorldAndComesBack) {
     EXPECT_EQ(copy->cv(1)[0], 11);
     EXPECT_EQ(MO_copy_curve_transformed(group, nullptr, true), nullptr);
     zq_delete(&copy);
+
+    auto* polyset = new PS_Polyset;
+    polyset->newVertex(1, 2, 3);
+    Dag_node* node = DAG_new_polyset(polyset);
+    DAG_insert_below(group, node);
+    {
+        qxLinear::AffineMatrix up;
+        up.translate(0, 0, 5);
+        const MO_MovedCvs moved = MO_transform_node_cvs(node, up);
+        EXPECT_EQ(polyset->getVertexPtr(0)->position[2], 8);
+    }
+    EXPECT_EQ(polyset->getVertexPtr(0)->position[2], 3);
 }
 
 TEST_F(Symmetry, OrientationIsPartOfWhatTheRendererKnows) {

@@ -6,10 +6,15 @@
 
 #include "base/undo.h"
 #include "scene/construction_plane.h"
+#include "scene/copies.h"
 #include "scene/dag_path.h"
 #include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/matrices.h"
 #include "scene/node.h"
 #include "scene/transform.h"
+#include "scene/vertices.h"
+#include "shapes.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -110,26 +115,130 @@ TEST_F(WorldMatrices, AShearIsUndoneWithItsTransform) {
     history->clear();
 }
 
-TEST_F(WorldMatrices, AnActivePlaneCarriesEverything) {
+// Every step of a point's way by itself, without a matrix.
+Point carried(Point p, const DagTransform& t) {
+    for (int i = 0; i < 3; ++i)
+        p[i] =
+            (p[i] + t.negScalePivot[i]) * t.scale[i] + t.scalePivotPlusTranslation[i] + t.negRotatePivot[i];
+    for (int axis = 0; axis < 3; ++axis) {
+        double &y = p[(axis + 1) % 3], &z = p[(axis + 2) % 3];
+        const double c = std::cos(qxLinear::toRadians(t.rotation[axis]));
+        const double s = std::sin(qxLinear::toRadians(t.rotation[axis])), oldY = y;
+        y = oldY * c - z * s;
+        z = oldY * s + z * c;
+    }
+    for (int i = 0; i < 3; ++i) p[i] += t.rotatePivotPlusTranslation[i] + t.translation[i];
+    return p;
+}
+
+TEST_F(WorldMatrices, ControlVerticesLieWhereGroupsInstancesAndPlanePutThem) {
+    std::mt19937 random(3);
+    const auto near = [](const Point& a, const Point& b) {
+        return distance(a, b) < 1e-9 * (1 + distance(a, Point()));
+    };
+    for (int i = 0; i < 100; ++i) {
+        Dag_node* top = node(nullptr, randomTransform(random));
+        Dag_node* group = node(top, randomTransform(random));
+        Dag_node* curve = DAG_new_spline_node(scene_test::newSpline());
+        DAG_insert_below(group, curve);
+        DAG_transform_set(curve, randomTransform(random));
+        Dag_node* second = DAG_new_node("second");
+        DAG_insert_instance(group, second);
+        DAG_transform_set(second, randomTransform(random));
+        const Dag_path path{{second}};
+
+        const Point cv(DAG_get_zq_spline(curve)->cv(2));
+        const Point inGroup = carried(cv, curve->transform);
+        const Point first = carried(carried(inGroup, group->transform), top->transform);
+        const Point other = carried(carried(inGroup, second->transform), top->transform);
+        MO_cplane_place({1, 2, 3}, {20, 30, 40});
+        const Vector fromPlane = first - Point(1, 2, 3);
+        const AffineMatrix axes = DAG_rotation_to_matrix({20, 30, 40});
+        const Point inPlane(dot(fromPlane, axes.axis(0)), dot(fromPlane, axes.axis(1)),
+                            dot(fromPlane, axes.axis(2)));
+
+        for (const bool active : {false, true}) {
+            MO_cplane_set_active(active);
+            const Point told = active ? inPlane : first;
+            Point there = cv;
+            MO_points_to_world(curve, {&there, 1});
+            EXPECT_TRUE(near(there, first)) << i;
+            EXPECT_TRUE(near(cv * MO_global_affine(curve, true), told)) << i;
+            EXPECT_LT(
+                distance(told * MO_inverse_global_affine(curve, true) * MO_global_affine(curve, true), told),
+                1e-6)
+                << i;
+            EXPECT_TRUE(near(cv * MO_path_global_affine(curve, &path, true), other)) << i;
+            const qxLinear::PointFlt cvFloat(cv);
+            EXPECT_LT(distance(Point(cvFloat * MO_get_global_float_matrix(curve, true)), told), 1e-2) << i;
+            EXPECT_LT(distance(Point(cvFloat * MO_get_true_global_float_matrix(curve, true)), first), 1e-2)
+                << i;
+        }
+        MO_cplane_set_active(false);
+    }
+}
+
+TEST_F(WorldMatrices, WhatIsKeptForDrawingFollowsEachMove) {
+    Dag_node* top = node(nullptr);
+    Dag_node* leaf = node(node(top));
+    const auto x = [&] { return MO_get_global_float_matrix(leaf, true).translation()[0]; };
+    const auto back = [&] { return MO_get_inverse_global_float_matrix(leaf, true).translation()[0]; };
+    EXPECT_EQ(x(), 0);
     DagTransform moved;
-    moved.translation[0] = 1;
+    moved.translation[0] = 5;
+    DAG_transform_set(top, moved);
+    EXPECT_EQ(x(), 5);
+    EXPECT_EQ(back(), -5);
+    DAG_transform_set(leaf->parent, moved);
+    EXPECT_EQ(back(), -10);
+    EXPECT_EQ(x(), 10);
+    DAG_insert_beside(top, leaf);
+    EXPECT_EQ(x(), 0);
+    DAG_insert_below(top, leaf);
+    EXPECT_EQ(x(), 5);
+    EXPECT_EQ(MO_get_global_float_matrix(leaf, false).translation()[0], 5);
+}
+
+TEST_F(WorldMatrices, PlacesAreToldInAnActivePlane) {
+    DagTransform moved;
+    moved.translation[1] = 1, moved.translation[2] = 7;
     Dag_node* leaf = node(nullptr, moved);
     MO_cplane_place({0, 0, 7}, {0, 0, 90});
-    EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(1, 0, 0));
+    EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(0, 1, 7));
     MO_cplane_set_active(true);
-    EXPECT_TRUE(equivalent(MO_global_affine(leaf, true).translation(), Point(0, 1, 7), 1e-12));
-    EXPECT_EQ(MO_true_global_affine(leaf, true).translation(), Point(1, 0, 0));
-    EXPECT_TRUE(equivalent(MO_cplane_to_world_point({1, 0, 0}), Point(0, 1, 7), 1e-12));
-    EXPECT_TRUE(equivalent(MO_cplane_to_local_point({0, 1, 7}), Point(1, 0, 0), 1e-12));
-    EXPECT_TRUE(equivalent(MO_cplane_to_local_angles({0, 0, 100}), Vector(0, 0, 10), 1e-9));
+    EXPECT_TRUE(equivalent(MO_global_affine(leaf, true).translation(), Point(1, 0, 0), 1e-12));
+    EXPECT_EQ(MO_true_global_affine(leaf, true).translation(), Point(0, 1, 7));
+    EXPECT_TRUE(equivalent(MO_cplane_to_world_point({0, 1, 7}), Point(1, 0, 0), 1e-12));
+    EXPECT_TRUE(equivalent(MO_cplane_to_local_point({1, 0, 0}), Point(0, 1, 7), 1e-12));
+    EXPECT_TRUE(equivalent(MO_cplane_to_local_angles({0, 0, 10}), Vector(0, 0, 100), 1e-9));
+    EXPECT_TRUE(equivalent(MO_cplane_to_world_angles({0, 0, 100}), Vector(0, 0, 10), 1e-9));
 
-    MO_mark_created_in_cplane(leaf);
-    ASSERT_NE(MO_cplane_record(leaf), nullptr);
-    EXPECT_EQ(MO_cplane_record(leaf)->rotation[2], 90);
-    MO_zero_transform_subtree(leaf);
-    EXPECT_EQ(MO_cplane_record(leaf), nullptr);
+    EXPECT_TRUE(equivalent(*MO_cplane_intersect_line({3, 4, 0}, {0, 0, 1}), Point(3, 4, 7), 1e-12));
+    EXPECT_FALSE(MO_cplane_intersect_line({3, 4, 0}, {1, 0, 0}));
+
+    VO_Universe* second = VO_createUniverse_nostage();
+    Dag_node* there = node(nullptr, moved);
+    EXPECT_TRUE(equivalent(MO_global_affine(there, true).translation(), Point(1, 0, 0), 1e-12));
+    VO_freeUniverse(&second, false);
+    VO_setUniverse(universe);
+
     MO_cplane_set_active(false);
-    EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(1, 0, 0));
+    EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(0, 1, 7));
+}
+
+TEST_F(WorldMatrices, NodesRememberThePlaneTheyWereMadeIn) {
+    Dag_node* outside = node(nullptr);
+    EXPECT_EQ(MO_cplane_record(outside), nullptr);
+    MO_cplane_place({}, {0, 0, 90});
+    MO_cplane_set_active(true);
+    Dag_node* inside = node(outside);
+    ASSERT_NE(MO_cplane_record(inside), nullptr);
+    Dag_node* copy = DAG_copy_node(outside);
+    DAG_insert_beside(outside, copy);
+    EXPECT_EQ(MO_cplane_record(copy), nullptr);
+    EXPECT_EQ(MO_cplane_record(MO_create_cplane_node({}, {})), nullptr);
+    MO_zero_transform_subtree(outside);
+    EXPECT_EQ(MO_cplane_record(inside), nullptr);
 }
 
 TEST_F(WorldMatrices, PivotsAndLengthsAreToldInTheWorld) {
@@ -143,6 +252,8 @@ TEST_F(WorldMatrices, PivotsAndLengthsAreToldInTheWorld) {
     EXPECT_TRUE(equivalent(MO_get_local_rotate_pivot(child), Point(1, 0, 0), 1e-12));
     EXPECT_DOUBLE_EQ(MO_local_to_world_length(child, 3), 12);
     EXPECT_DOUBLE_EQ(MO_world_to_local_length(child, 4), 1);
+    EXPECT_DOUBLE_EQ(DU_divide_by_matrix_scale(MO_global_affine(child, true), 2), 0.5);
+    EXPECT_DOUBLE_EQ(DU_divide_by_matrix_scale(AffineMatrix(0.005), 2), 2);
 }
 
 }  // namespace

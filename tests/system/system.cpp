@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <png.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -8,10 +9,14 @@
 #include <fstream>
 
 #include "base/report.h"
+#include "base/system.h"
+#include "options/global.h"
 #include "system/locations.h"
+#include "system/pictures.h"
 #include "system/processes.h"
 #include "system/projects.h"
 #include "system/scratch.h"
+#include "system/user_messages.h"
 
 namespace fs = std::filesystem;
 
@@ -49,8 +54,36 @@ TEST_F(Locations, AreCreatedInTheUsersFolders) {
         EXPECT_EQ(workEnvLocation(), home / "Documents/Quandrel/Vorel");
         EXPECT_TRUE(isDirectoryPath(prefsSubfolder("Colors")));
         EXPECT_EQ(prefsSubfolder("../../../escaped"), "");
+        EXPECT_EQ(prefsFilePath("Colors", "../../escaped"), "");
+        EXPECT_EQ(openPrefsFile("Colors", "../../escaped", "w"), nullptr);
         EXPECT_FALSE(fs::exists(home / ".config/Quandrel/escaped"));
     });
+}
+
+TEST_F(Locations, VariablesChooseThem) {
+    fs::create_directory(home / "chosen");
+    inNewProcess([&] {
+        setenv("VOREL_PREFS_LOCATION", (home / "chosen//.").c_str(), 1);
+        fs::current_path(home);
+        setenv("VOREL_WORKENV", "chosen", 1);
+        EXPECT_EQ(prefsLocation(), home / "chosen/Vorel/UserPrefs2027.0");
+        EXPECT_EQ(workEnvLocation(), home / "chosen/Vorel");
+        EXPECT_FALSE(fs::exists(home / ".config"));
+        EXPECT_FALSE(fs::exists(home / "Documents"));
+    });
+}
+
+TEST_F(Locations, SharedPreferencesNeedTheirOptionAndAFolder) {
+    fs::create_directory(home / "shared");
+    for (const char* variable : {"shared", "missing"})
+        inNewProcess([&] {
+            const bool isThere = std::string(variable) == "shared";
+            setenv("VOREL_SHARED_PREFS_LOCATION", (" " + (home / variable).string()).c_str(), 1);
+            EXPECT_EQ(sharedPrefsLocation(), "");
+            tuiSetString(nullptr, "conf_common_prefs_location", "/elsewhere");
+            EXPECT_EQ(sharedPrefsLocation(), isThere ? home / "shared" : "");
+            EXPECT_EQ(tuiGetIntegerValue("conf_common_prefs_location_EnvSet"), isThere);
+        });
 }
 
 TEST_F(Locations, AnUnusableVariableIsReportedAndReplaced) {
@@ -64,12 +97,40 @@ TEST_F(Locations, AnUnusableVariableIsReportedAndReplaced) {
     });
 }
 
-TEST_F(Locations, AMissingHomeIsNotMadeUp) {
+int prompts = 0;
+void countPrompt(const char*, ...) {
+    ++prompts;
+}
+
+TEST_F(Locations, AreEmptyAndCreateNothingInAHomeThatCannotHoldThem) {
+    std::ofstream(home / "file") << "x";
+    for (const fs::path& unusable : {home / "missing", home / "file", fs::path("/proc")})
+        inNewProcess([&] {
+            setenv("HOME", unusable.c_str(), 1);
+            qx::ReportCapture report;
+            api_set_message_function(countPrompt);
+            EXPECT_EQ(prefsLocation(), "");
+            EXPECT_EQ(prompts, 1);
+            EXPECT_NE(report.text().find("Failed to open " + (unusable / ".config").string()),
+                      std::string::npos);
+            EXPECT_EQ(workEnvLocation(), "");
+            EXPECT_EQ(prefsFilePath("a", "b"), "");
+            EXPECT_EQ(openPrefsFile("a", "b", "w"), nullptr);
+            EXPECT_FALSE(fs::exists(home / "missing"));
+        });
+}
+
+TEST_F(Locations, APreferenceFileHidesTheProductsOwn) {
     inNewProcess([&] {
-        setenv("HOME", (home / "missing").c_str(), 1);
-        EXPECT_EQ(prefsLocation(), "");
-        EXPECT_EQ(prefsFilePath("a", "b"), "");
-        EXPECT_FALSE(fs::exists(home / "missing"));
+        setVorelLocation(home);
+        const fs::path resources = qxOS::AppMain::getInstance().getResourcesDirectory();
+        fs::create_directories(resources / "Vorel");
+        std::ofstream(resources / "Vorel/table") << "x";
+        setPrefsLocationCache(home);
+        EXPECT_EQ(findPrefsOrResourceFile("Colors", "table"), resources / "Vorel/table");
+        std::ofstream(prefsFilePath("Colors", "table")) << "x";
+        EXPECT_EQ(findPrefsOrResourceFile("Colors", "table"), home / "Colors/table");
+        EXPECT_EQ(findPrefsOrResourceFile("Colors", "absent"), "");
     });
 }
 
@@ -135,14 +196,59 @@ TEST(Processes, NoShellReadsTheCommandLine) {
     EXPECT_TRUE(runProcess(nullptr, "true", false, ProcessWait::None));
 }
 
+TEST(Scratch, NamesLeadNowhereElse) {
+    const std::string folder = tempApiFolder();
+    EXPECT_EQ(tempNativeFileName(folder, "../x"), "");
+    EXPECT_EQ(tempNativeFileName(folder + "/missing", "x"), "");
+    const fs::path name = tempNativeFileName(folder, "scene");
+    EXPECT_EQ(name.parent_path(), folder);
+    EXPECT_EQ(name.extension(), ".vor");
+}
+
 TEST(Projects, AFileLandsBesideTheLastOfItsKind) {
-    EXPECT_EQ(resolveProjectPath(PROJECT_IMAGES, "a.pix"), "./a.pix");
-    EXPECT_EQ(resolveProjectPath(PROJECT_IMAGES, "pics/a.pix"), "./pics/a.pix");
-    EXPECT_EQ(resolveProjectPath(PROJECT_IMAGES, "b.pix"), "./pics/b.pix");
-    EXPECT_EQ(resolveProjectPath(PROJECT_TEXTURES, "b.pix"), "./b.pix");
-    setKindDirectory(PROJECT_IMAGES, "/elsewhere", false);
-    EXPECT_EQ(resolveProjectPath(PROJECT_IMAGES, "c.pix"), "/elsewhere/c.pix");
-    EXPECT_THROW(resolveProjectPath(17, "x"), std::out_of_range);
+    struct {
+        int kind;
+        const char *name, *path;
+    } requests[] = {
+        {PROJECT_IMAGES, "a.pix", "./a.pix"},           {PROJECT_IMAGES, "pics/a.pix", "./pics/a.pix"},
+        {PROJECT_IMAGES, "b.pix", "./pics/b.pix"},      {PROJECT_TEXTURES, "b.pix", "./b.pix"},
+        {PROJECT_IMAGES, "new/c.pix", "./new/c.pix"},   {PROJECT_IMAGES, "", "./new/"},
+        {PROJECT_IMAGES, "/elsewhere/", "/elsewhere/"}, {PROJECT_IMAGES, "d.pix", "/elsewhere/d.pix"},
+        {PROJECT_IMAGES, "./d.pix", "./d.pix"}};
+    for (auto& r : requests) EXPECT_EQ(resolveProjectPath(r.kind, r.name), r.path) << r.name;
+    setKindDirectory(PROJECT_SHADERS, "s", false);
+    EXPECT_EQ(projectPathForTag("<SHADERS>", "x").directoryPath(), "./s/");
+    setKindDirectory(PROJECT_SHADERS, "t/file", true);
+    EXPECT_EQ(resolveProjectPath(PROJECT_SHADERS, "x"), "./t/x");
+    for (int unknown : {-1, 17}) EXPECT_THROW(resolveProjectPath(unknown, "x"), std::out_of_range);
+}
+
+TEST(Pictures, AreWrittenWholeOrNotAtAll) {
+    const unsigned char pixels[2][3][4] = {{{255, 0, 0, 9}, {0, 255, 0, 9}, {0, 0, 255, 9}}, {{1, 2, 3, 9}}};
+    const fs::path folder = createTempApiFolder("pictures");
+    const std::string exact = folder / "exact", small = folder / "small";
+    ASSERT_EQ(writeImageFile("file://" + exact, 3, 2, pixels[0][0], true), 1);
+    ASSERT_EQ(writeImageFile(small, 3, 2, pixels[0][0], false), 1);
+
+    png_image image{};
+    image.version = PNG_IMAGE_VERSION;
+    ASSERT_TRUE(png_image_begin_read_from_file(&image, exact.c_str()));
+    image.format = PNG_FORMAT_RGB;
+    unsigned char rgb[2][3][3];
+    ASSERT_TRUE(png_image_finish_read(&image, nullptr, rgb, 0, nullptr));
+    for (int y = 0; y < 2; ++y)
+        for (int x = 0; x < 3; ++x) EXPECT_TRUE(std::equal(rgb[y][x], rgb[y][x] + 3, pixels[y][x]));
+
+    qx::ReportCapture report;
+    const auto sizeBefore = fs::file_size(small);
+    EXPECT_EQ(writeImageFile(small, 3, 2, nullptr, true), 0);
+    EXPECT_EQ(writeImageFile(small, 100'000, 1, std::vector<unsigned char>(400'000).data(), false), 0);
+    EXPECT_EQ(fs::file_size(small), sizeBefore);
+    for (const std::string& path : {(folder / "missing/x").string(), std::string("ftp://host/x")}) {
+        EXPECT_EQ(writeImageFile(path, 3, 2, pixels[0][0], true), 0);
+        EXPECT_NE(report.text().find("couldn't open image " + path + " for writing <>\n"), std::string::npos);
+    }
+    fs::remove_all(folder);
 }
 
 TEST(Paths, AreTakenApartByTheirText) {
@@ -152,6 +258,8 @@ TEST(Paths, AreTakenApartByTheirText) {
     EXPECT_TRUE(isImageFileName("x/Photo.JPG"));
     EXPECT_FALSE(isImageFileName("jpg"));
     EXPECT_EQ(prefsVersionFromPath("/a/UserPrefs2025.1/b"), 2025);
+    const std::string tooLong = std::string(130, 'x') + "/" + std::string(130, 'x');
+    EXPECT_EQ(openFileForWrite(tooLong, "w"), nullptr);
 }
 
 }  // namespace

@@ -1,14 +1,23 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "base/files.h"
 #include "base/undo.h"
+#include "display/windows.h"
 #include "events/events.h"
+#include "files/native/entry.h"
+#include "files/native/interfaces.h"
+#include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
+#include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
+#include "universe/windows.h"
 
 using testing::ElementsAre;
 
@@ -86,6 +95,46 @@ TEST_F(Universes, DeletingTheLastStageLeavesAFreshOne) {
     EXPECT_NE(VO_getUniverse(), nullptr);
 }
 
+TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false), *c = VO_createUniverse(false);
+    VO_Stage::setBackgroundStage(VO_Stage::find(b->name.c_str()));
+    EXPECT_EQ(VO_deleteUniverse(&c), b) << "the stage before it";
+    EXPECT_EQ(VO_getUniverse(), b);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), b);
+
+    VO_Universe* other = VO_createUniverse(false);
+    VO_changeUniverse(a);
+    EXPECT_EQ(VO_deleteUniverse(&other), a);
+    EXPECT_EQ(VO_getEnvironmentUniverse(), b);
+    EXPECT_EQ(VO_Stage::backgroundStage()->universe(), b);
+    EXPECT_EQ(VO_getWindowUniverse(), a);
+}
+
+TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    VO_setWindowUniverse(b);
+    EXPECT_EQ(VO_getWindowUniverse(), a) << "there are no windows to show";
+    Winlayer* main = WIN_layer_create(WIN_MAIN_LAYER, b, 800, 600);
+    VO_setWindowUniverse(b);
+    EXPECT_EQ(VO_getMainWindowLayer(), main);
+
+    AR_camera_info* camera = DAG_new_camera_record();
+    DAG_insert_beside(b->world, DAG_new_camera_eye(camera));
+    for (const uint32_t flags : {0, 0, int(WIN_CHILD)}) {
+        main->windows.push_back(std::make_unique<VO_Window>());
+        main->windows.back()->flags = flags;
+    }
+    EXPECT_EQ(VO_getCurrentMainWindow(), main->windows[0].get());
+    EXPECT_EQ(VO_findWindowOfCamera(nullptr), nullptr);
+    main->windows[1]->camera = main->windows[2]->camera = camera;
+    VO_changeUniverse(a);
+    EXPECT_EQ(VO_getCurrentMainWindow(), nullptr);
+    EXPECT_EQ(VO_findWindowOfCamera(camera), main->windows[1].get());
+    EXPECT_EQ(VO_findMarkedWindowOfCamera(camera), main->windows[2].get());
+    EXPECT_EQ(VO_findUniverseOfCamera(camera), b);
+    EXPECT_EQ(VO_findWindowLayerOf(main->windows[0].get()), main);
+}
+
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
     VO_Universe* first = VO_StageAPI_create("Body");
     VO_Universe* second = VO_StageAPI_create("Body");
@@ -108,6 +157,26 @@ TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
 
     VO_StageAPI_setActiveWireFile("/a/Door.wire");
     EXPECT_EQ(VO_Stage::findByWireFile("/a/door.WIRE"), VO_Stage::activeStage());
+}
+
+TEST_F(Universes, AFileThatCantBeReadOpensNoStage) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    VO_StageAPI_setActive(a->name.c_str());
+    const std::string path = qxOS::CreateTemporaryFileName();
+    ASSERT_TRUE(hpf_store(path, false, false));
+    hpf_retrieveOptions.newStage = true;
+    EXPECT_TRUE(readSceneFileDriver(path.c_str()));
+    EXPECT_EQ(VO_getUniverse()->name, qxOS::Filename(path).basename());
+    EXPECT_EQ(VO_getUniverse()->prev, b);
+
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - 20);
+    VO_StageAPI_setActive(a->name.c_str());
+    EXPECT_FALSE(readSceneFileDriver(path.c_str()));
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(VO_getUniverse(), a);
+    EXPECT_EQ(VO_Stage::activeStage()->universe(), a);
+    EXPECT_EQ(b->next->next, nullptr);
+    std::filesystem::remove(path);
 }
 
 TEST_F(Universes, ChangesAreUndoneWhereTheyWereMade) {

@@ -8,6 +8,7 @@
 #include "api/core/kinds.h"
 #include "scene/cameras.h"
 #include "scene/curve_attributes.h"
+#include "scene/metadata.h"
 #include "scene/node.h"
 
 namespace {
@@ -81,6 +82,12 @@ VoLayer* VoFriend::constructLayer(int number) {
 
 VoSetMember* VoFriend::constructSetMember(Set* set, int itemKind, void* item, Dag_node* node) {
     return item ? make<VoSetMember>(VoHashKey(item, node, itemKind), set) : nullptr;
+}
+
+VoToolMetaData* VoFriend::constructMetaData(Dag_node* node, const char* name) {
+    if (!name) return nullptr;
+    const qxDMD::DagNodeMetadata* metadata = qxDMD::DagNodeMetadata::findByName(name, {&node, 1});
+    return metadata ? make<VoToolMetaData>(VoHashKey(metadata)) : nullptr;
 }
 
 VoTessellation* VoFriend::constructTessellation(qxGeom::CompactMesh* mesh) {

@@ -10,6 +10,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
+#include "scene/metadata.h"
 #include "scene/node.h"
 
 namespace {
@@ -75,7 +76,12 @@ int contentsDeleted(Dag_node* node) {
     return invalidate(VoHashKey(DAG_get_down(node)));
 }
 
+void metadataDeleted(qxDMD::DagNodeMetadata* metadata) {
+    invalidate(VoHashKey(metadata));
+}
+
 int nodeDeleted(Dag_node* node) {
+    if (auto* metadata = qxDMD::DagNodeMetadata::find(node)) metadataDeleted(metadata);
     if (!DAG_is_instanced(node)) contentsDeleted(node);  // else other instances go on showing them
     return invalidate(VoHashKey(node));
 }
@@ -148,6 +154,7 @@ void installDeletionHooks() {
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_connect_attributes_deleted(attributesDeleted);
     MSG_connect_mesh_deleted(meshDeleted);
+    MSG_connect_metadata_pre_delete(metadataDeleted);
     api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
@@ -162,6 +169,7 @@ void removeDeletionHooks() {
     MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
     MSG_disconnect_attributes_deleted(attributesDeleted);
     MSG_disconnect_mesh_deleted(meshDeleted);
+    MSG_disconnect_metadata_pre_delete(metadataDeleted);
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(nullptr);
 #include "events/deletions.def"
 }

@@ -11,16 +11,6 @@
 
 // ---- What wrappers stand for
 
-namespace {
-
-template <class Record, class Wrapper>
-Record* behind(const Wrapper* wrapper) {
-    if constexpr (Complete<Wrapper>) return VoFriend::recordOf<Record>(wrapper);
-    return nullptr;
-}
-
-}  // namespace
-
 /// Reads what classes keep to themselves.
 struct VoFriend::Inside {
     template <class Parent, class Wrapper>

@@ -44,6 +44,7 @@ struct zq_surface;
 struct zq_tedge;
 
 namespace qxDMD {
+class DagNodeMetadata;
 class RefFile;
 class RefFileset;
 class RefLayer;
@@ -97,6 +98,8 @@ class VoFriend {
     /// Layers go by their number: there is a wrapper for each, and an invalid one for -1.
     static VoLayer* constructLayer(int number);
     static VoSetMember* constructSetMember(Set* set, int itemKind, void* item, Dag_node* node);
+    /// What tools have written down about a node under that name; null when there is none.
+    static VoToolMetaData* constructMetaData(Dag_node* node, const char* name);
     static VoTessellation* constructTessellation(qxGeom::CompactMesh* mesh);
     static VoUserPickItem* constructVoUserPickItem(int kind, void* data, Dag_node* node);
 

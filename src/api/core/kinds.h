@@ -4,8 +4,10 @@
 
 struct Aa_Action;
 struct AR_LightInfo;
+struct Dag_node;
 struct MO_constraint_s;
 struct VO_Displayable;
+class VoList;
 
 struct RecordKinds {
     /// 1 space point, 2 curve point, 3 to 5 surface point, 6 curve-on-surface point, 8 to 13 locators, 22 vector,
@@ -18,6 +20,12 @@ struct RecordKinds {
     int (*ofAction)(const Aa_Action*) = [](const Aa_Action*) { return -1; };
     /// 1 point, 2 orientation, 3 aim
     int (*ofConstraint)(const MO_constraint_s*) = [](const MO_constraint_s*) { return 0; };
+    /// The first constraint that moves a node.
+    MO_constraint_s* (*constraintOf)(const Dag_node*) = [](const Dag_node*) -> MO_constraint_s* {
+        return nullptr;
+    };
+    /// What clusters have left behind on a node, as a new list.
+    VoList* (*preTransformsOf)(const Dag_node*) = [](const Dag_node*) -> VoList* { return nullptr; };
     /// The name of the light's type, null when it has none.
     const char* (*ofLight)(const AR_LightInfo*) = [](const AR_LightInfo*) -> const char* { return nullptr; };
     /// 0 box, 1 sphere, 2 cylinder, 3 cone, 4 torus

@@ -91,6 +91,18 @@ struct WrappedReference : Delivery {
     }
 };
 
+/// Tells what has changed as well, by the bits of the notice.
+template <auto construct>
+struct WrappedChange : Delivery {
+    template <class Record, class Notice>
+    static bool send(const Handlers& handlers, Record& record, const Notice& notice) {
+        const Lent wrapper(construct(&record));
+        if constexpr (requires { int{notice.changes}; })
+            return wrapper && handlers.tell(wrapper.get(), int{notice.changes});
+        return false;
+    }
+};
+
 template <auto construct, int kind>
 struct WrappedEntry : Wrapped<construct> {
     template <class... Rest>
@@ -134,6 +146,9 @@ using Light = Wrapped<VoFriend::constructLight>;
 using Camera = Wrapped<VoFriend::constructCamera>;
 using ReferenceFile = WrappedReference<VoFriend::constructReferenceFile>;
 using ReferenceFileSet = WrappedReference<VoFriend::constructReferenceFileSet>;
+using ReferenceFileChange = WrappedChange<VoFriend::constructReferenceFile>;
+using ReferenceFileSetChange = WrappedChange<VoFriend::constructReferenceFileSet>;
+using ReferenceLayerChange = WrappedChange<VoFriend::constructReferenceLayer>;
 
 struct TwoNodes : Delivery {
     static bool send(const Handlers& handlers, Dag_node* node, Dag_node* group) {

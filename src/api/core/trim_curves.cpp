@@ -22,12 +22,6 @@ bool keep(zq_tedge* edge, zq_spline* spline) {
     return table && table->insert(edge, spline) == kSuccess;
 }
 
-template <class Wrapper>
-zq_tedge* edgeOf(const Wrapper* curve) {
-    if constexpr (Complete<Wrapper>) return VoFriend::recordOf<zq_tedge>(curve);
-    return nullptr;
-}
-
 }  // namespace
 
 zq_spline* VoFriend::createSplineOnTEdge(zq_tedge* edge) {
@@ -51,11 +45,11 @@ VoStatusCode VoFriend::deleteSplineOnTEdge(const zq_tedge* edge) {
 }
 
 zq_spline* VoFriend::splineOf(const VoTrimCurve* curve) {
-    return createSplineOnTEdge(edgeOf(curve));
+    return createSplineOnTEdge(behind<zq_tedge>(curve));
 }
 
 void VoFriend::setSplinePtr(const VoTrimCurve* curve, zq_spline* spline) {
-    zq_tedge* edge = edgeOf(curve);
+    zq_tedge* edge = behind<zq_tedge>(curve);
     if (!edge || !spline) return;
     deleteSplineOnTEdge(edge);
     if (!keep(edge, spline)) zq_db_bs(&spline);

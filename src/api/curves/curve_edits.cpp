@@ -11,6 +11,7 @@
 #include "nurbs/curves.h"
 #include "nurbs/forms.h"
 #include "nurbs/knots.h"
+#include "scene/attribute_edits.h"
 #include "scene/spline_edits.h"
 #include "scene/world_matrices.h"
 #include "vorel/VoCurve.h"
@@ -165,17 +166,9 @@ VoStatusCode VoCurve::reverseCurve() {
     Spline_surface* record = recordOf<Spline_surface>(this);
     if (!record) return kInvalidWrapper;
     if (!record->node && !m_ownsRecord) return fail(14047);
-    return change(
-        [](zq_spline* spline) {
-            if (zq_bs_dir_rev(spline) != 0) return false;
-            if (!spline->nodes) return true;
-            // Control vertices stay with their points.
-            std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
-            std::reverse(nodes.begin() + spline->degree - 1, nodes.end());
-            nurbs::restoreNodeOrder(*spline, nodes);
-            return true;
-        },
-        14048);
+    if (!MO_reverse_curve(record)) return fail(14048);
+    updatePerform();
+    return kSuccess;
 }
 
 VoStatusCode VoCurve::trimCurve(double t0, double t1) {

@@ -14,6 +14,11 @@ std::vector<Member*> membersOf(Member* first) {
     return members;
 }
 
+/// Null behind the last one.
+template <class Member>
+Member* memberAt(const std::vector<Member*>& members, size_t index) {
+    return index < members.size() ? members[index] : nullptr;
+}
 template <class Member>
 int countOf(const std::vector<Member*>& members) {
     return static_cast<int>(members.size());
@@ -41,7 +46,7 @@ int VoZQExt::VoZQShell::nFaces() const {
     return countOf(m_impl->faces);
 }
 VoZQExt::VoFace* VoZQExt::VoZQShell::faceAtIndex(size_t index) const {
-    return api::wrap(m_impl->faces[index]);
+    return api::wrap(memberAt(m_impl->faces, index));
 }
 bool VoZQExt::VoZQShell::hasFace() const {
     return m_impl->object->first;
@@ -73,13 +78,13 @@ int VoZQExt::VoFace::nFaces() const {
     return countOf(m_impl->faces);
 }
 VoZQExt::VoFace* VoZQExt::VoFace::faceAtIndex(size_t index) const {
-    return api::wrap(m_impl->faces[index]);
+    return api::wrap(memberAt(m_impl->faces, index));
 }
 int VoZQExt::VoFace::nLoops() const {
     return countOf(m_impl->boundaries);
 }
 VoZQExt::VoBoundary* VoZQExt::VoFace::loopAtIndex(size_t index) const {
-    return api::wrap(m_impl->boundaries[index]);
+    return api::wrap(memberAt(m_impl->boundaries, index));
 }
 bool VoZQExt::VoFace::hasSurface() const {
     return m_impl->object->surface;
@@ -120,7 +125,7 @@ int VoZQExt::VoBoundary::nTEdges() const {
     return countOf(m_impl->edges);
 }
 VoZQExt::VoTEdge* VoZQExt::VoBoundary::tedgeAtIndex(size_t index) const {
-    return api::wrap(m_impl->edges[index]);
+    return api::wrap(memberAt(m_impl->edges, index));
 }
 bool VoZQExt::VoBoundary::hasTE0() const {
     return m_impl->object->first;

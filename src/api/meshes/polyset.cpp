@@ -16,6 +16,7 @@
 #include "scene/hangers.h"
 #include "scene/polysets.h"
 #include "scene/world_matrices.h"
+#include "shading/render_info.h"
 #include "universe/universe.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
@@ -222,6 +223,9 @@ VoStatusCode VoPolyset::calcNormals(bool on) {
     if (on) record->calcNormals();
     return kSuccess;
 }
+VoStatusCode VoPolyset::calcSTs() {
+    return kFailure;
+}
 VoStatusCode VoPolyset::freezeNormals() {
     auto* record = recordOf<PS_Polyset>(this);
     if (!record) return fail(41018, kInvalidWrapper);
@@ -335,6 +339,13 @@ VoStatusCode VoPolysetExt::create(VoPolyset*& polyset, bool triangles, int numVe
     return polyset ? kSuccess : kNotCreated;
 }
 
+VoStatusCode VoPolysetExt::setIsGlobalPolygonRef(const VoPolyset* polyset, bool) {
+    return polyset ? kSuccess : kInvalidWrapper;
+}
+VoStatusCode VoPolysetExt::setIsGlobalVertexRef(const VoPolyset* polyset, bool) {
+    return polyset ? kSuccess : kInvalidWrapper;
+}
+
 // ---- Nodes
 
 VoPolysetNode::VoPolysetNode() = default;
@@ -359,6 +370,8 @@ VoPolyset* VoPolysetNode::polyset(VoTM& tm) const {
 VoMeshNode* VoPolysetNode::convertToMesh() const {
     const PS_Polyset* polyset = DAG_get_polyset(dagNode());
     if (!polyset) return nullptr;
-    DAG_replace_mesh(dagNode(), MO_meshFromPolyset(polyset));
+    MO_Mesh* mesh = MO_meshFromPolyset(polyset);
+    MO_meshSetRenderInfo(mesh, IR_copyRenderInfo(polyset->renderInfo));
+    DAG_replace_mesh(dagNode(), mesh);
     return VoFriend::constructMeshNode(dagNode());
 }

@@ -3,18 +3,13 @@
 #include "vorel/VoClusterable.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoPickable.h"
-#include "vorel/VoSettable.h"
 
 VoPickable::~VoPickable() = default;
-VoSettable::~VoSettable() = default;
 VoClusterable::~VoClusterable() = default;
 VoAnimatable::~VoAnimatable() = default;
 VoIterator::~VoIterator() = default;
 
 bool VoPickable::extractType(int&, void*&, void*&) const {
-    return false;
-}
-bool VoSettable::extractType(int&, void*&, void*&) const {
     return false;
 }
 bool VoClusterable::extractType(int&, void*&, void*&) const {

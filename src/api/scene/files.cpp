@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "api/core/guards.h"
+#include "base/text.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/header.h"
@@ -107,6 +108,10 @@ VoStatusCode VoUniverse::storeActive(const char* fileName, VoFileType type) {
     return storeSceneDriver(fileName, StoreScope::Active, false) ? kSuccess : fail(54008);
 }
 
+VoStatusCode VoUniverse::storeCurrentWindow(const char*, int, int, bool) {
+    return isInitialized() ? kFailure : fail(54007);
+}
+
 // ---- Kinds of files
 
 VoFileType VoUniverse::fileType(const char* fileName) {
@@ -127,6 +132,10 @@ VoFileType VoUniverse::fileType(const char* fileName) {
     return kUnknownFileType;
 }
 
+VoFileType VoUniverse::fileType(const wchar_t* fileName) {
+    return fileName ? fileType(qxString::IString(fileName).c_str()) : kUnknownFileType;
+}
+
 bool VoUniverse::isWireFile(const char* fileName, char version[8]) {
     hpfFileHeader header;
     if (!fileName || !version || !readHeaderOfFile(header, fileName)) return false;
@@ -141,9 +150,18 @@ bool VoUniverse::isOldWireFile(const char* fileName) {
     const int kind = HPF_queryFileType(fileName);
     return kind >= 0 && kind <= 4;
 }
+bool VoUniverse::isOldWireFile(const wchar_t* fileName) {
+    return fileName && isOldWireFile(qxString::IString(fileName).c_str());
+}
 
 const char* VoUniverse::lastWireFileRetrieved() {
     return lastRetrievedFileName().empty() ? nullptr : lastRetrievedFileName().c_str();
+}
+const char* VoUniverse::lastFileRetrieved() {
+    return lastWireFileRetrieved();
+}
+const char* VoUniverse::lastFileSaved() {
+    return nullptr;
 }
 
 VoStatusCode VoUniverse::wireFileWindowSize(int& width, int& height) {
@@ -163,6 +181,7 @@ VoStatusCode VoUniverse::setWireFileWindowSize(int width, int height) {
 VoStatusCode VoUniverse::retrieveOptions(VoRetrieveOptions& options) {
     if (!isInitialized()) return kFailure;
     options = dt_options.retrieve;
+    options.wire_keep_unitsTolerances = false;  // not for programs
     return kSuccess;
 }
 VoStatusCode VoUniverse::setRetrieveOptions(const VoRetrieveOptions& options) {

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "events/events.h"
 #include "files/native/entry.h"
+#include "files/native/extracted.h"
 #include "files/translation/dt_options.h"
 #include "universe/universe.h"
 #include "vorel/VoUniverse.h"
@@ -25,9 +26,6 @@ VoStatusCode VoUniverseExt::retrieve(const wchar_t* fileName) {
 VoStatusCode VoUniverseExt::retrieve(const wchar_t* fileName, void (*progress)(int percent)) {
     return VoUniverse::retrieve(fileName ? qxString::IString(fileName).c_str() : nullptr, progress);
 }
-VoFileType VoUniverseExt::fileType(const wchar_t* fileName) {
-    return VoUniverse::fileType(fileName ? qxString::IString(fileName).c_str() : nullptr);
-}
 
 // ---- Connections
 
@@ -43,16 +41,27 @@ VoStatusCode VoUniverseExt::retrieve(qxTCP::Socket* connection) {
     return retrieved ? kSuccess : kNotRetrieved;
 }
 
-VoStatusCode VoUniverseExt::store(const VoSocketExt* connection, bool activeOnly) {
-    return store(connection ? connection->socket() : nullptr, activeOnly);
+VoStatusCode VoUniverseExt::store(const VoSocketExt* connection, unsigned char scope) {
+    return store(connection ? connection->socket() : nullptr, scope);
 }
-VoStatusCode VoUniverseExt::store(qxTCP::Socket* connection, bool activeOnly) {
+VoStatusCode VoUniverseExt::store(qxTCP::Socket* connection, unsigned char scope) {
     if (!connection) return kInvalidArgument;
     if (!VoUniverse::isInitialized()) return kFailure;
+    const bool activeOnly = scope == kStoreActive;
     return hpf_storeSocket(connection, activeOnly, dt_options.store.wire_bake ? 2 : 0) ? kSuccess : kFailure;
 }
 
 VoStatusCode VoUniverseExt::store(const char* fileName, bool activeOnly, VoFileType type) {
+    constexpr int kLastType = 24;
+    if (!fileName || type < kNativeFile || type > kLastType) return kInvalidArgument;
     return activeOnly ? VoUniverse::storeActive(fileName, type)
                       : VoUniverse::store(fileName, nullptr, false, false, type);
+}
+
+VoStatusCode VoUniverseExt::extractEmbeddedTextures(const char* folder) {
+    if (!folder) return kInvalidArgument;
+    const EmbeddedFileList* const files = VO_getEmbeddedFiles();
+    if (!files || files->paths.empty()) return kFailure;
+    extractFileReferences(folder);
+    return kSuccess;
 }

@@ -2,7 +2,9 @@
 #include <cstring>
 #include <string_view>
 
+#include "animation/skeletons/joints.h"
 #include "api/core/guards.h"
+#include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
 #include "display/drawable.h"
@@ -162,6 +164,28 @@ VoJoint* VoDagNode::joint() const {
     return DAG_get_joint_data(node) ? VoFriend::constructJoint(node) : nullptr;
 }
 
+VoStatusCode VoDagNode::addJoint() {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    AN_make_joint(node);
+    return AN_get_joint(node) ? kSuccess : fail(20009);
+}
+VoStatusCode VoDagNode::removeJoint() {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    AN_remove_joint(node);
+    return kSuccess;
+}
+
+VoConstraint* VoDagNode::firstConstraint() const {
+    const Dag_node* node = dagNode();
+    return node ? VoFriend::constructConstraint(recordKinds.constraintOf(node)) : nullptr;
+}
+VoList* VoDagNode::clusterPreTransformationMatrices() const {
+    const Dag_node* node = dagNode();
+    return node && !DAG_is_group_type(node) ? recordKinds.preTransformsOf(node) : nullptr;
+}
+
 // ---- Updates
 
 VoStatusCode VoDagNode::doUpdates(bool on) {
@@ -176,6 +200,10 @@ VoStatusCode VoDagNode::sendGeometryModifiedMessage() {
     if (!node) return kInvalidWrapper;
     performGeometryUpdate(node, m_immediate, m_pending);
     return kSuccess;
+}
+
+VoStatusCode VoDagNode::updateDrawInfo() {
+    return dagNode() ? kFailure : kInvalidWrapper;
 }
 
 void VoDagNode::updatePerform() {

@@ -4,7 +4,9 @@
 
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "geometry/node_transforms.h"
 #include "scene/bounding_boxes.h"
+#include "scene/display_modes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hangers.h"
@@ -13,6 +15,7 @@
 #include "scene/metadata.h"
 #include "scene/program_data.h"
 #include "scene/render_info.h"
+#include "scene/symmetry_view.h"
 #include "scene/world_matrices.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
@@ -35,6 +38,23 @@ VoStatusCode VoDagNode::setLayer(const VoLayer* layer) {
     return VoFriend::isValid(layer) ? setLayer(layer->number()) : kInvalidArgument;
 }
 
+VoStatusCode VoDagNode::createSymmetricGeometry(VoDagNode*& created) {
+    Dag_node* node = dagNode();
+    if (!node) return kInvalidWrapper;
+    created = nullptr;
+    const bool isReflected =
+        MO_symm_wrapper(node) && LY_layer_effectively_symmetric_of(LY_node_layer_number(node));
+    if (!isReflected) return fail(20012);
+    created = VoFriend::constructDagNode(MO_symm_create_geometry(node));
+    return created ? kSuccess : fail(20011);
+}
+VoStatusCode VoDagNode::createSymmetricGeometry() {
+    VoDagNode* created = nullptr;
+    const VoStatusCode status = createSymmetricGeometry(created);
+    delete created;
+    return status;
+}
+
 // ---- Drawing
 
 namespace {
@@ -43,6 +63,7 @@ struct DisplayMode {
     VoDisplayModeType mode;
     bool (*isSet)(const Dag_node* node);
     bool (*set)(Dag_node* node, bool on);
+    int error;  ///< when it can't be set; 0 for none
 };
 
 template <void (*setter)(Dag_node*, bool)>
@@ -50,14 +71,18 @@ bool setAlways(Dag_node* node, bool on) {
     setter(node, on);
     return true;
 }
+template <DU_DisplayType type>
+bool setWithBranch(Dag_node* node, bool on) {
+    return DU_set_dagnode_display_type(node, type, on);
+}
 
 constexpr DisplayMode kDisplayModes[] = {
-    {kDisplayBoundingBox, DAG_get_disp_bounding_box, setAlways<DAG_set_disp_bounding_box>},
-    {kDisplayInvisible, DAG_get_disp_invisible, setAlways<DAG_set_disp_invisible>},
-    {kDisplayTemplate, DAG_get_templated, setAlways<DAG_set_templated>},
-    {kDisplayDashed, DAG_get_disp_dashed, MO_set_dashed},
-    {kDisplayConstructionPlane, DAG_get_disp_const_plane, setAlways<DAG_set_disp_const_plane>},
-    {kDisplayCompressed, DAG_get_disp_sbd_compressed, setAlways<DAG_set_disp_sbd_compressed>},
+    {kDisplayBoundingBox, DAG_get_disp_bounding_box, setWithBranch<DU_BOUNDING_BOX>, 20007},
+    {kDisplayInvisible, DAG_get_disp_invisible, setWithBranch<DU_INVISIBLE>, 20007},
+    {kDisplayTemplate, DAG_get_templated, setWithBranch<DU_TEMPLATE>, 20007},
+    {kDisplayDashed, DAG_get_disp_dashed, MO_set_dashed, 0},
+    {kDisplayConstructionPlane, DAG_get_disp_const_plane, setAlways<DAG_set_disp_const_plane>, 0},
+    {kDisplayCompressed, DAG_get_disp_sbd_compressed, setAlways<DAG_set_disp_sbd_compressed>, 0},
 };
 
 const DisplayMode* find(VoDisplayModeType mode) {
@@ -78,7 +103,8 @@ VoStatusCode VoDagNode::setDisplayMode(VoDisplayModeType mode, bool on) {
     const DisplayMode* known = find(mode);
     if (!known) return kInvalidArgument;
     if (mode == kDisplayBoundingBox && DAG_get_disp_invisible(node)) return fail(20005);
-    return known->set(node, on) ? kSuccess : kFailure;
+    if (known->set(node, on)) return kSuccess;
+    return known->error ? fail(known->error) : kFailure;
 }
 
 VoStatusCode VoDagNode::getSurfaceOrientation(bool& turned) const {
@@ -184,6 +210,19 @@ VoStatusCode VoDagNode::setPersistentID(const VoPersistentID& id, int index) {
     return kSuccess;
 }
 
+// ---- Notes of tools
+
+VoToolMetaData* VoDagNode::createToolMetaData(const char* name) {
+    Dag_node* node = dagNode();
+    const uint32_t type = DAG_get_type(node);
+    const bool holdsGeometry = DAG_type_has_splines(type) || type == DAG_SHELL || type == DAG_POLYSET;
+    if (!name || !holdsGeometry || hasToolMetaData()) return nullptr;
+    qxDMD::DagNodeMetadata::getOrCreate(node, name);
+    return getToolMetaData(name);
+}
+VoToolMetaData* VoDagNode::getToolMetaData(const char* name) const {
+    return VoFriend::constructMetaData(dagNode(), name);
+}
 bool VoDagNode::hasToolMetaData() const {
     return qxDMD::DagNodeMetadata::exists(dagNode());
 }

@@ -1,10 +1,13 @@
 #include <algorithm>
 #include <array>
+#include <span>
 #include <vector>
 
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
 #include "base/linear/matrix.h"
+#include "events/events.h"
+#include "geometry/node_transforms.h"
 #include "scene/bounding_boxes.h"
 #include "scene/colour.h"
 #include "scene/construction_plane.h"
@@ -13,6 +16,7 @@
 #include "scene/instances.h"
 #include "scene/transform.h"
 #include "scene/walkers.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoTM.h"
@@ -100,6 +104,51 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double ma
     Vector scale, rotation, shear;
     if (!hearthDecompose(affine, translation, scale, rotation, shear)) return kFailure;
     return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
+}
+
+namespace {
+
+Dag_node* topOf(Dag_node* node) {
+    while (Dag_node* group = DAG_get_parent(node)) node = group;
+    return node;
+}
+
+/// Why a branch can't do without transforms; null when it can.
+const char* needOfTransforms(Dag_node* top) {
+    bool hasReflections = false, hasInstances = false;
+    DAG_for_each_below(top, [&](const Dag_node* each) {
+        hasReflections |= DAG_get_symmetric(each);
+        hasInstances |= DAG_is_instanced(each);
+    });
+    if (hasReflections) return "Can't zero transforms for a branch with symmetric nodes";
+    if (DAG_is_instanced(top)) return "Can't zero transforms for an instanced branch";
+    return hasInstances ? "Can't zero transforms for a branch with instances." : nullptr;
+}
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::zeroTransformDagNode(int count, VoDagNode** nodes) {
+    if (count < 1) return kInvalidWrapper;
+    if (!nodes) return kInvalidArgument;
+    std::vector<Dag_node*> tops;
+    for (const VoDagNode* wrapper : std::span(nodes, static_cast<size_t>(count))) {
+        Dag_node* top = topOf(recordOf<Dag_node>(wrapper));
+        if (!top) return kInvalidWrapper;
+        if (!std::ranges::count(tops, top)) tops.push_back(top);
+    }
+    VoStatusCode status = kSuccess;
+    for (Dag_node* top : tops) {
+        if (const char* need = needOfTransforms(top)) {
+            api_message_puts(need);
+            status = kFailure;
+            continue;
+        }
+        MO_zero_transform_subtree(top);
+        MO_zero_node_transforms(top);
+        MSG_send_dag_modified(top);
+    }
+    MSG_send_update();
+    return status;
 }
 
 VoDagNode* VoDagNodeExt::createConstructionPlane(const VoTM& matrix) {

@@ -88,8 +88,7 @@ VoStatusCode VoUniverse::setStageBackgroundSource(const char* name) {
 }
 
 const char* VoUniverse::stageWireFileName(const char* name) {
-    const VO_Stage* stage = VO_Stage::find(name);
-    return stage ? stage->wireFile() : nullptr;
+    return VO_StageAPI_wireFile(VO_Stage::find(name));
 }
 VoStatusCode VoUniverse::setStageWireFileName(const char* name, const char* fileName) {
     if (!name || !fileName) return kInvalidArgument;

@@ -7,6 +7,7 @@
 #include "scene/sets.h"
 #include "scene/symmetry_view.h"
 #include "scene/walkers.h"
+#include "vorel/VoSet.h"
 #include "vorel/VoUniverse.h"
 
 // ---- Nodes
@@ -33,10 +34,7 @@ VoSet* VoUniverse::firstSet() {
 
 VoStatusCode VoUniverse::applyIteratorToSets(VoIterator* iterator, int& result) {
     if (!isInitialized()) return kFailure;
-    VoObject* first = seen(firstSet());
-    return api::walk(first, iterator, result, [](const VoObject& set) -> VoObject* {
-        return seen(VoFriend::constructSet(ST_nextSet(recordOf<Set>(&set))));
-    });
+    return api::walk(firstSet(), iterator, result, [](const VoSet& set) { return set.nextSet(); });
 }
 
 // ---- Layers

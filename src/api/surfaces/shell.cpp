@@ -43,6 +43,7 @@ zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
     if (!face || !face->surface) return nullptr;
     zq_face* copy = zq_copy(face);
     if (copy && subTrim && copy->outer) zq_face_sub_trim(copy);
+    zq_face_join_seams(copy, ZQ_tol_dist, kCheckpoints);
     return copy;
 }
 
@@ -100,7 +101,7 @@ VoGroupNode* VoShell::unstitchShell() const {
     const std::string name = source->name.empty() ? "ShellGroup" : source->name;
     Dag_node* group = DAG_new_node(name.c_str());
     DAG_insert_beside(world, group);
-    MO_set_transform_from_affine(MO_global_affine(source, true), group);
+    MO_set_transform_from_affine(MO_true_global_affine(source, true), group);
     zq_for_ring(faces, [&](const zq_face* face) {
         Dag_node* node = DAG_new_surface_node(zq_copy(face->surface), (name + "_xshell").c_str());
         if (!node) return;

@@ -7,6 +7,7 @@
 #include "api/scene/walks.h"
 #include "api/surfaces/extension.h"
 #include "api/surfaces/queries.h"
+#include "api/surfaces/trim_edges.h"
 #include "geometry/shells.h"
 #include "nurbs/build.h"
 #include "nurbs/closest.h"
@@ -148,6 +149,10 @@ zq_face* VoTrimRegionExt::getFacePtr(const VoTrimRegion* region) {
 zq_surface* VoTrimRegionExt::getSurfacePtr(const VoTrimRegion* region) {
     return api::surfaceUnder(region);
 }
+zq_surface* VoTrimRegionExt::getzqSurface(const VoTrimRegion* region) {
+    const auto* face = recordOf<zq_face>(region);
+    return face && face->outer ? face->surface : nullptr;
+}
 
 VoStatusCode VoTrimRegionExt::numberOfBoundaries(const VoTrimRegion* region, int& count) {
     const auto* face = recordOf<zq_face>(region);
@@ -205,6 +210,7 @@ VoStatusCode VoTrimRegionExt::isPointOnRegion(const VoTrimRegion* region, const 
 VoStatusCode VoTrimRegionExt::cleanup(const VoTrimRegion* region) {
     auto* face = recordOf<zq_face>(region);
     if (!face || !face->outer) return kInvalidWrapper;
+    api::forgetEdgeSplines(face);
     return qxZQ::zqCleanupFace(face) >= 0 ? kSuccess : kFailure;
 }
 VoStatusCode VoTrimRegionExt::shrink(const VoTrimRegion* region, bool refit) {

@@ -36,33 +36,6 @@ VoStatusCode change(const VoTrimRegion* region, Edit edit) {
     return status;
 }
 
-/// What else lies in the surface's parameters: the curves on it, and what its trims remember.
-void carryAlong(Spline_surface* record, const zq_surface* surface, const double* from, const double* to) {
-    const double min1[] = {from[0], from[1], 0}, max1[] = {from[2], from[3], 0};
-    const double min2[] = {to[0], to[1], 0}, max2[] = {to[2], to[3], 0};
-    double matrix[4][4];
-    if (!MO_box_map_matrix(matrix, min1, max1, min2, max2)) return;
-    MO_transform_cos_list(matrix, record->curvesOnSurface);
-    Trim_info* trims = record->trimInfo.get();
-    if (!trims) return;
-    MO_trim_record_transform_uv(trims, matrix);
-    for (zq_face* stage : trims->stageFaces)
-        if (stage && stage->surface == surface) MO_transform_face_list_curves(matrix, stage, false);
-}
-
-VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, double end) {
-    auto* face = recordOf<zq_face>(region);
-    if (!face) return kInvalidWrapper;
-    if (!(start < end)) return kInvalidArgument;
-    double before[4], after[4];
-    if (zq_domain(face->surface, before) != 0) return kFailure;
-    if (zq_face_chv_ln(face, start, end, direction) != 0) return kFailure;
-    Spline_surface* record = VoFriend::parentOf(region);
-    const bool isWhole = record && DAG_ss_get_zq_surface(record) == face->surface;  // not a shell's face
-    if (isWhole && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
-    return kSuccess;
-}
-
 }  // namespace
 
 // ---- Knots
@@ -76,6 +49,12 @@ VoStatusCode Ext::bSplineToBezierSpans(const VoTrimRegion* region) {
 }
 VoStatusCode Ext::removeAllMultipleknots(const VoTrimRegion* region, int directions) {
     return change(region, [&](zq_surface* s) { return Surface::removeAllMultipleknots(s, directions); });
+}
+VoStatusCode Ext::copyAndRemoveAllMultipleknots(const VoTrimRegion* region, int directions) {
+    return change(region, [&](zq_surface* s) {
+        zq_surface* copy = Surface::copyAndRemoveAllMultipleknots(s, directions);
+        return copy && zq_srf_transfer(&copy, s) == 0 ? kSuccess : kFailure;
+    });
 }
 VoStatusCode Ext::removeMultipleKnotsHigherThanDegree(const VoTrimRegion* region) {
     return change(region, Surface::removeMultipleKnotsHigherThanDegree);
@@ -154,15 +133,12 @@ VoStatusCode Ext::convertToUniformNonRational(const VoTrimRegion* region, int uD
     });
 }
 
-// ---- Parameters
+// ---- New surfaces
 
-VoStatusCode Ext::reparameterizeUKnotVector(const VoTrimRegion* region, double start, double end) {
-    return stretch(region, 0, start, end);
+VoSurface* Ext::getSurface(const VoTrimRegion* region) {
+    const zq_surface* surface = api::surfaceUnder(region);
+    return surface ? api::newSurface(zq_srf_share(surface)) : nullptr;
 }
-VoStatusCode Ext::reparameterizeVKnotVector(const VoTrimRegion* region, double start, double end) {
-    return stretch(region, 1, start, end);
-}
-
 VoSurface* Ext::getShrunkSurface(const VoTrimRegion* region) {
     const auto* face = recordOf<zq_face>(region);
     if (!face || !face->surface || !face->outer) return nullptr;

@@ -6,6 +6,7 @@
 
 #include "api/core/guards.h"
 #include "api/curves/kernel_objects.h"
+#include "geometry/face_split.h"
 #include "nurbs/build.h"
 #include "nurbs/curves.h"
 #include "nurbs/face_edit.h"
@@ -151,6 +152,9 @@ VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOn
         return kFailure;
     }
     divideAtCorners(face);
+    MO_face_detach_periodic(face);
     ZQI_updateNull3dBoundaries(face);
-    return DAG_add_zq_face(node, face) ? kSuccess : kFailure;
+    bool added = true;
+    zq_empty_ring(face, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });
+    return added ? kSuccess : kFailure;
 }

@@ -44,7 +44,7 @@ VODTessParams paramsFor(double tolerance, int type = VODTessParams::Accurate) {
 /// At the top level, where the source stands in the world.
 void placeLike(const Dag_node* source, Dag_node* node) {
     DAG_insert_beside(VO_getWorld(), node);
-    MO_set_transform_from_affine(MO_global_affine(source, true), node);
+    MO_set_transform_from_affine(MO_true_global_affine(source, true), node);
 }
 
 enum class Result { Polyset, Mesh };

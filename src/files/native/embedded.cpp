@@ -1,44 +1,37 @@
 #include "files/native/embedded.h"
 
-#include <array>
-#include <cstdlib>
+#include <algorithm>
 #include <filesystem>
 #include <vector>
 
 #include "base/files.h"
 #include "base/report.h"
+#include "base/system.h"
+#include "files/native/extracted.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
-#include "system/scratch.h"
+#include "files/native/sub_packets.h"
 
 namespace {
 
 const hpfPacketKind blocks("qx.ht.binary_file",
                            [](hpfReadInterface& read) { read.with<hpfEmbeddedReader>().readBlock(); });
 
-/// What this process has extracted, and removes when it ends.
-class Extracted {
- public:
-    static Extracted& all() {
-        static Extracted files;
-        return files;
-    }
-    ~Extracted() {
-        std::error_code ignored;
-        for (const std::string& folder : folders) std::filesystem::remove_all(folder, ignored);
-    }
-    std::set<std::string> paths;
-    std::set<std::string> folders;
-};
+std::string resources() {
+    return qxOS::AppMain::getInstance().getResourcesDirectory();
+}
 
-/// An empty folder of its own; empty when there can be none.
-std::string newFolder() {
-    std::string name = processTempFolder();
-    if (name.empty()) return {};
-    name += "/pix.XXXXXX";
-    if (!mkdtemp(name.data())) return {};
-    Extracted::all().folders.insert(name);
-    return name;
+/// The folders and the name below the product's resources; none for a file that lies elsewhere.
+std::vector<std::string> placeInResources(const std::string& fileName) {
+    const std::filesystem::path folder(resources()), file(qxOS::Filename::canonicalize(fileName));
+    const auto isSame = [](const auto& a, const auto& b) {
+        return qxOS::Filename(a.string()).equalNoCase(qxOS::Filename(b.string()));
+    };
+    const auto [rest, at] = std::ranges::mismatch(folder, file, isSame);
+    if (folder.empty() || rest != folder.end()) return {};
+    std::vector<std::string> place;
+    for (auto part = at; part != file.end(); ++part) place.push_back(part->string());
+    return place;
 }
 
 /// The last part of a path of any system. Whatever else the name says, the file lands in the folder it is meant for.
@@ -50,15 +43,33 @@ std::string baseNameOf(const std::string& storedName) {
 
 }  // namespace
 
-bool isExtractedFile(const std::string& path) {
-    return Extracted::all().paths.contains(path);
+// ---- Names
+
+void writeFileName(hpfWriteInterface& out, const std::string& fileName) {
+    out.with<hpfEmbeddedWriter>().store(fileName);
+    writeSubPacket(out, fileName, placeInResources(fileName));
+}
+
+std::string readFileName(hpfReadInterface& read) {
+    std::string name;
+    std::vector<std::string> place;
+    readSubPacket(read, name, place);
+    if (std::string path = read.with<hpfEmbeddedReader>().lookupExtractedPath(name); !path.empty()) {
+        noteReferencedFile(path);
+        return path;
+    }
+    if (place.empty()) return name;
+    std::string path = resources();  // of this installation
+    for (const std::string& part : place) path = qxOS::Filename::join(path, part);
+    return path;
 }
 
 // ---- Writing
 
 void hpfEmbeddedWriter::store(const std::string& fileName) {
     const int mode = m_out.options.embedding;
-    const bool isWanted = mode == 2 || mode == 3 || isExtractedFile(fileName);
+    const bool isWanted =
+        mode == 2 || (mode == 3 && placeInResources(fileName).empty()) || isExtractedFile(fileName);
     if (fileName.empty() || !isWanted || !std::filesystem::is_regular_file(fileName)) return;
     if (!m_stored.insert(fileName).second) return;
     std::ifstream file(fileName, std::ios::binary);
@@ -82,9 +93,10 @@ void hpfEmbeddedWriter::store(const std::string& fileName) {
 
 // ---- Reading
 
-std::string hpfEmbeddedReader::pathOf(const std::string& storedName) const {
+std::string hpfEmbeddedReader::lookupExtractedPath(const std::string& storedName) const {
     const auto found = m_paths.find(storedName);
-    return found == m_paths.end() ? storedName : found->second;
+    const bool isWhole = found != m_paths.end() && !(m_file.is_open() && storedName == m_name);
+    return isWhole ? found->second : std::string();
 }
 
 void hpfEmbeddedReader::warn(const std::string& path) {
@@ -94,16 +106,28 @@ void hpfEmbeddedReader::warn(const std::string& path) {
 }
 
 bool hpfEmbeddedReader::begin(const std::string& storedName) {
-    if (m_folder.empty()) m_folder = newFolder();
+    if (m_folder.empty()) m_folder = makeExtractionFolder();
     if (m_folder.empty()) return warn(storedName), false;
     std::string path = qxOS::Filename::join(m_folder, baseNameOf(storedName));
     for (int i = 1; std::filesystem::exists(path); ++i)  // files of several folders can have one name
         path = qxOS::Filename::join(m_folder, std::to_string(i) + "_" + baseNameOf(storedName));
     m_file.open(path, std::ios::binary);
     if (!m_file) return warn(path), false;
+    m_name = storedName;
     m_paths[storedName] = path;
-    Extracted::all().paths.insert(path);
+    recordExtractedFile(path);
     return true;
+}
+
+/// A part of a file is none: references keep the stored name.
+void hpfEmbeddedReader::drop() {
+    m_file = {};
+    const auto found = m_paths.find(m_name);
+    if (found == m_paths.end()) return;
+    std::error_code ignored;
+    std::filesystem::remove(found->second, ignored);
+    forgetExtractedFile(found->second);
+    m_paths.erase(found);
 }
 
 void hpfEmbeddedReader::readBlock() {
@@ -112,7 +136,7 @@ void hpfEmbeddedReader::readBlock() {
     bool isFirst = false, isLast = false;
     m_read.io(name, bytes, isFirst, isLast);
     if (isFirst) {
-        m_file = {};
+        if (m_file.is_open()) drop();
         if (!begin(name)) return;
     }
     if (!m_file.is_open()) return;
@@ -120,6 +144,6 @@ void hpfEmbeddedReader::readBlock() {
     if (isLast) m_file.close();
     if (m_file.fail()) {
         warn(name);
-        m_file = {};
+        drop();
     }
 }

@@ -1,8 +1,5 @@
-// Files that travel inside a scene file: images that its objects refer to. Packets that store a file name hand it to the
-// writer; whoever reads the name back asks the reader where the file lies now. Extracted files go with the process.
-//
-//     out.with<hpfEmbeddedWriter>().store(texture.fileName);
-//     texture.fileName = read.with<hpfEmbeddedReader>().pathOf(texture.fileName);
+// File names in packets. The files themselves, images above all, travel along where the store wants it; the reader finds
+// out where they lie now.
 #pragma once
 #include <fstream>
 #include <map>
@@ -12,11 +9,15 @@
 class hpfReadInterface;
 class hpfWriteInterface;
 
+/// To be called at the same place of a packet's fields on both ways.
+void writeFileName(hpfWriteInterface& out, const std::string& fileName);
+std::string readFileName(hpfReadInterface& read);
+
 class hpfEmbeddedWriter {
  public:
     explicit hpfEmbeddedWriter(hpfWriteInterface& out) : m_out(out) {}
-    /// Writes the file's bytes, once, when the store's embedding mode wants them: modes 2 and 3 embed every file, others
-    /// only what came out of a scene file in this process.
+    /// Writes the file's bytes, once, when the store's embedding mode wants them. Modes 2 and 3 embed every file, but only
+    /// mode 2 those that are installed with the product; others only what came out of a scene file in this process.
     void store(const std::string& fileName);
 
  private:
@@ -27,20 +28,19 @@ class hpfEmbeddedWriter {
 class hpfEmbeddedReader {
  public:
     explicit hpfEmbeddedReader(hpfReadInterface& read) : m_read(read) {}
-    /// Where the file of that stored name was extracted to; the name itself when it didn't travel along.
-    std::string pathOf(const std::string& storedName) const;
+    /// Where the file of that stored name was extracted to; empty when it didn't travel along.
+    std::string lookupExtractedPath(const std::string& storedName) const;
 
     void readBlock();
 
  private:
     bool begin(const std::string& storedName);
+    void drop();
     void warn(const std::string& path);
 
     hpfReadInterface& m_read;
     std::string m_folder;  ///< of this read's files; made for the first of them
     std::ofstream m_file;  ///< the one that is being extracted
+    std::string m_name;    ///< its stored name
     std::map<std::string, std::string> m_paths;
 };
-
-/// The file came out of a scene file in this process.
-bool isExtractedFile(const std::string& path);

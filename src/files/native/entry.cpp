@@ -130,10 +130,10 @@ bool reportWrite(const hearthPacketFile& file, const std::string& fullName, bool
 
 /// Retrieves and tells what became of it.
 template <class Retrieve>
-bool retrieve(const std::string& name, int64_t size, Retrieve retrieveInto) {
+bool retrieve(const std::string& name, int64_t size, bool shown, Retrieve retrieveInto) {
     hearthPacketFile file;
     {
-        const auto relay = progressEnabled ? std::make_unique<ProgressRelay>(file, size) : nullptr;
+        const auto relay = shown ? std::make_unique<ProgressRelay>(file, size) : nullptr;
         retrieveInto(file);
     }
     return reportRead(file, name);
@@ -149,15 +149,14 @@ bool HPF_setEnabledProgress(bool enabled) {
 
 bool HPF_retrieve(const char* fileName, VO_Universe* universe) {
     if (!universe) return false;
-    return retrieve(fileName ? fileName : "<stdin>", sizeOf(fileName),
+    return retrieve(fileName ? fileName : "<stdin>", sizeOf(fileName), progressEnabled,
                     [&](hearthPacketFile& file) { retrieveAndMerge(file, fileName, universe, false); });
 }
 
 bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe) {
     if (!socket || !universe) return false;
-    return retrieve(kSocketName, 0, [&](hearthPacketFile& file) {
-        retrieveSocketAndMerge(file, *socket, universe, false);
-    });
+    return retrieve(kSocketName, 0, true,
+                    [&](hearthPacketFile& file) { retrieveSocketAndMerge(file, *socket, universe, false); });
 }
 
 bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {

@@ -18,7 +18,7 @@ bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake);
 /// The mode tells what becomes of files that the scene refers to.
 bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode);
 
-/// Whether retrieves, and stores of active objects, report progress. Answers the previous setting.
+/// Whether retrieves of files, and stores of active objects, report progress. Answers the previous setting.
 bool HPF_setEnabledProgress(bool enabled);
 
 /// One of `hpfFileKind`, from the beginning of the file; -1 for anything but a native file.

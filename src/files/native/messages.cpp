@@ -18,14 +18,40 @@ std::vector<Message>& messages() {
     return list;
 }
 
-// "%1" is the class word, "%2" the message's own text.
+// "%1" is the class word, "%2" the message's own text. Codes that aren't here are told to nobody.
 struct {
     int32_t code;
     const char* text;
     bool confirmed = false;  // the user answers, and may spare himself the others of that kind
 } constexpr kTexts[] = {
+    {1, "%1 Wire file %2 could not be opened."},
+    {2, "%1 Wire file could not be closed."},
+    {3, "%1 Wire file write error (Packet Header)."},
+    {4, "%1 Wire file write error (Packet Data)."},
+    {5, "%1 There is no data to save/retrieve."},
+    {6, "%1 There is no model to save/retrieve."},
+    {7, "%1 Null node has geometry; node not stored."},
+    {8, "Unknown element encountered in DAG."},
+    {9, "%1 Surface node has no geometry; node not stored."},
+    {10, "%1 An attempt was made to create a Virtual Wire File when one already exists."},
     {SR_NO_MEMORY, "%1 Memory allocation error."},
+    {12, "%1 Wire file read error (Packet Header)."},
+    {13, "%1 Wire file read error (Packet Data)."},
+    {14, "%1 Wire file read error (Packet Data)."},
+    {15, "%1 Reference to non-existent data found."},
+    {16, "%1 Unknown data packet encountered."},
     {SR_MERGE_FAILED, "%1 Attempt to merge in retrieved data failed."},
+    {19, "%1 Attempt to delete Virtual Wire File failed."},
+    {20, "%1 Function to load requested data does not exist."},
+    {21, "%1 End of file reached before end of data. Wire file is corrupted."},
+    {22, "%1 Attempt to convert old picklists failed."},
+    {23, "%1 Attempt to skip background dataor validate TEXTURE file failed."},
+    {24, "%1 Attempt to skip window data failed."},
+    {25, "%1 Attempt to skip image planes associated with windows failed."},
+    {26, "%1 Attempt to skip associated window data failed."},
+    {27, "%1 Attempt to skip camera data failed."},
+    {28, "%1 Attempt to skip animation data failed."},
+    {29, "%1 Attempt to skip cluster data failed."},
     {SR_SHADERS_FAILED, "%1 Failed to initialize retrieved shader data."},
     {SR_WINDOWS_FAILED, "%1 Failed to initialize retrieved window data."},
     {SR_CAMERAS_FAILED, "%1 Failed to initialize retrieved camera data."},
@@ -34,15 +60,31 @@ struct {
     {SR_SETS_FAILED, "%1 Failed to initialize retrieved set list data."},
     {SR_IMAGE_PLANES_FAILED, "%1 Failed to initialize retrieved image plane data."},
     {SR_ANIMATION_FAILED, "%1 Failed to initialize retrieved animation data."},
+    {38, "%1 Failed to convert retrieved object rendering data."},
     {SR_TEXTURE_LEFT_OUT, "%1 A texture was not stored since it did not belong to any shader."},
     {SR_SHADER_LEFT_OUT, "%1 An orphaned shader was not stored."},
     {SR_LIGHT_LEFT_OUT, "%1 An orphaned light was not stored."},
+    {43, "%1 Unrecognized wire file version. Nothing retrieved."},
     {SR_IMAGE_PLANE_MISSING, "%1 Image plane file %2 not found."},
     {SR_CAMERA_IDS_CHANGED, "%1 Some retrieved window animation has been changed to use new camera IDs."},
+    {46, "%1 Deleted camera had render info."},
+    {50, "%1 Invalid comparator function ID."},
+    {51, "%1 Invalid filter function ID."},
+    {52, "%1 Problems saving animation action data."},
+    {53, "%1 Problems retrieving animation action data."},
+    {54, "%1 Problems resolving animation action data."},
     {SR_NO_ANIMATION, "%1 Animation retrieve initialization failure."},
+    {56, "%1 Packet data address invalid."},
+    {57, "%1 Packet data size invalid."},
+    {58, "%1 Unable to retrieve file.  User defined filter not found."},
+    {62,
+     "%1 Channels were retrieved but their animtrons were not: correcting file...  See errlog for details."},
+    {64, "%1 Could not resolve subtexture.\n"},
     {SR_CLUSTER_INCOMPLETE, "%1 Could not retrieve some elements from cluster %2."},
     {SR_TOO_MANY_LAYERS,
      "%1 Max number of layers exceeded. One or more layers were transferred to the Default Layer. "},
+    {73, "%1 Cannot create temporary files, temporary disk area is full. "},
+    {SR_NO_ROOM_FOR_LAYERS, "%1 Max number of layers exceeded."},
     {SR_ENVIRONMENT_FAILED, "%1 Failed to initialize retrieved environment data."},
     {SR_REFERENCE_MISSING,
      "%1 Could not find reference file:\n\n    %2\n\nPlease restore the reference file to its location and "
@@ -93,6 +135,7 @@ void reportStoreRetrieveMessages(int mask) {
         else if (rptConfirm(message.text.empty() ? kOk : kOkAndSkipOthers, kOk, text.c_str()) == kSkipOthers)
             skipped.push_back(message.code);
     }
+    std::erase_if(messages(), [=](const Message& message) { return message.messageClass == mask; });
 }
 
 void clearStoreRetrieveMessages() {

@@ -32,11 +32,13 @@ enum StoreRetrieveCode : int32_t {
     SR_REFERENCE_CHANGED = 78,
     SR_REFERENCES_SKIPPED = 79,  ///< with their number
     SR_REFERENCES_CORRUPTED = 80,
+    SR_NO_ROOM_FOR_LAYERS = 1071,
 };
 
 /// The same message with the same text counts once.
 void postStoreRetrieveMessage(int32_t code, StoreRetrieveClass messageClass, std::string text = {});
-/// Prints the messages of the classes in the mask. They stay until the list is cleared.
+/// Prints the messages of the classes in the mask. Those of a single class are done with then; others stay until the list
+/// is cleared.
 void reportStoreRetrieveMessages(int mask);
 void clearStoreRetrieveMessages();
 /// The code posted last, 0 when there is none.

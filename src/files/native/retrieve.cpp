@@ -5,36 +5,21 @@
 #include "application/undo.h"
 #include "events/events.h"
 #include "files/native/interfaces.h"
+#include "files/native/messages.h"
 #include "files/native/packet_file.h"
 #include "system/locations.h"
-#include "universe/names.h"
 #include "universe/universe.h"
 
 namespace {
 
 constexpr int kSteps = static_cast<int>(hpfRetrieveStep::ValidateShading) + 1;
-constinit hpfRetrieveStepRow::Step steps[kSteps] = {};
+constinit const hpfRetrieveStepRow* steps[kSteps] = {};
 
 bool run(hpfRetrieveStep step, SR_WireFileAttributes& file) {
-    const auto function = steps[static_cast<int>(step)];
-    return !function || function(file);
+    for (const hpfRetrieveStepRow* row = steps[static_cast<int>(step)]; row; row = row->next)
+        if (!row->function(file)) return false;
+    return true;
 }
-
-/// Lends the scene that was read the names of the target, so that names taken for it are new there too.
-class NameLoan {
- public:
-    NameLoan(VO_Universe& from, VO_Universe& to) : m_from(from), m_to(to) {
-        m_own = std::exchange(m_to.shaderNames, std::move(m_from.shaderNames));
-    }
-    ~NameLoan() { m_from.shaderNames = std::exchange(m_to.shaderNames, std::move(m_own)); }
-    NameLoan(const NameLoan&) = delete;
-    NameLoan& operator=(const NameLoan&) = delete;
-
- private:
-    VO_Universe& m_from;
-    VO_Universe& m_to;
-    std::unique_ptr<NameSpace> m_own;
-};
 
 void prune(SR_WireFileAttributes& file) {
     const hpfRetrieveOptions& options = file.options;
@@ -51,32 +36,70 @@ void prune(SR_WireFileAttributes& file) {
         if (!keep) run(step, file);
 }
 
+/// What the user is told when a step of the preparation fails. The others can't fail, or tell more themselves.
+int32_t messageOf(hpfRetrieveStep step) {
+    switch (step) {
+        case hpfRetrieveStep::PrepareShaders:
+            return SR_SHADERS_FAILED;
+        case hpfRetrieveStep::PrepareWindows:
+            return SR_WINDOWS_FAILED;
+        case hpfRetrieveStep::PrepareCameras:
+            return SR_CAMERAS_FAILED;
+        case hpfRetrieveStep::PrepareEnvironment:
+            return SR_ENVIRONMENT_FAILED;
+        case hpfRetrieveStep::PrepareNodes:
+        case hpfRetrieveStep::PrepareBlendNetwork:
+        case hpfRetrieveStep::ReplaceOldGeometry:
+            return SR_MODEL_FAILED;
+        case hpfRetrieveStep::PrepareLights:
+            return SR_LIGHTS_FAILED;
+        case hpfRetrieveStep::PrepareSets:
+            return SR_SETS_FAILED;
+        case hpfRetrieveStep::PrepareImagePlanes:
+            return SR_IMAGE_PLANES_FAILED;
+        case hpfRetrieveStep::PrepareAnimation:
+            return SR_ANIMATION_FAILED;
+        default:
+            return 0;
+    }
+}
+
+bool prepareLists(SR_WireFileAttributes& file) {
+    constexpr auto kFirst = static_cast<int>(hpfRetrieveStep::PrepareShaders);
+    constexpr auto kLast = static_cast<int>(hpfRetrieveStep::ReplaceOldGeometry);
+    for (int i = kFirst; i <= kLast; ++i) {
+        const auto step = static_cast<hpfRetrieveStep>(i);
+        if (run(step, file)) continue;
+        if (const int32_t message = messageOf(step)) postStoreRetrieveMessage(message, SR_ERROR);
+        return false;
+    }
+    return true;
+}
+
 bool prepare(SR_WireFileAttributes& file) {
     VO_Universe* const current = VO_getUniverse();
     VO_Universe* const window = VO_getWindowUniverse();
+    const qxHearthBase::Unrecorded unrecorded;
     VO_setUniverse(file.read);
     VO_assignWindowUniverse(file.read);
-    run(hpfRetrieveStep::PrepareAnimation, file);
+    run(hpfRetrieveStep::UpgradeAnimation, file);
     prune(file);
-    const bool initialised = run(hpfRetrieveStep::InitialiseLists, file);
+    const bool isPrepared = prepareLists(file);
     VO_setUniverse(current);
     VO_assignWindowUniverse(window);
-    return initialised;
+    return isPrepared;
 }
 
 void mergeRetrievedUniverse(hearthPacketFile& packetFile, SR_WireFileAttributes& file) {
     MSG_send_universe_created(file.read);
-    {
-        const NameLoan loan(*file.target, *file.read);
-        file.succeeded = prepare(file);
-    }
-    file.succeeded = file.succeeded && steps[static_cast<int>(hpfRetrieveStep::Merge)] &&
-                     run(hpfRetrieveStep::Merge, file);
+    file.succeeded =
+        prepare(file) && steps[static_cast<int>(hpfRetrieveStep::Merge)] && run(hpfRetrieveStep::Merge, file);
     if (file.succeeded)
         run(hpfRetrieveStep::Rendering, file);
     else
         packetFile.setStatus(hpfNotMerged);
 
+    const qxHearthBase::Unrecorded unrecorded;  // what was read is in no history
     VO_freeUniverse(&file.read, true);
 }
 
@@ -91,7 +114,8 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
     file.read = read();
     if (file.read) mergeRetrievedUniverse(packetFile, file);
     run(hpfRetrieveStep::End, file);
-    run(hpfRetrieveStep::Report, file);
+    reportStoreRetrieveMessages(file.succeeded ? SR_NOTE | SR_WARNING : SR_ERROR);
+    clearStoreRetrieveMessages();
 
     const int32_t kind = packetFile.header.getKind();
     if (file.succeeded && kind == kModelFile && options.newStage) VO_setUniverseName(target, name.c_str());
@@ -103,9 +127,8 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
 
 }  // namespace
 
-hpfRetrieveStepRow::hpfRetrieveStepRow(hpfRetrieveStep step, Step function) {
-    steps[static_cast<int>(step)] = function;
-}
+hpfRetrieveStepRow::hpfRetrieveStepRow(hpfRetrieveStep step, Function stepFunction)
+    : function(stepFunction), next(std::exchange(steps[static_cast<int>(step)], this)) {}
 
 void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading) {
     retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading,

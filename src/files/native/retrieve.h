@@ -28,7 +28,7 @@ enum class hpfRetrieveStep : uint8_t {
     Begin,
 
     // With the scene that was read as the current one. `Prune...` runs where the options leave the data out.
-    PrepareAnimation,
+    UpgradeAnimation,
     PruneWindows,
     PruneCameras,
     PruneAnimation,
@@ -37,24 +37,45 @@ enum class hpfRetrieveStep : uint8_t {
     PruneEnvironment,  ///< never of texture files
     PruneLayers,
     PruneBookmarks,
-    InitialiseLists,  ///< takes names: what the target has keeps its own
+
+    // Makes of what was read a scene that the library can work with. The first step that fails ends that, and the
+    // target stays as it is. Names are as they were stored: they are taken while the scenes merge.
+    PrepareShaders,
+    PrepareWindows,
+    PrepareCameras,
+    PrepareEnvironment,
+    PrepareNodes,
+    PrepareBlendNetwork,
+    PrepareCommands,
+    PrepareLights,
+    PrepareSets,
+    PrepareClusters,
+    PrepareImagePlanes,
+    PrepareCanvases,
+    PrepareAnimation,
+    PrepareHistory,
+    PrepareDisplayables,
+    PrepareBookmarks,
+    ReplaceOldGeometry,
 
     // With the scene that was current before
     Merge,      ///< empties the scene that was read; false when that failed
     Rendering,  ///< takes over shading options and plug-in data
     End,        ///< whatever became of the file
-    Report,     ///< tells the user what the steps have posted, and forgets it
 
     // After every retrieve
     Refresh,         ///< render options, command map, categories, layers
     ValidateShading  ///< of models and visual states
 };
 
-class hpfRetrieveStepRow {
- public:
+/// Several rooms can have a share in one step.
+struct hpfRetrieveStepRow {
     /// Answers whether the retrieve can go on.
-    using Step = bool (*)(SR_WireFileAttributes& file);
-    hpfRetrieveStepRow(hpfRetrieveStep step, Step function);
+    using Function = bool (*)(SR_WireFileAttributes& file);
+    hpfRetrieveStepRow(hpfRetrieveStep step, Function function);
+
+    const Function function;
+    const hpfRetrieveStepRow* const next;
 };
 
 /// Reads a file, or standard input for null, into the target. The outcome is the file's status. `keepShading` leaves

@@ -1,6 +1,15 @@
 #include "files/native/safe_save.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
 #include <filesystem>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/files.h"
@@ -59,20 +68,73 @@ std::string findSaveTarget(const std::string& path) {
     return isRefused ? std::string() : target;
 }
 
-std::string makeSaveTempName(const std::string& target) {
-    const qxOS::Filename name(target);
-    return qxOS::Filename::join(name.dirname(),
-                                name.baseTrunk() + "_" + qxOS::Uuid::generate().asString() + "_new.tmp");
+// ---- The new file
+
+namespace {
+
+constexpr std::string_view kSuffix = "_new.tmp";
+
+std::string prefixOf(const std::string& target) {
+    return qxOS::Filename(target).baseTrunk() + "_";
 }
 
-int32_t swapSavedFile(const std::string& target, const std::string& saved) {
+/// False when another process has it.
+bool lock(int file) {
+    return flock(file, LOCK_EX | LOCK_NB) == 0;
+}
+
+void removeLeftovers(const std::string& target) {
+    const std::string prefix = prefixOf(target), folder = qxOS::Filename(target).dirname();
     std::error_code failed;
-    const fs::file_status old = fs::status(target, failed);
-    if (fs::exists(old)) fs::permissions(saved, old.permissions(), failed);
-    fs::rename(saved, target, failed);
+    for (const auto& entry : fs::directory_iterator(folder.empty() ? "." : folder, failed)) {
+        const std::string name = entry.path().filename().string();
+        if (!name.starts_with(prefix) || !name.ends_with(kSuffix)) continue;
+        const std::string_view id(name.begin() + static_cast<ptrdiff_t>(prefix.size()), name.end());
+        if (!qxOS::Uuid(id.substr(0, id.size() - std::min(id.size(), kSuffix.size()))).valid()) continue;
+        const int file = ::open(entry.path().c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+        if (file < 0) continue;
+        if (lock(file)) ::unlink(entry.path().c_str());
+        ::close(file);
+    }
+}
+
+}  // namespace
+
+SaveTempFile::SaveTempFile(const std::string& target) : m_target(target), m_status(hpfNotOpened) {
+    removeLeftovers(target);
+    for (int attempt = 0; attempt < 10 && m_status == hpfNotOpened; ++attempt) {
+        const std::string name = prefixOf(target) + qxOS::Uuid::generate().asString() + std::string(kSuffix);
+        m_path = qxOS::Filename::join(qxOS::Filename(target).dirname(), name);
+        if (m_path.size() > kLongestPath || name.size() > kLongestName) {
+            m_status = hpfNameTooLong;
+            return;
+        }
+        m_lock = ::open(m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (m_lock < 0) return;
+        // Before the lock somebody else may have taken the file for a leftover. Some disks know no locks.
+        struct stat file;
+        if ((lock(m_lock) || errno != EWOULDBLOCK) && fstat(m_lock, &file) == 0 && file.st_nlink > 0)
+            m_status = hpfGood;
+        else
+            ::close(std::exchange(m_lock, -1));
+    }
+}
+
+SaveTempFile::~SaveTempFile() {
+    if (m_lock < 0) return;
+    if (!m_path.empty()) ::unlink(m_path.c_str());
+    ::close(m_lock);
+}
+
+int32_t SaveTempFile::swap() {
+    std::error_code failed;
+    const fs::file_status old = fs::status(m_target, failed);
+    if (fs::exists(old)) fs::permissions(m_path, old.permissions(), failed);
+    fs::rename(m_path, m_target, failed);
     if (failed) return hpfNotRenamed;
+    m_path.clear();
     // The new name has to reach the disk as well.
-    const std::string folder = qxOS::Filename(target).dirname();
+    const std::string folder = qxOS::Filename(m_target).dirname();
     qxOS::File names(folder.empty() ? "." : folder);
     if (!names.open(qxOS::File::Read)) names.sync();
     return hpfGood;
@@ -83,15 +145,10 @@ int32_t saveSafely(const std::string& path, bool verify,
     const std::string target = findSaveTarget(path);
     if (target.empty()) return hpfNotOpened;
 
-    const std::string saved = makeSaveTempName(target);
-    if (saved.size() > kLongestPath || qxOS::Filename(saved).basename().size() > kLongestName)
-        return hpfNameTooLong;
-
-    int32_t status = writeAside(saved, verify, write);
-    if (status == hpfGood) status = swapSavedFile(target, saved);
-    std::error_code ignored;
-    fs::remove(saved, ignored);
-    return status;
+    SaveTempFile file(target);
+    if (file.status() != hpfGood) return file.status();
+    const int32_t status = writeAside(file.path(), verify, write);
+    return status == hpfGood ? file.swap() : status;
 }
 
 bool verifyStreamChecksum(ioBufferedStreamInput& stream) {

@@ -16,11 +16,29 @@ int32_t saveSafely(const std::string& target, bool verify,
 
 /// The file that will be replaced, which links may lead to. Empty when it is a folder or write-protected.
 std::string findSaveTarget(const std::string& path);
-/// Beside the target: a name for the new file while it is being written.
-std::string makeSaveTempName(const std::string& target);
-/// Puts the new file, which has to be on the disk, in the target's place and gives it the same rights. `hpfGood` or
-/// `hpfNotRenamed`.
-int32_t swapSavedFile(const std::string& target, const std::string& saved);
+
+/// The new file while it is being written, beside the target. It goes with this object unless it took the target's place.
+/// What killed processes have left there goes first.
+class SaveTempFile {
+ public:
+    explicit SaveTempFile(const std::string& target);
+    ~SaveTempFile();
+    SaveTempFile(const SaveTempFile&) = delete;
+    SaveTempFile& operator=(const SaveTempFile&) = delete;
+
+    /// An `hpfStatus`: whether there is a file to write to.
+    int32_t status() const { return m_status; }
+    const std::string& path() const { return m_path; }
+    /// Puts the file, which has to be on the disk, in the target's place and gives it the same rights. `hpfGood` or
+    /// `hpfNotRenamed`.
+    int32_t swap();
+
+ private:
+    const std::string m_target;
+    std::string m_path;
+    int32_t m_status;
+    int m_lock = -1;  ///< held while the file is being written: tells it from leftovers
+};
 
 /// Reads a scene file to its end. True when every byte behind the header is as it was written.
 bool verifyStreamChecksum(ioBufferedStreamInput& stream);

@@ -1,19 +1,14 @@
 #include "files/native/thumbnail.h"
 
-#include <csetjmp>
 #include <cstdio>
-
-#include <jpeglib.h>
-
-#include <memory>
 #include <utility>
 
 #include "files/native/header_lines.h"
+#include "images/encode.h"
 #include "packets/streams.h"
 
 namespace {
 
-constexpr int kQuality = 75;
 constexpr size_t kLineWidth = 76;
 constexpr char kBegin[] = "thumbnail JPEG\n";
 constexpr char kEnd[] = "thumbnail end\n";
@@ -30,41 +25,6 @@ Thumbnail& thumbnailImage() {
     return image;
 }
 
-/// Collects what the encoder makes, and comes back from its errors: by itself it ends the process.
-struct JpegEncoder {
-    jpeg_compress_struct state{};
-    jpeg_error_mgr errors{};
-    jpeg_destination_mgr destination{};
-    std::jmp_buf back;
-    JOCTET buffer[4096];
-    std::string bytes;
-
-    JpegEncoder() {
-        state.err = jpeg_std_error(&errors);
-        state.client_data = this;
-        errors.error_exit = [](j_common_ptr failed) { std::longjmp(of(failed->client_data).back, 1); };
-        errors.output_message = [](j_common_ptr) {};
-        destination.init_destination = [](j_compress_ptr encoder) { of(encoder->client_data).emptyBuffer(); };
-        destination.empty_output_buffer = [](j_compress_ptr encoder) -> boolean {
-            JpegEncoder& self = of(encoder->client_data);
-            self.destination.free_in_buffer = 0;  // the buffer is full, whatever the count says
-            self.take();
-            return TRUE;
-        };
-        destination.term_destination = [](j_compress_ptr encoder) { of(encoder->client_data).take(); };
-    }
-
-    static JpegEncoder& of(void* data) { return *static_cast<JpegEncoder*>(data); }
-    void emptyBuffer() {
-        destination.next_output_byte = buffer;
-        destination.free_in_buffer = sizeof(buffer);
-    }
-    void take() {
-        bytes.append(reinterpret_cast<char*>(buffer), sizeof(buffer) - destination.free_in_buffer);
-        emptyBuffer();
-    }
-};
-
 }  // namespace
 
 void setThumbnailImage(const unsigned char* pixels, int width, int height) {
@@ -77,31 +37,6 @@ void setThumbnailImage(const unsigned char* pixels, int width, int height) {
     for (int y = height - 1; y >= 0; --y)
         image.rgb.insert(image.rgb.end(), pixels + row * static_cast<size_t>(y),
                          pixels + row * (static_cast<size_t>(y) + 1));
-}
-
-std::string encodeJpeg(const std::vector<unsigned char>& rgb, int width, int height) {
-    const auto encoder = std::make_unique<JpegEncoder>();
-    jpeg_compress_struct& state = encoder->state;
-    if (setjmp(encoder->back)) {
-        jpeg_destroy_compress(&state);
-        return {};
-    }
-    jpeg_create_compress(&state);
-    state.dest = &encoder->destination;
-    state.image_width = static_cast<JDIMENSION>(width);
-    state.image_height = static_cast<JDIMENSION>(height);
-    state.input_components = 3;
-    state.in_color_space = JCS_RGB;
-    jpeg_set_defaults(&state);
-    jpeg_set_quality(&state, kQuality, TRUE);
-    jpeg_start_compress(&state, TRUE);
-    while (state.next_scanline < state.image_height) {
-        auto* row = const_cast<JSAMPLE*>(rgb.data() + size_t{3} * state.image_width * state.next_scanline);
-        jpeg_write_scanlines(&state, &row, 1);
-    }
-    jpeg_finish_compress(&state);
-    jpeg_destroy_compress(&state);
-    return std::move(encoder->bytes);
 }
 
 std::string encodeBase64(const std::string& bytes) {

@@ -14,7 +14,5 @@ void writeThumbnailBlock(ioBufferedStreamOutput& stream);
 /// The JPEG bytes in a file's header, empty when there are none.
 void readSceneThumbnail(const char* fileName, std::vector<unsigned char>& jpeg);
 
-/// Empty on failure.
-std::string encodeJpeg(const std::vector<unsigned char>& rgb, int width, int height);
 std::string encodeBase64(const std::string& bytes);
 std::string decodeBase64(const std::string& text);

@@ -20,6 +20,7 @@
 
 namespace qxDMA {
 
+StlWriter::StlWriter(bool text) : m_isText(text) {}
 StlWriter::~StlWriter() {
     m_isGood = false;
     close();
@@ -28,10 +29,10 @@ StlWriter::~StlWriter() {
 bool StlWriter::open(const std::string& path) {
     close();
     m_name = path;
-    m_target = findSaveTarget(path);
-    if (m_target.empty()) return false;
-    m_unfinished = makeSaveTempName(m_target);
-    m_file = std::fopen(m_unfinished.c_str(), "wb");
+    const std::string target = findSaveTarget(path);
+    if (target.empty()) return false;
+    m_unfinished = std::make_unique<SaveTempFile>(target);
+    m_file = m_unfinished->status() == hpfGood ? std::fopen(m_unfinished->path().c_str(), "wb") : nullptr;
     m_isGood = m_file;
     return m_isGood;
 }
@@ -69,9 +70,8 @@ bool StlWriter::close() {
     if (!m_file) return false;
     const bool isOnDisk = m_isGood && std::fflush(m_file) == 0 && fsync(fileno(m_file)) == 0;
     const bool isClosed = std::fclose(std::exchange(m_file, nullptr)) == 0;
-    if (isOnDisk && isClosed && swapSavedFile(m_target, m_unfinished) == hpfGood) return true;
-    std::remove(m_unfinished.c_str());
-    return false;
+    const std::unique_ptr<SaveTempFile> written = std::move(m_unfinished);
+    return isOnDisk && isClosed && written->swap() == hpfGood;
 }
 
 bool writeStl(std::span<const qxGeom::CompactMesh> meshes, const std::string& path, double scale, bool text) {

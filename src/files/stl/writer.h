@@ -13,6 +13,7 @@
 #include "tessellation/params.h"
 
 class DagNodeInstance;
+class SaveTempFile;
 
 namespace qxDMA {
 
@@ -20,7 +21,7 @@ namespace qxDMA {
 /// until then and after a failure the old file stays.
 class StlWriter {
  public:
-    explicit StlWriter(bool text) : m_isText(text) {}
+    explicit StlWriter(bool text);
     ~StlWriter();
     StlWriter(const StlWriter&) = delete;
     StlWriter& operator=(const StlWriter&) = delete;
@@ -36,8 +37,7 @@ class StlWriter {
  private:
     const bool m_isText;
     std::string m_name;
-    std::string m_target;      ///< the file that will be replaced
-    std::string m_unfinished;  ///< the file that is being written
+    std::unique_ptr<SaveTempFile> m_unfinished;
     std::FILE* m_file = nullptr;
     bool m_isGood = false;
 };

@@ -40,10 +40,27 @@ void publish(const char* name, const char* value) {
 /// What the native reader goes by.
 void tellNativeReader() {
     const VoRetrieveOptions& o = dt_options.retrieve;
-    hpf_retrieveOptions = {o.create_new_stage,    o.wire_keepwin,       o.wire_keepcam,
-                           o.wire_keeplights,     o.wire_keepshaders,   o.wire_keepanim,
-                           o.wire_keepbackground, o.render_global_flag, o.wire_keep_layers,
-                           o.wire_keep_bookmarks, o.wire_keep_unitsTolerances};
+    hpf_retrieveOptions = {o.create_new_stage,
+                           o.wire_keepwin,
+                           o.wire_keepcam,
+                           o.wire_keeplights,
+                           o.wire_keepshaders,
+                           o.wire_keepanim,
+                           o.wire_keepbackground,
+                           o.render_global_flag,
+                           o.wire_keep_layers,
+                           o.wire_keep_bookmarks,
+                           o.wire_keep_unitsTolerances};
+}
+
+/// Settings that readers and writers have in common.
+template <class From, class To>
+void share(const From& from, To& to) {
+    to.file_type = from.file_type;
+    to.plz_retrieve_log = from.plz_retrieve_log;
+    to.plz_retrieve_invisible = from.plz_retrieve_invisible;
+    to.iges_retrieve_mode = from.iges_retrieve_mode;
+    to.iges_shared_setting = from.iges_shared_setting;
 }
 
 }  // namespace
@@ -56,6 +73,7 @@ bool setRetrieveSettings(const VoRetrieveOptions& options) {
     VoRetrieveOptions& settings = dt_options.retrieve;
 #include "vorel/VoRetrieveOptions.def"
     settings.wire_keep_unitsTolerances = false;  // programs can't switch it on
+    share(settings, dt_options.store);
     tellNativeReader();
     publishDataTransferOptions();
     return true;
@@ -65,6 +83,7 @@ bool setStoreSettings(const VoStoreOptions& options) {
     if (options.iges_store_factor < 0 || options.eai_scale < 0) return false;
     VoStoreOptions& settings = dt_options.store;
 #include "vorel/VoStoreOptions.def"
+    share(settings, dt_options.retrieve);
     publishDataTransferOptions();
     return true;
 }

@@ -104,7 +104,6 @@ LayerCacheData LY_layer_states(const MO_Layer& layer) {
 void LayerCache_invalidate_subtree(const MO_Layer& layer) {
     const std::vector<int> inside = layer.firstChild ? layerNumbersFrom(layer) : std::vector<int>();
     for (const VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next) {
-        if (!universe->managers) continue;
         auto* cache = static_cast<WrapLayersCache*>(universe->managers->get(PerUniverseSlot::LayerCache));
         if (!cache) continue;
         cache->erase(layer.number);

@@ -5,6 +5,7 @@
 
 #include "application/redraw.h"
 #include "options/global.h"
+#include "picking/pick_lists.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/neighbours.h"
 #include "scene/walkers.h"
@@ -383,7 +384,7 @@ void LY_symmetry_display_toggle() {
 
     const LayerFlag mark = suspended ? LY_SYMMETRY_OFF_MARK : LY_SYMMETRY_ON_MARK;
     markSymmetricLayers(mark, true);
-    LY_neighbours.clearPicks();
+    PK_clear_picks();
     suspended ? LY_neighbours.removeMirroredCopies() : LY_neighbours.makeMirroredCopies();
     redraw_all();
     markSymmetricLayers(mark, false);

@@ -22,9 +22,6 @@ struct LayerNeighbours {
     // LY_SYMMETRY_OFF_MARK
     void (*makeMirroredCopies)() = [] {};
     void (*removeMirroredCopies)() = [] {};
-
-    // Picking
-    void (*clearPicks)() = [] {};
 };
 
 inline constinit LayerNeighbours LY_neighbours;

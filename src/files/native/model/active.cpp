@@ -1,5 +1,6 @@
-// What a store of the active objects takes along: their branches, the groups that they lie in, and the layers and folders
-// of all these.
+// What a store of the active objects takes along: their branches, the groups that they lie in, the layers and folders of
+// all these, and the windows whose cameras are among them.
+#include "display/windows.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "picking/pick_lists.h"
@@ -53,11 +54,23 @@ class Closure {
     const LayerTable* const m_layers;
 };
 
+void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& universe) {
+    const Winlayer* const main = WIN_find_layer(&universe, WIN_MAIN_LAYER);
+    if (!main) return;
+    for (const auto& window : main->windows) {
+        const AR_camera_info* camera = window->camera;
+        if (camera && stored.contains(camera->eyeNode) && stored.contains(camera->viewNode) &&
+            stored.contains(camera->upNode))
+            stored.insert(window.get());
+    }
+}
+
 const hpfStepWriter active(hpfStep::ActiveObjects, [](hpfWriteInterface& out, VO_Universe& universe) {
     if (!out.options.activeOnly) return;
     out.activeObjects.insert(universe.world);
     Closure closure(out.activeObjects, universe.layers.get());
     for (Dag_node* node : PK_active_nodes()) closure.addBranch(node);
+    addWindows(out.activeObjects, universe);
 });
 
 }  // namespace

@@ -4,10 +4,12 @@
 #include <algorithm>
 
 #include "base/memory.h"
+#include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/contents.h"
+#include "scene/hangers.h"
 #include "scene/lights.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
@@ -26,10 +28,17 @@ void fields(Io& io, AR_camera_info& c) {
 
 namespace {
 
+template <class Record>
+void freeWithHangers(Record* record) {
+    free_hanger_list(record->hangers);
+    qx::freeRecord(record);
+}
+
 void readCamera(hpfReadInterface& read) {
     auto* camera = qx::newRecord<AR_camera_info>();
-    read.io.defineReference<qx::freeRecord<AR_camera_info>>(camera);
+    read.io.defineReference<freeWithHangers<AR_camera_info>>(camera);
     read.io(*camera);
+    readHangers(read, camera->hangers);
 }
 const hpfPacketKind cameras("qx.ht.camera", readCamera);
 
@@ -38,6 +47,7 @@ void writeCamera(hpfWriteInterface& out, Dag_node* node) {
     if (!camera || out.io.isReferenceDefined(camera)) return;
     out.io.startPacket(cameras.name, camera);
     out.io(*camera);
+    writeHangers(out, camera->hangers);
     out.io.endPacket();
 }
 
@@ -58,12 +68,10 @@ const hpfNodeContents cameraNodes({DAG_CAMERA_EYE, DAG_CAMERA_VIEW, DAG_CAMERA_U
 
 // ---- Lights. A light brings its handles to their nodes, which stand already.
 
-void freeLight(AR_LightInfo* light) {
-    qx::freeRecord(light);
-}
-
 void readLight(hpfReadInterface& read) {
-    read.io.defineReference<freeLight>(qx::newRecord<AR_LightInfo>());
+    auto* light = qx::newRecord<AR_LightInfo>();
+    read.io.defineReference<freeWithHangers<AR_LightInfo>>(light);
+    readHangers(read, light->hangers);
 }
 const hpfPacketKind lights("qx.ht.light", readLight);
 
@@ -87,7 +95,9 @@ void readHandles(hpfReadInterface& read) {
 const hpfPacketKind handles("qx.ht.lightHandles", readHandles);
 
 void writeLight(hpfWriteInterface& out, Dag_node* node) {
-    out.io.startPacket(lights.name, node->down);
+    const auto* light = static_cast<const AR_LightInfo*>(node->down);
+    out.io.startPacket(lights.name, light);
+    if (light) writeHangers(out, light->hangers);
     out.io.endPacket();
 }
 

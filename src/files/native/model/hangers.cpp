@@ -1,8 +1,10 @@
 #include "files/native/model/hangers.h"
 
 #include <map>
+#include <tuple>
 #include <vector>
 
+#include "application/lists.h"
 #include "base/memory.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -47,14 +49,23 @@ void writeHangers(hpfWriteInterface& out, const Hanger* list) {
     out.io(false);
 }
 
+/// Hangers come in their order, which tells apart those of one type and index.
+static void append(Hanger*& list, Hanger*& last, int32_t type, int32_t index, void* data) {
+    if (!last || std::tie(last->type, last->index) <= std::tie(type, index))
+        last = VO_ll_append(last ? last : list, insert_hanger(nullptr, type, index, data));
+    else
+        list = insert_hanger(list, type, index, data);
+}
+
 void readHangers(hpfReadInterface& read, Hanger*& list) {
+    Hanger* last = VO_ll_last(list);
     while (read.io.getBool()) {
         read.io.startSubPacket();
         int32_t type = 0, index = -1;
         read.io(type, index);
         const auto known = kinds().find(type);
         if (void* data = known == kinds().end() ? nullptr : known->second.read(read))
-            list = insert_hanger(list, type, index, data);
+            append(list, last, type, index, data);
         read.io.endSubPacket();
     }
 }
@@ -97,6 +108,7 @@ const RecordKind<MO_PlaneRecord> planes(HL_CONST_PLANE_TRANSFORM);
 const RecordKind<MO_Quaternion> scaleFrames(HL_SCALE_ROTATION);
 const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
 const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
+const RecordKind<std::array<int32_t, 3>> reversedDirections(HL_REVERSED_SURFACE);
 
 // ---- Bytes of programs
 

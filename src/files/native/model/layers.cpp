@@ -46,15 +46,14 @@ void readLayers(hpfReadInterface& read) {
         if (!layer) continue;
         if (std::ranges::all_of(values.symmetryPlane.normal, [](double x) { return x == 0; }))
             values.symmetryPlane = {.origin = {}, .normal = {0, 1, 0}};  // no plane
-        if (number == 0) {                                               // only its symmetry is its own
-            layer->put(LY_SYMMETRIC, values.has(LY_SYMMETRIC));
-            layer->symmetryPlane = values.symmetryPlane;
-            continue;
-        }
-        layer->flags = values.flags & ~(kOfSession | LY_CONSTRUCTION);
         layer->symmetryPlane = values.symmetryPlane;
         layer->length = values.length;
         layer->colour = values.colour;
+        if (number == 0) {  // it is always there to be seen and picked
+            layer->put(LY_SYMMETRIC, values.has(LY_SYMMETRIC));
+            continue;
+        }
+        layer->flags = values.flags & ~(kOfSession | LY_CONSTRUCTION);
         if (qxOS::Uuid(uuid).valid()) layer->uuid = qxOS::Uuid(uuid);
         layer_set_name(table, *layer, name);
         if (folder) layer_table_move_under(table, layer_table_find(table, folder), layer);

@@ -4,12 +4,14 @@
 #include <utility>
 
 #include "files/native/model/hangers.h"
+#include "files/native/model/surface_curves.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/matrices.h"
 #include "scene/node.h"
+#include "scene/surface_curves.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
 
@@ -133,6 +135,12 @@ void colourFields(Io& io, DagColourInfo& colour) {
 constexpr uint32_t kDisplayOfSession = 0x400 | 0x200000;  // the latter marks what was read
 constexpr uint32_t kStateOfSession = DAG_STATE_DOOMED | DAG_STATE_DELETED | DAG_STATE_PICK_CHANGED;
 
+/// There are two types for curves: files know one.
+uint32_t storedTypeWord(const Dag_node* node) {
+    return DAG_get_type(node) == DAG_CURVE_2 ? (node->typeWord & DAG_TEMPLATE_BIT) | DAG_CURVE
+                                             : node->typeWord;
+}
+
 void readNode(hpfReadInterface& read);
 const hpfPacketKind nodes("qx.ht.dagnode", readNode);
 
@@ -144,7 +152,7 @@ void writeNode(hpfWriteInterface& out, Dag_node* node) {
     ioWriteContext& io = out.io;
     io.startPacket(nodes.name, nullptr);
     io.writeReference(node);
-    io(node->typeWord, node->name);
+    io(storedTypeWord(node), node->name);
     io.writeReference(held ? node->down : nullptr);
     transformFields(io, node->transform);
     io(node->layer, node->extraFlags, node->displayFlags & ~kDisplayOfSession,
@@ -203,11 +211,16 @@ void readNode(hpfReadInterface& read) {
 
 const hpfStepWriter sceneGraph(hpfStep::SceneGraph, [](hpfWriteInterface& out, VO_Universe& universe) {
     writeShape(out, universe.world);
+    std::vector<const Dag_node*> trimmed;
     for (DagWalker walker(universe.world, true); walker.notAtEnd(); walker.next()) {
         Dag_node* node = walker.current();
         if (out.stores(node)) writeNode(out, node);
-        if (!out.stores(node) || node->prevInstance) walker.prune();
+        if (!out.stores(node) || node->prevInstance)
+            walker.prune();
+        else if (DAG_get_trim_face(node))
+            trimmed.push_back(node);
     }
+    for (const Dag_node* node : trimmed) writeDivides(out, node);
 });
 
 }  // namespace

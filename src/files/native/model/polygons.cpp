@@ -26,7 +26,8 @@ void readMesh(hpfReadInterface& read) {
     const auto fits = [](const auto& rows, size_t count) { return rows.empty() || rows.size() == count; };
     if (!meshIsSound(mesh->mesh) || !fits(mesh->mesh.normals, vertices) || !fits(mesh->mesh.uvs, vertices) ||
         !fits(mesh->mesh.triangleNormals, mesh->mesh.triangles.size()))
-        read.io.rejectPacket();
+        return read.io.rejectPacket();
+    MO_meshEnsureNormals(mesh);
 }
 const hpfPacketKind meshes("qx.ht.mesh", readMesh);
 

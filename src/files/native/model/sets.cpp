@@ -3,15 +3,19 @@
 
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "meshes/polyset.h"
 #include "nurbs/rings.h"
+#include "scene/cameras.h"
 #include "scene/geometry.h"
+#include "scene/lights.h"
+#include "scene/polysets.h"
 #include "scene/records.h"
 #include "scene/sets.h"
 #include "universe/universe.h"
 
 namespace {
 
-/// Control vertices go by their place; everything else has a packet to refer to.
+/// Vertices go by their place; everything else has a packet to refer to.
 struct Place {
     const void* object = nullptr;
     int32_t i = 0, j = 0;
@@ -26,6 +30,10 @@ Place placeOf(const SetItem& member) {
         const auto* node = static_cast<const zq_snode*>(member.item);
         Place place{node->surface};
         return zq_cv_place(node, place.i, place.j) ? place : Place();
+    }
+    if (member.type == ST_MESH_VERTEX) {
+        const auto* vertex = static_cast<const PS_Vertex*>(member.item);
+        return {vertex->polyset, vertex->index, 0};
     }
     return {member.item, 0, 0};
 }
@@ -56,6 +64,18 @@ void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id
         const bool isThere = surface && holds(node, surface) && i >= 0 && j >= 0 &&
                              i < surface->u.cvCount() && j < surface->v.cvCount();
         return isThere ? zq_cv_node(surface, i, j) : nullptr;
+    }
+    if (type == ST_MESH_VERTEX) {
+        auto* polyset = read.io.lookAtReferenceDefinition<PS_Polyset>(id);
+        return polyset && DAG_get_polyset(node) == polyset ? polyset->vertexRecord(i) : nullptr;
+    }
+    if (type == ST_LIGHT) {
+        auto* light = read.io.lookAtReferenceDefinition<AR_LightInfo>(id);
+        return light && DAG_get_light(node) == light ? light : nullptr;
+    }
+    if (type == ST_CAMERA) {
+        auto* camera = read.io.lookAtReferenceDefinition<AR_camera_info>(id);
+        return camera && DAG_get_camera(node) == camera ? camera : nullptr;
     }
     if (type == ST_CURVE_ON_SURFACE) {
         auto* curve = read.io.lookAtReferenceDefinition<MO_Curve_on_Surface>(id);

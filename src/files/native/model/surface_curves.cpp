@@ -137,3 +137,66 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
             return !cos;
         });
 }
+
+// ---- Divides
+
+namespace {
+
+const MO_Curve_on_Surface* readCurveIn(hpfReadInterface& read, const Dag_node* node) {
+    const auto* curve = read.io.lookAtReference<MO_Curve_on_Surface>();
+    return curve && curve->surfaceNode == node ? curve : nullptr;
+}
+
+void readPiece(hpfReadInterface& read, const Dag_node* divided, TrimDivideMap& piece) {
+    piece.node = read.io.getReference<Dag_node>();
+    while (read.io.getBool()) {
+        const auto* curve = readCurveIn(read, divided);
+        const auto* counterpart = readCurveIn(read, piece.node);
+        if (curve && counterpart)
+            piece.curves.emplace(const_cast<MO_Curve_on_Surface*>(curve),
+                                 const_cast<MO_Curve_on_Surface*>(counterpart));
+    }
+}
+
+void readDivides(hpfReadInterface& read) {
+    const auto* node = read.io.getReference<Dag_node>();
+    const Trim_info* trims = node ? DAG_get_trim_face(node) : nullptr;
+    while (trims && read.io.getBool()) {
+        uint32_t selector = 0;
+        TrimDivideList list;
+        read.io(selector, list.valid);
+        while (read.io.getBool()) readPiece(read, node, list.pieces.emplace_back());
+        std::erase_if(list.pieces, [](const TrimDivideMap& piece) { return !piece.node; });
+        if (selector >= trims->selectors.size()) return read.io.rejectPacket();
+        trims->selectors[selector]->divides = std::make_unique<TrimDivideList>(std::move(list));
+    }
+}
+const hpfPacketKind divides("qx.ht.trimDivides", readDivides);
+
+}  // namespace
+
+void writeDivides(hpfWriteInterface& out, const Dag_node* node) {
+    const auto selectors = MO_trim_record_selectors(DAG_get_trim_face(node));
+    if (std::ranges::none_of(selectors, [](const auto& selector) { return selector->divides != nullptr; }))
+        return;
+    out.io.startPacket(divides.name, nullptr);
+    out.io.writeReference(node);
+    for (uint32_t i = 0; i < selectors.size(); ++i) {
+        TrimDivideList* const list = selectors[i]->divides.get();
+        if (!list) continue;
+        out.io(true, i, list->valid);
+        for (TrimDivideMap& piece : list->pieces) {
+            out.io(true);
+            out.io.writeReference(piece.node);
+            for (const auto& [curve, counterpart] : MO_trim_map_merge_pending(piece)) {
+                out.io(true);
+                out.io.writeReference(curve);
+                out.io.writeReference(counterpart);
+            }
+            out.io(false);
+        }
+        out.io(false);
+    }
+    out.io(false);
+    out.io.endPacket();
+}

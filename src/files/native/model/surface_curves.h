@@ -3,6 +3,7 @@
 
 class hpfReadInterface;
 class hpfWriteInterface;
+struct Dag_node;
 struct Spline_surface;
 
 void writeSurfaceCurves(hpfWriteInterface& out, const Spline_surface& surface);
@@ -10,3 +11,6 @@ void writeSurfaceCurves(hpfWriteInterface& out, const Spline_surface& surface);
 // Behind the packets, at the same place of the surface's fields on both ways
 void writeSurfaceCurveReferences(hpfWriteInterface& out, const Spline_surface& surface);
 void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface);
+
+/// Behind the graph: what trims split off the node's surface, and which curves went along.
+void writeDivides(hpfWriteInterface& out, const Dag_node* node);

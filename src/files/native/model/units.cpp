@@ -1,4 +1,4 @@
-// The units and construction tolerances that a model was made with.
+// The units and construction tolerances that a model was made with, and how its geometry and texts were to be made.
 #include <algorithm>
 #include <iterator>
 #include <optional>
@@ -10,6 +10,7 @@
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
+#include "options/global.h"
 
 template <class Io>
 void fields(Io& io, UNITS_Choice& choice) {
@@ -34,10 +35,28 @@ constexpr Tolerance kTolerances[] = {{get_crv_fit_tolerance, set_crv_fit_toleran
                                      {get_topological_G1, set_tol_topological_G1},
                                      {get_topological_G2, set_tol_topological_G2}};
 
+struct Switch {
+    const char* option;
+    int32_t value;  ///< while there is no such option
+};
+/// What the user sets by name, in the order of the packet. The same holds.
+constexpr Switch kSwitches[] = {{"mo_modeling_mode", 0},
+                                {"mo_allow_rat_primitives", 0},
+                                {"mo_allow_rat_fillets_rounds", 0},
+                                {"mo_allow_rat_curves_surfaces", 0},
+                                {"mo_font_default.fontsize", 10},
+                                {"mo_font.textScaleActive", 0},
+                                {"mo_font.userTextScaleActive", 0}};
+constexpr const char* kTextScale = "mo_font.userTextScaleFactor";
+constexpr const char* kPresetName = "mo_vendor_default";
+
 struct Settings {
     UNITS_Choice linear = UNITS_linear_choice(), angular = UNITS_angular_choice();
     std::vector<double> tolerances;
     int32_t checkpoints = get_checkpoints(), maxSpans = get_max_surf_spans();
+    std::string preset;
+    std::vector<int32_t> switches;
+    double textScale = 1;
 };
 /// Those of the file that is being read. They count once all of it has come.
 std::optional<Settings> settingsRead;
@@ -45,6 +64,26 @@ std::optional<Settings> settingsRead;
 template <class Io>
 void walk(Io& io, Settings& settings) {
     io(settings.linear, settings.angular, settings.tolerances, settings.checkpoints, settings.maxSpans);
+    io.chunk();
+    io(settings.preset, settings.switches, settings.textScale);
+}
+
+void collectOptions(Settings& settings) {
+    settings.preset = tuiStringOption(kPresetName);
+    if (settings.preset.empty()) settings.preset = "User Defined";
+    for (auto [option, value] : kSwitches) {
+        tuiGetInteger(nullptr, option, &value);
+        settings.switches.push_back(value);
+    }
+    tuiGetDouble(nullptr, kTextScale, &settings.textScale);
+}
+
+void applyOptions(const Settings& settings) {
+    if (settings.switches.empty()) return;  // a file that didn't tell yet
+    tuiSetString(nullptr, kPresetName, settings.preset.c_str());
+    for (size_t i = 0; i < std::min(settings.switches.size(), std::size(kSwitches)); ++i)
+        tuiSetInteger(nullptr, kSwitches[i].option, settings.switches[i]);
+    tuiSetDouble(nullptr, kTextScale, settings.textScale);
 }
 
 const hpfPacketKind units("qx.ht.units_tolerances", [](hpfReadInterface& read) {
@@ -56,6 +95,7 @@ const hpfPacketKind units("qx.ht.units_tolerances", [](hpfReadInterface& read) {
 const hpfStepWriter write(hpfStep::UnitsTolerances, [](hpfWriteInterface& out, VO_Universe&) {
     Settings settings;
     for (const Tolerance& tolerance : kTolerances) settings.tolerances.push_back(tolerance.get());
+    collectOptions(settings);
     out.io.startPacket(units.name, nullptr);
     walk(out.io, settings);
     out.io.endPacket();
@@ -68,12 +108,13 @@ const hpfRetrieveStepRow begin(hpfRetrieveStep::Begin, [](SR_WireFileAttributes&
 
 const hpfRetrieveStepRow apply(hpfRetrieveStep::End, [](SR_WireFileAttributes& file) {
     const std::optional<Settings> settings = std::exchange(settingsRead, std::nullopt);
-    if (!file.succeeded || !settings) return true;
+    if (!file.succeeded || !settings || !UNITS_exist(settings->linear, settings->angular)) return true;
     UNITS_choose(settings->linear, settings->angular);
     for (size_t i = 0; i < std::min(settings->tolerances.size(), std::size(kTolerances)); ++i)
         kTolerances[i].set(settings->tolerances[i]);
     set_checkpoints(settings->checkpoints);
     set_max_surf_spans(settings->maxSpans);
+    applyOptions(*settings);
     return true;
 });
 

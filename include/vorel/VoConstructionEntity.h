@@ -1,0 +1,34 @@
+// What users put onto a scene to measure and build by: points for now. Construction entities aren't nodes; each rests on one,
+// follows it and goes with it.
+//
+// Operations answer kInvalidWrapper, null or false when the entity is gone. Nothing here can be undone.
+#pragma once
+#include "vorel/VoObject.h"
+#include "vorel/VoPickable.h"
+
+class VOREL_API VoConstructionEntity : public VoObject, public VoPickable {
+ public:
+    ~VoConstructionEntity() override;
+
+    const char* name() const override;
+    /// kNameMadeUnique when another object of the scene has the name: this one gets a similar one. kFailure for null, and for
+    /// the name that it has already.
+    VoStatusCode setName(const char* name) override;
+    /// The wrapper stands for nothing afterwards.
+    VoStatusCode deleteObject() override;
+
+    /// By itself, or with its layer.
+    bool invisible() const;
+    VoStatusCode setInvisible(bool on);
+    VoLayer* layer() const;
+    VoStatusCode setLayer(const VoLayer* layer);
+    /// Whether the node that it rests on can't be picked: as a template, or with its layer.
+    VoStatusCode templated(bool& templated) const;
+
+ protected:
+    VoConstructionEntity();
+
+ private:
+    friend class VoFriend;
+    bool extractType(int& kind, void*& record, void*& parent) const override;
+};

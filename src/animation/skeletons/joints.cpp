@@ -1,0 +1,55 @@
+#include "animation/skeletons/joints.h"
+
+#include "base/memory.h"
+#include "base/signals.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/copies.h"
+#include "scene/flags.h"
+#include "scene/hangers.h"
+#include "scene/render_info.h"
+
+namespace {
+
+void copyJoint(const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
+    const AN_Joint* joint = AN_get_joint(from);
+    if (!joint) return;
+    AN_make_joint(to);
+    *AN_get_joint(to) = *joint;
+}
+
+[[maybe_unused]] const bool isKnown = [] {
+    MO_set_hanger_release(HL_JOINT,
+                          [](Hanger* hanger) { qx::freeRecord(static_cast<AN_Joint*>(hanger->data)); });
+    DAG_signal_node_copied().connect(copyJoint);
+    return true;
+}();
+
+/// Bones are drawn as those of the skeleton above are.
+bool showsBones(const Dag_node* node) {
+    const Dag_node* above = DAG_get_parent(node);
+    while (above && !DAG_get_joint(above)) above = DAG_get_parent(above);
+    return !above || DAG_get_disp_skeleton(above);
+}
+
+}  // namespace
+
+AN_Joint* AN_get_joint(const Dag_node* node) {
+    return static_cast<AN_Joint*>(DAG_get_joint_data(node));
+}
+
+void AN_make_joint(Dag_node* node) {
+    if (!node || AN_get_joint(node)) return;
+    if (!DAG_find_hanger(node, HL_JOINT)) DAG_add_hanger(node, HL_JOINT, -1, qx::newRecord<AN_Joint>());
+    DAG_set_joint(node, true);
+    DAG_set_disp_skeleton(node, showsBones(node));
+    MSG_send_joint_modified(node);
+}
+
+void AN_remove_joint(Dag_node* node) {
+    if (!DAG_get_joint(node)) return;
+    api_notify_joint_deleted(node);
+    DAG_set_disp_skeleton(node, false);
+    DAG_set_joint(node, false);
+    MSG_send_joint_modified(node);
+}

@@ -1,0 +1,81 @@
+// Construction entities: what all kinds have in common.
+#include "api/core/guards.h"
+#include "api/core/kinds.h"
+#include "display/displayables.h"
+#include "scene/edits.h"
+#include "scene/layers/layers.h"
+#include "vorel/VoConstructionEntity.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoPoint.h"
+
+VoConstructionEntity::VoConstructionEntity() = default;
+VoConstructionEntity::~VoConstructionEntity() = default;
+VoPoint::VoPoint() = default;
+VoPoint::~VoPoint() = default;
+
+namespace {
+
+[[maybe_unused]] const bool kindIsKnown = [] {
+    recordKinds.ofDisplayable = [](const VO_Displayable* displayable) { return int(displayable->kind()); };
+    return true;
+}();
+
+}  // namespace
+
+bool VoConstructionEntity::extractType(int& kind, void*& record, void*& parent) const {
+    constexpr int kConstructionEntityItem = 72;
+    auto* displayable = recordOf<VO_Displayable>(this);
+    if (!displayable) return false;
+    kind = kConstructionEntityItem;
+    record = displayable;
+    parent = displayable->node;
+    return true;
+}
+
+VoStatusCode VoConstructionEntity::deleteObject() {
+    auto* displayable = recordOf<VO_Displayable>(this);
+    if (!displayable) return kInvalidWrapper;
+    DISP_free(&displayable);
+    return kSuccess;
+}
+
+const char* VoConstructionEntity::name() const {
+    const auto* displayable = recordOf<VO_Displayable>(this);
+    return displayable ? displayable->name.c_str() : nullptr;
+}
+VoStatusCode VoConstructionEntity::setName(const char* name) {
+    auto* displayable = recordOf<VO_Displayable>(this);
+    if (!displayable) return kInvalidWrapper;
+    if (!name) return kFailure;
+    const std::string request = name;  // it may be the entity's own
+    if (!DISP_set_name(displayable, request.c_str())) return kFailure;
+    return displayable->name == request ? kSuccess : kNameMadeUnique;
+}
+
+bool VoConstructionEntity::invisible() const {
+    return DISP_is_hidden(recordOf<VO_Displayable>(this));
+}
+VoStatusCode VoConstructionEntity::setInvisible(bool on) {
+    auto* displayable = recordOf<VO_Displayable>(this);
+    if (!displayable) return kInvalidWrapper;
+    on ? DISP_hide(displayable) : DISP_show(displayable);
+    return kSuccess;
+}
+
+VoLayer* VoConstructionEntity::layer() const {
+    const auto* displayable = recordOf<VO_Displayable>(this);
+    return displayable ? VoFriend::constructLayer(displayable->layer) : nullptr;
+}
+VoStatusCode VoConstructionEntity::setLayer(const VoLayer* layer) {
+    auto* displayable = recordOf<VO_Displayable>(this);
+    if (!displayable) return kInvalidWrapper;
+    if (!VoFriend::isValid(layer)) return kInvalidArgument;
+    return DISP_set_layer(displayable, layer->number()) ? kSuccess : kFailure;
+}
+
+VoStatusCode VoConstructionEntity::templated(bool& templated) const {
+    const auto* displayable = recordOf<VO_Displayable>(this);
+    if (!displayable) return kInvalidWrapper;
+    templated = DAG_get_templated(displayable->node) || LY_node_layer_unpickable(displayable->node);
+    return kSuccess;
+}

@@ -1,0 +1,18 @@
+// Trim curves show programs one spline for each trim edge, which the library keeps.
+#pragma once
+#include "api/core/friend.h"
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
+
+namespace api {
+
+/// The edges of these faces have changed: their splines are made anew when somebody asks.
+inline void forgetEdgeSplines(const zq_face* faces) {
+    zq_for_ring(faces, [](const zq_face* face) {
+        zq_for_ring(face->outer, [](const zq_boundary* boundary) {
+            zq_for_ring(boundary->first, VoFriend::deleteSplineOnTEdge);
+        });
+    });
+}
+
+}  // namespace api

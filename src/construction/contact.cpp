@@ -1,0 +1,320 @@
+#include "construction/contact.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "application/tolerances.h"
+#include "construction/pick_item.h"
+#include "geometry/curves/pieces.h"
+#include "geometry/transforms.h"
+#include "nurbs/build.h"
+#include "nurbs/conics.h"
+#include "nurbs/curves.h"
+#include "nurbs/fit.h"
+#include "nurbs/knots.h"
+#include "nurbs/surfaces.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/surface_curves.h"
+#include "scene/world_matrices.h"
+#include "shapes/splines.h"
+
+namespace {
+
+constexpr double kSameParameter = 1e-6;
+
+struct Delete {
+    template <class Object>
+    void operator()(Object* object) const {
+        zq_delete(&object);
+    }
+};
+using Spline = std::unique_ptr<zq_spline, Delete>;
+using Surface = std::unique_ptr<zq_surface, Delete>;
+
+struct Domain {
+    double u[2], v[2];
+    const double (&along(MO_CmdContact::Type type) const)[2] { return type == MO_CmdContact::AtU ? u : v; }
+    const double (&across(MO_CmdContact::Type type) const)[2] { return type == MO_CmdContact::AtU ? v : u; }
+};
+
+/// Nothing where the node shows no surface.
+std::optional<Domain> domainOf(const Dag_node* node) {
+    Domain domain;
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface || zq_dom_def_srf(surface, domain.u, domain.v) != 0) return std::nullopt;
+    return domain;
+}
+
+bool isIsoparam(const MO_CmdContact& contact) {
+    return contact.type == MO_CmdContact::AtU || contact.type == MO_CmdContact::AtV;
+}
+
+}  // namespace
+
+// ---- Places
+
+MoContact::MoContact(const DagNodeInstance& curve, int curveNumber) : m_node(curve) {
+    if (!DAG_get_spline_n(curve.node(), curveNumber)) return;
+    m_contact.type = MO_CmdContact::FreeCurve;
+    m_contact.curveNumber = curveNumber;
+}
+
+MoContact::MoContact(const DagNodeInstance& surface, MO_Curve_on_Surface* curve)
+    : m_node(surface), m_trimStage(DAG_get_trim_face_list(surface.node())) {
+    if (!curve) return;
+    m_contact.type = MO_CmdContact::CurveOnSurface;
+    m_contact.curve = curve;
+}
+
+MoContact::MoContact(const DagNodeInstance& surface, zq_tedge* edge)
+    : m_node(surface), m_trimStage(DAG_get_trim_face_list(surface.node())) {
+    if (!edge) return;
+    m_contact.type = MO_CmdContact::TrimEdge;
+    m_contact.edge = edge;
+}
+
+MoContact::MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value)
+    : MoContact(surface, atUOrV, value, {-HUGE_VAL, HUGE_VAL}) {}
+
+MoContact::MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value,
+                     const std::array<double, 2>& part)
+    : m_node(surface), m_trimStage(DAG_get_trim_face_list(surface.node())) {
+    const auto domain = domainOf(surface.node());
+    if (!domain) return;
+    const auto& [low, high] = domain->along(atUOrV);
+    const auto& [start, end] = domain->across(atUOrV);
+    const bool isOnSurface = value >= low - kSameParameter && value <= high + kSameParameter;
+    if (!isOnSurface || !(part[0] < end) || !(part[1] > start)) return;
+    m_contact.type = atUOrV;
+    m_contact.value = std::clamp(value, low, high);
+    m_contact.min = std::clamp(part[0], start, end);
+    m_contact.max = std::clamp(part[1], start, end);
+}
+
+namespace {
+
+/// Lines between two knots are picked by their number from the first one on, out of as many as are drawn.
+double placeOf(const qxDMD::PickItem& item, bool atU) {
+    const zq_snode* before = item.asSurfaceControlNode();
+    const zq_snode* next = atU ? before->nextu : before->nextv;
+    const double from = atU ? *before->knotu : *before->knotv;
+    const int step = item.step();
+    if (step == 0 || !next) return from;
+    const double to = atU ? *next->knotu : *next->knotv;
+    return from + (to - from) * step / DAG_get_patch_precision(item.dagNode());
+}
+
+}  // namespace
+
+MoContact::MoContact(const qxDMD::PickItem& item) {
+    using qxDMD::PickItem;
+    const DagNodeInstance node = item.instance();
+    if (MO_Curve_on_Surface* curve = item.asCurveOnSurface())
+        *this = MoContact(node, curve);
+    else if (zq_tedge* edge = item.asTrimEdge())
+        *this = MoContact(node, edge);
+    else if (item.kind() == PickItem::Curve)
+        *this = MoContact(node);
+    else if (item.kind() & PickItem::AtU)
+        *this = MoContact(node, MO_CmdContact::AtU, placeOf(item, true));
+    else if (item.kind() & PickItem::AtV)
+        *this = MoContact(node, MO_CmdContact::AtV, placeOf(item, false));
+}
+
+// ---- Drawing
+
+struct MoContact::Drawn {
+    Spline uv, xyz;
+    Surface surface;
+    bool inWorld = false;
+};
+
+namespace {
+
+Surface copySurface(const DagNodeInstance& node, bool inWorld) {
+    Surface copy(zq_copy(DAG_get_zq_surface(node.node())));
+    if (copy && inWorld) {
+        double matrix[4][4];
+        node.worldMatrixArray(matrix);
+        MO_transform_zq_surface(matrix, copy.get());
+    }
+    return copy;
+}
+
+Spline part(Spline curve, double from, double to) {
+    if (curve && (from > curve->start() || to < curve->end()))
+        if (zq_spline* cut = zq_bs_trim(from, to, curve.get())) curve.reset(cut);
+    return curve;
+}
+
+Spline inParameters(const MO_CmdContact& contact) {
+    double from[2], to[2];
+    switch (contact.type) {
+        case MO_CmdContact::AtU:
+        case MO_CmdContact::AtV: {
+            const int constant = contact.type == MO_CmdContact::AtU ? 0 : 1;
+            from[constant] = to[constant] = contact.value;
+            from[1 - constant] = contact.min;
+            to[1 - constant] = contact.max;
+            return Spline(zq_bs_line_t2pt(contact.min, contact.max, from, to, 2));
+        }
+        case MO_CmdContact::CurveOnSurface: {
+            Spline curve(MC_copy_to_xy(contact.curve->spline));
+            if (!curve || !(contact.max > contact.min)) return curve;
+            const double start = curve->start(), length = curve->end() - start;
+            return part(std::move(curve), start + contact.min * length, start + contact.max * length);
+        }
+        case MO_CmdContact::TrimEdge:
+            return Spline(MC_merge_to_single_bspline(contact.edge->pedge));
+        default:
+            return nullptr;
+    }
+}
+
+Spline onSurface(const MO_CmdContact& contact, const zq_spline* uv, const zq_surface* surface,
+                 double tolerance) {
+    if (!uv || !surface) return nullptr;
+    if (contact.type == MO_CmdContact::AtU)
+        return part(Spline(zq_bs_srf_u(contact.value, surface)), contact.min, contact.max);
+    if (contact.type == MO_CmdContact::AtV)
+        return part(Spline(zq_bs_srf_v(contact.value, surface)), contact.min, contact.max);
+    zq_curve* fitted = zq_crv_fit_bs_uv(uv, surface, tolerance / 2);
+    Spline curve(fitted ? MC_merge_to_single_bspline(fitted) : nullptr);
+    zq_delete(&fitted);
+    return curve;
+}
+
+Spline inSpace(const DagNodeInstance& node, int curveNumber, bool inWorld) {
+    Spline curve(zq_copy(DAG_get_spline_n(node.node(), curveNumber)));
+    if (curve && inWorld) {
+        double matrix[4][4];
+        node.worldMatrixArray(matrix);
+        MO_transform_zq_spline(matrix, curve.get());
+    }
+    return curve;
+}
+
+}  // namespace
+
+const MoContact::Drawn* MoContact::draw(bool inWorld) const {
+    if (m_drawn && m_drawn->inWorld == inWorld) return m_drawn.get();
+    auto drawn = std::make_shared<Drawn>();
+    drawn->inWorld = inWorld;
+    if (isOnSurface()) {
+        drawn->surface = copySurface(m_node, inWorld);
+        drawn->uv = inParameters(m_contact);
+        const double tolerance = get_crv_fit_tolerance();  // which counts in the world
+        drawn->xyz =
+            onSurface(m_contact, drawn->uv.get(), drawn->surface.get(),
+                      inWorld ? tolerance : DU_divide_by_matrix_scale(m_node.worldMatrix(), tolerance));
+    } else if (isFreeCurve()) {
+        drawn->xyz = inSpace(m_node, m_contact.curveNumber, inWorld);
+    }
+    if (!drawn->xyz) return nullptr;
+
+    for (Spline* curve : {&drawn->uv, &drawn->xyz}) {
+        if (!*curve) continue;
+        if (m_limited) *curve = part(std::move(*curve), m_limits[0], m_limits[1]);
+        if (m_reversed) zq_bs_dir_rev(curve->get());
+        const double start = (*curve)->start(), length = (*curve)->end() - start;
+        if (m_scale != 1) zq_bs_chv_ln(curve->get(), start, start + length * m_scale);
+    }
+    m_drawn = std::move(drawn);
+    return m_drawn.get();
+}
+
+const zq_spline* MoContact::uvCurve() const {
+    const Drawn* drawn = draw(true);
+    return drawn ? drawn->uv.get() : nullptr;
+}
+const zq_spline* MoContact::xyzCurve(bool inWorld) const {
+    const Drawn* drawn = draw(inWorld);
+    return drawn ? drawn->xyz.get() : nullptr;
+}
+const zq_surface* MoContact::surface(bool inWorld) const {
+    const Drawn* drawn = draw(inWorld);
+    return drawn ? drawn->surface.get() : nullptr;
+}
+
+// ---- Questions
+
+bool MoContact::isBoundary() const {
+    if (m_contact.type == MO_CmdContact::TrimEdge) return true;
+    if (m_contact.type == MO_CmdContact::CurveOnSurface) return m_contact.curve->flags & COS_TRIM_EDGE;
+    const auto domain = isIsoparam(m_contact) ? domainOf(node()) : std::nullopt;
+    if (!domain) return false;
+    const auto& [low, high] = domain->along(m_contact.type);
+    return m_contact.value == low || m_contact.value == high;
+}
+
+bool MoContact::isFullIsoparam() const {
+    if (!isIsoparam(m_contact) || !isBoundary()) return false;
+    const auto domain = domainOf(node());
+    const auto& [start, end] = domain->across(m_contact.type);
+    return m_contact.min == start && m_contact.max == end;
+}
+
+bool MoContact::isClockwiseBoundary() const {
+    if (!isFullIsoparam()) return false;
+    const auto domain = domainOf(node());
+    const bool isAtU = m_contact.type == MO_CmdContact::AtU;
+    const bool isAtLow = m_contact.value == domain->along(m_contact.type)[0];
+    // Clockwise is up along the lowest u, down along the highest; left along the lowest v, right along the highest.
+    return (isAtU == isAtLow) != m_reversed;
+}
+
+bool MoContact::hasStage() const {
+    return DAG_get_trim_face_list(node()) >= m_trimStage;
+}
+
+bool MoContact::sameRecord(const MoContact* other) const {
+    return other && node() && m_node == other->m_node && m_contact == other->m_contact;
+}
+
+bool MoContact::operator==(const MoContact& other) const {
+    return sameRecord(&other) && m_reversed == other.m_reversed && m_chained == other.m_chained &&
+           m_trimStage == other.m_trimStage;
+}
+
+// ---- Changes
+
+void MoContact::replaceNode(const Dag_node* node, Dag_node* replacement) {
+    if (!node || this->node() != node) return;
+    auto path = MO_dag_path_copy(m_node.path());
+    if (Dag_node** place = MO_dag_path_find(path.get(), node)) *place = replacement;
+    m_node = DagNodeInstance(replacement, std::move(path));
+    clearCurves();
+}
+
+bool MoContact::releaseCurvesOf(const Dag_node* node) {
+    if (!node || this->node() != node) return false;
+    clearCurves();
+    return true;
+}
+
+void MoContact::reverse() {
+    m_reversed = !m_reversed;
+    clearCurves();
+}
+
+void MoContact::setLimits(double min, double max) {
+    if (m_limited && m_limits[0] == min && m_limits[1] == max) return;
+    m_limited = true;
+    m_limits[0] = min, m_limits[1] = max;
+    clearCurves();
+}
+
+void MoContact::scaleParameter(double factor) {
+    constexpr double kNoChange = 1e-12;
+    if (std::abs(factor - 1) <= kNoChange) return;
+    m_scale *= factor;
+    clearCurves();
+}
+
+void MoContact::resetScale() {
+    if (m_scale == 1) return;
+    m_scale = 1;
+    clearCurves();
+}

@@ -1,0 +1,155 @@
+#include "display/displayables.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/layers/layers.h"
+#include "scene/layers/neighbours.h"
+#include "scene/naming.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// Visits those that rest on a node, in whichever scene that is. The visitor may delete the one that it gets.
+template <class Visit>
+void forDependents(const Dag_node* node, Visit visit) {
+    for (const VO_Universe* universe = VO_getFirstUniverse(); universe;
+         universe = VO_getNextUniverse(universe)) {
+        const DisplayableList* list = universe->displayables.get();
+        for (size_t i = list ? list->all.size() : 0; i-- > 0;)
+            if (i < list->all.size() && list->all[i]->node == node) visit(list->all[i].get());
+    }
+}
+
+void tellOfEnd(VO_Displayable* displayable) {
+    api_notify_construction_entity_deleted(displayable);
+    MSG_send_displayable_deleted(displayable);
+}
+
+// ---- What happens to the nodes
+
+void nodeDeleted(int, Dag_node* node) {
+    forDependents(node, [](VO_Displayable* each) {
+        each->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
+        tellOfEnd(each);
+    });
+}
+void nodeUndeleted(int, Dag_node* node) {
+    forDependents(node, [](VO_Displayable* each) {
+        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return;
+        each->flags &= ~DISP_INVISIBLE_FOR_DELETE_UNDO;
+        MSG_send_displayable_added(each);
+    });
+}
+void nodeDestroyed(int, Dag_node* node) {
+    forDependents(node, [](VO_Displayable* each) { DISP_free(&each); });
+}
+
+void nodeMoved(int, Dag_node* node, bool) {
+    forDependents(node, MSG_send_displayable_modified);
+}
+void geometryChanged(int, Dag_node* node) {
+    forDependents(node, [](VO_Displayable* each) {
+        if (each->followGeometry())
+            MSG_send_displayable_modified(each);
+        else
+            DISP_free(&each);
+    });
+}
+void replacementComes(int, Dag_node* node, int sameRange) {
+    forDependents(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
+}
+
+LayerNeighbours::Displayables displayablesOn(int layer, VO_Universe* universe) {
+    const DisplayableList* list = universe ? universe->displayables.get() : nullptr;
+    return {.constructionEntities = list && std::ranges::any_of(list->all, [=](const auto& each) {
+                                        return each->layer == layer;
+                                    })};
+}
+void layerGone(int layer) {
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->layer == layer) each->layer = 0;
+}
+
+[[maybe_unused]] const bool listening = [] {
+    MSG_connect_dag_deleted(nodeDeleted);
+    MSG_connect_dag_undeleted(nodeUndeleted);
+    MSG_connect_dag_destroyed(nodeDestroyed);
+    MSG_connect_dag_modified(nodeMoved);
+    MSG_connect_dag_group_modified(nodeMoved);
+    MSG_connect_dag_modified_geometry(geometryChanged);
+    MSG_connect_dag_replace_geometry_pre(replacementComes);
+    MSG_connect_dag_replace_geometry(geometryChanged);
+    MSG_connect_delete_all([](int, int) { DISP_free_all(); });
+    LY_neighbours.displayablesOn = displayablesOn;
+    LY_neighbours.layerGone = layerGone;
+    return true;
+}();
+
+}  // namespace
+
+// ---- The list
+
+VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
+    if (!displayable || !VO_getUniverse()) return nullptr;
+    if (!VO_getDisplayableList()) VO_setDisplayableList(std::make_shared<DisplayableList>());
+    displayable->uuid = qxOS::Uuid::generate();
+    displayable->layer = LY_current_layer_number();
+    VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
+    VO_Displayable* added = displayable.get();
+    added->list = VO_getDisplayableList();
+    added->list->all.push_back(std::move(displayable));
+    MSG_send_displayable_added(added);
+    return added;
+}
+
+void DISP_free(VO_Displayable** displayable) {
+    VO_Displayable* const freed = displayable ? std::exchange(*displayable, nullptr) : nullptr;
+    if (!freed) return;
+    if (!(freed->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) tellOfEnd(freed);
+    VO_removeShaderName(freed->name.c_str());
+    std::erase_if(freed->list->all, [=](const auto& each) { return each.get() == freed; });
+}
+
+void DISP_free_all() {
+    while (VO_getDisplayableList() && !VO_getDisplayableList()->all.empty()) {
+        VO_Displayable* last = VO_getDisplayableList()->all.back().get();
+        DISP_free(&last);
+    }
+}
+
+// ---- How they are called and shown
+
+bool DISP_set_name(VO_Displayable* displayable, const char* name) {
+    if (!displayable || !name || displayable->name == name) return false;
+    const std::string usable = DAG_usable_name(name);
+    VO_removeShaderName(displayable->name.c_str());
+    VO_makeUniqueShaderName(usable.c_str(), &displayable->name);
+    return true;
+}
+
+bool DISP_set_layer(VO_Displayable* displayable, int layer) {
+    if (!displayable || !LY_exists(layer)) return false;
+    displayable->layer = layer;
+    MSG_send_layer_assign_disp(displayable, layer);
+    return true;
+}
+
+void DISP_hide(VO_Displayable* displayable) {
+    if (!displayable || (displayable->flags & DISP_INVISIBLE)) return;
+    displayable->flags |= DISP_INVISIBLE;
+    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
+}
+void DISP_show(VO_Displayable* displayable) {
+    if (!displayable || !(displayable->flags & DISP_INVISIBLE)) return;
+    displayable->flags &= ~DISP_INVISIBLE;
+    MSG_send_displayable_flag_modified(displayable, DISP_INVISIBLE);
+}
+bool DISP_is_hidden(const VO_Displayable* displayable) {
+    if (!displayable) return false;
+    return (displayable->flags & (DISP_INVISIBLE | DISP_INVISIBLE_FOR_DELETE_UNDO)) ||
+           LY_layer_invisible_of(displayable->layer);
+}

@@ -1,0 +1,63 @@
+// Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. Each rests on a node,
+// follows it and goes with it; when the node comes back by an undo, so do they. Nothing here is recorded for undo.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/uuid.h"
+
+struct Dag_node;
+
+/// The numbers that picked items and files know the kinds by.
+enum DISP_Kind : int { DISP_SURFACE_POINT = 3 };
+
+enum DISP_Flags : uint32_t {
+    DISP_INVISIBLE = 0x20,
+    DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< its node is gone, until it is brought back
+};
+
+struct DisplayableList;
+
+struct VO_Displayable {
+    virtual ~VO_Displayable() = default;
+
+    virtual DISP_Kind kind() const = 0;
+    virtual const char* kindName() const = 0;
+    /// Where it is in the world. False when there is no such place.
+    virtual bool position(double point[3]) const = 0;
+
+    // The node's geometry is about to be replaced, by some whose parameters correspond or not; and it has changed. False when
+    // there is no place for this one any more.
+    virtual void prepareReplacement(bool sameRange) {}
+    virtual bool followGeometry() { return true; }
+
+    Dag_node* node = nullptr;
+    DisplayableList* list = nullptr;  ///< the scene's, which owns it
+    int32_t layer = 0;
+    uint32_t flags = 0;
+    std::string name;
+    qxOS::Uuid uuid;
+};
+
+/// Those of a scene, in the order in which they came.
+struct DisplayableList {
+    std::vector<std::unique_ptr<VO_Displayable>> all;
+};
+
+/// Adds it to the current scene, with a name and on the layer of new objects. Null, and it is gone, without a scene.
+VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable);
+/// Deletes it and clears the pointer.
+void DISP_free(VO_Displayable** displayable);
+/// All of the current scene.
+void DISP_free_all();
+
+/// Takes a free name like this one. False for null and for the name that it has.
+bool DISP_set_name(VO_Displayable* displayable, const char* name);
+/// False when there is no such layer.
+bool DISP_set_layer(VO_Displayable* displayable, int layer);
+void DISP_hide(VO_Displayable* displayable);
+void DISP_show(VO_Displayable* displayable);
+/// By itself, or with its layer.
+bool DISP_is_hidden(const VO_Displayable* displayable);

@@ -1,0 +1,168 @@
+#include "display/windows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <unordered_set>
+
+#include "events/deletions.h"
+#include "events/events.h"
+#include "files/native/retrieve.h"
+#include "scene/cameras.h"
+#include "scene/hangers.h"
+#include "scene/upper_rooms.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
+
+VO_Window::~VO_Window() {
+    api_notify_window_deleted(this);
+    free_hanger_list(hangers);
+}
+
+namespace {
+
+template <class Visit>
+void forEachWindow(const VO_Universe* universe, Visit visit) {
+    if (!universe || !universe->windowLayers) return;
+    for (const auto& layer : universe->windowLayers->layers)
+        for (const auto& window : layer->windows) visit(*window);
+}
+
+/// Those of all scenes, and of the one that is being read, which is in no list.
+template <class Visit>
+void forEachWindow(Visit visit) {
+    forEachWindow(VO_getUniverse(), visit);
+    for (const VO_Universe* each = VO_getFirstUniverse(); each; each = VO_getNextUniverse(each))
+        forEachWindow(each, visit);
+}
+
+const bool camerasFollowed = [] {
+    DAG_upperRooms.showCamera = [](AR_camera_info* camera, bool show) {
+        forEachWindow([=](VO_Window& window) {
+            AR_camera_info*& from = show ? window.absentCamera : window.camera;
+            if (from != camera) return;
+            from = nullptr;
+            (show ? window.camera : window.absentCamera) = camera;
+        });
+    };
+    DAG_upperRooms.forgetCamera = [](AR_camera_info* camera) {
+        forEachWindow([=](VO_Window& window) {
+            if (window.camera == camera) window.camera = nullptr;
+            if (window.absentCamera == camera) window.absentCamera = nullptr;
+        });
+    };
+    return true;
+}();
+
+Winlayer* addLayer(VO_Universe& universe, std::unique_ptr<Winlayer> layer) {
+    if (!universe.windowLayers) universe.windowLayers = std::make_shared<WinlayerList>();
+    auto& layers = universe.windowLayers->layers;
+    return layers.insert(layers.begin() + !layers.empty(), std::move(layer))->get();
+}
+
+}  // namespace
+
+Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int height) {
+    if (!universe || WIN_find_layer(universe, number)) return nullptr;
+    auto made = std::make_unique<Winlayer>();
+    made->number = number;
+    const int32_t sizes[] = {width / 2, height / 2, width, height};
+    std::ranges::copy(sizes, made->sizes);
+    Winlayer* const layer = addLayer(*universe, std::move(made));
+    MSG_send_window_layer_created(layer);
+    return layer;
+}
+
+Winlayer* WIN_find_layer(const VO_Universe* universe, int number) {
+    if (!universe || !universe->windowLayers) return nullptr;
+    const auto& layers = universe->windowLayers->layers;
+    const auto found = std::ranges::find(layers, number, &Winlayer::number);
+    return found == layers.end() ? nullptr : found->get();
+}
+
+Winlayer* WIN_find_by_view_type(int number) {
+    return WIN_find_layer(VO_getWindowUniverse(), number);
+}
+
+void WIN_sanitize(VO_Window& window) {
+    const double usual[] = {600, 400};
+    for (int axis = 0; axis < 2; ++axis) {
+        double &from = window.box[axis], &to = window.box[axis + 3];
+        if (from < to && std::isfinite(to - from)) continue;
+        from = -usual[axis];
+        to = usual[axis];
+    }
+    AR_camera_info* const camera = window.camera;
+    if (!camera) return;
+    if (!(camera->perspectiveGain >= 0)) camera->perspectiveGain = 0;
+    if (!std::isfinite(camera->twist)) camera->twist = 0;
+    camera->orthographicMark = window.flags & WIN_PERSPECTIVE ? 0 : 1;
+}
+
+void WIN_delete_windows(VO_Universe* universe) {
+    for (const int number : {WIN_MAIN_LAYER, 2}) {
+        Winlayer* const layer = WIN_find_layer(universe, number);
+        if (!layer) continue;
+        for (const auto& window : layer->windows) MSG_send_window_deleted(window.get());
+        layer->windows.clear();
+        WIN_forget_strangers(*universe->windowLayers);
+    }
+}
+
+void WIN_forget_strangers(WinlayerList& list) {
+    std::unordered_set<const VO_Window*> known;
+    for (const auto& layer : list.layers)
+        for (const auto& window : layer->windows) known.insert(window.get());
+    const auto check = [&](VO_Window*& window) {
+        if (!known.contains(window)) window = nullptr;
+    };
+    for (const auto& layer : list.layers) {
+        std::ranges::for_each(layer->slots, check);
+        for (const auto& window : layer->windows) check(window->parent);
+    }
+}
+
+static void joinMainLayers(Winlayer& from, Winlayer& to, bool append) {
+    if (from.words[0]) {
+        std::ranges::copy(from.words, to.words);
+        std::ranges::copy(from.ratios, to.ratios);
+        std::ranges::copy(from.slots, to.slots);
+    }
+    to.windows.insert(append ? to.windows.end() : to.windows.begin(),
+                      std::make_move_iterator(from.windows.begin()),
+                      std::make_move_iterator(from.windows.end()));
+}
+
+void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append) {
+    if (!source || !source->windowLayers || !target) return;
+    Winlayer* const main = WIN_find_layer(target, WIN_MAIN_LAYER);
+    for (auto& layer : source->windowLayers->layers) {
+        const bool isMain = layer->number == WIN_MAIN_LAYER;
+        if (isMain && main) {
+            joinMainLayers(*layer, *main, append);
+        } else if (isMain || layer->number >= WIN_FIRST_FLOATING_LAYER) {
+            while (WIN_find_layer(target, layer->number)) ++layer->number;
+            addLayer(*target, std::move(layer));
+        }
+    }
+    source->windowLayers.reset();
+}
+
+namespace {
+
+const hpfRetrieveStepRow prune(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
+    file.read->windowLayers.reset();
+    return true;
+});
+
+const hpfRetrieveStepRow prepare(hpfRetrieveStep::PrepareWindows, [](SR_WireFileAttributes& file) {
+    if (const Winlayer* main = WIN_find_layer(file.read, WIN_MAIN_LAYER))
+        for (const auto& window : main->windows) WIN_sanitize(*window);
+    return true;
+});
+
+const VO_MergeRow merge(VO_MergeStep::Windows, [](VO_Merge& merge) {
+    WIN_merge_layers(&merge.source, &merge.target, merge.joinsStages);
+});
+
+}  // namespace

@@ -1,0 +1,88 @@
+// Modelling windows: views onto the scene, with a camera, a rectangle of pixels and their own ways of drawing. They lie
+// in numbered layers, and each universe has layers of its own.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+struct AR_camera_info;
+struct Hanger;
+struct VO_Universe;
+
+enum WIN_Flag : uint32_t {
+    WIN_PERSPECTIVE = 0x4000,
+    WIN_SHOWN = 0x20000,
+    WIN_NOT_YET_SHOWN = 0x40000,
+    WIN_CHILD = 0x200000,  ///< magnifies its parent window, whose camera it shows
+};
+
+/// Kinds 0 to 5 look along an axis, from the front, back, right, left, top and bottom.
+enum WIN_Kind : int32_t { WIN_FRONT = 0, WIN_PERSP = 6, WIN_SUBDIV = 9 };
+
+struct VO_Window {
+    VO_Window() = default;
+    ~VO_Window();
+    VO_Window(const VO_Window&) = delete;
+    VO_Window& operator=(const VO_Window&) = delete;
+
+    uint32_t flags = WIN_NOT_YET_SHOWN;
+    uint16_t masks[2] = {0x7ff, 0};
+    uint64_t drawModes = 0;  ///< a bit for each mode
+    int32_t kind = WIN_FRONT;
+    double box[6] = {-600, -400, 0,
+                     600,  400,  0};  ///< x, y and z from, then to: what the window shows, in world units
+    double gridSpacing = 1;
+    double aspect = 1;  ///< width by height
+    double alternateAspect = 0;
+    double viewScale = 1;
+    double pixelScale[2] = {0.5, 0.5};
+    AR_camera_info* camera = nullptr;        ///< its nodes own it; null for child windows
+    AR_camera_info* absentCamera = nullptr;  ///< one that undo can bring back
+    VO_Window* parent = nullptr;             ///< of a child window, in the same universe
+    int16_t position[2] = {0, 0};            ///< in pixels, as the next
+    int16_t size[2] = {0, 0};
+    int32_t dragRatio[2] = {0, 0};  ///< kept while the user drags a corner; 0: none
+    // The sides left, top, right and bottom: a fraction of the surrounding area, and pixels from there.
+    double sideFractions[4] = {0, 0, 1, 1};
+    int32_t sideOffsets[4] = {0, 0, 0, 0};
+    // Written by the display, kept for it.
+    uint16_t displayWords[2] = {0, 0};
+    int32_t lastWord = 0;
+    Hanger* hangers = nullptr;
+};
+
+/// What lies in it is in front of everything behind it in the list.
+struct Winlayer {
+    int32_t number = 0;
+    int32_t flags = 3;  ///< bit 0: its windows are shown
+    int32_t words[2] = {0, 0};
+    float ratios[2] = {0.5F, 0.5F};
+    int32_t sizes[4] = {0, 0, 0, 0};  ///< half width and height, width and height
+    VO_Window* slots[9] = {};         ///< windows of the universe that the display remembers
+    std::vector<std::unique_ptr<VO_Window>> windows;
+};
+
+struct WinlayerList {
+    std::vector<std::unique_ptr<Winlayer>> layers;
+};
+
+constexpr int WIN_MAIN_LAYER = 1;
+/// Layers that float beside the main one have numbers from here on.
+constexpr int WIN_FIRST_FLOATING_LAYER = 100;
+
+/// Null when the universe has a layer with that number already.
+Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int height);
+/// The layer with that number in the universe whose windows are shown, or in another one. Null when there is none.
+Winlayer* WIN_find_by_view_type(int number);
+Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
+
+/// Gives a window that was read a view that can be shown.
+void WIN_sanitize(VO_Window& window);
+/// Those of the main layer and of the one behind it, whose number is 2.
+void WIN_delete_windows(VO_Universe* universe);
+/// Windows and layers refer to no windows any more but those in the list.
+void WIN_forget_strangers(WinlayerList& list);
+
+/// Moves the windows of one universe to another: those of the main layer in front of the ones there, or behind them, and
+/// the floating layers whole. What else the source has stays there.
+void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append);

@@ -1,0 +1,115 @@
+#include "files/native/extracted.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+#include <utility>
+
+#include "base/files.h"
+#include "system/scratch.h"
+#include "system/user_messages.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// What this process has extracted, and removes when it ends.
+class Extracted {
+ public:
+    static Extracted& all() {
+        static Extracted files;
+        return files;
+    }
+    ~Extracted() {
+        if (m_owner != getpid()) return;  // a forked child: its parent still uses them
+        std::error_code ignored;
+        for (const std::string& folder : folders) std::filesystem::remove_all(folder, ignored);
+    }
+    std::set<std::string> paths;
+    std::set<std::string> folders;
+
+ private:
+    const pid_t m_owner = getpid();
+};
+
+constinit const hpfFileNameRow* lastRow = nullptr;
+
+const VO_MergeRow merge(VO_MergeStep::EmbeddedFiles, [](VO_Merge& merge) {
+    const auto& from = merge.source.embeddedFiles;
+    auto& to = merge.target.embeddedFiles;
+    if (from && to)
+        to->paths.insert(to->paths.end(), from->paths.begin(), from->paths.end());
+    else if (from)
+        to = from;
+    merge.source.embeddedFiles.reset();
+});
+
+}  // namespace
+
+hpfFileNameRow::hpfFileNameRow(Rename function) : rename(function), next(std::exchange(lastRow, this)) {}
+
+std::string makeExtractionFolder() {
+    std::string name = processTempFolder();
+    if (name.empty()) return {};
+    name += "/pix.XXXXXX";
+    if (!mkdtemp(name.data())) return {};
+    Extracted::all().folders.insert(name);
+    return name;
+}
+void recordExtractedFile(const std::string& path) {
+    Extracted::all().paths.insert(path);
+}
+void forgetExtractedFile(const std::string& path) {
+    Extracted::all().paths.erase(path);
+}
+bool isExtractedFile(const std::string& path) {
+    return Extracted::all().paths.contains(path);
+}
+
+void noteReferencedFile(const std::string& path) {
+    if (!VO_getEmbeddedFiles()) VO_setEmbeddedFiles(std::make_shared<EmbeddedFileList>());
+    if (EmbeddedFileList* list = VO_getEmbeddedFiles()) list->paths.push_back(path);
+}
+
+void releaseEmbeddedFileReference(const std::string& path) {
+    EmbeddedFileList* const list = VO_getEmbeddedFiles();
+    if (!list) return;
+    const auto found = std::ranges::find(list->paths, path);
+    if (found != list->paths.end()) list->paths.erase(found);
+}
+
+bool isEmbeddedFile(const std::string& path) {
+    const EmbeddedFileList* const list = VO_getEmbeddedFiles();
+    return list && std::ranges::find(list->paths, path) != list->paths.end();
+}
+
+bool extractFileReference(const std::string& target, const std::string& extractedPath) {
+    if (target.empty() || !isExtractedFile(extractedPath) || qxOS::CopyFileTo(extractedPath, target))
+        return false;
+    for (const hpfFileNameRow* row = lastRow; row; row = row->next) row->rename(extractedPath, target);
+    return true;
+}
+
+int extractFileReferences(const std::string& folder) {
+    const EmbeddedFileList* const list = VO_getEmbeddedFiles();
+    const std::vector<std::string> references = list ? list->paths : std::vector<std::string>();
+    std::set<std::string> targets, done;
+    for (const std::string& path : references) {
+        if (done.contains(path)) continue;
+        const std::string name = qxOS::Filename(path).basename();
+        std::string target = qxOS::Filename::join(folder, name);
+        for (int i = 1; targets.contains(target); ++i)  // scenes can bring different files of one name
+            target = qxOS::Filename::join(folder, std::to_string(i) + "_" + name);
+        if (!extractFileReference(target, path)) continue;
+        targets.insert(target);
+        done.insert(path);
+        api_prompt_printf("File reference was successfully extracted to %s", target.c_str());
+    }
+    api_error_printf("Successfully extracted %d file references.", static_cast<int>(done.size()));
+    for (const std::string& path : references)
+        if (done.contains(path)) releaseEmbeddedFileReference(path);
+    return static_cast<int>(done.size());
+}

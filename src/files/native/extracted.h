@@ -1,0 +1,40 @@
+// Files that came out of scene files. They lie in temporary folders, which go when the process ends; each universe keeps
+// a list of those that its objects refer to.
+#pragma once
+#include <string>
+#include <vector>
+
+/// An entry for each reference.
+struct EmbeddedFileList {
+    std::vector<std::string> paths;
+};
+
+/// The file came out of a scene file in this process.
+bool isExtractedFile(const std::string& path);
+/// An object of the current universe refers to the file, or no longer does.
+void noteReferencedFile(const std::string& path);
+void releaseEmbeddedFileReference(const std::string& path);
+/// One of its objects refers to the file, which came with the scene.
+bool isEmbeddedFile(const std::string& path);
+
+/// Copies a file to a place of its own and tells every object that refers to it. False when it didn't come out of a scene
+/// file or can't be copied.
+bool extractFileReference(const std::string& target, const std::string& extractedPath);
+/// The same for all that the current universe refers to. Answers how many files there were.
+int extractFileReferences(const std::string& folder);
+
+/// Rooms whose objects hold file names are told here of a file's new place: a static object each.
+struct hpfFileNameRow {
+    using Rename = void (*)(const std::string& from, const std::string& to);
+    explicit hpfFileNameRow(Rename rename);
+
+    const Rename rename;
+    const hpfFileNameRow* const next;
+};
+
+// ---- For the reader
+
+/// An empty folder that goes with the process; empty when there can be none.
+std::string makeExtractionFolder();
+void recordExtractedFile(const std::string& path);
+void forgetExtractedFile(const std::string& path);

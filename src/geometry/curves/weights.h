@@ -1,0 +1,7 @@
+// Curves without weights, for receivers that can't read any.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Gives every control vertex the weight 1. A curve whose weights shape it becomes a cubic within the tolerance, finer on
+/// small curves; its parameters stay. False, with nothing changed, when that can't be had.
+bool MO_make_curve_nonrational(zq_spline* spline, double tolerance);

@@ -1,0 +1,311 @@
+#include "geometry/face_split.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <vector>
+
+#include "geometry/transforms.h"
+#include "nurbs/build.h"
+#include "nurbs/conics.h"
+#include "nurbs/face_edit.h"
+#include "nurbs/faces.h"
+#include "nurbs/forms.h"
+#include "nurbs/region.h"
+#include "nurbs/rings.h"
+#include "nurbs/surface_forms.h"
+#include "nurbs/surface_knots.h"
+#include "nurbs/tolerances.h"
+#include "nurbs/trim_curve.h"
+
+namespace {
+
+using Edges = std::vector<zq_tedge*>;
+
+/// A face without boundaries is its whole surface: it gets the surface's sides.
+bool hasBoundary(zq_face* face) {
+    if (!face || !face->surface) return false;
+    if (face->outer) return true;
+    face->outer = zq_bld_srf_bnd(face->surface, 1);
+    if (face->outer) face->outer->face = face;
+    return face->outer;
+}
+
+std::vector<Edges> loopsOf(const zq_face* face) {
+    std::vector<Edges> loops;
+    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+        loops.emplace_back();
+        zq_for_ring(boundary->first, [&](zq_tedge* edge) { loops.back().push_back(edge); });
+    });
+    return loops;
+}
+
+/// One cut: a line where one parameter is constant, along which the other one runs.
+class Cut {
+ public:
+    Cut(zq_face* face, bool v, double t) : m_face(face), m_across(v ? 1 : 0), m_t(t) {}
+
+    int make() {
+        divideEdges();
+        sortEdges();
+        if (m_parts[kAbove].chains.empty() && m_parts[kAbove].loops.empty()) return 1;
+        if (m_parts[kBelow].chains.empty() && m_parts[kBelow].loops.empty()) return 1;
+        for (Part& part : m_parts)
+            if (!part.joinable()) return 0;
+        return build();
+    }
+
+ private:
+    enum Side { kAbove, kBelow };
+
+    struct Chain {
+        Edges edges;
+        double from, to;  ///< where it leaves the line and comes back
+    };
+    struct Part {
+        std::vector<Edges> loops;
+        std::vector<Chain> chains;
+        double sense = 1;  ///< which way its boundary runs along the line: the material has to be on the left
+
+        /// Sorted along the line, the way back to it and the way on from it take turns.
+        std::vector<const Chain*> sorted(double Chain::*end) const {
+            std::vector<const Chain*> order;
+            for (const Chain& chain : chains) order.push_back(&chain);
+            std::ranges::sort(order, std::less(), [&](const Chain* chain) { return sense * (chain->*end); });
+            return order;
+        }
+        bool joinable() const {
+            const auto ends = sorted(&Chain::to), starts = sorted(&Chain::from);
+            for (size_t i = 0; i < ends.size(); ++i)
+                if (sense * (starts[i]->from - ends[i]->to) < -ZQ_tol_knot) return false;
+            return true;
+        }
+    };
+
+    void divideEdges() {
+        for (const Edges& loop : loopsOf(m_face))
+            for (zq_tedge* edge : loop) {
+                const nurbs::TrimCurve curve(edge);
+                if (!curve) continue;
+                std::vector<double> crossings;
+                curve.addCrossings({m_t}, m_across, crossings);
+                // Where a corner touches the line, or a stretch along it begins
+                for (const double knot : curve.breaks()) {
+                    double uv[2];
+                    if (curve.at(knot, uv, nullptr) && std::abs(uv[m_across] - m_t) <= ZQ_tol_knot)
+                        crossings.push_back(knot);
+                }
+                std::ranges::sort(crossings, std::greater());
+                for (const double crossing : crossings) zq_te_divide(edge, crossing);
+            }
+    }
+
+    double along(const zq_tedge* edge, bool atEnd) const {
+        const nurbs::TrimCurve curve(edge);
+        double uv[2] = {};
+        curve.at(atEnd ? curve.end() : curve.start(), uv, nullptr);
+        return uv[!m_across];
+    }
+
+    /// Where the edge is furthest from the line. One that runs along it belongs to the part that it bounds.
+    Side sideOf(const zq_tedge* edge) const {
+        const nurbs::TrimCurve curve(edge);
+        double furthest = 0;
+        for (int i = 1; i < 8; ++i) {
+            double uv[2];
+            if (!curve || !curve.at(std::lerp(curve.start(), curve.end(), i / 8.0), uv, nullptr)) continue;
+            if (std::abs(uv[m_across] - m_t) > std::abs(furthest)) furthest = uv[m_across] - m_t;
+        }
+        if (std::abs(furthest) <= ZQ_tol_knot)
+            furthest = (along(edge, true) - along(edge, false)) * m_parts[kAbove].sense;
+        return furthest > 0 ? kAbove : kBelow;
+    }
+
+    void sortEdges() {
+        m_parts[kAbove].sense = m_across ? 1 : -1;
+        m_parts[kBelow].sense = -m_parts[kAbove].sense;
+        for (Edges& loop : loopsOf(m_face)) {
+            std::vector<Side> sides;
+            for (const zq_tedge* edge : loop) sides.push_back(sideOf(edge));
+            const auto change = std::ranges::adjacent_find(sides, std::not_equal_to());
+            if (change == sides.end()) {
+                m_parts[sides[0]].loops.push_back(std::move(loop));
+                continue;
+            }
+            std::ranges::rotate(loop, loop.begin() + (change - sides.begin()) + 1);
+            std::ranges::rotate(sides, change + 1);
+            for (size_t i = 0; i < loop.size();) {
+                const Side side = sides[i];
+                Chain chain;
+                for (; i < loop.size() && sides[i] == side; ++i) chain.edges.push_back(loop[i]);
+                chain.from = along(chain.edges.front(), false);
+                chain.to = along(chain.edges.back(), true);
+                m_parts[side].chains.push_back(std::move(chain));
+            }
+        }
+    }
+
+    /// An edge along the line. The neighbour's edge there is its twin.
+    zq_tedge* newEdge(double from, double to) {
+        double start[2], end[2];
+        start[m_across] = end[m_across] = m_t;
+        start[!m_across] = from;
+        end[!m_across] = to;
+        zq_tedge* edge = zq_bld_te(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 3,
+                                   zq_crv_line_2pt(start, end, 2), ZQ_tol_knot);
+        for (const auto& [other, itsFrom, itsTo] : m_cuts)
+            if (std::abs(itsFrom - to) <= ZQ_tol_knot && std::abs(itsTo - from) <= ZQ_tol_knot)
+                edge->twin = other, other->twin = edge;
+        m_cuts.push_back({edge, from, to});
+        return edge;
+    }
+
+    /// The part's chains, joined along the line.
+    void closeChains(Part& part) {
+        const auto ends = part.sorted(&Chain::to), starts = part.sorted(&Chain::from);
+        std::vector<bool> used(ends.size(), false);
+        for (size_t first = 0; first < ends.size(); ++first) {
+            if (used[first]) continue;
+            Edges loop;
+            for (size_t i = first; !used[i];) {
+                used[i] = true;
+                const Chain* next = starts[i];
+                if (std::abs(next->from - ends[i]->to) > ZQ_tol_knot)
+                    loop.push_back(newEdge(ends[i]->to, next->from));
+                loop.insert(loop.end(), next->edges.begin(), next->edges.end());
+                i = std::ranges::find(ends, next) - ends.begin();
+            }
+            part.loops.push_back(std::move(loop));
+        }
+    }
+
+    static zq_boundary* newBoundary(const Edges& loop) {
+        for (size_t i = 0; i < loop.size(); ++i) {
+            zq_tedge* next = loop[(i + 1) % loop.size()];
+            loop[i]->next = next;
+            next->prev = loop[i];
+        }
+        return zq_bld_bnd(nullptr, nullptr, nullptr, 0, loop[0]);
+    }
+
+    int build() {
+        for (Part& part : m_parts) closeChains(part);
+        // The boundaries go, their edges live on in the new ones.
+        zq_for_ring(m_face->outer, [](zq_boundary* boundary) { boundary->first = nullptr; });
+        while (m_face->outer) delete m_face->outer;
+
+        int count = 0;
+        zq_face* last = m_face;
+        for (const Part& part : m_parts) {
+            std::vector<zq_boundary*> outlines, holes;
+            for (const Edges& loop : part.loops) {
+                zq_boundary* boundary = newBoundary(loop);
+                (zq_get_bnd_dir(boundary) > 0 ? outlines : holes).push_back(boundary);
+            }
+            for (zq_boundary* outline : outlines) {
+                const nurbs::Region inside(outline);
+                if (count++)
+                    last = zq_bld_face(last->next, last, m_face->shell, m_face->surface, m_face->flipNormal,
+                                       m_face->type);
+                adopt(last, outline);
+                std::erase_if(holes, [&](zq_boundary* hole) {
+                    double start[5];
+                    zq_set_pt_soe_crv(hole->first->pedge, 0, start);
+                    if (!inside.contains(start[0], start[1], 0)) return false;
+                    return adopt(last, hole), true;
+                });
+            }
+            for (zq_boundary* stray : holes) delete stray;
+        }
+        return count;
+    }
+
+    static void adopt(zq_face* face, zq_boundary* boundary) {
+        zq_join_ring(face->outer, boundary);
+        boundary->face = face;
+        zq_boxdel(face);
+    }
+
+    struct Made {
+        zq_tedge* edge;
+        double from, to;
+    };
+
+    zq_face* m_face;
+    const int m_across;  ///< the coordinate that is constant
+    const double m_t;
+    Part m_parts[2];
+    std::vector<Made> m_cuts;
+};
+
+void moveTrims(zq_face* face, int coordinate, double distance) {
+    double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    matrix[3][coordinate] = distance;
+    for (const Edges& loop : loopsOf(face))
+        for (zq_tedge* edge : loop) MO_transform_zq_curve(matrix, edge->pedge);
+    zq_boxdel(face);
+}
+
+/// The face and those that a cut has put behind it.
+std::vector<zq_face*> facesFrom(zq_face* face, int count) {
+    std::vector<zq_face*> faces;
+    for (; count > 0; --count, face = face->next) faces.push_back(face);
+    return faces;
+}
+
+}  // namespace
+
+int MO_face_split_along_line(zq_face* face, int direction, double t) {
+    if (direction < 1 || direction > 2 || !std::isfinite(t) || !hasBoundary(face)) return 0;
+    const int count = Cut(face, direction == 2, t).make();
+    if (count > 1)
+        for (zq_face* part : facesFrom(face, count)) {
+            zq_for_ring(part->outer, [](zq_boundary* boundary) { zq_set_bnd_mono(boundary); });
+        }
+    return count;
+}
+
+int MO_face_detach_periodic(zq_face* face) {
+    if (!face || !face->surface) return 0;
+    if (!face->outer) return 1;
+    // A scene doesn't note which surfaces are closed.
+    int forms[2] = {}, count = 1;
+    zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
+        const double start = d.start(), period = d.end() - start;
+        if (forms[v] == ZQ_FORM_OPEN || !(period > 0)) continue;
+        for (zq_face* part : facesFrom(face, count)) {
+            const nurbs::Region region(part);
+            if (region.empty()) continue;
+            const double low = region.min()[v] + ZQ_tol_knot, high = region.max()[v] - ZQ_tol_knot;
+            // From the top: the face keeps what lies above a line.
+            std::vector<zq_face*> pieces{part};
+            for (double seam = start + std::ceil((low - start) / period) * period; seam < high;
+                 seam += period) {
+                std::vector<zq_face*> cut;
+                for (zq_face* piece : pieces) {
+                    const int parts = std::max(MO_face_split_along_line(piece, v ? 2 : 1, seam), 1);
+                    for (zq_face* each : facesFrom(piece, parts)) cut.push_back(each);
+                }
+                pieces = std::move(cut);
+            }
+            count += static_cast<int>(pieces.size()) - 1;
+            for (zq_face* piece : pieces) {
+                const nurbs::Region its(piece);
+                const double periods = std::floor(((its.min()[v] + its.max()[v]) / 2 - start) / period);
+                if (periods != 0) moveTrims(piece, v, -periods * period);
+            }
+        }
+    }
+    return count;
+}
+
+void MO_face_split_single_boundaries(zq_face* face) {
+    if (!face) return;
+    for (const Edges& loop : loopsOf(face)) {
+        double range[2];
+        if (loop.size() == 1 && zq_domain(loop[0]->pedge, range) == 0)
+            zq_te_divide(loop[0], (range[0] + range[1]) / 2);
+    }
+}

@@ -1,0 +1,307 @@
+#include "geometry/node_transforms.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "application/redraw.h"
+#include "base/linear.h"
+#include "events/events.h"
+#include "geometry/meshes.h"
+#include "geometry/transforms.h"
+#include "meshes/polyset.h"
+#include "nurbs/build.h"
+#include "nurbs/rings.h"
+#include "scene/construction_plane.h"
+#include "scene/copies.h"
+#include "scene/curve_attributes.h"
+#include "scene/edits.h"
+#include "scene/geometry.h"
+#include "scene/hangers.h"
+#include "scene/polysets.h"
+#include "scene/render_info.h"
+#include "scene/spline_edits.h"
+#include "scene/symmetry_view.h"
+#include "scene/transform.h"
+#include "scene/undo.h"
+#include "scene/world_matrices.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::ProjMatrix;
+using qxLinear::Vector;
+
+namespace {
+
+// ---- Curves
+
+/// Circles stay circles.
+bool scalesEvenly(const AffineMatrix& m) {
+    constexpr double kSame = 1e-9;
+    const double size = dot(m.axis(0), m.axis(0));
+    for (const int i : {0, 1, 2})
+        for (const int j : {0, 1, 2})
+            if (std::abs(dot(m.axis(i), m.axis(j)) - (i == j ? size : 0)) > kSame * size) return false;
+    return true;
+}
+
+void transformCurve(Spline_surface* ss, const AffineMatrix& matrix) {
+    const ProjMatrix m(matrix);
+    Attributes* description = nullptr;
+    if (scalesEvenly(matrix)) {
+        description = MO_copy_attribute_list(MO_spline_first_attribute(DAG_ss_get_zq_spline(ss)));
+        MO_transform_attribute_list(description, m.array());
+    }
+    const auto edit = [&](zq_spline* spline) {
+        MO_transform_zq_spline(m.array(), spline);
+        return true;
+    };
+    DAG_edit_zq_spline(ss, edit, description);
+}
+
+// ---- Surfaces, shells and polygons
+
+template <class Geometry>
+Geometry* holding(const Spline_surface* ss, ZqKind kind) {
+    return ss->geometry && ss->geometry->kind == kind ? static_cast<Geometry*>(ss->geometry) : nullptr;
+}
+zq_shell* shellOf(const Spline_surface* ss) {
+    return holding<zq_shell>(ss, ZqKind::Shell);
+}
+
+/// The rings of faces that lie on a record's surfaces, those of other trim stages too.
+std::vector<zq_face*> ringsOf(const Spline_surface* ss) {
+    std::vector<zq_face*> rings;
+    const auto add = [&](zq_face* first) {
+        if (first && !std::ranges::count(rings, first)) rings.push_back(first);
+    };
+    if (const zq_shell* shell = shellOf(ss)) add(shell->first);
+    if (!ss->trimInfo) return rings;
+    add(ss->trimInfo->face);
+    std::ranges::for_each(ss->trimInfo->stageFaces, add);
+    return rings;
+}
+
+std::vector<zq_surface*> surfacesOf(const Spline_surface* ss) {
+    if (auto* surface = holding<zq_surface>(ss, ZqKind::Surface)) return {surface};
+    std::vector<zq_surface*> surfaces;
+    const zq_shell* shell = shellOf(ss);
+    zq_for_ring(shell ? shell->first : nullptr, [&](const zq_face* face) {
+        if (!std::ranges::count(surfaces, face->surface)) surfaces.push_back(face->surface);
+    });
+    return surfaces;
+}
+
+/// The numbers that a matrix changes in what a node holds, as they are in the other state.
+class OtherNumbers {
+ public:
+    explicit OtherNumbers(Dag_node* node) {
+        forEachPoints(node, [&](const std::vector<double>& points) { m_points.push_back(points); });
+        forEachDescription(
+            node, [&](const Attributes* list) { m_descriptions.emplace_back(MO_copy_attribute_list(list)); });
+        if (const MO_Mesh* mesh = DAG_get_mesh(node)) m_mesh = mesh->mesh;
+        const PS_Polyset* polyset = DAG_get_polyset(node);
+        for (int i = 0; polyset && i < polyset->numVertices(); ++i)
+            m_vertices.push_back(*polyset->getVertexPtr(i));
+        m_clockwise = polyset && polyset->clockwise;
+    }
+
+    void exchange(Dag_node* node) {
+        size_t i = 0;
+        // Control nodes point into the arrays.
+        forEachPoints(node, [&](std::vector<double>& points) {
+            if (points.size() == m_points[i].size()) std::ranges::swap_ranges(points, m_points[i]);
+            ++i;
+        });
+        i = 0;
+        forEachDescription(node, [&](Attributes* theirs) {
+            for (Attributes* ours = m_descriptions[i++].get(); ours && theirs;
+                 ours = ours->next, theirs = theirs->next)
+                MO_exchange_attribute_values(ours, theirs);
+        });
+        if (MO_Mesh* mesh = DAG_get_mesh(node)) std::swap(mesh->mesh, m_mesh);
+        if (PS_Polyset* polyset = DAG_get_polyset(node)) {
+            std::swap(polyset->clockwise, m_clockwise);
+            for (int v = 0; v < polyset->numVertices(); ++v)
+                std::swap(*polyset->getVertexPtr(v), m_vertices[v]);
+        }
+    }
+
+    size_t bytes() const {
+        size_t bytes = m_vertices.size() * sizeof(PS_Polyset::Vertex) + m_mesh.sizeInBytes();
+        for (const auto& points : m_points) bytes += points.size() * sizeof(double);
+        return bytes;
+    }
+
+ private:
+    template <class Visit>
+    static void forEachPoints(Dag_node* node, Visit visit) {
+        for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) {
+            for (zq_surface* surface : surfacesOf(ss)) {
+                visit(surface->cvs);
+                zq_boxdel(surface);
+            }
+            for (zq_face* ring : ringsOf(ss)) {
+                zq_for_ring(ring, [&](zq_face* face) {
+                    zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+                        zq_for_ring(boundary->first, [&](zq_tedge* edge) {
+                            if (!edge->edge) return;
+                            zq_for_ring(edge->edge->first, [&](zq_spline* piece) { visit(piece->cvs); });
+                            zq_boxdel(edge->edge);
+                        });
+                    });
+                    zq_boxdel(face);
+                });
+            }
+            zq_boxdel(ss->geometry);
+        }
+    }
+    template <class Visit>
+    static void forEachDescription(Dag_node* node, Visit visit) {
+        for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
+            for (zq_surface* surface : surfacesOf(ss)) visit(MO_surface_first_attribute(surface));
+    }
+
+    struct FreeList {
+        void operator()(Attributes* list) const { MO_free_attribute_list(list); }
+    };
+
+    std::vector<std::vector<double>> m_points;
+    std::vector<std::unique_ptr<Attributes, FreeList>> m_descriptions;
+    std::vector<PS_Polyset::Vertex> m_vertices;
+    bool m_clockwise = false;
+    qxGeom::CompactMesh m_mesh;
+};
+
+void transformPolyset(PS_Polyset* polyset, const AffineMatrix& matrix) {
+    const AffineMatrix forNormals = matrix.normalMatrix();
+    for (int i = 0; i < polyset->numVertices(); ++i) {
+        PS_Polyset::Vertex& vertex = *polyset->getVertexPtr(i);
+        const Point position = Point(vertex.position) * matrix;
+        std::copy_n(position.data(), 3, vertex.position);
+        Vector normal = Vector(vertex.normal[0], vertex.normal[1], vertex.normal[2]) * forNormals;
+        if (normal.length() > 0) normal.normalize();
+        std::copy_n(normal.data(), 3, vertex.normal);
+    }
+    if (matrix.det3x3() < 0) polyset->clockwise = !polyset->clockwise;
+}
+
+class dagTransformGeometry final : public qxDMD::UndoCommand<dagTransformGeometry> {
+ public:
+    dagTransformGeometry(qxUndo::Group* group, const char* label, Dag_node* node, const AffineMatrix& matrix)
+        : UndoCommand(group, label), m_node(node), m_matrix(matrix) {
+        declare(node);
+        declare(node->down);
+    }
+    bool apply() override {
+        if (m_numbers) return exchange();
+        m_numbers.emplace(m_node);
+        transform();
+        return announce();
+    }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + (m_numbers ? m_numbers->bytes() : 0); }
+
+ private:
+    void transform() {
+        const ProjMatrix m(m_matrix);
+        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) {
+            for (zq_surface* surface : surfacesOf(ss)) MO_transform_zq_surface(m.array(), surface);
+            for (zq_face* ring : ringsOf(ss)) MO_transform_face_list_curves(m.array(), ring, true);
+            zq_boxdel(ss->geometry);
+        }
+        if (PS_Polyset* polyset = DAG_get_polyset(m_node)) transformPolyset(polyset, m_matrix);
+        if (MO_Mesh* mesh = DAG_get_mesh(m_node)) MO_meshTransform(mesh, m.array());
+    }
+    bool exchange() {
+        m_numbers->exchange(m_node);
+        return announce();
+    }
+    bool announce() {
+        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
+        MSG_send_dag_modified_geometry(m_node);
+        create_itermats(m_node);
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    Dag_node* m_node;
+    AffineMatrix m_matrix;
+    std::optional<OtherNumbers> m_numbers;
+};
+
+}  // namespace
+
+void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
+    if (matrix == AffineMatrix()) return;
+    if (DAG_get_zq_spline(node)) {
+        for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) transformCurve(ss, matrix);
+        MSG_send_dag_modified_geometry(node);
+        return;
+    }
+    if (!DAG_get_spline_surface(node) && !DAG_get_polyset(node) && !DAG_get_mesh(node)) return;
+    constexpr const char* kLabel = "MO_transform_dag_geometry";
+    VO_undo_call_supported(kLabel);
+    qxHearthBase::runCommand<dagTransformGeometry>(kLabel, node, matrix);
+    // A surface's own outer side follows from its parameters, which a reflection turns round.
+    if (matrix.det3x3() < 0 && DAG_get_spline_surface(node)) DAG_flip_surface_orientation(node);
+}
+
+// ---- Transforms that go
+
+namespace {
+
+/// The space that the node lies in has become another one: `after` leads from the old one to the new one. The node gets the
+/// transform `left`.
+void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
+    const DagTransform old = DAG_transform_get(node);
+    const AffineMatrix place = MO_local_affine(node) * after;
+    const AffineMatrix taken = place * left.inverse().value_or(AffineMatrix());
+
+    DagTransform transform;
+    const uint32_t type = DAG_get_type(node);
+    if (type == DAG_GROUP) {
+        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
+            bake(child, taken, AffineMatrix());
+        DAG_transform_from_matrix(transform, left, false);
+    } else if (DAG_type_has_splines(type) || type == DAG_POLYSET) {
+        MO_transform_dag_geometry(taken, node);
+        DAG_transform_from_matrix(transform, left, false);
+    } else if (type == DAG_LIGHT || type == DAG_TEXTURE) {
+        if (!DAG_transform_from_matrix(transform, place, false)) return;
+    } else if (type == DAG_CLUSTER || type == DAG_IK_HANDLE) {
+        return;
+    } else {
+        std::copy_n(place.translation().data(), 3, transform.translation);
+    }
+    DAG_transform_set_scale_pivot(transform, DAG_get_scale_pivot(old) * after);
+    DAG_transform_set_rotate_pivot(transform, DAG_get_rotate_pivot(old) * after);
+
+    if (Hanger* rotation = DAG_find_hanger(node, HL_SCALE_ROTATION)) DAG_delete_hanger(node, rotation);
+    DAG_transform_set(node, transform);
+    MSG_send_dag_apply_transform(node, ProjMatrix(taken).array());
+}
+
+}  // namespace
+
+void MO_zero_node_transforms(Dag_node* node) {
+    if (!node) return;
+    // The top level lies in the construction plane: a node stands in the world when its transform undoes the plane's.
+    const bool isInPlane = !DAG_get_parent(node) && MO_cplane_is_active();
+    bake(node, AffineMatrix(), isInPlane ? MO_inverse_global_affine(VO_getWorld(), true) : AffineMatrix());
+}
+
+Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
+    const Dag_node* left = MO_symm_wrapper(leaf);
+    const Dag_node* right = DAG_get_left_symmetric(left) ? left->nextInstance : nullptr;
+    if (!DAG_get_right_symmetric(right)) return nullptr;
+    Dag_node* copy = DAG_copy_node(leaf);
+    if (!copy) return nullptr;
+    DAG_set_name(copy, (leaf->name + "_symmetric").c_str());
+    DAG_insert_beside(VO_getWorld(), copy);
+    bake(copy, MO_true_global_affine(right, true), AffineMatrix());
+    return copy;
+}

@@ -1,0 +1,18 @@
+// Moving what nodes hold: their geometry takes placements over from their transforms. All of it can be undone.
+#pragma once
+#include "base/linear/fwd.h"
+
+struct Dag_node;
+
+/// Moves the curves, surface, shell or polygons of a node in the node's own space. They stay the same records. What a curve
+/// was built as goes when it isn't that any more: an ellipse is no arc.
+void MO_transform_dag_geometry(const qxLinear::AffineMatrix& matrix, Dag_node* node);
+
+/// The node and all below it get the identity and stand where they stood, for their geometry has moved. So do pivots. What
+/// holds no geometry keeps a translation; lights and textures keep translation, rotation and scale.
+/// Instances share their geometry, which can't be in two places: the branch must have none.
+void MO_zero_node_transforms(Dag_node* node);
+
+/// A copy of a leaf where its reflection is shown (see scene/symmetry.h), at the top level. Null for a leaf that isn't
+/// reflected.
+Dag_node* MO_symm_create_geometry(Dag_node* leaf);

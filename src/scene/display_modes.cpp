@@ -1,0 +1,72 @@
+#include "scene/display_modes.h"
+
+#include "base/report.h"
+#include "events/events.h"
+#include "scene/bounding_boxes.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/node.h"
+
+namespace {
+
+bool show(Dag_node* node, bool visible) {
+    if (!node || DAG_get_disp_invisible(node) != visible) return false;
+    DAG_set_disp_invisible(node, !visible);
+    MSG_send_dag_visible(node, visible, 1);
+    return true;
+}
+
+bool setBoundingBox(Dag_node* node, bool on) {
+    if (!on) {
+        DAG_for_each_below(node, [](Dag_node* each) { DAG_set_disp_bounding_box(each, false); });
+        return true;
+    }
+    if (!MO_bbox_update(node)) return false;
+    DAG_set_disp_bounding_box(node, true);
+    return true;
+}
+
+void setTemplate(Dag_node* node, bool on) {
+    DAG_for_each_below(node, [on](Dag_node* each) {
+        for (Dag_node* instance = DAG_get_first_instance(each); instance; instance = instance->nextInstance)
+            DAG_set_templated(instance, on);
+    });
+}
+
+bool isSet(const Dag_node* node, int mode) {
+    return mode == DU_TEMPLATE ? DAG_get_templated(node)
+                               : DAG_test_disp_flags(node, static_cast<uint32_t>(mode));
+}
+
+}  // namespace
+
+bool DU_hide_node(Dag_node* node) {
+    return show(node, false);
+}
+bool DU_show_node(Dag_node* node) {
+    return show(node, true);
+}
+
+bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action) {
+    if (!node) return false;
+    const bool on = action == 1 || (action != 0 && !isSet(node, mode));
+    switch (mode) {
+        case DU_BOUNDING_BOX:
+            return setBoundingBox(node, on);
+        case DU_INVISIBLE:
+            show(node, !on);
+            return true;
+        case DU_MOTION_PIPS:
+            DAG_set_disp_motion_pips(node, on);
+            return true;
+        case DU_SKELETON:
+            DAG_for_each_below(node, [on](Dag_node* each) { DAG_set_disp_skeleton(each, on); });
+            return true;
+        case DU_TEMPLATE:
+            setTemplate(node, on);
+            return true;
+        default:
+            rptError("Illegal flag in DU_set_dagnode_display_type (%d)\n", mode);
+            return false;
+    }
+}

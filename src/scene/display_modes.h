@@ -1,0 +1,22 @@
+// Switching how nodes are shown: with all that it concerns, and so that others hear of it. All of it can be undone.
+#pragma once
+
+struct Dag_node;
+
+/// By the numbers that commands and programs know them by.
+enum DU_DisplayType : int {
+    DU_BOUNDING_BOX = 0x2,
+    DU_INVISIBLE = 0x4,
+    DU_MOTION_PIPS = 0x40,
+    DU_SKELETON = 0x1000,  ///< the bones of all joints from the node down
+    DU_TEMPLATE = 0x40000000,
+};
+
+/// Action 1 switches the mode on, 0 off, any other one to what it isn't. Templates take along what lies below them; so do
+/// bounding boxes that go. False, with nothing changed, for what there is nothing to draw a box around, for null, and for
+/// modes that there aren't.
+bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action);
+
+/// These tell of what is seen or not from then on. False when nothing changes.
+bool DU_hide_node(Dag_node* node);
+bool DU_show_node(Dag_node* node);

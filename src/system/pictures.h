@@ -1,0 +1,7 @@
+// Pictures that the library computes, as image files.
+#pragma once
+#include <string>
+
+/// Writes pixels of four bytes each: red, green, blue and one that doesn't travel; the highest row comes first. The
+/// file is there as a whole or not at all. Exact pictures are PNG, others JPEG. 1 on success, else 0.
+int writeImageFile(const std::string& path, int width, int height, const unsigned char* pixels, bool exact);

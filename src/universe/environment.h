@@ -1,0 +1,19 @@
+// The settings of a scene's surroundings. Each universe has its own from the start.
+#pragma once
+#include <cstdint>
+
+struct VO_Universe;
+
+struct EnvironmentSettings {
+    int32_t count = 1;
+    float scale = 1;
+    float offset[3] = {0, 0, 0};
+    double size = 32;
+    float value = 0;  ///< counts only without the default
+    bool useDefaultValue = true;
+
+    bool operator==(const EnvironmentSettings&) const = default;
+};
+
+/// Count and size as they are at the start.
+void VO_resetEnvironmentSettings(VO_Universe* universe);

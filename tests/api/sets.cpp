@@ -1,0 +1,78 @@
+// Selection sets as programs use them.
+#include "vorel/VoSet.h"
+
+#include "nodes.h"
+#include "vorel/VoIterator.h"
+#include "vorel/VoSetMember.h"
+
+namespace {
+
+using Member = std::unique_ptr<VoSetMember>;
+
+class Sets : public Nodes {
+ protected:
+    static std::unique_ptr<VoSet> newSet(const char* name, bool exclusive = false) {
+        auto set = std::make_unique<VoSet>();
+        EXPECT_EQ(set->create(exclusive), kSuccess);
+        EXPECT_EQ(set->setName(name), kSuccess);
+        return set;
+    }
+};
+
+TEST_F(Sets, HoldThingsOnce) {
+    const Group car = make("car"), wheel = make("wheel", car.get()), road = make("road");
+    const auto parts = newSet("parts"), others = newSet("others"), own = newSet("own", true);
+    const struct {
+        VoGroupNode* node;
+        VoSet* set;
+        VoStatusCode status;
+    } steps[] = {{wheel.get(), parts.get(), kSuccess},
+                 {wheel.get(), parts.get(), kInSet},
+                 {car.get(), parts.get(), kPartInSet},
+                 {road.get(), parts.get(), kSuccess},
+                 {road.get(), own.get(), kInSet},
+                 {car.get(), own.get(), kSuccess},
+                 {car.get(), others.get(), kInExclusiveSet},
+                 {car.get(), nullptr, kInvalidArgument},
+                 {road.get(), others.get(), kSuccess}};
+    for (const auto& step : steps) EXPECT_EQ(step.node->addToSet(step.set), step.status) << &step - steps;
+    EXPECT_EQ(parts->setExclusive(true), kInvalidArgument) << "the road is in others";
+
+    EXPECT_EQ(wheel->removeFromSet(others.get()), kNotInSet);
+    EXPECT_EQ(wheel->removeFromSet(parts.get()), kSuccess);
+    EXPECT_EQ(car->removeFromAllSets(), kSuccess);
+    EXPECT_EQ(car->addToSet(parts.get()), kSuccess);
+    EXPECT_EQ(wheel->addToSet(parts.get()), kGroupInSet);
+}
+
+TEST_F(Sets, AreWalked) {
+    const Group node = make("node"), other = make("other");
+    const auto b = newSet("b"), a = newSet("a"), c = newSet("c");
+    struct : VoIterator {
+        int func(VoObject* set) override { return names += set->name(), 0; }
+        std::string names;
+    } all, holding;
+    int result = -1;
+    EXPECT_EQ(VoUniverse::applyIteratorToSets(&all, result), kSuccess);
+    EXPECT_EQ(all.names, "abc");
+    EXPECT_EQ(node->applyIteratorToSets(&holding, result), kFailure);
+    node->addToSet(a.get());
+    node->addToSet(c.get());
+    EXPECT_EQ(node->applyIteratorToSets(&holding, result), kSuccess);
+    EXPECT_EQ(holding.names, "ac");
+    const std::unique_ptr<VoSet> first(node->firstSet());
+    EXPECT_EQ(node->nextSetD(first.get()), kSuccess);
+    EXPECT_TRUE(VoAreEqual(first.get(), c.get()));
+    EXPECT_EQ(node->nextSetD(first.get()), kFailure);
+    EXPECT_EQ(std::unique_ptr<VoSet>(node->prevSet(c.get()))->name(), std::string("a"));
+
+    other->addToSet(a.get());
+    const Member member(a->firstMember());
+    const std::unique_ptr<VoObject> object(member->object());
+    EXPECT_TRUE(VoAreEqual(object.get(), node.get()) || VoAreEqual(object.get(), other.get()));
+    EXPECT_EQ(member->nextSetMemberD(), kSuccess);
+    expectError(43002, member->nextSetMemberD());
+    EXPECT_FALSE(VoAreEqual(std::unique_ptr<VoObject>(member->object()).get(), object.get()));
+}
+
+}  // namespace

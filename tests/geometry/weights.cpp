@@ -1,0 +1,47 @@
+#include "geometry/curves/weights.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "nurbs/build.h"
+#include "nurbs/conics.h"
+#include "nurbs/evaluate.h"
+#include "shapes/weights.h"
+
+namespace {
+
+TEST(Weights, ACircleWithoutThemStaysWithinTheTolerance) {
+    const double centre[3] = {1, 2, 3}, normal[3] = {0, 0, 1};
+    for (const double radius : {0.01, 10.0}) {
+        zq_spline* exact = zq_bs_cir_CrN(centre, radius, normal);
+        zq_spline* circle = zq_copy(exact);
+        ASSERT_TRUE(MO_make_curve_nonrational(circle, 0.01));
+        EXPECT_EQ(MC_is_rational(circle, 0), 0);
+        EXPECT_EQ(circle->degree, 3);
+        EXPECT_EQ(circle->stride(), 4);
+        const double tolerance = std::min(radius, 0.01) / 3;
+        for (double t = 0; t <= 1; t += 1.0 / 256) {
+            double P[3], Q[3];
+            ASSERT_EQ(zq_eval_bs_0(t, circle, P), 0);
+            zq_eval_bs_0(t, exact, Q);
+            EXPECT_LT(std::hypot(P[0] - Q[0], P[1] - Q[1], P[2] - Q[2]), tolerance) << t;
+        }
+        zq_delete(&exact);
+        zq_delete(&circle);
+    }
+}
+
+TEST(Weights, ThoseNextToOneBecomeOne) {
+    const double from[3] = {0, 0, 0}, to[3] = {1, 0, 0};
+    zq_spline* line = zq_bs_line_2pt(from, to);
+    MC_make_rational(line);
+    line->cv(1)[3] = 1.00005;
+    ASSERT_TRUE(MO_make_curve_nonrational(line, 0.01));
+    EXPECT_EQ(line->cv(1)[3], 1);
+    EXPECT_EQ(line->degree, 1);
+    zq_delete(&line);
+    EXPECT_FALSE(MO_make_curve_nonrational(nullptr, 0.01));
+}
+
+}  // namespace

@@ -1,0 +1,312 @@
+// What becomes of a scene that joins another one.
+#include "universe/merge.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "base/undo.h"
+#include "events/events.h"
+#include "files/native/entry.h"
+#include "files/native/interfaces.h"
+#include "geometry/meshes.h"
+#include "meshes/polyset.h"
+#include "nurbs/build.h"
+#include "nurbs/measure.h"
+#include "nurbs/surface_measure.h"
+#include "scene/cameras.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/geometry.h"
+#include "scene/hangers.h"
+#include "scene/layers/layers.h"
+#include "scene/polysets.h"
+#include "scene/sets.h"
+#include "scene/surface_curves.h"
+#include "scene/symmetry.h"
+#include "universe/blind_data.h"
+#include "universe/universe.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+/// Two scenes; the first one is current.
+class Merges : public testing::Test {
+ protected:
+    ~Merges() override {
+        for (VO_Universe** universe : {&source, &target}) VO_freeUniverse(universe, false);
+        qxUndo::getInstalledManager()->clear();
+        std::remove(path.c_str());
+    }
+    Dag_node* show(Dag_node* node) {
+        DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    }
+    /// Stores the source and reads it into the target.
+    bool retrieve() {
+        VO_setUniverse(source);
+        EXPECT_TRUE(hpf_store(path, false, false));
+        VO_setUniverse(target);
+        return HPF_retrieve(path.c_str(), target);
+    }
+    static std::string namesBelow(const Dag_node* node) {
+        std::string names;
+        DAG_for_each_behind(node, [&](const Dag_node* each) { names += each->name + ' '; });
+        return names;
+    }
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    VO_Universe* source = VO_createUniverse_nostage();
+    const std::string path = qxOS::CreateTemporaryFileName();
+};
+
+/// The layers as the tree has them: "a f(b c)".
+std::string shapeOf(const MO_Layer* layer) {
+    std::string text;
+    for (; layer; layer = layer->next) {
+        text += (text.empty() ? "" : " ") + layer->name;
+        if (layer->firstChild) text += '(' + shapeOf(layer->firstChild) + ')';
+    }
+    return text;
+}
+
+int makeLayer(const char* name, int folder = 0) {
+    const int number = LY_create(false);
+    LY_set_name(number, name);
+    if (folder) LY_set_parent(folder, number);
+    return number;
+}
+int makeFolder(const char* name) {
+    const int number = LY_create_folder();
+    LY_set_name(number, name);
+    return number;
+}
+
+TEST_F(Merges, LayersOfTheSameNameAndFolderBecomeOne) {
+    VO_setUniverse(target);
+    const int glass = makeLayer("glass");
+    const int trim = makeFolder("trim");
+    const int chrome = makeLayer("chrome", trim);
+    makeLayer("other");
+
+    VO_setUniverse(source);
+    makeLayer("first");
+    const int sourceTrim = makeFolder("trim");
+    const int body = makeFolder("body");
+    const int newInTrim = makeLayer("rubber", sourceTrim);
+    const int sameInTrim = makeLayer("chrome", sourceTrim);
+    const int elsewhere = makeLayer("glass", body);
+    layer_table_set_creation_layer(*source->layers, newInTrim);
+    for (const int layer : {newInTrim, sameInTrim, elsewhere, 0})
+        show(DAG_new_node(std::to_string(layer).c_str()))->layer = layer;
+
+    ASSERT_TRUE(mergeUniverseInto(source, target));
+    VO_setUniverse(target);
+    EXPECT_EQ(shapeOf(target->layers->root->next), "glass trim(chrome rubber) other first body(glass#2)");
+    std::vector<std::string> layers;
+    for (const Dag_node* node = target->world->next; node; node = node->next)
+        layers.push_back(LY_layer_name_of(node->layer));
+    EXPECT_THAT(layers, ElementsAre("DefaultLayer", "glass#2", "chrome", "rubber"));
+    EXPECT_EQ(LY_current_layer_number(), LY_find_by_name("rubber"));
+    EXPECT_EQ(LY_find_by_name("chrome"), chrome);
+    EXPECT_EQ(LY_find_by_name("glass"), glass);
+}
+
+TEST_F(Merges, WhatCantJoinLeavesBothAsTheyWere) {
+    VO_setUniverse(target);
+    target->layers->count = LY_NONE - 1;  // as if all numbers were taken
+    Dag_node* own = show(DAG_new_node("part"));
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    history->openGroup("rename");
+    DAG_set_name(own, "renamed");
+    history->closeGroup();
+    VO_setUniverse(source);
+    show(DAG_new_node("part"))->layer = makeLayer("one too many");
+
+    const qx::ReportCapture report;
+    EXPECT_FALSE(retrieve());
+    EXPECT_NE(report.text().find("Max number of layers exceeded."), std::string::npos) << report.text();
+    EXPECT_EQ(target->world->next, own);
+    EXPECT_EQ(own->next, nullptr);
+    EXPECT_FALSE(VO_lookupShaderName("part"));
+    history->undo();
+    EXPECT_EQ(own->name, "part");
+    EXPECT_EQ(namesBelow(source->world), "part ");
+}
+
+TEST_F(Merges, WhatHangsOnTheScenesIsSortedTogether) {
+    char bytes[6] = "01234";
+    VO_setUniverse(target);
+    for (const int index : {2, 4}) VO_setUniverseHanger(HL_BLIND_DATA, index, 1, &bytes[index]);
+    ST_findOrCreateSet("b", true);
+    VO_setUniverse(source);
+    for (const int index : {0, 1, 4, 5}) VO_setUniverseHanger(HL_BLIND_DATA, index, 2, &bytes[index]);
+    Dag_node* node = show(DAG_new_node("node"));
+    for (const char* name : {"a", "b", "c"})
+        ST_addItem(ST_findOrCreateSet(name, true), ST_NODE, node, nullptr);
+
+    ASSERT_TRUE(mergeUniverseInto(source, target));
+    VO_setUniverse(target);
+    std::vector<int> indices;
+    const Hanger* before = nullptr;
+    for (const Hanger* hanger = target->hangers; hanger; hanger = hanger->next) {
+        indices.push_back(hanger->index);
+        EXPECT_EQ(hanger->prev, before);
+        before = hanger;
+    }
+    EXPECT_THAT(indices, ElementsAre(0, 1, 2, 4, 4, 5));
+    int32_t size = 0;
+    void* data = nullptr;
+    VO_getUniverseBlindData(4, &size, &data);
+    EXPECT_EQ(size, 2) << "what comes is found first";
+    std::vector<std::string> sets;
+    for (const Set* set = ST_firstSet(); set; set = ST_nextSet(set)) sets.push_back(set->name);
+    EXPECT_THAT(sets, ElementsAre("a", "b", "b#2", "c"));
+    EXPECT_TRUE(ST_itemInSet(ST_findSet("b#2"), ST_NODE, node, nullptr));
+}
+
+// ---- Files
+
+TEST_F(Merges, NumbersThatAreNoneSpoilNothingElse) {
+    const double nan = std::nan("");
+    zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 4, 1, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i < spline->cvCount(); ++i) spline->cv(i)[0] = i, spline->cv(i)[3] = 1;
+    spline->cv(2)[1] = nan;
+    spline->knots[4] = -1;  // falls back
+    Dag_node* curve = show(DAG_new_spline_node(spline, "curve"));
+    ST_addItem(ST_findOrCreateSet("points", true), ST_CURVE_CV, zq_cv_node(spline, 5), curve);
+    curve->transform.scale[1] = nan;
+    curve->transform.translation[0] = INFINITY;
+    curve->transform.translation[1] = 5;
+
+    ASSERT_TRUE(retrieve());
+    const Dag_node* read = target->world->next;
+    const zq_spline* back = DAG_get_zq_spline(read);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->cvCount(), 7);
+    EXPECT_EQ(back->cv(2)[1], 0);
+    EXPECT_TRUE(std::ranges::is_sorted(back->knots));
+    EXPECT_GT(zq_len_bs(back, 1e-6, nullptr), 0);
+    EXPECT_EQ(read->transform.scale[1], 1);
+    EXPECT_EQ(read->transform.translation[0], 0);
+    EXPECT_EQ(read->transform.translation[1], 5);
+}
+
+TEST_F(Merges, GroupsThatHeldOnlyCamerasGoWithThem) {
+    AR_camera_info* camera = DAG_new_camera_record();
+    Dag_node* rig = show(DAG_new_node("rig"));
+    Dag_node* head = DAG_new_node("head");
+    DAG_insert_below(rig, head);
+    for (Dag_node* node :
+         {DAG_new_camera_eye(camera), DAG_new_camera_view(camera), DAG_new_camera_up(camera)})
+        DAG_insert_below(head, node);
+    DAG_insert_instance(rig, DAG_new_node("second rig"));
+    show(DAG_new_node("part"));
+    hpf_retrieveOptions.cameras = false;
+    EXPECT_TRUE(retrieve());
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(namesBelow(target->world), "part ");
+}
+
+TEST_F(Merges, WithoutTheirLayersNodesGoToTheCurrentOne) {
+    VO_setUniverse(target);
+    const int current = LY_create(true);
+    VO_setUniverse(source);
+    const int mirrored = makeLayer("mirrored");
+    Dag_node* curve = show(DAG_new_spline_node(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 1, 0, 1), "curve"));
+    curve->layer = mirrored;
+    ASSERT_TRUE(DAG_instance_node_symmetry(curve, true));
+
+    EXPECT_TRUE(retrieve());
+    EXPECT_EQ(namesBelow(target->world), "left_sym curve right_sym ");
+    EXPECT_TRUE(DAG_get_right_symmetric(target->world->next->nextInstance));
+    EXPECT_EQ(target->world->next->layer, LY_find_by_name("mirrored"));
+
+    layer_table_set_creation_layer(*target->layers, current);
+    hpf_retrieveOptions.layers = false;
+    EXPECT_TRUE(retrieve());
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(namesBelow(target->world), "curve#2 left_sym curve right_sym ");
+    EXPECT_EQ(target->world->next->layer, current);
+}
+
+std::vector<Set*> changed;
+
+TEST_F(Merges, SetsWithMembersAreAnnouncedAfterARetrieve) {
+    ST_findOrCreateSet("empty", true);
+    Set* full = ST_findOrCreateSet("full", true);
+    ST_addItem(full, ST_NODE, show(DAG_new_node("part")), nullptr);
+    const auto note = [](int, Set* set) { changed.push_back(set); };
+    changed.clear();
+    MSG_connect_sel_set_modified_content(note);
+    MSG_send_post_retrieve();
+    MSG_disconnect_sel_set_modified_content(note);
+    EXPECT_THAT(changed, ElementsAre(full));
+}
+
+// ---- What files hold of old
+
+zq_spline* newPolygon(std::vector<std::array<double, 3>> corners) {
+    std::vector<double> knots, points;
+    for (const auto& corner : corners) {
+        knots.push_back(static_cast<double>(knots.size()));
+        points.insert(points.end(), corner.begin(), corner.end());
+        points.push_back(1);
+    }
+    return zq_bs_data(3, 1, static_cast<int>(corners.size()) - 1, 1, knots.data(), points.data());
+}
+
+TEST_F(Merges, PolysetsBecomeMeshesWhereTheyWere) {
+    auto* polyset = new PS_Polyset;
+    for (const double x : {0, 1, 2}) polyset->newVertex(x, x * x, 0);
+    polyset->newPolygon();
+    for (const int vertex : {0, 1, 2}) polyset->appendVertex(0, vertex);
+    Dag_node* node = DAG_new_polyset(polyset, "tile");
+    node->layer = makeLayer("tiles");
+    char bytes[] = "own";
+    MO_set_item_int_hanger(1, node, HL_BLIND_DATA, 7, sizeof bytes, bytes);
+    Dag_node* row = show(DAG_new_node("row"));
+    DAG_insert_below(row, node);
+    Dag_node* second = DAG_new_node("copy");
+    DAG_insert_instance(row, second);
+    second->transform.translation[2] = 10;
+
+    ASSERT_TRUE(retrieve());
+    EXPECT_EQ(namesBelow(target->world), "tile tile#2 row copy ");
+    const Dag_node* first = target->world->next;
+    ASSERT_TRUE(DAG_get_mesh(first) && DAG_get_mesh(first->next));
+    EXPECT_EQ(DAG_get_mesh(first)->mesh.vertices[2][1], 4);
+    EXPECT_EQ(DAG_get_mesh(first)->mesh.vertices[2][2], 0);
+    EXPECT_EQ(DAG_get_mesh(first->next)->mesh.vertices[2][2], 10);
+    EXPECT_EQ(first->layer, LY_find_by_name("tiles"));
+    EXPECT_STREQ(static_cast<const char*>(
+                     MO_get_item_int_hanger(1, const_cast<Dag_node*>(first), HL_BLIND_DATA, 7).data),
+                 "own");
+}
+
+TEST_F(Merges, FacesBecomeTrimmedSurfaces) {
+    // A square with a hole, in a plane that leans, out of three curves; and one that stays open.
+    const auto at = [](double x, double y) { return std::array<double, 3>{x, y, 3 + 2 * x - y}; };
+    Dag_node* face = show(DAG_new_face_node(newPolygon({at(0, 0), at(4, 0), at(4, 4)}), "sheet"));
+    DAG_add_zq_spline(face, newPolygon({at(0, 0), at(0, 4), at(4, 4)}));
+    DAG_add_zq_spline(face, newPolygon({at(1, 1), at(2, 1), at(2, 2), at(1, 1)}));
+    face->transform.translation[0] = 100;
+    Dag_node* open = show(DAG_new_face_node(newPolygon({at(0, 0), at(4, 0), at(4, 4)}), "open"));
+    DAG_add_zq_spline(open, newPolygon({at(9, 9), at(8, 8)}));
+
+    ASSERT_TRUE(retrieve());
+    EXPECT_EQ(namesBelow(target->world), "open open#2 open#3 sheet ");
+    const Dag_node* group = target->world->next;
+    EXPECT_EQ(DAG_get_type(DAG_get_first_child(group)), DAG_CURVE);
+    const Dag_node* sheet = group->next;
+    ASSERT_EQ(DAG_get_type(sheet), DAG_SURFACE_TRIMMED);
+    const zq_face* trimmed = DAG_get_first_trim_region(sheet);
+    EXPECT_NEAR(zq_mp_area_fac(trimmed, 1e-9), (16 - 0.5) * std::sqrt(1 + 4 + 1), 1e-6);
+    EXPECT_EQ(DAG_get_zq_surface(sheet)->cv(0, 0)[0] >= 100, true);
+}
+
+}  // namespace
