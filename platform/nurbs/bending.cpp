@@ -82,14 +82,15 @@ void divide(const double (*h)[4], double (*out)[3]) {
     }
 }
 
-/// What the derivatives cost in units of the limits.
-Bending::Sample weigh(const double (*d)[3], const MeshLimits& limits) {
+/// What the derivatives cost in units of the limits. `size` is that of the rectangle.
+Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits& limits) {
     double normal[3];
     zq_V_AxB(d[1], d[2], normal);
     const double area = zq_v_len(normal, 3), su2 = zq_v_dot(d[1], d[1], 3), sv2 = zq_v_dot(d[2], d[2], 3);
     Bending::Sample s{0, 0, 0, float(std::sqrt(su2)), float(std::sqrt(sv2)), 0, 0};
-    if (!(area > 1e-12 * (su2 + sv2)))
-        return s;                    // at a pole every direction is as good as its neighbours say
+    // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
+    const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
+    if (!(area > 1e-12 * (su2 + sv2)) || reach <= 1e-11 * zq_v_len(d[0], 3)) return s;
     constexpr double kShare = 0.94;  // leaves room for what lies between samples
     const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
@@ -163,13 +164,31 @@ std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alo
     return creases;
 }
 
+/// The largest extent of the control points.
+double sizeOf(const SurfaceView& s) {
+    const int points = (s.spansU + s.degreeU) * (s.spansV + s.degreeV);
+    double size = 0;
+    for (int c = 0; c < s.dim; ++c) {
+        double low = HUGE_VAL, high = -HUGE_VAL;
+        for (int i = 0; i < points; ++i) {
+            const double* cv = s.cvs + static_cast<size_t>(i) * s.stride;
+            const double value = s.stride > s.dim ? cv[c] / cv[s.dim] : cv[c];
+            low = std::min(low, value), high = std::max(high, value);
+        }
+        size = std::max(size, high - low);
+    }
+    return std::isfinite(size) ? size : 0;
+}
+
 }  // namespace
 
 Creases::Creases(const SurfaceView& s, const Rectangle& r)
     : u(creasesOf(s, alongU(s), true, r.u0, r.u1, {r.v0, r.v1})),
       v(creasesOf(s, alongV(s), false, r.v0, r.v1, {r.u0, r.u1})) {}
 
-Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& limits) {
+Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
+    MeshLimits limits = given;
+    limits.chord = std::max(given.chord, 1e-10 * sizeOf(s));
     const bool rational = s.stride > s.dim;
     const Direction du = alongU(s), dv = alongV(s);
     const std::vector<Station> columns = stationsOf(du, r.u0, r.u1, limits.minSamples),
@@ -182,6 +201,8 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& lim
     // Rows first: one sum over the rows' functions serves every column.
     const int points = s.spansU + s.degreeU, m = s.degreeV + 1, n = s.degreeU + 1;
     std::vector<std::array<double, 4>> row(3 * points);
+    chord = limits.chord;
+    const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (size_t j = 0; j < rows.size(); ++j) {
         std::fill(row.begin(), row.end(), std::array<double, 4>{});
@@ -206,18 +227,26 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& lim
                 divide(h, d);
             else
                 for (int k = 0; k < 6; ++k) std::copy_n(h[k], 3, d[k]);
-            const Sample sample = samples[j * u.size() + i] = weigh(d, limits);
+            const Sample sample = samples[j * u.size() + i] = weigh(d, size, limits);
             sumA += std::abs(sample.a), sumC += std::abs(sample.c), sumU += sample.speedU,
                 sumV += sample.speedV;
         }
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
     if (!usable) return;
+    // More cells than fit into memory serve nobody: then the surface counts as less bent than it is.
+    constexpr double kMostCells = 1e6;
+    const double cells = size[0] * size[1] * std::sqrt(sumA * sumC) / samples.size();
+    if (cells > kMostCells) {
+        const double less = kMostCells / cells;
+        for (Sample& s : samples) s.a *= less, s.b *= less, s.c *= less;
+        sumA *= less, sumC *= less, chord /= less;
+    }
     coverPeaks();
     creases = Creases(s, r);
 
-    // Flat directions take steps up to eight times as long as the other one's.
-    constexpr double kLongest = 8;
+    // Straight directions take far longer steps than bent ones, but not endless ones.
+    constexpr double kLongest = 1000;
     densityU = std::sqrt(sumA / samples.size()), densityV = std::sqrt(sumC / samples.size());
     const double ratio = sumU > 0 && sumV > 0 ? sumU / sumV : 1;
     densityU = std::max(densityU, densityV * ratio / kLongest);

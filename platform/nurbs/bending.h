@@ -7,12 +7,12 @@
 namespace nurbs {
 
 struct MeshLimits {
-    double chord = 0.01;   ///< how far the surface may lie from a triangle
-    double turn = 1.0;     ///< how far the normal may turn along one edge, in radians
-    double maxEdge = 0;    ///< longest edge, 0 for any
-    int maxHalvings = 12;  ///< how often a first cell may be halved in each direction
+    double chord = 0.01;               ///< how far the surface may lie from a triangle
+    double turn = 1.0;                 ///< how far the normal may turn along one edge, in radians
+    double maxEdge = 0;                ///< longest edge, 0 for any
+    int maxHalvings = 12;              ///< how often a first cell may be halved in each direction
     int minCellsU = 1, minCellsV = 1;  ///< first cells in each direction, at least
-    int minSamples = 8;    ///< lines of constant u and of constant v that are looked at, at least
+    int minSamples = 8;                ///< lines of constant u and of constant v that are looked at, at least
 };
 
 struct Rectangle {
@@ -66,6 +66,8 @@ class Bending {
     std::vector<Sample> samples;
     Creases creases;
     double densityU = 1, densityV = 1;  ///< cells that a unit of each parameter needs, roughly
+    double chord =
+        0;  ///< what the errors are measured by: the limits', or more where that would take too many cells
     bool usable = false;
 
  private:

@@ -45,9 +45,13 @@ const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
 }
 
 EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& twinCreases,
-                   const MeshLimits& limits, int leastPieces)
+                   const MeshLimits& given, int leastPieces)
     : m_edge(edge), m_curve(edge) {
     if (!m_curve) return;
+    // A finer polygon would be all points and no edge.
+    constexpr double kFinest = 1e-7;
+    MeshLimits limits = given;
+    limits.chord = std::max(given.chord, kFinest * roughLength());
     if (edge->twin && edge->twin->twin == edge) m_other = TrimCurve(edge->twin);
     if (m_other) {
         m_twin = edge->twin;
@@ -75,6 +79,17 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
         snapTo(creases.u, tiny, p.uv[0]), snapTo(creases.v, tiny, p.uv[1]);
         snapTo(twinCreases.u, tiny, p.twinUV[0]), snapTo(twinCreases.v, tiny, p.twinUV[1]);
     }
+}
+
+double EdgeLine::roughLength() const {
+    constexpr int kSteps = 16;
+    double uv[2], last[3], p[3], length = 0;
+    for (int i = 0; i <= kSteps; ++i) {
+        if (!m_curve.at(m_curve.start() + (m_curve.end() - m_curve.start()) * i / kSteps, uv, p)) return 0;
+        if (i > 0) length += zq_v_dist(p, last, 3);
+        std::copy_n(p, 3, last);
+    }
+    return length;
 }
 
 bool EdgeLine::pointAt(double t, Point& out) const {
@@ -260,8 +275,9 @@ bool EdgeLine::standsStill(double from, double to) const {
     constexpr int kPlaces = 8;
     double uv[2], start[3], p[3];
     if (!m_curve.at(from, uv, start)) return false;
+    const double same = std::max(ZQ_tol_dist, 1e-14 * zq_v_len(start, 3));
     for (int i = 1; i <= kPlaces; ++i)
-        if (!m_curve.at(from + (to - from) * i / kPlaces, uv, p) || !zq_q_dist(p, start, ZQ_tol_dist, 3))
+        if (!m_curve.at(from + (to - from) * i / kPlaces, uv, p) || !zq_q_dist(p, start, same, 3))
             return false;
     return true;
 }

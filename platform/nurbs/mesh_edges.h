@@ -34,6 +34,7 @@ class EdgeLine {
     static const zq_tedge* leader(const zq_tedge* edge);
 
  private:
+    double roughLength() const;
     bool pointAt(double t, Point& out) const;
     std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases) const;
     void samplePart(double from, double to, int least, const MeshLimits& limits);

@@ -161,7 +161,7 @@ class FaceMesher {
     const SurfaceView m_view;
     const Rectangle m_rectangle;
     const std::vector<BoundaryLoop>& m_loops;
-    const MeshLimits m_limits;
+    MeshLimits m_limits;
     FaceMesh& m_mesh;
     bool m_seamU = false, m_seamV = false;
     bool m_pole[4] = {};  ///< lowest v, highest u, highest v, lowest u
@@ -208,7 +208,8 @@ void FaceMesher::findSeams(const Bending& b) {
             const auto [u, v] = place(t);
             const auto [s, w] = other(t);
             evaluate(m_view, u, v, 0, p), evaluate(m_view, s, w, 0, q);
-            if (!zq_q_dist(p, q, ZQ_tol_dist, 3)) return false;
+            // Far from the origin rounding alone is more than the tolerance.
+            if (!zq_q_dist(p, q, std::max(ZQ_tol_dist, 1e-14 * zq_v_len(p, 3)), 3)) return false;
         }
         return true;
     };
@@ -384,7 +385,7 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
     m_centre[0] = 0.5 * (r.u0 + r.u1), m_centre[1] = 0.5 * (r.v0 + r.v1);
     for (int c = 0; c < 2; ++c) {
         // The narrow direction keeps at least a 256th of the lattice, however stretched the domain is.
-        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), 1.0 / 256);
+        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), 1.0 / 1024);
         m_scale[c] = share * (2.0 * Triangulation::kLimit - 2) / size[c];
     }
 
@@ -585,6 +586,7 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
 MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     const Bending bending(m_view, m_rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
+    m_limits.chord = bending.chord;
     Outline outline;
     for (const BoundaryLoop& loop : m_loops)
         for (size_t i = 0; i < loop.size(); ++i) outline.add(loop[i].uv, loop[(i + 1) % loop.size()].uv);

@@ -16,6 +16,9 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoToolMetaData.h"
 
 namespace {
@@ -102,6 +105,20 @@ TEST_F(NodeChanges, TransformsGoIntoTheGeometry) {
         expectNear(points(top), before, 1e-5);
         ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
     }
+}
+
+TEST_F(NodeChanges, ChangesForGoodOutliveTheUndoOfOthers) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(3, 1), kSuccess);
+    const Node node(polyset.polysetNode());
+    node->setTranslation(5, 0, 0);
+    VoDagNode* nodes[] = {node.get()};
+    edit([&] { VoDagNodeExt::zeroTransformDagNode(1, nodes); });
+    polyset.newVertex(8, 0, 0);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    double x = 0, y = 0, z = 0;
+    EXPECT_EQ(std::unique_ptr<VoPolysetVertex>(polyset.vertex(3))->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 8);
 }
 
 TEST_F(NodeChanges, BranchesWithInstancesKeepTheirTransforms) {
@@ -209,6 +226,23 @@ TEST_F(NodeChanges, LooksAreSharedByWhatLiesBelow) {
     VoMessage::removeMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
     EXPECT_THAT(heard, testing::EndsWith("seat"));
     EXPECT_EQ(heard.find("seat"), heard.rfind("seat"));
+}
+
+TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(3, 1), kSuccess);
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset.vertex(0));
+    const Node node(polyset.polysetNode());
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    instance.setTranslation(5, 0, 0);
+    const Node other(node->copyObject(&instance));
+    ASSERT_EQ(node->deleteObject(), kSuccess);
+    double x = 0, y = 0, z = 0;
+    ASSERT_EQ(vertex->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 5);
+    const Node shown(polyset.polysetNode());
+    EXPECT_TRUE(VoAreEqual(Group(shown->parentNode()).get(), other.get()));
 }
 
 }  // namespace

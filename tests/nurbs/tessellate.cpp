@@ -240,6 +240,43 @@ TEST(Tessellate, StraightDirectionsAreNotDivided) {
     const Tessellation t = tessellate(tube.get(), {});
     EXPECT_LE(t.faces[0].triangles.size(), 120u);
     EXPECT_LE(measure(t, face.get()).deviation, 0.01);
+
+    // With a hole, little more than what its rim and the tube's need.
+    const Face drilled =
+        makeFace(tube.get(), {makeLoop({{0, 0}, {4, 0}, {4, 1}, {0, 1}}), makeCircle(2, 0.5, 0.3)});
+    MeshLimits fine;
+    fine.chord = 1e-4;
+    EXPECT_LE(tessellate(drilled.get(), fine).faces[0].triangles.size(), 2500u);
+}
+
+TEST(Tessellate, SizeAndPlaceDontMatter) {
+    for (const double scale : {1e-4, 1.0, 1e6})
+        for (const double away : {0.0, 1e6}) {
+            SCOPED_TRACE(testing::Message() << "scale " << scale << ", away " << away);
+            const Surface sphere = makeSphere(5);
+            const double at = scale * away,
+                         matrix[4][4] = {
+                             {scale, 0, 0, 0}, {0, scale, 0, 0}, {0, 0, scale, 0}, {at, at, at, 1}};
+            ASSERT_EQ(zq_transform(sphere.get(), matrix), 1);
+            MeshLimits limits;
+            limits.chord = 0.1 * scale;
+            const Face face(zq_face_srf(sphere.get()));
+            const Tessellation t = tessellate(sphere.get(), limits);
+            ASSERT_TRUE(t.done());
+            const Measured m = measure(t, face.get());
+            EXPECT_EQ(m.open, 0);
+            EXPECT_GT(m.leastTurn, 0.5);
+            EXPECT_LT(m.triangles, 1000u);
+        }
+}
+
+TEST(Tessellate, NoToleranceIsTooFine) {
+    const Surface sphere = makeSphere(5);
+    MeshLimits limits;
+    limits.chord = 1e-100;
+    const Tessellation t = tessellate(sphere.get(), limits);
+    ASSERT_TRUE(t.done());
+    EXPECT_LT(t.faces[0].triangles.size(), 10'000'000u);
 }
 
 TEST(Tessellate, OneEdgeMayRunAlongPolesAndSidesAlike) {

@@ -1,7 +1,6 @@
 #include "scene/duplicate.h"
 
 #include "base/memory.h"
-#include "base/report.h"
 #include "compare.h"
 #include "nurbs/records.h"
 #include "scene.h"
@@ -18,6 +17,7 @@
 #include "scene/transform.h"
 #include "scene/world_matrices.h"
 #include "shapes.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -77,6 +77,11 @@ TEST_F(Duplicate, StepsFromOneCopyToTheNext) {
     }
 }
 
+std::string said;
+void hear(const char* format, ...) {
+    said = format;
+}
+
 TEST_F(Duplicate, NeedsOptionsAndSomethingThatCanBeInstanced) {
     Dag_node* curve = makeCurve();
     Dag_node* group = make("group");
@@ -90,9 +95,10 @@ TEST_F(Duplicate, NeedsOptionsAndSomethingThatCanBeInstanced) {
     EXPECT_TRUE(MO_duplicate_nodes(std::vector{curve, group}, true, &options).empty());
     EXPECT_EQ(dumpScene(), before);
 
-    qx::ReportCapture reports;
+    api_set_message_function(hear);
     EXPECT_EQ(duplicate({texture, curve}).size(), 1U);
-    EXPECT_NE(reports.text().find("Texture transform objects\ncannot be copied."), std::string::npos);
+    EXPECT_EQ(said, "Texture transform objects\ncannot be %s.");
+    api_set_message_function(nullptr);
     texture->typeWord = DAG_GROUP_EMPTY;
     texture->down = nullptr;
 
