@@ -114,6 +114,26 @@ auto belongsTo(int32_t kind, const Dag_node* parent) {
     return [=](const Pick_item* item) { return kind == ITEM_NODE || item->owner() == parent; };
 }
 
+/// The nearest nodes picked as a whole that hold this. False when there are none.
+bool unpickAround(PickList& list, Dag_node* node) {
+    bool found = false;
+    for (; node && !found; node = node->parent)
+        for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+            found |= list.remove(list.byObject.find(each, isAnything));
+    return found;
+}
+
+void unpickWithin(PickList& list, Dag_node* top) {
+    DAG_for_each_below(top, [&](const Dag_node* node) { list.remove(list.byNode.find(node, isAnything)); });
+}
+
+/// Nothing is picked twice, as itself and as a part of something: who works on all that is picked would meet it twice.
+void makeRoomFor(PickList& list, const Pick_item& item) {
+    Dag_node* node = item.dagNode();
+    const bool isNode = item.kind() == ITEM_NODE;
+    if (list.first && !unpickAround(list, isNode ? node->parent : node) && isNode) unpickWithin(list, node);
+}
+
 }  // namespace
 
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path) {
@@ -124,6 +144,7 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
 
     pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
+    makeRoomFor(listOfMode(), *item);
     listOfMode().add(item.release());
     ++changes;
     return true;
