@@ -157,3 +157,12 @@ std::unique_ptr<VoSurface> Program::anySurface() {
     const auto* node = any(&VoObject::asSurfaceNodePtr);
     return std::unique_ptr<VoSurface>(node ? node->surface() : nullptr);
 }
+
+// TEMP
+void Program::act(const std::vector<Action>& actions) {
+    static const bool trace = std::getenv("TRACE");
+    const size_t i = below(actions.size());
+    if (trace) std::fprintf(stderr, "%s%zu\n", &actions == &edits ? "e" : "f", i);
+    actions[i](*this);
+    if (trace) scene_test::checkScene();
+}
