@@ -148,6 +148,34 @@ void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append) {
     source->windowLayers.reset();
 }
 
+// ---- Walking them
+
+WindowIterator::WindowIterator(bool visibleOnly) : m_visibleOnly(visibleOnly) {
+    const VO_Universe* universe = VO_getWindowUniverse();
+    if (universe && universe->windowLayers) m_layers = universe->windowLayers->layers;
+    moveToShown();
+}
+
+VO_Window* WindowIterator::currentWindow() const {
+    return notAtEnd() ? m_layers[m_layer]->windows[m_window].get() : nullptr;
+}
+
+void WindowIterator::next() {
+    if (!notAtEnd()) return;
+    ++m_window;
+    moveToShown();
+}
+
+void WindowIterator::moveToShown() {
+    constexpr uint32_t kShownByNow = WIN_SHOWN | WIN_NOT_YET_SHOWN;
+    for (; m_layer < m_layers.size(); ++m_layer, m_window = 0) {
+        const Winlayer& layer = *m_layers[m_layer];
+        if (!(layer.flags & 1)) continue;
+        for (; m_window < layer.windows.size(); ++m_window)
+            if (!m_visibleOnly || (layer.windows[m_window]->flags & kShownByNow) == WIN_SHOWN) return;
+    }
+}
+
 namespace {
 
 const hpfRetrieveStepRow prune(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
