@@ -148,6 +148,20 @@ void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append) {
     source->windowLayers.reset();
 }
 
+int32_t window_get_type(const VO_Window* window) {
+    return window ? window->kind : 0;
+}
+uint32_t window_get_flags(const VO_Window* window) {
+    return window ? window->flags : 0;
+}
+uint32_t window_pixel_point(const VO_Window* window) {
+    if (!window) return 0;
+    const auto part = [&](int i) {
+        return static_cast<uint16_t>(static_cast<int64_t>(window->size[i] * window->pixelScale[i]));
+    };
+    return static_cast<uint32_t>(part(1)) << 16 | part(0);
+}
+
 // ---- Walking them
 
 WindowIterator::WindowIterator(bool visibleOnly) : m_visibleOnly(visibleOnly) {

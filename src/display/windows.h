@@ -77,6 +77,12 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
 Winlayer* WIN_find_by_view_type(int number);
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
 
+// Of null, all are 0.
+int32_t window_get_type(const VO_Window* window);
+uint32_t window_get_flags(const VO_Window* window);
+/// Where the window's own point lies, in pixels: y in the upper 16 bits, x in the lower.
+uint32_t window_pixel_point(const VO_Window* window);
+
 /// Gives a window that was read a view that can be shown.
 void WIN_sanitize(VO_Window& window);
 /// Those of the main layer and of the one behind it, whose number is 2.

@@ -55,4 +55,12 @@ TEST_F(Windows, AreWalkedWhereTheirLayerIsShown) {
     EXPECT_FALSE(WindowIterator(false).currentWindow());
 }
 
+TEST_F(Windows, TellTheirPointInPixels) {
+    VO_Window window;
+    window.size[0] = 801, window.size[1] = 600;
+    window.pixelScale[1] = -0.25;
+    EXPECT_EQ(window_pixel_point(&window), 0xFF6A0190) << "-150 and 400";
+    EXPECT_EQ(window_pixel_point(nullptr), 0u);
+}
+
 }  // namespace
