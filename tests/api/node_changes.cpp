@@ -257,14 +257,21 @@ TEST_F(NodeChanges, LooksAreSharedByWhatLiesBelow) {
     expectError(20007, camera->setDisplayMode(kDisplayBoundingBox, true));
     EXPECT_FALSE(camera->isDisplayModeSet(kDisplayBoundingBox));
 
-    static std::string heard;
-    void (*const handler)(int, VoDagNode*) = [](int, VoDagNode* node) { heard += node->name(); };
+    static int heard;
+    heard = 0;
+    void (*const handler)(int, VoDagNode*) = [](int, VoDagNode* node) {
+        heard += node->name() == std::string("seat");
+    };
     VoMessage::addMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
-    seat->setDisplayMode(kDisplayInvisible, true);
-    seat->setDisplayMode(kDisplayInvisible, true);
+    edit([&] {
+        seat->setDisplayMode(kDisplayInvisible, true);
+        seat->setDisplayMode(kDisplayInvisible, true);
+    });
+    EXPECT_EQ(heard, 1);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    EXPECT_EQ(heard, 2);
+    EXPECT_FALSE(seat->isDisplayModeSet(kDisplayInvisible));
     VoMessage::removeMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
-    EXPECT_THAT(heard, testing::EndsWith("seat"));
-    EXPECT_EQ(heard.find("seat"), heard.rfind("seat"));
 }
 
 TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
