@@ -167,6 +167,7 @@ class Divider {
         double du, dv;
         double bowU,
             bowV;  ///< how far lines of constant v and u may turn sideways; on an open border no further than the chord
+        double leastBow;  ///< no cell is so narrow that less than this would matter
         bool rising = true, falling = true, splitU = false;
         double risingWorst = 0, fallingWorst = 0;
 
@@ -179,7 +180,8 @@ class Divider {
             // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
             // Sides that bow by half the cell's breadth would fold its triangles.
             const double sideU = s.bowU * du * du, sideV = s.bowV * dv * dv;
-            if (sideU > std::min(bowU, 2 * s.speedV * dv) || sideV > std::min(bowV, 2 * s.speedU * du)) {
+            if (sideU > std::min(bowU, std::max(2 * s.speedV * dv, leastBow)) ||
+                sideV > std::min(bowV, std::max(2 * s.speedU * du, leastBow))) {
                 splitU = sideU * s.speedU * du > sideV * s.speedV * dv;
                 return false;
             }
@@ -195,7 +197,8 @@ class Divider {
         const double border = m_outline.sides().empty() ? 8 * m_chord : HUGE_VAL;
         const bool lowOrHigh = cell.y0 == 0 || cell.y1 == m_out.v.size(),
                    leftOrRight = cell.x0 == 0 || cell.x1 == m_out.u.size();
-        Verdict verdict{du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL};
+        Verdict verdict{du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL,
+                        0.01 * m_chord};
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)
             for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));

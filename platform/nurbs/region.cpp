@@ -275,6 +275,22 @@ bool Region::contains(double u, double v, double tolerance) const {
     return found.inside();
 }
 
+namespace {
+
+/// Places where the two touch don't tell.
+bool liesWithin(const std::vector<SpanRef>& loop, const std::vector<SpanRef>& other) {
+    for (const SpanRef& span : loop)
+        for (const double f : {0.5, 0.3, 0.9}) {
+            double p[5];
+            if (!evaluate(span.curve, span.start() + f * (span.end() - span.start()), 0, p)) continue;
+            const Crossings found = crossingsOf(other, p, ZQ_tol_knot);
+            if (!found.onCurve) return found.inside();
+        }
+    return false;
+}
+
+}  // namespace
+
 std::vector<bool> holesAmong(const FaceLoops& loops) {
     const size_t n = loops.all().size();
     std::vector<bool> holes(n);
@@ -282,12 +298,8 @@ std::vector<bool> holesAmong(const FaceLoops& loops) {
     std::vector<std::vector<SpanRef>> spans(n);
     for (size_t i = 0; i < n; ++i) addSpans(loops.all()[i], spans[i]);
     for (size_t i = 0; i < n; ++i) {
-        if (spans[i].empty()) continue;
-        const SpanRef& first = spans[i][0];
-        double p[5];
-        if (!evaluate(first.curve, 0.5 * (first.start() + first.end()), 0, p)) continue;
         for (size_t k = 0; k < n; ++k)
-            if (k != i && crossingsOf(spans[k], p, 0).inside()) holes[i] = !holes[i];
+            if (k != i && liesWithin(spans[i], spans[k])) holes[i] = !holes[i];
     }
     return holes;
 }

@@ -20,6 +20,16 @@ namespace {
 constexpr int kMostRounds = 12;
 constexpr int kRoundsForFolds = 5;
 
+Rectangle rectangleAround(const std::vector<BoundaryLoop>& loops) {
+    Rectangle r{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+    for (const BoundaryLoop& loop : loops)
+        for (const BoundaryPoint& p : loop) {
+            r.u0 = std::min(r.u0, p.uv[0]), r.u1 = std::max(r.u1, p.uv[0]);
+            r.v0 = std::min(r.v0, p.uv[1]), r.v1 = std::max(r.v1, p.uv[1]);
+        }
+    return r;
+}
+
 class Joined {
  public:
     int add() {
@@ -38,6 +48,50 @@ class Joined {
  private:
     std::vector<int> m_first;
 };
+
+/// Round boundaries that touch cross however finely they are drawn. There one takes over a point of the other. False when
+/// the place isn't a touch.
+bool tieTouch(std::vector<BoundaryLoop>& loops, std::pair<int, int> piece, std::pair<int, int> nextToOther) {
+    constexpr double kTouching = 0.05;  // the sine of the angle between them
+    struct Piece {
+        int loop, from;
+        const double *a, *b;
+    };
+    const auto pieceAt = [&](int loop, int from) {
+        const int n = static_cast<int>(loops[loop].size());
+        from = (from + n) % n;
+        return Piece{loop, from, loops[loop][from].uv, loops[loop][(from + 1) % n].uv};
+    };
+    const auto turn = [](const double* a, const double* b, const double* p) {
+        return (b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0]);
+    };
+    // The end of a piece that lies beside the other one, and nearest to it.
+    const BoundaryPoint* taken = nullptr;
+    Piece taker{};
+    double least = HUGE_VAL;
+    const Piece p = pieceAt(piece.first, piece.second);
+    for (const int before : {0, 1}) {
+        const Piece q = pieceAt(nextToOther.first, nextToOther.second - before);
+        const double lengthP = std::hypot(p.b[0] - p.a[0], p.b[1] - p.a[1]),
+                     lengthQ = std::hypot(q.b[0] - q.a[0], q.b[1] - q.a[1]);
+        const double sine = turn(p.a, p.b, q.b) - turn(p.a, p.b, q.a);
+        if (std::abs(sine) > kTouching * lengthP * lengthQ) continue;
+        for (const auto& [line, length, other] : {std::tuple{&p, lengthP, &q}, {&q, lengthQ, &p}})
+            for (const int end : {0, 1}) {
+                const BoundaryLoop& loop = loops[other->loop];
+                const BoundaryPoint& point = loop[(other->from + end) % loop.size()];
+                const double along = ((point.uv[0] - line->a[0]) * (line->b[0] - line->a[0]) +
+                                      (point.uv[1] - line->a[1]) * (line->b[1] - line->a[1])) /
+                                     (length * length);
+                const double off = std::abs(turn(line->a, line->b, point.uv)) / length;
+                if (along > 0 && along < 1 && off < least) least = off, taken = &point, taker = *line;
+            }
+    }
+    if (!taken) return false;
+    const BoundaryPoint copy = *taken;
+    loops[taker.loop].insert(loops[taker.loop].begin() + taker.from + 1, copy);
+    return true;
+}
 
 class ShellMesher {
  public:
@@ -64,6 +118,7 @@ class ShellMesher {
     MeshStatus buildLoops(size_t face);
     int addPlace(const EdgeLine::Point& point);
     bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
+    MeshStatus meshTouching(size_t face, FaceMesh& mesh) const;
     void numberPlaces(Tessellation& out);
 
     std::vector<const zq_face*> m_faces;
@@ -255,6 +310,19 @@ bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>
     return !pieces.empty();
 }
 
+MeshStatus ShellMesher::meshTouching(size_t face, FaceMesh& mesh) const {
+    constexpr int kMostTouches = 200;
+    std::vector<BoundaryLoop> loops = m_loops[face];
+    for (int i = 0; i < kMostTouches; ++i) {
+        std::vector<std::pair<int, int>> crossing;
+        const MeshStatus status =
+            meshFace(m_faces[face]->surface, rectangleAround(loops), loops, m_limits, mesh, &crossing);
+        if (status != MeshStatus::Crossing) return status;
+        if (crossing.size() < 2 || !tieTouch(loops, crossing[0], crossing[1])) break;
+    }
+    return MeshStatus::Crossing;
+}
+
 /// One numbering for the points on edges and those inside.
 void ShellMesher::numberPlaces(Tessellation& out) {
     std::vector<int> shared(m_points.size(), -1);
@@ -286,12 +354,7 @@ Tessellation ShellMesher::run() {
             if (!isWhole(face)) {
                 out.status[i] = buildLoops(i);
                 if (out.status[i] != MeshStatus::Done) return;
-                r = {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
-                for (const BoundaryLoop& loop : m_loops[i])
-                    for (const BoundaryPoint& p : loop) {
-                        r.u0 = std::min(r.u0, p.uv[0]), r.u1 = std::max(r.u1, p.uv[0]);
-                        r.v0 = std::min(r.v0, p.uv[1]), r.v1 = std::max(r.v1, p.uv[1]);
-                    }
+                r = rectangleAround(m_loops[i]);
                 if (!(r.u0 < r.u1) || !(r.v0 < r.v1)) {
                     out.status[i] = MeshStatus::BadBoundary;
                     return;
@@ -302,6 +365,9 @@ Tessellation ShellMesher::run() {
         });
         if (!refineLines(coarse, open)) break;
     }
+    qxUtil::parallelFor(m_faces.size(), 1, [&](size_t i) {
+        if (out.status[i] == MeshStatus::Crossing) out.status[i] = meshTouching(i, out.faces[i]);
+    });
     for (size_t i = 0; i < m_faces.size(); ++i) {
         FaceMesh& mesh = out.faces[i];
         if (out.status[i] == MeshStatus::Done && mesh.triangles.empty()) out.status[i] = MeshStatus::Empty;

@@ -410,6 +410,36 @@ TEST(Tessellate, ClosedSurfacesNeedNoSeamEdges) {
         }
 }
 
+TEST(Tessellate, BoundariesMayTouch) {
+    const Surface plane = makePlane(9);  // on a domain of 6
+    struct Case {
+        const char* name;
+        std::vector<zq_curve*> loops;
+        double area;  ///< in the parameter plane
+    };
+    const auto box = [](double a, double b, double c, double d) {
+        return makeLoop({{a, b}, {c, b}, {c, d}, {a, d}});
+    };
+    Case cases[] = {
+        {"hole in a corner of a hole", {box(0, 0, 6, 6), box(1, 1, 3, 3), box(3, 3, 5, 5)}, 28},
+        {"holes side by side", {box(0, 0, 6, 6), box(1, 1, 3, 3), box(3, 1, 5, 3)}, 28},
+        {"hole along a side", {box(0, 0, 6, 6), box(0, 1, 3, 3)}, 30},
+        {"there and back", {makeLoop({{0, 0}, {6, 0}, {6, 6}, {3, 6}, {3, 3}, {3, 6}, {0, 6}})}, 36},
+        {"needle", {makeLoop({{0, 0}, {6, 0}, {6, 1e-7}})}, 3e-7},
+        {"round hole inside a round rim", {makeCircle(3, 3, 2), makeCircle(3 + 0.6, 3 + 0.8, 1)}, 3 * M_PI},
+    };
+    for (Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Face face = makeFace(plane.get(), c.loops);
+        const Tessellation t = tessellate(face.get(), {});
+        ASSERT_TRUE(t.done());
+        const double scale = 100 / 36.;
+        EXPECT_NEAR(measure(t, face.get()).area, scale * c.area, 0.1);
+        EXPECT_NEAR(zq_mp_area_fac(face.get(), 1e-6), scale * c.area, 1e-5);
+        EXPECT_LT(t.faces[0].triangles.size(), 200u);
+    }
+}
+
 TEST(Tessellate, CreasesAreEdges) {
     // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge.
     const Surface roof(zq_bld_srf(3, 2, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));

@@ -91,6 +91,30 @@ TEST_F(Picks, ShowAtTheNodesAroundThem) {
     EXPECT_FALSE(DAG_is_pick_word_set(inside) || DAG_is_pick_word_set(top));
 }
 
+TEST_F(Picks, HoldNothingTwice) {
+    Dag_node* group = make("group");
+    Dag_node* inner = make("inner", group);
+    Dag_node* curve = DAG_new_spline_node(newSpline(), "curve");
+    DAG_insert_below(inner, curve);
+    Dag_node* other = make("other", group);
+    Dag_node* instance = DAG_new_node("instance");
+    DAG_insert_instance(group, instance);
+    const auto pickVertex = [&] {
+        PK_pick_item(ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(curve), 1), curve);
+    };
+    pickVertex();
+    pick(other);
+    pick(inner);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(other, inner)) << "the vertex lies in it";
+    pick(instance);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(instance)) << "which shows the same nodes";
+    pickVertex();
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(curve));
+    pick(curve);
+    EXPECT_EQ(PK_active_list()->kind(), ITEM_NODE);
+    EXPECT_EQ(VO_ll_length(PK_active_list()), 1);
+}
+
 TEST_F(Picks, TellInstancesApart) {
     Dag_node* first = make("first");
     Dag_node* inside = make("inside", first);
@@ -253,7 +277,7 @@ TEST_F(Picks, EndWhenTheirThingsLeaveTheScene) {
         dag_send_pick_flags_modified();
     };
     pickAll();
-    EXPECT_THAT(PK_active_nodes(), ElementsAre(curve, surface));
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(surface, curve));
     edit([&] { DAG_delete_node(curve); });
     edit([&] { DAG_delete_curves_on_surface(surface); });
     EXPECT_TRUE(PK_lists_empty());
