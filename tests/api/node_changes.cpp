@@ -291,6 +291,19 @@ TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
     EXPECT_TRUE(VoAreEqual(Group(shown->parentNode()).get(), other.get()));
 }
 
+TEST_F(NodeChanges, DataOfAnInstancedNodeOutlivesItsInstances) {
+    const Group car = make("car");
+    const Node curve = wrap(DAG_new_spline_node(scene_test::newSpline()), car.get());
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    edit([&] { const Node copy(curve->copyObject(&instance)); });
+    curve->setBlindData(5, 4, "five");
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    long size = 0;
+    const char* data = nullptr;
+    EXPECT_EQ(curve->blindData(5, size, data), kSuccess);
+}
+
 TEST_F(NodeChanges, MovesKeepWhatIsPicked) {
     const Group car = make("car"), wheel = make("wheel"), road = make("road");
     wheel->pick();
