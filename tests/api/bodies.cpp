@@ -236,19 +236,22 @@ TEST_F(Bodies, ABallWithItsTopCutOffIsClosed) {
 
 TEST_F(Bodies, TrimsMayRunOverASeam) {
     const double low[] = {0, 0, 0}, high[] = {0, 0, 6};
-    VoSurface& tube = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 2)));
-    // A quarter of the way round, half of it on each side of the seam, and a third of the height
-    const auto d = domainOf(tube);
-    const int round = tube.uForm() == kOpen, along = 1 - round;
-    std::array<double, 4> part{};
-    for (const int end : {0, 1}) {
-        part[2 * end + round] = std::lerp(d[round], d[round + 2], end ? 1.125 : 0.875);
-        part[2 * end + along] = std::lerp(d[along], d[along + 2], (1 + end) / 3.0);
+    for (const bool isHole : {false, true}) {
+        SCOPED_TRACE(isHole);
+        VoSurface& tube = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 2)));
+        // A quarter of the way round, half of it on each side of the seam, and a third of the height
+        const auto d = domainOf(tube);
+        const int round = tube.uForm() == kOpen, along = 1 - round;
+        std::array<double, 4> part{};
+        for (const int end : {0, 1}) {
+            part[2 * end + round] = std::lerp(d[round], d[round + 2], end ? 1.125 : 0.875);
+            part[2 * end + along] = std::lerp(d[along], d[along + 2], (1 + end) / 3.0);
+        }
+        trim(tube, rectangle(isHole ? d : part), isHole ? rectangle(part) : Outline());
+        double area = 0;
+        EXPECT_EQ(tube.area(area, false, 1), kSuccess);
+        EXPECT_NEAR(area, isHole ? 24 * pi - 2 * pi : 2 * pi, 1e-3);
     }
-    trim(tube, rectangle(part));
-    double area = 0;
-    EXPECT_EQ(tube.area(area, false, 1), kSuccess);
-    EXPECT_NEAR(area, 2 * pi, 1e-3);
 }
 
 }  // namespace
