@@ -52,7 +52,7 @@ zq_tedge::~zq_tedge() {
         unlink(*this, boundary->first);
     else
         unlink(*this);
-    if (twin && twin->twin == this) {
+    if (twin && twin != this && twin->twin == this) {
         twin->twin = nullptr;
         // The space curve may have served both.
         if (!twin->edge && edge) {
