@@ -47,7 +47,7 @@ zq_crvl::~zq_crvl() {
 }
 
 zq_tedge::~zq_tedge() {
-    tellOfEnd(this);
+    if (next) tellOfEnd(this);  // one outside any ring is the kernel's own, and nobody has seen it
     if (boundary)
         unlink(*this, boundary->first);
     else
