@@ -17,7 +17,8 @@ class VOREL_API VoShell : public VoObject {
     /// A new shell, on a new node at the top level, of a copy of one region; with `subTrim`, its surface is cut down to what
     /// the region uses. kInvalidArgument for an invalid region, kFailure without a scene.
     VoStatusCode create(const VoTrimRegion* region, bool subTrim = false);
-    /// Stitches a copy of another region on. kFailure, and no change, when it doesn't touch the shell. This can't be undone.
+    /// Stitches a copy of another region on, along edges that run together within the largest gap that the user allows.
+    /// kFailure, and no change, when there are none. This can't be undone.
     VoStatusCode addToShell(const VoTrimRegion* region, bool subTrim = false);
     /// The region is one of the shell's own.
     bool isInShell(const VoTrimRegion* region) const;

@@ -65,7 +65,7 @@ class VOREL_API VoUniverse {
     static VoStatusCode applyIteratorToWindows(VoIterator* iterator, int& result);
     /// Null: programs have no window of their own.
     static VoWindow* currentWindow();
-    /// The window that shows the scene as a diagram of blocks.
+    /// The one of kind 9.
     static VoWindow* sbdWindow();
     static VoCanvas* firstCanvas();
     static VoCanvas* nextCanvas(const VoCanvas* canvas);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "application/tolerances.h"
 #include "base/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/faces.h"
@@ -260,12 +261,14 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
             if (std::hypot((a[0] - b[0]) / size[0], (a[1] - b[1]) / size[1]) < 1e-6)
                 loop.pop_back(), from.pop_back();
         }
-        // What is joined in the ring has to lie together in space as well.
+        // What is joined has to lie together in space as well: as near as faces are when they are stitched, on both sides of
+        // a corner.
+        const double apart = std::max(m_limits.chord, 2 * get_max_continuity_gap());
         for (size_t i = 0; i < loop.size(); ++i) {
             const BoundaryPoint& p = loop[i];
             double there[3];
             if (!evaluate(SurfaceView(*face->surface), p.uv[0], p.uv[1], 0, there) ||
-                zq_v_dist(there, p.point, 3) > std::max(m_limits.chord, 100 * ZQ_tol_dist))
+                zq_v_dist(there, p.point, 3) > apart)
                 status = MeshStatus::BadBoundary;
         }
         if (loop.size() < 3) status = MeshStatus::BadBoundary;

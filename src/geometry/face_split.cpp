@@ -46,6 +46,7 @@ class Cut {
     Cut(zq_face* face, bool v, double t) : m_face(face), m_across(v ? 1 : 0), m_t(t) {}
 
     int make() {
+        if (zq_get_bnd_dir(zq_outermost(m_face)) <= 0) return 0;
         divideEdges();
         sortEdges();
         if (m_parts[kAbove].chains.empty() && m_parts[kAbove].loops.empty()) return 1;
@@ -238,9 +239,13 @@ class Cut {
     std::vector<Made> m_cuts;
 };
 
-void moveTrims(zq_face* face, int coordinate, double distance) {
+void moveIntoDomain(zq_face* face, int coordinate, double start, double period) {
+    const nurbs::Region region(face);
+    const double middle = (region.min()[coordinate] + region.max()[coordinate]) / 2;
+    const double periods = std::floor((middle - start) / period);
+    if (periods == 0) return;
     double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
-    matrix[3][coordinate] = distance;
+    matrix[3][coordinate] = -periods * period;
     for (const Edges& loop : loopsOf(face))
         for (zq_tedge* edge : loop) MO_transform_zq_curve(matrix, edge->pedge);
     zq_boxdel(face);
@@ -268,35 +273,19 @@ int MO_face_split_along_line(zq_face* face, int direction, double t) {
 int MO_face_detach_periodic(zq_face* face) {
     if (!face || !face->surface) return 0;
     if (!face->outer) return 1;
-    // A scene doesn't note which surfaces are closed.
-    int forms[2] = {}, count = 1;
+    const nurbs::Region region(face);
+    int forms[2] = {}, count = 1;  // a scene doesn't note which surfaces are closed
     zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
     for (const bool v : {false, true}) {
+        constexpr double kMostRounds = 100;  // nobody means more
         const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
         const double start = d.start(), period = d.end() - start;
-        if (forms[v] == ZQ_FORM_OPEN || !(period > 0)) continue;
-        for (zq_face* part : facesFrom(face, count)) {
-            const nurbs::Region region(part);
-            if (region.empty()) continue;
-            const double low = region.min()[v] + ZQ_tol_knot, high = region.max()[v] - ZQ_tol_knot;
-            // From the top: the face keeps what lies above a line.
-            std::vector<zq_face*> pieces{part};
-            for (double seam = start + std::ceil((low - start) / period) * period; seam < high;
-                 seam += period) {
-                std::vector<zq_face*> cut;
-                for (zq_face* piece : pieces) {
-                    const int parts = std::max(MO_face_split_along_line(piece, v ? 2 : 1, seam), 1);
-                    for (zq_face* each : facesFrom(piece, parts)) cut.push_back(each);
-                }
-                pieces = std::move(cut);
-            }
-            count += static_cast<int>(pieces.size()) - 1;
-            for (zq_face* piece : pieces) {
-                const nurbs::Region its(piece);
-                const double periods = std::floor(((its.min()[v] + its.max()[v]) / 2 - start) / period);
-                if (periods != 0) moveTrims(piece, v, -periods * period);
-            }
-        }
+        const double low = region.min()[v] + ZQ_tol_knot, high = region.max()[v] - ZQ_tol_knot;
+        if (forms[v] == ZQ_FORM_OPEN || !(high - low < kMostRounds * period)) continue;
+        for (double seam = start + std::ceil((low - start) / period) * period; seam < high; seam += period)
+            for (zq_face* part : facesFrom(face, count))
+                count += std::max(MO_face_split_along_line(part, v ? 2 : 1, seam), 1) - 1;
+        for (zq_face* part : facesFrom(face, count)) moveIntoDomain(part, v, start, period);
     }
     return count;
 }

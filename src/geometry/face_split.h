@@ -4,7 +4,7 @@
 
 /// Cuts a face along the line where u (direction 1) or v (2) is t. The face keeps a part that lies above the line; the
 /// others come behind it in its ring. Edges on both sides of the cut are twins. Answers how many parts there are: 1 when
-/// the line passes the face by, 0 when the face has no surface or its boundaries aren't closed.
+/// the line passes the face by, 0 when it has no surface, or boundaries that make no sense.
 int MO_face_split_along_line(zq_face* face, int direction, double t);
 
 /// Boundaries may run over the seam of a closed surface. Cuts the face there and moves the parts into the surface's domain.

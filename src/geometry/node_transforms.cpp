@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <optional>
+#include <span>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -112,10 +115,8 @@ class OtherNumbers {
     void exchange(Dag_node* node) {
         size_t i = 0;
         // Control nodes point into the arrays.
-        forEachPoints(node, [&](std::vector<double>& points) {
-            if (points.size() == m_points[i].size()) std::ranges::swap_ranges(points, m_points[i]);
-            ++i;
-        });
+        forEachPoints(node,
+                      [&](std::vector<double>& points) { std::ranges::swap_ranges(points, m_points[i++]); });
         i = 0;
         forEachDescription(node, [&](Attributes* theirs) {
             for (Attributes* ours = m_descriptions[i++].get(); ours && theirs;
@@ -128,6 +129,26 @@ class OtherNumbers {
             for (int v = 0; v < polyset->numVertices(); ++v)
                 std::swap(*polyset->getVertexPtr(v), m_vertices[v]);
         }
+    }
+
+    /// Tells whether the numbers are still those that an exchange or a transformation has left.
+    static size_t stamp(Dag_node* node) {
+        size_t stamp = 0;
+        const auto add = [&](const auto& numbers) {
+            const std::string_view bytes(reinterpret_cast<const char*>(numbers.data()),
+                                         numbers.size() * sizeof(numbers[0]));
+            stamp = stamp * 31 + std::hash<std::string_view>()(bytes);
+        };
+        forEachPoints(node, add);
+        if (const MO_Mesh* mesh = DAG_get_mesh(node)) {
+            add(mesh->mesh.vertices);
+            add(mesh->mesh.triangles);
+            add(mesh->mesh.uvs);
+        }
+        const PS_Polyset* polyset = DAG_get_polyset(node);
+        for (int i = 0; polyset && i < polyset->numVertices(); ++i)
+            add(std::span(polyset->getVertexPtr(i)->position));
+        return stamp;
     }
 
     size_t bytes() const {
@@ -196,29 +217,33 @@ class dagTransformGeometry final : public qxDMD::UndoCommand<dagTransformGeometr
         declare(node);
         declare(node->down);
     }
-    bool apply() override {
-        if (m_numbers) return exchange();
-        m_numbers.emplace(m_node);
-        transform();
-        return announce();
-    }
-    bool undo() override { return exchange(); }
+    bool apply() override { return change(m_matrix); }
+    bool undo() override { return change(m_matrix.inverse().value_or(AffineMatrix())); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + (m_numbers ? m_numbers->bytes() : 0); }
 
  private:
-    void transform() {
-        const ProjMatrix m(m_matrix);
+    /// Goes back to the very numbers that were there, unless somebody has changed the geometry for good since.
+    bool change(const AffineMatrix& matrix) {
+        if (m_numbers && OtherNumbers::stamp(m_node) == m_stamp) {
+            m_numbers->exchange(m_node);
+        } else {
+            m_numbers.emplace(m_node);
+            transform(matrix);
+        }
+        m_stamp = OtherNumbers::stamp(m_node);
+        // A surface's own outer side follows from its parameters, which a reflection turns round.
+        if (matrix.det3x3() < 0 && DAG_get_spline_surface(m_node)) DAG_flip_surface_orientation(m_node);
+        return announce();
+    }
+    void transform(const AffineMatrix& matrix) {
+        const ProjMatrix m(matrix);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) {
             for (zq_surface* surface : surfacesOf(ss)) MO_transform_zq_surface(m.array(), surface);
             for (zq_face* ring : ringsOf(ss)) MO_transform_face_list_curves(m.array(), ring, true);
             zq_boxdel(ss->geometry);
         }
-        if (PS_Polyset* polyset = DAG_get_polyset(m_node)) transformPolyset(polyset, m_matrix);
+        if (PS_Polyset* polyset = DAG_get_polyset(m_node)) transformPolyset(polyset, matrix);
         if (MO_Mesh* mesh = DAG_get_mesh(m_node)) MO_meshTransform(mesh, m.array());
-    }
-    bool exchange() {
-        m_numbers->exchange(m_node);
-        return announce();
     }
     bool announce() {
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
@@ -231,6 +256,7 @@ class dagTransformGeometry final : public qxDMD::UndoCommand<dagTransformGeometr
     Dag_node* m_node;
     AffineMatrix m_matrix;
     std::optional<OtherNumbers> m_numbers;
+    size_t m_stamp = 0;
 };
 
 }  // namespace
@@ -246,8 +272,6 @@ void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
     constexpr const char* kLabel = "MO_transform_dag_geometry";
     VO_undo_call_supported(kLabel);
     qxHearthBase::runCommand<dagTransformGeometry>(kLabel, node, matrix);
-    // A surface's own outer side follows from its parameters, which a reflection turns round.
-    if (matrix.det3x3() < 0 && DAG_get_spline_surface(node)) DAG_flip_surface_orientation(node);
 }
 
 // ---- Transforms that go

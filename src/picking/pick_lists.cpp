@@ -1,11 +1,11 @@
 #include "picking/pick_lists.h"
 
-#include <algorithm>
 #include <atomic>
 #include <memory>
+#include <set>
 #include <thread>
-#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "application/undo.h"
 #include "events/deletions.h"
@@ -18,64 +18,56 @@
 
 namespace {
 
-using Items = std::unordered_multimap<const void*, Pick_item*>;
-
-/// The items in order, and where to find them by what they name: selections can hold many thousands.
-class PickList {
+/// The items by what they name, each key with all of its items: selections can hold many thousands.
+class PickIndex {
  public:
-    Pick_item* first() const { return m_first; }
+    void add(const void* key, Pick_item* item) { m_entries.emplace(key, item); }
+    void remove(const void* key, Pick_item* item) { m_entries.erase({key, item}); }
 
-    bool holds(const void* object) const { return m_byObject.contains(object); }
-    bool holds(int32_t kind, const void* object, const Dag_node* parent) const {
-        const auto [begin, end] = m_byObject.equal_range(object);
-        return std::any_of(begin, end, [=](const auto& entry) {
-            const Pick_item* item = entry.second;
-            return item->kind() == kind && (kind == ITEM_NODE || item->owner() == parent);
-        });
-    }
-
-    void add(Pick_item* item) {
-        VO_ll_append(m_last ? m_last : m_first, item);
-        m_last = item;
-        m_byObject.emplace(item->object(), item);
-        m_byNode.emplace(item->dagNode(), item);
-    }
-    void remove(Pick_item* item) {
-        takeOut(m_byObject, item->object(), item);
-        takeOut(m_byNode, item->dagNode(), item);
-        if (m_last == item) m_last = item->prev;
-        VO_ll_remove(m_first, item);
-        delete item;
-    }
-
-    /// Of the objects, or of the nodes they belong to. True when there was one that passes the test.
+    /// The items of the key that pass the test.
     template <class Test>
-    bool removeByObject(const void* object, Test test) {
-        return removeFrom(m_byObject, object, test);
-    }
-    template <class Test>
-    bool removeByNode(const Dag_node* node, Test test) {
-        return removeFrom(m_byNode, node, test);
+    std::vector<Pick_item*> find(const void* key, Test test) const {
+        std::vector<Pick_item*> found;
+        for (auto at = m_entries.lower_bound({key, nullptr}); at != m_entries.end() && at->first == key; ++at)
+            if (test(at->second)) found.push_back(at->second);
+        return found;
     }
 
  private:
-    template <class Test>
-    bool removeFrom(Items& items, const void* key, Test test) {
-        std::vector<Pick_item*> found;
-        const auto [begin, end] = items.equal_range(key);
-        for (auto at = begin; at != end; ++at)
-            if (test(at->second)) found.push_back(at->second);
-        for (Pick_item* item : found) remove(item);
-        return !found.empty();
-    }
-    static void takeOut(Items& items, const void* key, const Pick_item* item) {
-        const auto [begin, end] = items.equal_range(key);
-        items.erase(std::find_if(begin, end, [=](const auto& entry) { return entry.second == item; }));
-    }
+    std::set<std::pair<const void*, Pick_item*>> m_entries;
+};
 
-    Pick_item* m_first = nullptr;
-    Pick_item* m_last = nullptr;
-    Items m_byObject, m_byNode;
+bool isPart(const Pick_item* item) {
+    return item->kind() != ITEM_NODE;
+}
+bool isAnything(const Pick_item*) {
+    return true;
+}
+
+struct PickList {
+    Pick_item* first = nullptr;
+    Pick_item* last = nullptr;
+    PickIndex byObject, byNode;
+
+    bool holds(const void* object) const { return !byObject.find(object, isAnything).empty(); }
+    void add(Pick_item* item) {
+        VO_ll_append(last ? last : first, item);
+        last = item;
+        byObject.add(item->object(), item);
+        byNode.add(item->dagNode(), item);
+    }
+    void remove(Pick_item* item) {
+        byObject.remove(item->object(), item);
+        byNode.remove(item->dagNode(), item);
+        if (last == item) last = item->prev;
+        VO_ll_remove(first, item);
+        delete item;
+    }
+    /// False when there are none.
+    bool remove(const std::vector<Pick_item*>& items) {
+        for (Pick_item* item : items) remove(item);
+        return !items.empty();
+    }
 };
 
 PickList active, current;
@@ -92,13 +84,13 @@ PickList& listOfMode() {
 }  // namespace
 
 Pick_item* PK_active_list() {
-    return active.first();
+    return active.first;
 }
 Pick_item* PK_current_list() {
-    return current.first();
+    return current.first;
 }
 bool PK_lists_empty() {
-    return !active.first() && !current.first();
+    return !active.first && !current.first;
 }
 
 Dag_node* PK_item_dag_node(const Pick_item* item) {
@@ -108,12 +100,41 @@ Dag_node* PK_item_dag_node(const Pick_item* item) {
 std::vector<Dag_node*> PK_active_nodes() {
     std::vector<Dag_node*> nodes;
     std::unordered_set<const Dag_node*> met;
-    for (const Pick_item* item = active.first(); item; item = item->next)
+    for (const Pick_item* item = active.first; item; item = item->next)
         if (Dag_node* node = item->dagNode(); node && met.insert(node).second) nodes.push_back(node);
     return nodes;
 }
 
 // ---- Picking
+
+namespace {
+
+/// Nodes are told by themselves: they may have come to another group since.
+auto belongsTo(int32_t kind, const Dag_node* parent) {
+    return [=](const Pick_item* item) { return kind == ITEM_NODE || item->owner() == parent; };
+}
+
+/// The nearest nodes picked as a whole that hold this. False when there are none.
+bool unpickAround(PickList& list, Dag_node* node) {
+    bool found = false;
+    for (; node && !found; node = node->parent)
+        for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+            found |= list.remove(list.byObject.find(each, isAnything));
+    return found;
+}
+
+void unpickWithin(PickList& list, Dag_node* top) {
+    DAG_for_each_below(top, [&](const Dag_node* node) { list.remove(list.byNode.find(node, isAnything)); });
+}
+
+/// Nothing is picked twice, as itself and as a part of something: who works on all that is picked would meet it twice.
+void makeRoomFor(PickList& list, const Pick_item& item) {
+    Dag_node* node = item.dagNode();
+    const bool isNode = item.kind() == ITEM_NODE;
+    if (list.first && !unpickAround(list, isNode ? node->parent : node) && isNode) unpickWithin(list, node);
+}
+
+}  // namespace
 
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path) {
     if (kind == ITEM_NONE || !object || (kind != ITEM_NODE && !parent)) return false;
@@ -123,6 +144,7 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
 
     pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
+    makeRoomFor(listOfMode(), *item);
     listOfMode().add(item.release());
     ++changes;
     return true;
@@ -130,15 +152,15 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
 
 bool PK_unpick_item(int32_t kind, void* object, Dag_node* parent) {
     PickList& list = listOfMode();
-    const bool isNode = kind == ITEM_NODE;
-    const auto isIt = [=](const Pick_item* item) { return isNode || item->owner() == parent; };
-    if (!list.removeByObject(object, isIt)) return false;
+    if (!list.remove(list.byObject.find(object, belongsTo(kind, parent)))) return false;
     ++changes;
     return true;
 }
 
 bool PK_is_picked(int32_t kind, const void* object, const Dag_node* parent) {
-    return listOfMode().holds(kind, object, parent);
+    const auto belongs = belongsTo(kind, parent);
+    const auto isIt = [&](const Pick_item* item) { return item->kind() == kind && belongs(item); };
+    return !listOfMode().byObject.find(object, isIt).empty();
 }
 
 bool PK_is_object_picked(const void* object) {
@@ -147,9 +169,9 @@ bool PK_is_object_picked(const void* object) {
 
 bool PK_unpick_all() {
     PickList& list = listOfMode();
-    if (!list.first()) return false;
+    if (!list.first) return false;
     api_notify_pick_list_deleted();
-    while (list.first()) list.remove(list.first());
+    while (list.first) list.remove(list.first);
     MSG_send_pick_list_modified();
     return true;
 }
@@ -165,6 +187,15 @@ bool PK_clear_picks() {
 
 namespace {
 
+/// Takes items out of both lists. False when there are none.
+template <class Test>
+bool forget(PickIndex PickList::*index, const void* key, Test test) {
+    if (PK_lists_empty()) return false;
+    bool found = false;
+    for (PickList* list : {&active, &current}) found |= list->remove((list->*index).find(key, test));
+    return found;
+}
+
 /// Listeners hear of it when all that leaves at once is gone.
 int announceLater(bool wasPicked) {
     if (!wasPicked) return 0;
@@ -173,29 +204,19 @@ int announceLater(bool wasPicked) {
     return 0;
 }
 
-bool isPart(const Pick_item* item) {
-    return item->kind() != ITEM_NODE;
-}
-bool isAnything(const Pick_item*) {
-    return true;
-}
-
 int partsLeave(Dag_node* node) {
-    return PK_lists_empty()
-               ? 0
-               : announceLater(active.removeByNode(node, isPart) | current.removeByNode(node, isPart));
+    return announceLater(forget(&PickList::byNode, node, isPart));
 }
 
 int nodeLeaves(Dag_node* node) {
     DAG_forget_pick_flags(node);
-    if (PK_lists_empty()) return 0;
-    return announceLater(active.removeByNode(node, isAnything) | current.removeByNode(node, isAnything));
+    return announceLater(forget(&PickList::byNode, node, isAnything));
 }
 
 template <class Record>
 int recordLeaves(Record* record) {
-    if (pickingThread.load() != std::this_thread::get_id() || PK_lists_empty()) return 0;
-    return announceLater(active.removeByObject(record, isPart) | current.removeByObject(record, isPart));
+    if (pickingThread.load() != std::this_thread::get_id()) return 0;
+    return announceLater(forget(&PickList::byObject, record, isPart));
 }
 
 [[maybe_unused]] const bool listening = [] {
@@ -221,8 +242,7 @@ int recordLeaves(Record* record) {
 }  // namespace
 
 void PK_unpick_node(Dag_node* node) {
-    if (PK_lists_empty()) return;
-    if (!(active.removeByNode(node, isAnything) | current.removeByNode(node, isAnything))) return;
+    if (!forget(&PickList::byNode, node, isAnything)) return;
     ++changes;
     DAG_pick_flags_pending();
     if (VO_undo_is_active()) return;  // announced once, when all is undone or redone

@@ -31,7 +31,7 @@ std::vector<Dag_node*> PK_active_nodes();
 // ---- Picking, on the list of the mode. The object's kind is an ItemKind; the parent is the node it belongs to, for a node its
 // group.
 
-/// False for what is picked already or isn't in the scene. With a path, the object is picked only where that leads.
+/// What holds the object is unpicked for it, or what lies in it. False for what is picked already or isn't in the scene. With a path, the object is picked only where that leads.
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path = nullptr);
 /// The object goes by itself: a vertex that was picked as an edit point is unpicked as a vertex too.
 bool PK_unpick_item(int32_t kind, void* object, Dag_node* parent);

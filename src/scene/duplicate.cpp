@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "base/linear/matrix.h"
-#include "base/report.h"
 #include "nurbs/build.h"
 #include "scene/clone_map.h"
 #include "scene/construction_plane.h"
@@ -17,6 +16,7 @@
 #include "scene/surface_curves.h"
 #include "scene/symmetry.h"
 #include "scene/transform.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 using qxLinear::Vector;
@@ -109,7 +109,8 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool
             const DAG_CopiedTogether together(nodes);
             for (Dag_node* node : nodes) {
                 if (DAG_get_type(node) == DAG_TEXTURE) {
-                    rptUser("Texture transform objects\ncannot be %s.", instance ? "instanced" : "copied");
+                    api_prompt_printf("Texture transform objects\ncannot be %s.",
+                                      instance ? "instanced" : "copied");
                     continue;
                 }
                 Dag_node* copy = MO_duplicate_dag(node, instance, k, options, &status);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -67,9 +68,11 @@ struct PendingCopy {
     uint32_t type;  ///< of `copy`: a light, or a handle
     void* copy;
 };
+std::vector<AR_LightInfo*> originalsWithPending;
 
 void freeLightRecord(AR_LightInfo* light) {
     api_notify_light_deleted(light);
+    std::erase(originalsWithPending, light);
     while (Hanger* pending = MO_find_hanger(light->hangers, HL_LIGHT_HANDLE, kPendingCopy)) {
         delete static_cast<PendingCopy*>(pending->data);
         light->hangers = MO_remove_hanger(light->hangers, pending);
@@ -273,15 +276,28 @@ void removeLight(Dag_node* node) {
 
 namespace {
 
+/// Who has waited longest for a copy of the other type. A light takes a handle of the kind it lacks.
+Hanger* findPartner(const AR_LightInfo* original, const DAG_HandleKind* kind, uint32_t type) {
+    Hanger* partner = nullptr;
+    for (Hanger* hanger = MO_find_hanger(original->hangers, HL_LIGHT_HANDLE, kPendingCopy); hanger;
+         hanger = MO_find_next_hanger(hanger, HL_LIGHT_HANDLE, kPendingCopy)) {
+        const auto* pending = static_cast<PendingCopy*>(hanger->data);
+        const bool fits = pending->type == DAG_LIGHT || static_cast<DAG_Handle*>(pending->copy)->kind == kind;
+        if (pending->type != type && fits) partner = hanger;  // new ones are filed in front
+    }
+    return partner;
+}
+
 /// Joins a copied light and a copied handle: the first to come waits on the original.
 void pairCopies(AR_LightInfo* original, const DAG_HandleKind* kind, uint32_t type, void* copy) {
-    Hanger* hanger = MO_find_hanger(original->hangers, HL_LIGHT_HANDLE, kPendingCopy);
-    auto* pending = hanger ? static_cast<PendingCopy*>(hanger->data) : nullptr;
-    if (!pending || pending->type == type) {
+    Hanger* hanger = findPartner(original, kind, type);
+    if (!hanger) {
         original->hangers =
             insert_hanger(original->hangers, HL_LIGHT_HANDLE, kPendingCopy, new PendingCopy{type, copy});
+        originalsWithPending.push_back(original);
         return;
     }
+    auto* pending = static_cast<PendingCopy*>(hanger->data);
     auto* handle = static_cast<DAG_Handle*>(type == DAG_HANDLE ? copy : pending->copy);
     auto* light = static_cast<AR_LightInfo*>(type == DAG_HANDLE ? pending->copy : copy);
     attach(handle, light, handle->kind ? handle->kind : kind);
@@ -361,4 +377,12 @@ void DAG_complete_light_copies() {
         DAG_copy_light_handles(copy, original);
         DAG_upperRooms.showLightInShaderList(copy, true);
     }
+    // A handle that was copied more often than its light leaves an empty node.
+    for (AR_LightInfo* original : std::exchange(originalsWithPending, {}))
+        while (Hanger* hanger = MO_find_hanger(original->hangers, HL_LIGHT_HANDLE, kPendingCopy)) {
+            const std::unique_ptr<PendingCopy> pending(static_cast<PendingCopy*>(hanger->data));
+            original->hangers = MO_remove_hanger(original->hangers, hanger);
+            if (pending->type == DAG_HANDLE)
+                DAG_remove_contents(static_cast<DAG_Handle*>(pending->copy)->node);
+        }
 }

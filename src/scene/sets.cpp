@@ -72,8 +72,8 @@ bool holdsSomethingBelow(const Set& set, Dag_node* top) {
 }
 
 /// Programs hold on to members.
-void notifyDeleted(const SetItem& member) {
-    api_notify_set_member_deleted(member.type, member.item, member.node);
+void notifyDeleted(Set& set, const SetItem& member) {
+    api_notify_set_member_deleted(&set, member.type, member.item, member.node);
 }
 
 }  // namespace
@@ -144,7 +144,7 @@ bool ST_deleteSet(Set* set) {
     if (!ST_isSet(set)) return false;
     MSG_send_sel_set_removed(set);
     api_notify_set_deleted(set);
-    for (const SetItem& member : set->items) notifyDeleted(member);
+    for (const SetItem& member : set->items) notifyDeleted(*set, member);
     const std::unique_ptr<Set> deleted = unlist(set);
     qxHearthBase::undoForget(set);
     VO_removeShaderName(set->name.c_str());
@@ -235,7 +235,7 @@ std::vector<SetItem> membersToRemove(const Set& set, int type, void* item, Dag_n
 
 bool takeOut(Set& set, const std::vector<SetItem>& members) {
     for (const SetItem& member : members) {
-        notifyDeleted(member);
+        notifyDeleted(set, member);
         set.items.erase(member);
         MSG_send_set_member_removed(&set, member.type, member.item);
     }

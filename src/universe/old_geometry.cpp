@@ -110,7 +110,8 @@ bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
         DAG_insert_beside(before, replacement);
         before = replacement;
         DAG_for_each_below(replacement, [&](Dag_node* each) { each->layer = node->layer; });
-        if (AR_ObjectInfo* info = DAG_get_render_info(node, true))
+        const AR_ObjectInfo* info = DAG_get_render_info(node, true);
+        if (info && DAG_get_render_info(replacement, true))  // curves have none
             DAG_set_render_info(replacement, DAG_upperRooms.copyRenderInfo(info));
         if (replaced.insert(node).second) handOver(node, replacement);
     }

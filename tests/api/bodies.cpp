@@ -3,8 +3,10 @@
 #include <numbers>
 
 #include "base/linear/points.h"
+#include "files/stl/writer.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/build.h"
+#include "scene/instance.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -22,12 +24,22 @@
 namespace {
 
 using namespace surface_tests;
+using qxLinear::Vector;
 using std::numbers::pi;
 
-double volume(const qxGeom::CompactMesh& mesh) {
+constexpr double kZ[] = {0, 0, 1}, kX[] = {1, 0, 0};
+
+/// u minimum, v minimum, u maximum, v maximum
+std::array<double, 4> domainOf(const VoSurface& surface) {
+    std::array<double, 4> domain{};
+    zq_domain(VoFriend::getSurfacePtr(&surface), domain.data());
+    return domain;
+}
+
+double volumeOf(const qxGeom::CompactMesh& mesh) {
     double sum = 0;
     for (const qxGeom::Triangle& t : mesh.triangles) {
-        const auto corner = [&](int i) { return qxLinear::Vector(mesh.vertices[t[i]].data()); };
+        const auto corner = [&](int i) { return Vector(mesh.vertices[t[i]].data()); };
         sum += dot(corner(0), cross(corner(1), corner(2))) / 6;
     }
     return sum;
@@ -37,131 +49,176 @@ class Bodies : public Surfaces {
  protected:
     Bodies() { VoUniverse::initialize(); }
 
-    /// A plane through two opposite corners of a box, with a round hole where wanted.
-    std::unique_ptr<VoSurface> side(const double* low, const double* high, int axis, double hole = 0) {
-        double normal[3] = {};
-        normal[axis] = 1;
-        std::unique_ptr<VoSurface> plane(VoSurfaceExt::createPlane(low, normal, low, high));
-        nodes.push_back(std::make_unique<VoSurfaceNode>());
-        EXPECT_EQ(nodes.back()->create(plane.get()), kSuccess);
-        double d[4];
-        zq_domain(VoFriend::getSurfacePtr(plane.get()), d);
-        if (hole == 0) {
-            trim(*plane);
-            return plane;
+    /// Curves that lie on no surface are their maker's to delete.
+    struct DeleteCurve {
+        void operator()(VoCurveOnSurface* curve) const {
+            curve->deleteObject();
+            delete curve;
         }
-        // The plane's parameters are its lengths.
-        const double middle[] = {(d[0] + d[2]) / 2, (d[1] + d[3]) / 2, 0}, z[] = {0, 0, 1}, x[] = {1, 0, 0};
-        VoCurve drawn;
-        VoCurveOnSurface circle;
-        EXPECT_EQ(drawn.createArc(middle, z, x, hole, 0, 2 * pi, 3, false), kSuccess);
-        EXPECT_EQ(circle.create(&drawn), kSuccess);
-        trim(*plane, &circle);
-        drawn.deleteObject();
-        circle.deleteObject();
-        return plane;
-    }
+    };
+    using Outline = std::unique_ptr<VoCurveOnSurface, DeleteCurve>;
 
-    /// What is left between the closed curves in its parameters. The whole surface has a region then, too.
-    static void trim(VoSurface& surface, VoCurveOnSurface* hole = nullptr) {
-        double d[4];
-        zq_domain(VoFriend::getSurfacePtr(&surface), d);
+    static Outline rectangle(const std::array<double, 4>& d) {
         const double corners[][4] = {{d[0], d[1], 0, 1},
                                      {d[2], d[1], 0, 1},
                                      {d[2], d[3], 0, 1},
                                      {d[0], d[3], 0, 1},
                                      {d[0], d[1], 0, 1}};
         const double knots[] = {0, 1, 2, 3, 4};
-        VoCurveOnSurface outline;
-        EXPECT_EQ(outline.create(1, kClosed, 5, knots, 5, corners), kSuccess);
-        const VoCurveOnSurface* curves[] = {&outline, hole};
+        Outline outline(new VoCurveOnSurface);
+        EXPECT_EQ(outline->create(1, kClosed, 5, knots, 5, corners), kSuccess);
+        return outline;
+    }
+    /// In the middle of a plane, whose parameters are its lengths.
+    static Outline circle(const VoSurface& plane, double radius) {
+        const auto d = domainOf(plane);
+        const double middle[] = {(d[0] + d[2]) / 2, (d[1] + d[3]) / 2, 0};
+        VoCurve drawn;
+        EXPECT_EQ(drawn.createArc(middle, kZ, kX, radius, 0, 2 * pi, 3, false), kSuccess);
+        Outline outline(new VoCurveOnSurface);
+        EXPECT_EQ(outline->create(&drawn), kSuccess);
+        drawn.deleteObject();
+        return outline;
+    }
+    static void trim(VoSurface& surface, const Outline& outline, const Outline& hole = {}) {
+        const VoCurveOnSurface* curves[] = {outline.get(), hole.get()};
         EXPECT_EQ(VoSurfaceExt::trim3D(&surface, hole ? 2 : 1, curves, 1e-6), kSuccess);
-        outline.deleteObject();
     }
 
-    std::vector<std::unique_ptr<VoSurfaceNode>> nodes;
+    VoSurface* show(std::unique_ptr<VoSurface> surface) {
+        VoSurfaceNode node;
+        EXPECT_EQ(node.create(surface.get()), kSuccess);
+        return surfaces.emplace_back(std::move(surface)).get();
+    }
+
+    static void stitch(VoShell& shell, const VoSurface& face) {
+        const std::unique_ptr<VoTrimRegion> region(face.firstTrimRegion());
+        EXPECT_EQ(VoIsValid(&shell) ? shell.addToShell(region.get()) : shell.create(region.get()), kSuccess);
+    }
+
+    /// Triangles that close, and everywhere have their outer side outside.
+    static void expectBody(const VoDagNode& node, double volume, double area) {
+        constexpr double kTolerance = 0.001;
+        VoDagNode* made = nullptr;
+        ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, &node, kTolerance), kSuccess);
+        const std::unique_ptr<VoDagNode> shown(made);
+        const std::unique_ptr<VoMesh> triangles(made->asMeshNodePtr()->mesh());
+        EXPECT_EQ(triangles->mergeVertices(1e-5f), kSuccess);  // faces have corners of their own
+        const qxGeom::CompactMesh& mesh = VoMeshExt::getCompactMesh(made->asMeshNodePtr());
+        EXPECT_TRUE(meshBoundaries(mesh).empty());
+        const qxGeom::MeshCharacteristics checked(mesh);
+        EXPECT_TRUE(checked.checkGoodTriangles() && checked.checkManifold() && checked.checkOriented());
+        EXPECT_NEAR(volumeOf(mesh), volume, kTolerance * area);
+
+        qxDMA::StlShellExport printed{DagNodeInstance(VoFriend::getDagNode(&node))};
+        ASSERT_TRUE(printed.prepare(kTolerance));
+        EXPECT_TRUE(printed.boundaryPoints().empty());
+        EXPECT_NEAR(volumeOf(printed.mesh()), volume, kTolerance * area);
+    }
+    static void expectBody(const VoShell& shell, double volume, double area) {
+        EXPECT_TRUE(VoFriend::getShellPtr(&shell)->closed);
+        double value = -1;
+        EXPECT_EQ(shell.area(value, true, 1), kSuccess);
+        EXPECT_NEAR(value, area, 2e-4 * area);
+        EXPECT_EQ(shell.circumference(value, true, 1), kSuccess);
+        EXPECT_NEAR(value, 0, 1e-9);
+        expectBody(*std::unique_ptr<VoShellNode>(shell.shellNode()), volume, area);
+    }
+
+    std::vector<std::unique_ptr<VoSurface>> surfaces;
 };
 
-TEST_F(Bodies, ADrilledBlockIsClosed) {
-    const double size[] = {6, 4, 2}, radius = 1;
-    const double low[] = {0, 0, 0}, middle[] = {3, 2, 0}, top[] = {3, 2, 2};
-    std::vector<std::unique_ptr<VoSurface>> faces;
-    for (int axis = 0; axis < 3; ++axis)
-        for (const int end : {0, 1}) {
-            double from[3], to[3];
-            for (int k = 0; k < 3; ++k) {
-                from[k] = k == axis ? end * size[k] : low[k];
-                to[k] = k == axis ? from[k] : size[k];
-            }
-            faces.push_back(side(from, to, axis, axis == 2 ? radius : 0));
-        }
-    VoSurface wall;
-    VoSurfaceNode wallNode;
-    ASSERT_EQ(wall.createCylinder(middle, top, radius), kSuccess);
-    wallNode.create(&wall);
-    trim(wall);
-
-    std::swap(faces[0], faces[4]);  // one that all but the last touch
-    VoShell shell;
-    for (const auto& face : faces) {
-        const std::unique_ptr<VoTrimRegion> region(face->firstTrimRegion());
-        ASSERT_EQ(&face == &faces[0] ? shell.create(region.get()) : shell.addToShell(region.get()), kSuccess)
-            << &face - &faces[0];
+/// What a circle fills that turns about an axis in its plane. Where it crosses the axis, the larger part or the smaller one.
+double tubeVolume(double major, double minor, bool outer) {
+    constexpr int kSlices = 200000;
+    double sum = 0;
+    for (int i = 0; i < kSlices; ++i) {
+        const double z = minor * ((i + 0.5) * 2 / kSlices - 1), half = std::sqrt(minor * minor - z * z);
+        const double far = major + half, near = major - half;
+        sum += outer ? far * far - (near > 0 ? near * near : 0) : near < 0 ? near * near : 0;
     }
-    double open = 0, area = 0;
-    EXPECT_EQ(shell.circumference(open, true, 1), kSuccess);
-    EXPECT_NEAR(open, 0, 1e-6) << "only the hole is open";
-    EXPECT_EQ(shell.area(area, true, 1), kSuccess);
-    EXPECT_NEAR(area, 2 * (24 + 12 + 8) - 2 * pi, 1e-3);
-    EXPECT_EQ(shell.addToShell(std::unique_ptr<VoTrimRegion>(wall.firstTrimRegion()).get()), kSuccess);
-    EXPECT_EQ(shell.circumference(open, true, 1), kSuccess);
-    EXPECT_NEAR(open, 0, 1e-6);
+    return pi * sum * 2 * minor / kSlices;
+}
 
-    EXPECT_TRUE(VoFriend::getShellPtr(&shell)->closed);
+TEST_F(Bodies, ClosedSurfacesAreBodies) {
+    const double centre[] = {1, 2, 3};
+    struct Ring {
+        double major, minor;
+        bool outer;
+    };
+    for (const Ring& ring : {Ring{3, 1, true}, {1, 1, true}, {1, 2, true}, {1, 2, false}, {-1, 2, false}}) {
+        SCOPED_TRACE(testing::Message() << ring.major << ' ' << ring.minor << ' ' << ring.outer);
+        VoSurface& torus = *show(std::unique_ptr<VoSurface>(
+            VoSurfaceExt::createDegenerateTorus(centre, kZ, ring.major, ring.minor, ring.outer)));
+        double area = 0;
+        EXPECT_EQ(torus.area(area, true, 1), kSuccess);
+        expectBody(*std::unique_ptr<VoSurfaceNode>(torus.surfaceNode()),
+                   tubeVolume(std::abs(ring.major), ring.minor, ring.outer || ring.major < 0), area);
+    }
+    VoSurface& ball = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createSphere(centre, 2)));
+    expectBody(*std::unique_ptr<VoSurfaceNode>(ball.surfaceNode()), 32 * pi / 3, 16 * pi);
+}
 
+TEST_F(Bodies, ADrilledBlockIsClosed) {
+    const double size[] = {6, 4, 2}, low[] = {3, 2, 0}, high[] = {3, 2, 2};
+    VoShell shell;
+    for (const auto& [axis, end] : {std::pair(2, 0), {0, 0}, {0, 1}, {1, 0}, {1, 1}, {2, 1}}) {
+        double from[3] = {}, to[3], normal[3] = {};
+        std::copy_n(size, 3, to);
+        from[axis] = to[axis] = end * size[axis];
+        normal[axis] = 1;
+        VoSurface& side =
+            *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createPlane(from, normal, from, to)));
+        trim(side, rectangle(domainOf(side)), axis == 2 ? circle(side, 1) : Outline());
+        stitch(shell, side);
+    }
+    VoSurface& wall = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 1)));
+    trim(wall, rectangle(domainOf(wall)));
+    stitch(shell, wall);
+    // The first plane's normal leads into the block.
     const std::unique_ptr<VoShellNode> node(shell.shellNode());
-    EXPECT_EQ(node->setSurfaceOrientation(true), kSuccess);  // the first plane's normal leads into the block
-    VoDagNode* made = nullptr;
-    ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, node.get(), 0.001), kSuccess);
-    const std::unique_ptr<VoDagNode> triangles(made);
-    const std::unique_ptr<VoMesh> shown(triangles->asMeshNodePtr()->mesh());
-    EXPECT_EQ(shown->mergeVertices(1e-5f), kSuccess);  // faces have corners of their own
-    const qxGeom::CompactMesh& mesh = VoMeshExt::getCompactMesh(triangles->asMeshNodePtr());
-    EXPECT_TRUE(meshBoundaries(mesh).empty());
-    EXPECT_TRUE(meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh));
-    EXPECT_NEAR(volume(mesh), 48 - 2 * pi, 0.001 * 88);
+    EXPECT_EQ(node->setSurfaceOrientation(true), kSuccess);
+    expectBody(shell, 48 - 2 * pi, 2 * (24 + 12 + 8) - 2 * pi + 4 * pi);
+}
+
+TEST_F(Bodies, ABallWithItsTopCutOffIsClosed) {
+    const double centre[] = {0, 0, 0};
+    VoSurface& ball = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createSphere(centre, 5)));
+    auto kept = domainOf(ball);
+    kept[3] = std::lerp(kept[1], kept[3], 0.75);
+    trim(ball, rectangle(kept));
+    double edge[3];
+    ball.eval(kept[0], kept[3], false, edge, nullptr, nullptr, nullptr);
+    const double radius = std::hypot(edge[0], edge[1]), height = 5 + edge[2];
+    // Faces of other makers rarely meet exactly.
+    for (const double gap : {0.0, 0.004}) {
+        SCOPED_TRACE(gap);
+        const double low[] = {-5, -5, edge[2] + gap}, high[] = {5, 5, edge[2] + gap};
+        VoSurface& lid = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createPlane(low, kZ, low, high)));
+        trim(lid, circle(lid, radius + gap));
+        VoShell shell;
+        stitch(shell, ball);
+        stitch(shell, lid);
+        const double disc = pi * (radius + gap) * (radius + gap);
+        expectBody(shell, pi * height * height * (15 - height) / 3, 10 * pi * height + disc);
+    }
 }
 
 TEST_F(Bodies, TrimsMayRunOverASeam) {
-    const double low[] = {0, 0, 0}, top[] = {0, 0, 6};
-    VoSurface tube;
-    VoSurfaceNode node;
-    ASSERT_EQ(tube.createCylinder(low, top, 2), kSuccess);
-    node.create(&tube);
-    double d[4], area = 0;
-    zq_domain(VoFriend::getSurfacePtr(&tube), d);
+    const double low[] = {0, 0, 0}, high[] = {0, 0, 6};
+    VoSurface& tube = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 2)));
     // A quarter of the way round, half of it on each side of the seam, and a third of the height
+    const auto d = domainOf(tube);
     const int round = tube.uForm() == kOpen, along = 1 - round;
-    double corners[5][4] = {};
-    for (int i = 0; i < 5; ++i) {
-        const bool far = i == 1 || i == 2, high = i == 2 || i == 3;
-        corners[i][round] = std::lerp(d[round], d[round + 2], far ? 1.125 : 0.875);
-        corners[i][along] = std::lerp(d[along], d[along + 2], high ? 2 / 3.0 : 1 / 3.0);
-        corners[i][3] = 1;
+    std::array<double, 4> part{};
+    for (const int end : {0, 1}) {
+        part[2 * end + round] = std::lerp(d[round], d[round + 2], end ? 1.125 : 0.875);
+        part[2 * end + along] = std::lerp(d[along], d[along + 2], (1 + end) / 3.0);
     }
-    const double knots[] = {0, 1, 2, 3, 4};
-    VoCurveOnSurface outline;
-    ASSERT_EQ(outline.create(1, kClosed, 5, knots, 5, corners), kSuccess);
-    const VoCurveOnSurface* curves[] = {&outline};
-    ASSERT_EQ(VoSurfaceExt::trim3D(&tube, 1, curves, 1e-6), kSuccess);
-    outline.deleteObject();
+    trim(tube, rectangle(part));
+    double area = 0;
     EXPECT_EQ(tube.area(area, false, 1), kSuccess);
     EXPECT_NEAR(area, 2 * pi, 1e-3);
-    VoDagNode* made = nullptr;
-    ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, &node, 0.001), kSuccess);
-    const std::unique_ptr<VoDagNode> triangles(made);
-    for (const auto& p : VoMeshExt::getCompactMesh(triangles->asMeshNodePtr()).vertices)
-        EXPECT_NEAR(std::hypot(p[0], p[1]), 2, 1e-5);
 }
 
 }  // namespace

@@ -67,8 +67,9 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoDagNode::sendGeometryModifiedMessage, &VoDagNode::deleteObject);
 
     const auto newNotes = [] {
-        const std::unique_ptr<VoDagNode> curve(
-            VoFriend::constructDagNode(DAG_new_spline_node(scene_test::newSpline())));
+        Dag_node* node = DAG_new_spline_node(scene_test::newSpline());
+        DAG_insert_beside(VO_getWorld(), node);
+        const std::unique_ptr<VoDagNode> curve(VoFriend::constructDagNode(node));
         return curve->createToolMetaData("tool");
     };
     using Notes = VoToolMetaData;

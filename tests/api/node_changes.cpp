@@ -9,6 +9,7 @@
 #include "meshes/polyset.h"
 #include "nodes.h"
 #include "nurbs/records.h"
+#include "picking/pick_lists.h"
 #include "scene/construction_plane.h"
 #include "scene/polysets.h"
 #include "scene/symmetry.h"
@@ -16,6 +17,12 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTesselate.h"
 #include "vorel/VoToolMetaData.h"
 
 namespace {
@@ -102,6 +109,55 @@ TEST_F(NodeChanges, TransformsGoIntoTheGeometry) {
         expectNear(points(top), before, 1e-5);
         ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
     }
+}
+
+TEST_F(NodeChanges, ChangesForGoodOutliveTheUndoOfOthers) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(3, 1), kSuccess);
+    const Node node(polyset.polysetNode());
+    node->setTranslation(5, 0, 0);
+    VoDagNode* nodes[] = {node.get()};
+    edit([&] { VoDagNodeExt::zeroTransformDagNode(1, nodes); });
+    polyset.newVertex(8, 0, 0);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    double x = 0, y = 0, z = 0;
+    EXPECT_EQ(std::unique_ptr<VoPolysetVertex>(polyset.vertex(3))->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 8);
+}
+
+/// Six times the volume inside the triangles that show a node, in the world; below 0 when their outer side lies inside.
+double shownVolume(const VoDagNode* node) {
+    VoDagNode* made = nullptr;
+    EXPECT_EQ(VoTesselate::chordHeightDeviationFast(made, node, 0.1), kSuccess);
+    const Node triangles(made);
+    const MO_Mesh* mesh = DAG_get_mesh(VoFriend::getDagNode(made));
+    const qxLinear::AffineMatrix toWorld = MO_global_affine(VoFriend::getDagNode(made), true);
+    const auto corner = [&](int i) {
+        const auto& v = mesh->mesh.vertices[i];
+        return qxLinear::Vector(Point(v[0], v[1], v[2]) * toWorld);
+    };
+    double volume = 0;
+    for (const auto& t : mesh->mesh.triangles) volume += dot(corner(t[0]), cross(corner(t[1]), corner(t[2])));
+    if (toWorld.det3x3() < 0)
+        volume = -volume;  // the triangles of a mirrored node are shown the other way round
+    triangles->deleteObject();
+    return volume;
+}
+
+TEST_F(NodeChanges, TheOuterSideStaysOutsideInMirroredBranches) {
+    const double centre[] = {0, 0, 0};
+    VoSurface sphere;
+    ASSERT_EQ(sphere.createSphere(centre, 1), kSuccess);
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(&sphere), kSuccess);
+    const double before = shownVolume(&node);
+    node.setScale(-1, 1, 1);
+    EXPECT_NEAR(shownVolume(&node), before, 1e-3);
+    VoDagNode* nodes[] = {&node};
+    edit([&] { EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, nodes), kSuccess); });
+    EXPECT_NEAR(shownVolume(&node), before, 1e-3);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    EXPECT_NEAR(shownVolume(&node), before, 1e-3);
 }
 
 TEST_F(NodeChanges, BranchesWithInstancesKeepTheirTransforms) {
@@ -209,6 +265,36 @@ TEST_F(NodeChanges, LooksAreSharedByWhatLiesBelow) {
     VoMessage::removeMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
     EXPECT_THAT(heard, testing::EndsWith("seat"));
     EXPECT_EQ(heard.find("seat"), heard.rfind("seat"));
+}
+
+TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(3, 1), kSuccess);
+    const std::unique_ptr<VoPolysetVertex> vertex(polyset.vertex(0));
+    const Node node(polyset.polysetNode());
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    instance.setTranslation(5, 0, 0);
+    const Node other(node->copyObject(&instance));
+    ASSERT_EQ(node->deleteObject(), kSuccess);
+    double x = 0, y = 0, z = 0;
+    ASSERT_EQ(vertex->worldPosition(x, y, z), kSuccess);
+    EXPECT_EQ(x, 5);
+    const Node shown(polyset.polysetNode());
+    EXPECT_TRUE(VoAreEqual(Group(shown->parentNode()).get(), other.get()));
+}
+
+TEST_F(NodeChanges, MovesKeepWhatIsPicked) {
+    const Group car = make("car"), wheel = make("wheel"), road = make("road");
+    wheel->pick();
+    ASSERT_EQ(car->addChildNode(wheel.get()), kSuccess);
+    EXPECT_TRUE(wheel->isPicked());
+    EXPECT_EQ(PK_active_list()->owner(), VoFriend::getDagNode(car.get()));
+    ASSERT_EQ(road->addSiblingNode(wheel.get()), kSuccess);
+    EXPECT_EQ(PK_active_list()->owner(), nullptr);
+    EXPECT_EQ(wheel->addChildNode(wheel.get()), kFailure);
+    EXPECT_EQ(wheel->unpick(), kSuccess);
+    EXPECT_FALSE(car->isPicked());
 }
 
 }  // namespace

@@ -8,9 +8,17 @@ template <class... Operations>
 void callAll(Operations... operations) {
     (call(operations), ...);
 }
+template <class Object, class Operation>
+void callAndForget(Object& object, Operation operation) {
+    using Answer = decltype(call(object, operation));
+    if constexpr (std::is_pointer_v<Answer>)
+        delete call(object, operation);
+    else
+        call(object, operation);
+}
 template <class Object, class... Operations>
 void callAllOf(Object& object, Operations... operations) {
-    (call(object, operations), ...);
+    (callAndForget(object, operations), ...);
 }
 
 TEST_F(Wrappers, NeedntBeThere) {

@@ -75,4 +75,20 @@ TEST_F(Sets, AreWalked) {
     EXPECT_FALSE(VoAreEqual(std::unique_ptr<VoObject>(member->object()).get(), object.get()));
 }
 
+TEST_F(Sets, MembersTurnInvalidWhenTheyLeave) {
+    const Group node = make("node");
+    const auto a = newSet("a"), b = newSet("b");
+    node->addToSet(a.get());
+    node->addToSet(b.get());
+    const Member inA(node->isSetMember(a.get())), inB(node->isSetMember(b.get()));
+    node->removeFromSet(a.get());
+    EXPECT_FALSE(VoIsValid(inA.get()));
+    EXPECT_TRUE(VoIsValid(inB.get())) << "it is still there";
+    b->deleteObject();
+    EXPECT_FALSE(VoIsValid(b.get()));
+    EXPECT_FALSE(VoIsValid(inB.get()));
+    EXPECT_EQ(inB->nextSetMember(), nullptr);
+    EXPECT_TRUE(VoIsValid(node.get()));
+}
+
 }  // namespace

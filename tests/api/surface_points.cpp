@@ -12,6 +12,7 @@
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoSurfaceExt.h"
+#include "vorel/VoUniverse.h"
 
 namespace {
 
@@ -161,6 +162,22 @@ TEST_F(SurfacePoints, HaveNamesAndLayersOfTheirOwn) {
     EXPECT_FALSE(VoIsValid(&point));
     EXPECT_TRUE(VoIsValid(&second));
     EXPECT_EQ(count(), 1);
+}
+
+TEST_F(SurfacePoints, AreMetInTheScene) {
+    surface.createSphere(kOrigin, 5);
+    node.create(&surface);
+    VoSurfacePoint second;
+    ASSERT_EQ(point.create(&surface, 0, 0), kSuccess);
+    ASSERT_EQ(second.create(&surface, 0, 0), kSuccess);
+    const std::unique_ptr<VoConstructionEntity> first(VoUniverse::firstConstructionEntity());
+    EXPECT_TRUE(VoAreEqual(first.get(), &point));
+    const std::unique_ptr<VoConstructionEntity> next(VoUniverse::nextConstructionEntity(first.get()));
+    EXPECT_TRUE(VoAreEqual(next.get(), &second));
+    EXPECT_EQ(VoUniverse::nextConstructionEntity(next.get()), nullptr);
+    EXPECT_EQ(VoUniverse::firstLocator(), nullptr);
+    EXPECT_EQ(VoUniverse::deleteAllConstructionEntities(), kSuccess);
+    EXPECT_EQ(count(), 0);
 }
 
 TEST_F(SurfacePoints, ReportWhatIsAskedOfNone) {

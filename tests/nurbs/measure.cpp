@@ -45,6 +45,14 @@ TEST(Lengths, AgreeWithClosedForms) {
     EXPECT_NEAR(zq_len_bs(cusp.get(), 0), 2 * (13 * std::sqrt(13.0) - 8) / 27, 1e-13);
 }
 
+TEST(Lengths, OfAPoleAreNothingButRounding) {
+    const Spline pole = quarterCircle();
+    for (int i = 0; i < 3; ++i)
+        for (int c = 0; c < 2; ++c) pole->cv(i)[c] = pole->cv(i)[2] * 5.1;
+    pole->cv(1)[0] = std::nextafter(pole->cv(1)[0], 9);
+    EXPECT_LT(zq_len_bs(pole.get(), 0), 1e-14);
+}
+
 TEST(Lengths, LeadBackToTheirParameters) {
     for (const Kind kind :
          {Kind{1, 2, false, Kind::Clamped}, {3, 3, true, Kind::Clamped}, {5, 3, false, Kind::Periodic}}) {

@@ -53,10 +53,11 @@ class Picks : public Scene {
 
     static inline int lists = 0;
 
+    static inline std::vector<std::string> told;
+
  private:
     static void noteNode(int, Dag_node* node) { told.push_back(node->name); }
     static void noteList(int) { ++lists; }
-    static inline std::vector<std::string> told;
 };
 
 TEST_F(Picks, ShowAtTheNodesAroundThem) {
@@ -72,6 +73,8 @@ TEST_F(Picks, ShowAtTheNodesAroundThem) {
     EXPECT_EQ(inside->pickWord, PICK_BELOW_ACTIVE | 1);
     EXPECT_EQ(top->pickWord, 1U);
     EXPECT_THAT(announced(), IsEmpty()) << "nothing has changed";
+    DAG_refresh_all_pick_flags();
+    EXPECT_EQ(told.size(), 6U) << "all the same, every node there is";
 
     PK_set_pick_state({.mode = PickListMode::Current});
     EXPECT_FALSE(PK_is_picked(ITEM_NODE, group, top));
@@ -86,6 +89,30 @@ TEST_F(Picks, ShowAtTheNodesAroundThem) {
     EXPECT_FALSE(PK_unpick_item(ITEM_NODE, group, top));
     EXPECT_EQ(announced().size(), 5U);
     EXPECT_FALSE(DAG_is_pick_word_set(inside) || DAG_is_pick_word_set(top));
+}
+
+TEST_F(Picks, HoldNothingTwice) {
+    Dag_node* group = make("group");
+    Dag_node* inner = make("inner", group);
+    Dag_node* curve = DAG_new_spline_node(newSpline(), "curve");
+    DAG_insert_below(inner, curve);
+    Dag_node* other = make("other", group);
+    Dag_node* instance = DAG_new_node("instance");
+    DAG_insert_instance(group, instance);
+    const auto pickVertex = [&] {
+        PK_pick_item(ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(curve), 1), curve);
+    };
+    pickVertex();
+    pick(other);
+    pick(inner);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(other, inner)) << "the vertex lies in it";
+    pick(instance);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(instance)) << "which shows the same nodes";
+    pickVertex();
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(curve));
+    pick(curve);
+    EXPECT_EQ(PK_active_list()->kind(), ITEM_NODE);
+    EXPECT_EQ(VO_ll_length(PK_active_list()), 1);
 }
 
 TEST_F(Picks, TellInstancesApart) {
@@ -250,7 +277,7 @@ TEST_F(Picks, EndWhenTheirThingsLeaveTheScene) {
         dag_send_pick_flags_modified();
     };
     pickAll();
-    EXPECT_THAT(PK_active_nodes(), ElementsAre(curve, surface));
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(surface, curve));
     edit([&] { DAG_delete_node(curve); });
     edit([&] { DAG_delete_curves_on_surface(surface); });
     EXPECT_TRUE(PK_lists_empty());

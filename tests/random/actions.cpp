@@ -20,6 +20,8 @@
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetNode.h"
 #include "vorel/VoPolysetVertex.h"
+#include "vorel/VoSet.h"
+#include "vorel/VoSetMember.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoShellNode.h"
 #include "vorel/VoSurfaceCV.h"
@@ -27,6 +29,7 @@
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoSurfacePoint.h"
 #include "vorel/VoTesselate.h"
+#include "vorel/VoToolMetaData.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
 #include "vorel/VoTrimRegion.h"
@@ -280,6 +283,31 @@ const std::vector<Program::Action> Program::finalActions = {
                 p.keepPart(polyset->polygon(static_cast<int>(p.below(8))));
             }
         if (const auto* node = p.any(&VoObject::asMeshNodePtr)) p.keepPart(node->mesh());
+    },
+
+    // ---- Sets, picks and notes
+    [](Program& p) {
+        auto set = std::make_unique<VoSet>();
+        if (set->create(p.below(2)) == kSuccess) p.keepPart(set.release());
+    },
+    [](Program& p) {
+        VoSet* set = p.anyPart(&VoObject::asSetPtr);
+        VoDagNode* node = p.anyNode();
+        if (!set || !node) return;
+        p.below(4) ? node->addToSet(set) : node->removeFromSet(set);
+        p.keepPart(set->firstMember());
+        p.keepPart(node->isSetMember(set));
+        if (!p.below(8)) set->deleteObject();
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) p.below(3) ? node->pick() : node->unpick();
+    },
+    [](Program& p) {
+        VoDagNode* node = p.anyNode();
+        if (!node) return;
+        p.keepPart(node->createToolMetaData("random"));
+        const std::unique_ptr<VoToolMetaData> notes(node->getToolMetaData("random"));
+        if (notes) notes->add(node->name(), "here");
     },
 
     // ---- Trims and shells

@@ -12,8 +12,11 @@
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoPolygon.h"
 #include "vorel/VoPolysetVertex.h"
+#include "vorel/VoSet.h"
+#include "vorel/VoSetMember.h"
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoToolMetaData.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
 #include "vorel/VoTrimRegion.h"
@@ -81,6 +84,13 @@ void read(VoObject& part) {
     } else if (const VoPolygon* polygon = part.asPolygonPtr()) {
         polygon->index();
         polygon->normal(x, y, z);
+    } else if (const VoSetMember* member = part.asSetMemberPtr()) {
+        const std::unique_ptr<VoObject> object(member->object());
+        const std::unique_ptr<VoSet> set(member->set());
+        const std::unique_ptr<VoSetMember> next(member->nextSetMember());
+        EXPECT_TRUE(VoIsValid(object.get()) && VoIsValid(set.get())) << "a member of nothing";
+    } else if (const VoToolMetaData* notes = part.asToolMetaDataPtr()) {
+        notes->itemLabel(notes->numItems() - 1);
     }
     expectFinite(point, "position of a part");
 }

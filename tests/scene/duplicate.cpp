@@ -1,7 +1,6 @@
 #include "scene/duplicate.h"
 
 #include "base/memory.h"
-#include "base/report.h"
 #include "compare.h"
 #include "nurbs/records.h"
 #include "scene.h"
@@ -11,12 +10,14 @@
 #include "scene/geometry.h"
 #include "scene/hangers.h"
 #include "scene/leaf_nodes.h"
+#include "scene/lights.h"
 #include "scene/placement.h"
 #include "scene/program_data.h"
 #include "scene/surface_curves.h"
 #include "scene/transform.h"
 #include "scene/world_matrices.h"
 #include "shapes.h"
+#include "system/user_messages.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -76,6 +77,11 @@ TEST_F(Duplicate, StepsFromOneCopyToTheNext) {
     }
 }
 
+std::string said;
+void hear(const char* format, ...) {
+    said = format;
+}
+
 TEST_F(Duplicate, NeedsOptionsAndSomethingThatCanBeInstanced) {
     Dag_node* curve = makeCurve();
     Dag_node* group = make("group");
@@ -89,9 +95,10 @@ TEST_F(Duplicate, NeedsOptionsAndSomethingThatCanBeInstanced) {
     EXPECT_TRUE(MO_duplicate_nodes(std::vector{curve, group}, true, &options).empty());
     EXPECT_EQ(dumpScene(), before);
 
-    qx::ReportCapture reports;
+    api_set_message_function(hear);
     EXPECT_EQ(duplicate({texture, curve}).size(), 1U);
-    EXPECT_NE(reports.text().find("Texture transform objects\ncannot be copied."), std::string::npos);
+    EXPECT_EQ(said, "Texture transform objects\ncannot be %s.");
+    api_set_message_function(nullptr);
     texture->typeWord = DAG_GROUP_EMPTY;
     texture->down = nullptr;
 
@@ -148,6 +155,25 @@ TEST_F(Duplicate, PutsCurvesOnTheirOwnSurface) {
 }
 
 // ---- What programs hang on nodes
+
+TEST_F(Duplicate, OfALightAndOnceMoreOfItsHandleHasOneLight) {
+    auto* light = qx::newRecord<AR_LightInfo>();
+    const double point[3] = {};
+    Dag_node* group = make("group");
+    DAG_insert_below(group, DAG_new_light_node(light));
+    Dag_node* view = DAG_new_light_handle("spotview", light, point);
+    DAG_insert_below(group, view);
+    DAG_insert_below(group, DAG_new_light_handle("spotup", light, point));
+    const std::string before = dumpScene();
+    for (int i = 0; i < 2; ++i) {  // nothing of the first time is left over
+        const std::vector<Dag_node*> copies = duplicate({group, view});
+        ASSERT_EQ(copies.size(), 2U);
+        EXPECT_TRUE(DAG_light_has_handles(DAG_get_first_child(copies[0])));
+        EXPECT_EQ(DAG_get_type(copies[1]), DAG_GROUP_EMPTY);
+        undo();
+        EXPECT_EQ(dumpScene(), before);
+    }
+}
 
 TEST_F(Duplicate, TakesBlindDataAlongWhenAsked) {
     char bytes[] = "bytes";

@@ -77,7 +77,7 @@ TEST_F(Sets, HoldEverythingOnce) {
 TEST_F(Sets, MeshVerticesStayWhenTheirNodeIsTakenOut) {
     static std::vector<void*> gone;
     gone.clear();
-    api_set_set_member_deleted_hook([](int, void* item, Dag_node*) { return gone.push_back(item), 0; });
+    api_set_set_member_deleted_hook([](Set*, int, void* item, Dag_node*) { return gone.push_back(item), 0; });
     Set* set = ST_createSet(nullptr);
     ST_addItem(set, ST_MESH_VERTEX, &vertices[0], other);
     ST_addItem(set, ST_CURVE_CV, &vertices[1], other);

@@ -1,9 +1,13 @@
 // Construction entities: what all kinds have in common.
+#include <algorithm>
+
 #include "api/core/guards.h"
 #include "api/core/kinds.h"
+#include "api/core/scene_records.h"
 #include "display/displayables.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
+#include "universe/universe.h"
 #include "vorel/VoConstructionEntity.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoPoint.h"
@@ -15,8 +19,21 @@ VoPoint::~VoPoint() = default;
 
 namespace {
 
-[[maybe_unused]] const bool kindIsKnown = [] {
+VO_Displayable* shownFrom(const DisplayableList* list, size_t place) {
+    for (; list && place < list->all.size(); ++place)
+        if (!(list->all[place]->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return list->all[place].get();
+    return nullptr;
+}
+
+VO_Displayable* following(const VO_Displayable* displayable) {
+    const auto& all = displayable->list->all;
+    const auto place = std::ranges::find(all, displayable, &std::unique_ptr<VO_Displayable>::get);
+    return shownFrom(displayable->list, place - all.begin() + 1);
+}
+
+[[maybe_unused]] const bool areKnown = [] {
     recordKinds.ofDisplayable = [](const VO_Displayable* displayable) { return int(displayable->kind()); };
+    sceneRecords.displayables = {[] { return shownFrom(VO_getDisplayableList(), 0); }, following};
     return true;
 }();
 

@@ -12,6 +12,7 @@
 #include "nurbs/rings.h"
 #include "scene/metadata.h"
 #include "scene/node.h"
+#include "vorel/VoSetMember.h"
 
 namespace {
 
@@ -108,6 +109,21 @@ int jointDeleted(Dag_node* node) {
     return 0;
 }
 
+/// The item may be in other sets too, and is filed under the same key there.
+int setMemberDeleted(Set* set, int itemKind, void* item, Dag_node* node) {
+    struct Members final : VoDictionaryIterator {
+        explicit Members(Set* s) : set(s) {}
+        int func(VoHashable* wrapper) override {
+            const auto* member = dynamic_cast<VoSetMember*>(wrapper);
+            if (member && VoFriend::parentOf(member) == set) VoFriend::setHashKey(wrapper, VoHashKey());
+            return 0;
+        }
+        Set* set;
+    } members(set);
+    VoFriend::applyToAll(VoHashKey(item, node, itemKind), members);
+    return 0;
+}
+
 void curveOnSurfaceDeleted(int, MO_Curve_on_Surface* curve) {
     invalidate(VoHashKey(curve));
 }
@@ -160,8 +176,7 @@ void installDeletionHooks() {
     api_set_keyframe_deleted_hook(
         [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
     api_set_keyframes_deleted_hook(nullptr);  // the keyframes' class knows what is in a list
-    api_set_set_member_deleted_hook(
-        [](int itemKind, void* item, Dag_node* node) { return invalidate(VoHashKey(item, node, itemKind)); });
+    api_set_set_member_deleted_hook(setMemberDeleted);
 }
 
 void removeDeletionHooks() {

@@ -156,6 +156,12 @@ class VoFriend {
         return a && b && a->m_key == b->m_key;
     }
 
+    /// The polygons are on another node from now on.
+    template <class Wrapper>
+    static void setParent(Wrapper* wrapper, Dag_node* node) {
+        wrapper->m_parent = node;
+    }
+
     static Dag_node* getSurfaceDagNode(const VoSurface* surface);
     static zq_surface* getSurfacePtr(const VoSurface* surface);
     static zq_shell* getShellPtr(const VoShell* shell);

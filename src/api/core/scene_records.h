@@ -22,6 +22,6 @@ struct SceneRecords {
     RecordList<qxSid::Canvas> canvases;
     RecordList<VO_Displayable> displayables;  ///< those that can be picked
     RecordList<VO_Window> windows;            ///< those that programs see
-    VO_Window* (*blockDiagram)() = []() -> VO_Window* { return nullptr; };
+    VO_Window* (*sbdWindow)() = []() -> VO_Window* { return nullptr; };
 };
 inline constinit SceneRecords sceneRecords;

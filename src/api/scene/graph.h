@@ -1,6 +1,7 @@
 // Steps of the node wrappers on the scene graph.
 #pragma once
 #include "scene/node.h"
+#include "vorel/VoPickable.h"
 
 class VoDagNode;
 
@@ -8,6 +9,23 @@ namespace api {
 
 /// A wrapper of the node, or of the first behind it that programs see; null when none is left.
 VoDagNode* seenFrom(Dag_node* node);
+
+/// Picks know their node by its group: one that is picked is let go while it moves.
+class PickedMove {
+ public:
+    explicit PickedMove(VoPickable& node) : m_node(node), m_wasPicked(node.isPicked()) {
+        if (m_wasPicked) m_node.unpick();
+    }
+    ~PickedMove() {
+        if (m_wasPicked) m_node.pick();
+    }
+    PickedMove(const PickedMove&) = delete;
+    PickedMove& operator=(const PickedMove&) = delete;
+
+ private:
+    VoPickable& m_node;
+    const bool m_wasPicked;
+};
 
 /// Moves `node`, with its instances, to the end of a group or behind a sibling. False when it can't go there. A mirrored
 /// leaf takes its reflection along.

@@ -38,6 +38,7 @@ VoStatusCode VoGroupNode::addChildNode(VoDagNode* child) {
     const bool isShared = isInstanced() || isAncestorAnInstance();
     if (isShared && !child->isInstanceable()) return kFailure;
     if (MO_symm_parent(node) == DAG_get_first_instance(group)) return kSuccess;
+    const api::PickedMove move(*child);
     return api::moveBelow(group, node) ? kSuccess : kFailure;
 }
 

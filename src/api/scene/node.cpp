@@ -142,6 +142,7 @@ VoStatusCode VoDagNode::addSiblingNode(VoDagNode* sibling) {
     if (sibling == this) return kFailure;
     if (isAncestorAnInstance() && !sibling->isInstanceable()) return kFailure;
     if (MO_symm_parent(node) == MO_symm_parent(moved)) return kSuccess;
+    const api::PickedMove move(*sibling);
     return api::moveBeside(node, moved) ? kSuccess : kFailure;
 }
 

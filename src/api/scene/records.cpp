@@ -143,5 +143,5 @@ VoWindow* VoUniverse::currentWindow() {
     return nullptr;
 }
 VoWindow* VoUniverse::sbdWindow() {
-    return isInitialized() ? VoFriend::constructWindow(sceneRecords.blockDiagram()) : nullptr;
+    return isInitialized() ? VoFriend::constructWindow(sceneRecords.sbdWindow()) : nullptr;
 }

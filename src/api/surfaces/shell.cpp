@@ -3,12 +3,12 @@
 
 #include "api/core/guards.h"
 #include "api/surfaces/queries.h"
+#include "application/tolerances.h"
 #include "application/undo.h"
 #include "nurbs/build.h"
 #include "nurbs/face_edit.h"
 #include "nurbs/faces.h"
 #include "nurbs/rings.h"
-#include "nurbs/tolerances.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
@@ -35,15 +35,13 @@ VoObject* VoShell::copyWrapper() const {
 
 namespace {
 
-constexpr int kCheckpoints = 5;  // between the ends of edges that may run together
-
 /// A copy of the region's face, alone. Null when there is none.
 zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
     const auto* face = recordOf<zq_face>(region);
     if (!face || !face->surface) return nullptr;
     zq_face* copy = zq_copy(face);
     if (copy && subTrim && copy->outer) zq_face_sub_trim(copy);
-    zq_face_join_seams(copy, ZQ_tol_dist, kCheckpoints);
+    zq_face_join_seams(copy, get_max_continuity_gap(), get_checkpoints());
     return copy;
 }
 
@@ -67,7 +65,7 @@ VoStatusCode VoShell::addToShell(const VoTrimRegion* region, bool subTrim) {
     zq_face* face = faceOf(region, subTrim);
     if (!face) return kFailure;
     zq_shell* shell = DAG_ss_get_zq_shell(record);
-    if (zq_sh_join_face_e(shell, face, ZQ_tol_dist, kCheckpoints) <= 0) {
+    if (zq_sh_join_face_e(shell, face, get_max_continuity_gap(), get_checkpoints()) <= 0) {
         zq_delete(&face);
         return fail(45000);
     }

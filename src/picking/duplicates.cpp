@@ -1,0 +1,54 @@
+#include "picking/duplicates.h"
+
+#include <vector>
+
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
+#include "scene/duplicate.h"
+#include "scene/item_kinds.h"
+#include "scene/node.h"
+#include "scene/surface_curves.h"
+#include "system/user_messages.h"
+
+namespace {
+
+void pickNodes(const std::vector<Dag_node*>& nodes) {
+    for (Dag_node* node : nodes) PK_pick_item(ITEM_NODE, node, DAG_get_parent(node));
+}
+
+bool duplicateNodes(bool instance, MO_DupOptions& options) {
+    std::vector<Dag_node*> picked;
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
+        if (item->kind() == ITEM_NODE || item->kind() == qxDMD::PickItem::Curve)
+            picked.push_back(item->dagNode());
+    const std::vector<Dag_node*> copies = MO_duplicate_nodes(picked, instance, &options);
+    if (copies.empty()) return false;
+    PK_unpick_all();
+    pickNodes(copies);
+    return true;
+}
+
+bool duplicateCurvesOnSurface(const MO_DupOptions& options) {
+    std::vector<MO_Curve_on_Surface*> picked;
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
+        if (MO_Curve_on_Surface* curve = item->asCurveOnSurface()) picked.push_back(curve);
+    if (picked.empty() || options.numCopies < 1) return false;
+    PK_unpick_all();
+    for (int k = 0; k < options.numCopies; ++k)
+        for (const MO_Curve_on_Surface* curve : picked)
+            if (MO_Curve_on_Surface* copy = MO_cos_copy_in_place(curve))
+                PK_pick_item(ITEM_CURVE_ON_SURFACE, copy, copy->surfaceNode);
+    return true;
+}
+
+}  // namespace
+
+void MO_duplicate_active(bool instance, MO_DupOptions* options) {
+    if (!options) return;
+    const bool ofCurves = options->curveOnSurfaceMode != 0;
+    if (!(ofCurves ? duplicateCurvesOnSurface(*options) : duplicateNodes(instance, *options))) return;
+    dag_send_pick_flags_modified();
+    DAG_flush_pick_list_modified();
+    api_error_printf(ofCurves ? "Finished duplicating.  (Note: Curve on surface copies were made in place.)"
+                              : "Finished duplicating.");
+}

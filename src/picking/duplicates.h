@@ -1,0 +1,8 @@
+// Duplicating what is picked.
+#pragma once
+
+struct MO_DupOptions;
+
+/// Duplicates the picked nodes or, where the options say so, the picked curves on surface. The copies are picked in their
+/// place, and the user is told. Nothing happens where nothing can be made: see scene/duplicate.h.
+void MO_duplicate_active(bool instance, MO_DupOptions* options);
