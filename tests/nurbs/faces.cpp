@@ -304,6 +304,12 @@ TEST(Faces, ReachAcrossTheSeamOfAPeriodicSurface) {
             ASSERT_EQ(zq_cls_pt_face(face.get(), place, uv), 1);
             zq_eval2_0(uv[0], uv[1], tube.get(), found);
             EXPECT_EQ(zq_v_dist(place, found, 3) < 1e-6, inside);
+            zq_curve* line = zq_crv_uface(u, face.get());
+            EXPECT_EQ(line != nullptr, inside);
+            if (line) {
+                EXPECT_NEAR(line->first->start(), 0.2, 1e-6);
+            }
+            zq_delete(&line);
         }
     }
 }
