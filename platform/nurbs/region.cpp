@@ -191,8 +191,9 @@ Region::Region(const zq_boundary* boundaries) {
 Region::Region(const zq_face* face) {
     double d[4];
     if (face && zq_domain(face->surface, d) == 0) {
-        if (face->surface->u.form == ZQ_FORM_PERIODIC) m_period[0] = d[2] - d[0];
-        if (face->surface->v.form == ZQ_FORM_PERIODIC) m_period[1] = d[3] - d[1];
+        const SurfaceView view(*face->surface);
+        if (view.periodicU) m_period[0] = d[2] - d[0];
+        if (view.periodicV) m_period[1] = d[3] - d[1];
     }
     if (face && face->outer) {
         add(spansOf(FaceLoops(face)));
@@ -340,9 +341,8 @@ int zq_q_f_uv_act(const zq_face* face, double u, double v, int* error) {
     if (!face->outer) return inDomain(face->surface, p, ZQ_tol_knot);
     const FaceLoops loops(face);
     if (crossingsOf(spansOf(loops), p, ZQ_tol_knot).inside()) return 1;
-    const bool isPeriodic =
-        face->surface->u.form == ZQ_FORM_PERIODIC || face->surface->v.form == ZQ_FORM_PERIODIC;
-    return isPeriodic && Region(face).contains(u, v, ZQ_tol_knot);
+    const SurfaceView view(*face->surface);
+    return (view.periodicU || view.periodicV) && Region(face).contains(u, v, ZQ_tol_knot);
 }
 
 int ZQI_isParameterValueActive(const zq_face* faces, double u, double v) {
