@@ -339,10 +339,11 @@ int zq_q_f_uv_act(const zq_face* face, double u, double v, int* error) {
     if (error) *error = usable ? 0 : -1;
     if (!usable) return 0;
     if (!face->outer) return inDomain(face->surface, p, ZQ_tol_knot);
-    const FaceLoops loops(face);
-    if (crossingsOf(spansOf(loops), p, ZQ_tol_knot).inside()) return 1;
     const SurfaceView view(*face->surface);
-    return (view.periodicU || view.periodicV) && Region(face).contains(u, v, ZQ_tol_knot);
+    // Without a seam there is none to leave out, and no other side.
+    if (!view.periodicU && !view.periodicV) return zq_bnd_active(face->outer, p);
+    const FaceLoops loops(face);
+    return crossingsOf(spansOf(loops), p, ZQ_tol_knot).inside() || Region(face).contains(u, v, ZQ_tol_knot);
 }
 
 int ZQI_isParameterValueActive(const zq_face* faces, double u, double v) {
