@@ -1,6 +1,8 @@
 #include "program.h"
 
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <set>
 
 #include "../scene/scene.h"
@@ -158,11 +160,10 @@ std::unique_ptr<VoSurface> Program::anySurface() {
     return std::unique_ptr<VoSurface>(node ? node->surface() : nullptr);
 }
 
-// TEMP
 void Program::act(const std::vector<Action>& actions) {
-    static const bool trace = std::getenv("TRACE");
-    const size_t i = below(actions.size());
-    if (trace) std::fprintf(stderr, "%s%zu\n", &actions == &edits ? "e" : "f", i);
-    actions[i](*this);
-    if (trace) scene_test::checkScene();
+    static const bool traces = std::getenv("VOREL_RANDOM_TRACE");
+    const size_t number = below(actions.size());
+    if (traces) std::fprintf(stderr, "%s %zu\n", &actions == &edits ? "edit" : "final", number);
+    actions[number](*this);
+    if (traces) scene_test::checkScene();
 }
