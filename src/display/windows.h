@@ -76,6 +76,10 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
 Winlayer* WIN_find_by_view_type(int number);
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
 
+/// The window that the user works in. Null until the display names one, and when that is gone.
+VO_Window* getVorelCurrentWindow();
+void setVorelCurrentWindow(VO_Window* window);
+
 /// Gives a window that was read a view that can be shown.
 void WIN_sanitize(VO_Window& window);
 /// Those of the main layer and of the one behind it, whose number is 2.
