@@ -94,6 +94,11 @@ double MO_instance_local_to_world_length(const Dag_node* node, const Dag_path* p
 
 // ---- Pivots, in the world and in the node's own space
 
+// Through a matrix that leads on from the node's group, or for the scale pivot from the node itself
+qxLinear::Point MO_rotate_pivot_through(const Dag_node* node, const qxLinear::AffineMatrix& matrix);
+qxLinear::PointFlt MO_rotate_pivot_through(const Dag_node* node, const qxLinear::AffineMatrixFlt& matrix);
+qxLinear::Point MO_scale_pivot_through(const Dag_node* node, const qxLinear::AffineMatrix& matrix);
+
 qxLinear::Point MO_get_world_rotate_pivot(const Dag_node* node);
 qxLinear::Point MO_get_world_scale_pivot(const Dag_node* node);
 qxLinear::Point MO_get_path_rotate_pivot(const Dag_node* node, const Dag_path* path);
