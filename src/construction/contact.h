@@ -38,6 +38,13 @@ struct MO_CmdContact {
     bool operator==(const MO_CmdContact& other) const = default;
 };
 
+/// A contact as commands keep it.
+struct PickRecord {
+    MO_CmdContact contact;
+    DagNodeInstance node;
+    bool reversed = false;
+};
+
 /// A value: copies share nothing that can change. It owns neither the node nor what lies on it.
 class MoContact {
  public:
@@ -52,6 +59,8 @@ class MoContact {
               const std::array<double, 2>& part);
     /// Invalid for what is no curve.
     explicit MoContact(const qxDMD::PickItem& item);
+    /// Of a surface as it is, or as it was after an earlier trim stage.
+    explicit MoContact(const PickRecord& record, std::optional<int> lastStage = {}, bool update = true);
 
     Dag_node* node() const { return m_node.node(); }
     const DagNodeInstance& instance() const { return m_node; }
@@ -140,8 +149,14 @@ class MoContact {
     void scaleParameter(double factor);
     void resetScale();
     void setJoined(bool chained) { m_chained = chained; }
+    /// Whether its curve is the part that lies in the surface as it was trimmed when the contact was taken; at first, it is.
+    void setUpdate(bool update) { m_update = update; }
+
+    /// Reports what it is and where it runs.
+    void dump() const;
 
  private:
+    bool coversLine() const;  ///< of constant u or v, from side to side
     struct Drawn;
     const Drawn* draw(bool inWorld) const;
 
@@ -150,6 +165,7 @@ class MoContact {
     bool m_reversed = false;
     bool m_chained = false;
     bool m_limited = false;
+    bool m_update = true;
     double m_limits[2] = {0, 0};
     double m_scale = 1;
     int m_trimStage = 0;
