@@ -9,6 +9,7 @@
 #include "construction/trim_records.h"
 #include "geometry/curves/pieces.h"
 #include "geometry/transforms.h"
+#include "geometry/trim_curves.h"
 #include "geometry/trim_matching.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
@@ -56,6 +57,26 @@ bool isIsoparam(const MO_CmdContact& contact) {
 }
 
 }  // namespace
+
+bool MO_CmdContact::operator==(const MO_CmdContact& other) const {
+    if (type != other.type) return false;
+    const bool isSamePart = min == other.min && max == other.max;
+    switch (type) {
+        case AtU:
+        case AtV:
+            return value == other.value && isSamePart;
+        case CurveOnSurface: {
+            const bool isWhole = min == 0 && max == 0;  // and the value only tells where it was picked
+            return curve == other.curve && isSamePart && (isWhole || value == other.value);
+        }
+        case TrimEdge:
+            return edge == other.edge;
+        case FreeCurve:
+            return curveNumber == other.curveNumber;
+        default:
+            return true;
+    }
+}
 
 // ---- Places
 
@@ -112,7 +133,7 @@ double placeOf(const qxDMD::PickItem& item, bool atU) {
 
 }  // namespace
 
-MoContact::MoContact(const qxDMD::PickItem& item) {
+MoContact::MoContact(const qxDMD::PickItem& item, bool lasting) {
     using qxDMD::PickItem;
     const DagNodeInstance node = item.instance();
     if (MO_Curve_on_Surface* curve = item.asCurveOnSurface())
@@ -127,6 +148,35 @@ MoContact::MoContact(const qxDMD::PickItem& item) {
         *this = MoContact(node, MO_CmdContact::AtU, placeOf(item, true));
     else if (item.kind() & PickItem::AtV)
         *this = MoContact(node, MO_CmdContact::AtV, placeOf(item, false));
+    if (lasting) leaveTrimEdge();
+}
+
+bool MoContact::leaveTrimEdge() {
+    if (m_contact.type != MO_CmdContact::TrimEdge) return false;
+    MO_CmdContact place;
+    double from, to;
+    if (const auto along = MO_cos_find_for_trim_edge(node(), m_contact.edge)) {
+        const double start = along->curve->spline->start(), length = along->curve->spline->end() - start;
+        from = (along->from - start) / length, to = (along->to - start) / length;
+        place.type = MO_CmdContact::CurveOnSurface;
+        place.curve = along->curve;
+        place.value = (along->from + along->to) / 2;
+    } else {
+        const Spline line(MC_merge_to_single_bspline(m_contact.edge->pedge));
+        if (!line) return false;
+        if (MC_query_iso_u(line.get(), kSameParameter, &place.value, &from, &to))
+            place.type = MO_CmdContact::AtU;
+        else if (MC_query_iso_v(line.get(), kSameParameter, &place.value, &from, &to))
+            place.type = MO_CmdContact::AtV;
+        else
+            return false;
+    }
+    place.min = std::min(from, to), place.max = std::max(from, to);
+    m_contact = place;
+    if (from > to) m_reversed = !m_reversed;
+    m_trimStage = DAG_get_trim_face_list(node());
+    clearCurves();
+    return true;
 }
 
 MoContact::MoContact(const PickRecord& record, std::optional<int> lastStage, bool update)

@@ -215,6 +215,16 @@ AffineMatrix MO_path_inverse_global_affine(const Dag_node* node, const Dag_path*
     return orNothing(MO_path_global_affine(node, path, own));
 }
 
+AffineMatrix MO_path_plain_inverse_global_affine(const Dag_node* node, const Dag_path* path, bool own) {
+    return orNothing(MO_path_plain_global_affine(node, path, own));
+}
+AffineMatrix MO_dag_path_local_product(std::span<Dag_node* const> way, bool own) {
+    if (!own && !way.empty()) way = way.first(way.size() - 1);
+    AffineMatrix matrix;
+    for (const Dag_node* node : way) matrix.preMult(MO_local_affine(node));
+    return matrix;
+}
+
 // ---- Lengths
 
 double MO_matrix_scale_length(const AffineMatrix& matrix, double length, bool smallest) {

@@ -8,6 +8,7 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 
 #include "base/linear/matrix.h"
 
@@ -52,6 +53,11 @@ qxLinear::AffineMatrix MO_path_plain_global_affine(const Dag_node* node, const D
 /// These two are true forms.
 qxLinear::AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path, bool own);
 qxLinear::AffineMatrix MO_path_inverse_global_affine(const Dag_node* node, const Dag_path* path, bool own);
+
+qxLinear::AffineMatrix MO_path_plain_inverse_global_affine(const Dag_node* node, const Dag_path* path,
+                                                           bool own);
+/// Along a way that names every node, from the top down to the one that is meant. No plane takes part.
+qxLinear::AffineMatrix MO_dag_path_local_product(std::span<Dag_node* const> way, bool own);
 
 // The same as 4 by 4 numbers.
 inline void MO_get_global_matrix(const Dag_node* node, double matrix[4][4], bool own) {

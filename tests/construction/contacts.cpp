@@ -4,6 +4,7 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "construction/pick_item.h"
+#include "construction/trim_records.h"
 #include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/faces.h"
@@ -186,6 +187,32 @@ TEST_F(Contacts, KeepToWhatIsLeftOfTheirSurface) {
     EXPECT_NEAR(partOf(0.3, 0.9).uvCurve()->cv(0)[0], 2.8, 1e-9);
     curve->flags |= COS_TRIM_CURVE;
     EXPECT_NEAR(partOf(0.3, 0.9).uvCurve()->cv(0)[0], 3, 1e-6);
+}
+
+TEST_F(Contacts, OutliveTheTrimEdgeTheyWereTakenFrom) {
+    zq_face* face =
+        makeFace(DAG_get_zq_surface(node), {makeLoop({{0, 0}, {2, 0}, {2, 1}, {0, 1}})}).release();
+    zq_tedge* edge = face->outer->first;
+    for (const double corner : {1, 2, 3}) ASSERT_TRUE(edge = zq_te_divide(edge, corner));
+    ASSERT_TRUE(DAG_add_zq_face(node, face));
+
+    edge = face->outer->first;
+    int curves = 0;
+    for (int side = 0; side < 4; ++side, edge = edge->next) {
+        const MoContact before(surface, edge);
+        const MoContact after(PickItem(surface, edge), true);
+        ASSERT_TRUE(after.isOnSurface());
+        EXPECT_NE(after.contact().type, MO_CmdContact::TrimEdge);
+        curves += after.contact().type == MO_CmdContact::CurveOnSurface;
+        for (const bool last : {false, true})
+            EXPECT_LT(distance(end(before.xyzCurve(true), last), end(after.xyzCurve(true), last)), 1e-6)
+                << side;
+    }
+    EXPECT_EQ(curves, 1) << "the others run along sides of the surface";
+    EXPECT_EQ(DAG_get_trim_face_list(node), 1);
+    const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 0);
+    ASSERT_EQ(points.size(), 1U);
+    EXPECT_TRUE(zq_q_f_uv_act(face, points[0].first, points[0].second));
 }
 
 TEST_F(Contacts, AreKeptByCommands) {
