@@ -1,5 +1,7 @@
 #include "geometry/trim_curves.h"
 
+#include <utility>
+
 #include "construction/trim_records.h"
 #include "geometry/curves/pieces.h"
 #include "geometry/trim_matching.h"
@@ -8,6 +10,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/tolerances.h"
 #include "scene/surface_curves.h"
+#include "scene/upper_rooms.h"
 
 void MO_record_trim_selectors_from_faces(Dag_node* surface) {
     Trim_info* const trims = DAG_get_trim_face(surface);
@@ -31,9 +34,12 @@ static void makeCurveOf(const zq_tedge* edge, Dag_node* surface) {
     curve->trimStage = 0;
 }
 
+/// Making a curve asks for those of the trim edges first.
+static bool isMaking = false;
+
 void MO_cos_rebuild_from_trims(Dag_node* surface) {
     const Trim_info* const trims = DAG_get_trim_face(surface);
-    if (!trims || !trims->face) return;
+    if (!trims || !trims->face || std::exchange(isMaking, true)) return;
     if (!DAG_get_curves_on_surface(surface)) {
         zq_for_ring(trims->face, [&](const zq_face* face) {
             zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
@@ -43,7 +49,13 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
         DAG_update_trim_info(surface);
     }
     MO_record_trim_selectors_from_faces(surface);
+    isMaking = false;
 }
+
+[[maybe_unused]] static const bool scenesAsk = [] {
+    DAG_upperRooms.curvesFromTrimEdges = MO_cos_rebuild_from_trims;
+    return true;
+}();
 
 std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
     MO_cos_rebuild_from_trims(surface);
