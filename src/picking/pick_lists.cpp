@@ -93,6 +93,13 @@ bool PK_lists_empty() {
     return !active.first && !current.first;
 }
 
+std::vector<Dag_node*> PK_active_whole_nodes() {
+    std::vector<Dag_node*> nodes;
+    for (const Pick_item* item = active.first; item; item = item->next)
+        if (item->kind() == ITEM_NODE || item->kind() == Pick_item::Curve) nodes.push_back(item->dagNode());
+    return nodes;
+}
+
 uint32_t MO_next_model_serial() {
     constexpr uint32_t kFirst = 1001;
     static uint32_t last = kFirst - 1;

@@ -30,6 +30,8 @@ uint32_t MO_next_model_serial();
 Dag_node* PK_item_dag_node(const Pick_item* item);
 /// The nodes of the active list, each once.
 std::vector<Dag_node*> PK_active_nodes();
+/// Those that are picked as a whole, in their order.
+std::vector<Dag_node*> PK_active_whole_nodes();
 /// Each as itself, on the list of the mode. True for a node without children.
 bool DU_children_all_picked(const Dag_node* group);
 
