@@ -36,14 +36,14 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
         if (make) {
             pass(m_node, m_child);
             graph.insert({m_child, m_child}, DagPlace::lastBelow(m_node));
-            m_child->hangers = std::exchange(m_node->hangers, nullptr);
+            passHangers(m_node, m_child);
             moveStaying(m_child, m_node);
             MSG_send_dag_instanced(m_node, m_child);
         } else {
             graph.prune({m_child, m_child});
             pass(m_child, m_node);
             moveStaying(m_node, m_child);
-            m_node->hangers = std::exchange(m_child->hangers, nullptr);
+            passHangers(m_child, m_node);
             MSG_send_dag_uninstanced(m_child, m_node);
         }
         dag_undo_refresh(m_node);
@@ -55,6 +55,15 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
         TalgorithmDag::setTypeCode(to, DAG_get_type(from));
         TalgorithmDag::setTypeCode(from, DAG_GROUP_EMPTY);
         TalgorithmDag::moveChildren(from, to);
+    }
+    /// What was hung on the receiver in the meantime stays there, but for the box around what it held then.
+    static void passHangers(Dag_node* from, Dag_node* to) {
+        Hanger* since = MO_delete_hangers(to->hangers, HL_BOUNDING_BOX, -1);
+        to->hangers = std::exchange(from->hangers, nullptr);
+        while (Hanger* hanger = since) {
+            since = MO_unlink_hanger(since, hanger);
+            to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
+        }
     }
     static void moveStaying(Dag_node* from, Dag_node* to) {
         for (const int32_t type : kStaying)
