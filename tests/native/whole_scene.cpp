@@ -291,6 +291,32 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     VO_freeUniverse(&read, false);
 }
 
+TEST_F(WholeScene, WindowsComeAlongWithTheirCameras) {
+    Winlayer* const main = WIN_layer_create(WIN_MAIN_LAYER, scene, 800, 600);
+    AR_camera_info* cameras[2];
+    for (AR_camera_info*& camera : cameras) {
+        camera = DAG_new_camera_record();
+        for (Dag_node* node :
+             {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
+            show(node);
+        main->windows.push_back(std::make_unique<VO_Window>());
+        main->windows.back()->camera = camera;
+    }
+    main->windows[1]->gridSpacing = 7;
+    PK_pick_item(ITEM_NODE, cameras[1]->eyeNode, nullptr);
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    PK_clear_picks();
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(path.c_str());
+    ASSERT_TRUE(read && read->windowLayers);
+    const auto& windows = WIN_find_layer(read, WIN_MAIN_LAYER)->windows;
+    ASSERT_EQ(windows.size(), 1u);
+    EXPECT_EQ(windows[0]->gridSpacing, 7);
+    EXPECT_TRUE(windows[0]->camera);
+    VO_freeUniverse(&read, false);
+}
+
 TEST_F(WholeScene, TheOptionsLeaveOutCamerasAndLights) {
     AR_camera_info* camera = DAG_new_camera_record();
     VO_makeUniqueShaderName("front", &camera->name);

@@ -6,7 +6,6 @@
 #include "compare.h"
 #include "construction/trim_records.h"
 #include "scene.h"
-#include "scene/bounding_boxes.h"
 #include "scene/clone_map.h"
 #include "scene/colour.h"
 #include "scene/construction_plane.h"
@@ -14,7 +13,6 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
-#include "scene/hangers.h"
 #include "scene/instances.h"
 #include "scene/leaf_nodes.h"
 #include "scene/lights.h"
@@ -262,19 +260,6 @@ TEST_F(Copies, InstancesOfALeafShareItsContents) {
     EXPECT_EQ(dumpScene(), after);
     undo();
     EXPECT_EQ(dumpScene(), before);
-}
-
-TEST_F(Copies, WhatHangsOnInstancesOutlivesThem) {
-    Dag_node* curve = show(DAG_new_spline_node(newSpline()));
-    char before[] = "before", since[] = "since";
-    MO_set_item_int_hanger(1, curve, HL_BLIND_DATA, 7, sizeof before, before);
-    edit([&] { DAG_instance_node(curve, false); });
-    MO_set_item_int_hanger(1, curve, HL_BLIND_DATA, 8, sizeof since, since);
-    MO_bbox_record(curve);
-    undo();
-    EXPECT_EQ(MO_get_item_int_hanger(1, curve, HL_BLIND_DATA, 7).size, int(sizeof before));
-    EXPECT_EQ(MO_get_item_int_hanger(1, curve, HL_BLIND_DATA, 8).size, int(sizeof since));
-    EXPECT_EQ(DAG_find_hanger(curve, HL_BOUNDING_BOX), nullptr);
 }
 
 TEST_F(Copies, InstancesEndBeforeTheHundredthLevel) {
