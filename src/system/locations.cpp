@@ -69,12 +69,17 @@ bool isUsableFolder(const std::string& path) {
     return status.isDirectory && status.isWritable;
 }
 
-/// One level at a time: a home that doesn't exist is not made up.
-bool ensureFolder(const std::string& path) {
+/// Says so when the folder can't be looked at, which is more than that it is missing.
+bool isFolder(const std::string& path) {
     qxOS::FileStatus status;
     const qxUtil::Error unreadable = qxOS::File(path).query(status);
     if (unreadable) qxUtilPrint("%s\n", unreadable.what());
-    if (status.isDirectory || !qxOS::File(path).makeDirectory()) return true;
+    return status.isDirectory;
+}
+
+/// One level at a time: a home that doesn't exist is not made up.
+bool ensureFolder(const std::string& path) {
+    if (isFolder(path) || !qxOS::File(path).makeDirectory()) return true;
     tell("Failed to open %s", path.c_str());
     return false;
 }
@@ -221,7 +226,7 @@ std::string prefsFilePath(const std::string& subfolder, const std::string& fileN
 }
 
 bool setPrefsLocationOverride(const std::string& path) {
-    if (!path.empty() && !isDirectoryPath(path)) return false;
+    if (!path.empty() && !isFolder(path)) return false;
     prefsOverride = path;
     return true;
 }
@@ -236,15 +241,16 @@ void setPrefsLocationCache(const std::string& path) {
 
 std::string sharedPrefsLocation() {
     static const std::string variable = environment("VOREL_SHARED_PREFS_LOCATION");
+    static std::string chosen;
     const char* option = nullptr;
     if (!tuiGetString(nullptr, "conf_common_prefs_location", &option)) return {};
-    const std::string location = trimmed(variable.empty() ? option : variable.c_str());
-    if (location.size() < 2 || !isDirectoryPath(location)) return {};
+    if (chosen.empty()) chosen = trimmed(variable.empty() ? option : variable.c_str());
+    if (chosen.size() < 2 || !isDirectoryPath(chosen)) return {};
     if (!variable.empty()) {
         tuiSetInteger(nullptr, "conf_common_prefs_location_EnvSet", 1);
-        tuiSetString(nullptr, "conf_common_prefs_location_Env", location.c_str());
+        tuiSetString(nullptr, "conf_common_prefs_location_Env", chosen.c_str());
     }
-    return location;
+    return chosen;
 }
 
 std::string exceptionLogLocation() {
