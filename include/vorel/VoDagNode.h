@@ -47,7 +47,7 @@ class VOREL_API VoDagNode : public VoObject,
     VoObjectType type() const override;
     const char* name() const override;
     /// kNameMadeUnique when the name was taken: the node has it with a number behind it. kFailure when it had characters
-    /// other than letters, digits and '#': the node has it without them. kInvalidArgument for null.
+    /// other than letters, digits, '_' and '#': the node has it with others in their place. kInvalidArgument for null.
     VoStatusCode setName(const char* name) override;
     /// Deletes the node with everything below it. kFailure for the root of the scene and for nodes that programs don't
     /// see; those move to the top level.

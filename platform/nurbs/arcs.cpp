@@ -77,6 +77,8 @@ std::vector<Arc> arcsOf(const std::vector<SplineView>& pieces) {
 
 std::vector<SplineView> pieceOf(const zq_spline* spline) {
     if (!isSound(spline) || spline->rational < 0 || spline->dim < 2 || spline->dim > 3) return {};
+    for (const double c : spline->cvs)
+        if (std::abs(c) > kFarthest) return {};
     const SplineView view(*spline);
     if (spline->rational)
         for (int i = 0; i < spline->cvCount(); ++i)

@@ -38,11 +38,19 @@ struct Cone {
 /// Around all directions that are longer than nothing.
 Cone coneOf(const std::vector<Vector3>& directions);
 
+/// Coordinates beyond this can't be searched: their products are no numbers any more.
+constexpr double kFarthest = 1e100;
+
 /// Part of one span. Curves in the plane have z = 0.
 struct Arc {
     Arc(const SplineView& spline, int span, double from, double to);
 
     Vector3 at(double t, int derivative = 0) const;
+    /// Large coordinates may keep an arc long when its parameters can't be told apart any more.
+    bool canHalve() const {
+        const double* t = spline->knots + spline->degree - 1;
+        return to - from > 1e-14 * (t[spline->spans] - t[0]);
+    }
     std::array<Arc, 2> halves() const;
     double size() const { return length(max - min); }
 

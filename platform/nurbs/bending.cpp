@@ -20,6 +20,7 @@ struct Direction {
     const double* knots;
     int degree, spans;
     bool periodic, rational;
+    double weights;  ///< the largest over the smallest
 
     double start() const { return knots[degree - 1]; }
     double end() const { return knots[degree - 1 + spans]; }
@@ -28,11 +29,37 @@ struct Direction {
     }
 };
 
+double weightsOf(const SurfaceView& s) {
+    if (s.stride == s.dim) return 1;
+    double least = HUGE_VAL, most = 0;
+    const size_t count = static_cast<size_t>(s.spansU + s.degreeU) * (s.spansV + s.degreeV);
+    for (size_t i = 0; i < count; ++i) {
+        const double weight = std::abs(s.cvs[i * s.stride + s.dim]);
+        least = std::min(least, weight), most = std::max(most, weight);
+    }
+    return least > 0 ? most / least : 1;
+}
+
 Direction alongU(const SurfaceView& s) {
-    return {s.knotsU, s.degreeU, s.spansU, s.periodicU, s.stride > s.dim};
+    return {s.knotsU, s.degreeU, s.spansU, s.periodicU, s.stride > s.dim, weightsOf(s)};
 }
 Direction alongV(const SurfaceView& s) {
-    return {s.knotsV, s.degreeV, s.spansV, s.periodicV, s.stride > s.dim};
+    return {s.knotsV, s.degreeV, s.spansV, s.periodicV, s.stride > s.dim, weightsOf(s)};
+}
+
+/// Weights of very different size squeeze most of a span's surface into a small part of it near the ends. Lines that come
+/// ever closer to both ends, where samples and cells can be as fine as that takes.
+std::vector<double> steepLines(const Direction& d, int span) {
+    constexpr double kMild = 100, kSteepest = 1e12;
+    std::vector<double> lines;
+    const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
+    if (!(d.weights > kMild) || !(from < to)) return lines;
+    const int steps = static_cast<int>(std::ceil(std::log(std::min(d.weights, kSteepest)) / std::log(16)));
+    for (int i = -steps; i <= steps; ++i) {
+        const double odds = std::pow(16.0, i);
+        lines.push_back(from + (to - from) * odds / (1 + odds));
+    }
+    return lines;
 }
 
 /// Samples at span ends and between them, dense enough for the polynomials and for `least` steps in all. Spans that
@@ -58,11 +85,20 @@ std::vector<Station> stationsOf(const Direction& d, double from, double to, int 
         const double a = std::max(from, d.knots[d.degree - 1 + i] + shift);
         const double b = std::min(to, d.knots[d.degree + i] + shift);
         if (!(a < b)) continue;
-        const bool smooth = a == last && d.multiplicity(a - shift) <= d.degree - 2;
-        for (int k = smooth ? 1 : 0; k <= steps; ++k) {
-            Station s{k == steps ? b : a + (b - a) * k / steps, i, std::vector<double>(3 * (d.degree + 1))};
-            basisDerivatives(d.knots, d.degree, i, s.t - shift, 2, s.basis.data());
-            stations.push_back(std::move(s));
+        std::vector<double> ends;
+        for (const double line : steepLines(d, i))
+            if (line + shift > a && line + shift < b) ends.push_back(line + shift);
+        ends.push_back(b);
+        bool smooth = a == last && d.multiplicity(a - shift) <= d.degree - 2;
+        double start = a;
+        for (const double end : ends) {
+            for (int k = smooth ? 1 : 0; k <= steps; ++k) {
+                Station s{k == steps ? end : start + (end - start) * k / steps, i,
+                          std::vector<double>(3 * (d.degree + 1))};
+                basisDerivatives(d.knots, d.degree, i, s.t - shift, 2, s.basis.data());
+                stations.push_back(std::move(s));
+            }
+            smooth = true, start = end;
         }
         last = b;
     }
@@ -159,6 +195,9 @@ std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alo
             if (period <= 0) break;
         }
     }
+    for (int i = 0; i < d.spans; ++i)
+        for (const double line : steepLines(d, i))
+            if (line > from && line < to) creases.push_back(line);
     std::sort(creases.begin(), creases.end());
     creases.erase(std::unique(creases.begin(), creases.end()), creases.end());
     return creases;

@@ -19,7 +19,7 @@ struct Rectangle {
     double u0, v0, u1, v1;
 };
 
-/// Knot lines inside the rectangle along which a surface has an edge.
+/// Knot lines inside the rectangle along which a surface has an edge, and lines towards which weights squeeze it.
 struct Creases {
     Creases() = default;
     Creases(const SurfaceView& surface, const Rectangle& rectangle);

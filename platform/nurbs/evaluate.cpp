@@ -109,8 +109,8 @@ SurfaceView::SurfaceView(const zq_surface& s)
       spansV(s.v.spans),
       dim(s.rational < 0 ? s.dim + 1 : s.dim),
       stride(s.rational ? s.dim + 1 : s.dim),
-      periodicU(s.u.form == ZQ_FORM_PERIODIC),
-      periodicV(s.v.form == ZQ_FORM_PERIODIC) {}
+      periodicU(s.u.form == ZQ_FORM_PERIODIC || s.u.form == ZQ_FORM_CLOSED),
+      periodicV(s.v.form == ZQ_FORM_PERIODIC || s.v.form == ZQ_FORM_CLOSED) {}
 
 bool evaluate(const SplineView& s, double t, int order, double* out, Side side) {
     if (s.spans < 1 || !std::isfinite(t)) return false;

@@ -2,7 +2,8 @@
 // itself, so it is right after any edit. All answer 0, or -1 for a null, empty or unusable object and a parameter
 // that is not a number; outputs are then untouched. Any output may be null.
 //
-// Outside its domain a periodic object repeats, another one continues with its first or last span.
+// Outside its domain a periodic object repeats, and so does a closed surface: curves that run on across its seam lie there.
+// Everything else continues with its first or last span.
 #pragma once
 #include "nurbs/basis.h"
 #include "nurbs/fwd.h"

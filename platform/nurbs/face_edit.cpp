@@ -104,7 +104,7 @@ int zq_face_chv_ln(zq_face* face, double a, double b, int direction) {
 
 int zq_srf_sub_trim(zq_surface* surface, double u0, double v0, double u1, double v1) {
     double d[4];
-    if (zq_domain(surface, d) != 0) return -1;
+    if (!isSound(surface) || zq_domain(surface, d) != 0) return -1;
     const double low[2] = {std::max(u0, d[0]), std::max(v0, d[1])},
                  high[2] = {std::min(u1, d[2]), std::min(v1, d[3])};
     if (!(high[0] - low[0] > ZQ_tol_knot) || !(high[1] - low[1] > ZQ_tol_knot)) return -1;

@@ -21,6 +21,16 @@ zq_curve* lineOn(const zq_face* face, bool constantV, double at) {
     const int c = constantV, other = 1 - c;
     if (!(at >= d[c] - ZQ_tol_knot && at <= d[c + 2] + ZQ_tol_knot)) return nullptr;
 
+    // On a periodic surface boundaries may run on beyond the domain.
+    const auto repeated = [&](int direction, double value) {
+        const zq_surface::Direction& along = direction ? face->surface->v : face->surface->u;
+        std::vector<double> values{value};
+        if (along.form == ZQ_FORM_PERIODIC)
+            for (const int turn : {-1, 1}) values.push_back(value + turn * (along.end() - along.start()));
+        return values;
+    };
+    const std::vector<double> lines = repeated(c, at);
+
     // Between two places where boundaries cross the line it lies inside or outside all along.
     std::vector<double> cuts{d[other], d[other + 2]};
     const FaceLoops loops(face);
@@ -29,11 +39,15 @@ zq_curve* lineOn(const zq_face* face, bool constantV, double at) {
             const TrimCurve curve(edge->pedge, face->surface);
             if (!curve) continue;
             std::vector<double> crossings = curve.breaks();
-            curve.addCrossings({at}, c, crossings);
+            curve.addCrossings(lines, c, crossings);
             for (const double t : crossings) {
                 double uv[2];
-                if (curve.at(t, uv, nullptr) && std::abs(uv[c] - at) <= ZQ_tol_knot)
-                    cuts.push_back(std::clamp(uv[other], d[other], d[other + 2]));
+                if (!curve.at(t, uv, nullptr)) continue;
+                if (std::none_of(lines.begin(), lines.end(),
+                                 [&](double line) { return std::abs(uv[c] - line) <= ZQ_tol_knot; }))
+                    continue;
+                for (const double cut : repeated(other, uv[other]))
+                    cuts.push_back(std::clamp(cut, d[other], d[other + 2]));
             }
         }
     std::sort(cuts.begin(), cuts.end());

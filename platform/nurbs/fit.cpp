@@ -215,7 +215,7 @@ zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const doubl
     const Chain dense = denser(chain, *through);
     PointSearch closer = searchIn(dense);
     if (!cubic || !closer.holds(*cubic))
-        if (std::optional<Polygon> better = closer.run(2 * count);
+        if (std::optional<Polygon> better = closer.run(through->spans);
             better && (!cubic || better->spans <= cubic->spans + cubic->spans / 2 + 4))
             cubic = std::move(better);
     if (!cubic) {

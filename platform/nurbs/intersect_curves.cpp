@@ -117,10 +117,10 @@ class CurveMeeting {
             if (isSolved) solve(a, b);
             return isSolved;
         });
-        if (near.empty() || a.size() <= 0.25 * m_tolerance) return;
+        if (near.empty() || a.size() <= 0.25 * m_tolerance || !a.canHalve()) return;
         std::vector<Arc> parts;
         for (const Arc& b : near) {
-            if (b.size() <= 0.75 * a.size() || b.size() <= 0.25 * m_tolerance) {
+            if (b.size() <= 0.75 * a.size() || b.size() <= 0.25 * m_tolerance || !b.canHalve()) {
                 parts.push_back(b);
                 continue;
             }
@@ -197,7 +197,8 @@ class CurveMeeting {
     }
 
     void meetSelf(const Arc& a) {
-        if (a.directions.angle < 1.5 || a.size() <= 4 * m_tolerance || ++m_steps >= kMostSteps) return;
+        if (a.directions.angle < 1.5 || a.size() <= 4 * m_tolerance || !a.canHalve()) return;
+        if (++m_steps >= kMostSteps) return;
         const auto halves = a.halves();
         meetSelf(halves[0]);
         meetSelf(halves[1]);
@@ -211,7 +212,7 @@ class CurveMeeting {
             for (size_t i = 1; i < arc->points.size(); ++i)
                 steps.push_back(arc->points[i] - arc->points[i - 1]);
         if (coneOf(steps).angle < 1.5 || std::min(a.size(), b.size()) <= 4 * m_tolerance) return;
-        if (++m_steps >= kMostSteps) return;
+        if (++m_steps >= kMostSteps || !a.canHalve() || !b.canHalve()) return;
         const auto first = a.halves(), second = b.halves();
         const bool isSeam = a.from > b.from;
         const auto ordered = [&](const Arc& x, const Arc& y) { isSeam ? meet(y, {x}) : meet(x, {y}); };

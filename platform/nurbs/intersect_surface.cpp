@@ -82,7 +82,7 @@ class SurfaceMeeting {
             if (isSolved) solve(arc, patch);
             return isSolved;
         });
-        if (near.empty() || arc.size() <= 0.25 * m_tolerance) return;
+        if (near.empty() || arc.size() <= 0.25 * m_tolerance || !arc.canHalve()) return;
         std::vector<Patch> parts;
         for (const Patch& patch : near)
             refine(patch, std::max(0.75 * arc.size(), 0.25 * m_tolerance), 2, parts);

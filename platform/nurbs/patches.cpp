@@ -105,6 +105,8 @@ const std::vector<Patch>& Patch::halves() const {
 
 bool isMeetable(const zq_surface* s) {
     if (!isSound(s) || s->dim != 3 || s->rational < 0) return false;
+    for (const double c : s->cvs)
+        if (std::abs(c) > kFarthest) return false;
     if (s->rational)
         for (size_t i = 3; i < s->cvs.size(); i += 4)
             if (!(s->cvs[i] > 0)) return false;

@@ -47,12 +47,12 @@ zq_crvl::~zq_crvl() {
 }
 
 zq_tedge::~zq_tedge() {
-    tellOfEnd(this);
+    if (next) tellOfEnd(this);  // one outside any ring is the kernel's own, and nobody has seen it
     if (boundary)
         unlink(*this, boundary->first);
     else
         unlink(*this);
-    if (twin && twin->twin == this) {
+    if (twin && twin != this && twin->twin == this) {
         twin->twin = nullptr;
         // The space curve may have served both.
         if (!twin->edge && edge) {

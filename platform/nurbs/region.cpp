@@ -190,6 +190,11 @@ Region::Region(const zq_boundary* boundaries) {
 
 Region::Region(const zq_face* face) {
     double d[4];
+    if (face && zq_domain(face->surface, d) == 0) {
+        const SurfaceView view(*face->surface);
+        if (view.periodicU) m_period[0] = d[2] - d[0];
+        if (view.periodicV) m_period[1] = d[3] - d[1];
+    }
     if (face && face->outer) {
         add(spansOf(FaceLoops(face)));
     } else if (face && zq_domain(face->surface, d) == 0) {
@@ -248,6 +253,21 @@ void Region::index() {
 }
 
 bool Region::contains(double u, double v, double tolerance) const {
+    if (m_spans.empty()) return false;
+    const double at[2] = {u, v};
+    double first[2];
+    for (int c = 0; c < 2; ++c)
+        first[c] = m_period[c] > 0
+                       ? at[c] + m_period[c] * std::ceil((m_min[c] - tolerance - at[c]) / m_period[c])
+                       : at[c];
+    constexpr int kMostPeriods = 4;  // what runs on further than that is damage
+    for (int i = 0; i < (m_period[0] > 0 ? kMostPeriods : 1); ++i)
+        for (int k = 0; k < (m_period[1] > 0 ? kMostPeriods : 1); ++k)
+            if (holds(first[0] + i * m_period[0], first[1] + k * m_period[1], tolerance)) return true;
+    return false;
+}
+
+bool Region::holds(double u, double v, double tolerance) const {
     const double p[2] = {u, v};
     if (m_spans.empty() || !(u >= m_min[0] - tolerance && u <= m_max[0] + tolerance) ||
         !(v >= m_min[1] - tolerance && v <= m_max[1] + tolerance))
@@ -319,8 +339,11 @@ int zq_q_f_uv_act(const zq_face* face, double u, double v, int* error) {
     if (error) *error = usable ? 0 : -1;
     if (!usable) return 0;
     if (!face->outer) return inDomain(face->surface, p, ZQ_tol_knot);
+    const SurfaceView view(*face->surface);
+    // Without a seam there is none to leave out, and no other side.
+    if (!view.periodicU && !view.periodicV) return zq_bnd_active(face->outer, p);
     const FaceLoops loops(face);
-    return crossingsOf(spansOf(loops), p, ZQ_tol_knot).inside();
+    return crossingsOf(spansOf(loops), p, ZQ_tol_knot).inside() || Region(face).contains(u, v, ZQ_tol_knot);
 }
 
 int ZQI_isParameterValueActive(const zq_face* faces, double u, double v) {

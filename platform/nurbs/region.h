@@ -21,7 +21,8 @@ class Region {
     explicit Region(const zq_face* face);
     explicit Region(const zq_boundary* boundaries);
 
-    /// Also true on the boundary, within the tolerance.
+    /// Also true on the boundary, within the tolerance. On a periodic surface boundaries may run on beyond the domain:
+    /// there the parameters count whole periods away too.
     bool contains(double u, double v, double tolerance) const;
     bool empty() const { return m_spans.empty(); }
     const double* min() const { return m_min; }
@@ -36,11 +37,13 @@ class Region {
     template <class Spans>
     void add(const Spans& spans);
     void index();
+    bool holds(double u, double v, double tolerance) const;
 
     std::vector<Span> m_spans;
     std::vector<double> m_points;
     std::vector<int> m_rowStart, m_rows;  ///< the spans that each horizontal strip meets
     double m_min[2], m_max[2];
+    double m_period[2] = {};  ///< 0 where there is none
 };
 
 class FaceLoops;

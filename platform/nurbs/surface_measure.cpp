@@ -44,15 +44,16 @@ double gaussArea(const SurfaceView& s, const Rectangle& r, const GaussRule& rule
 
 /// Quarters a part until both rules agree; then the better one is right to twice as many digits. Where the surface folds
 /// back on itself the speed has a crease; only the parts along it go on, so each half way down may be wrong by half as
-/// much. The depth ends the search.
-double area(const SurfaceView& s, const Rectangle& r, double rough, double tolerance, int depth) {
+/// much. The depth ends the search, and the number of quarterings where there is nothing but noise to measure.
+double area(const SurfaceView& s, const Rectangle& r, double rough, double tolerance, int depth,
+            int& quarterings) {
     const double fine = gaussArea(s, r, sixPoints);
-    if (!(std::abs(fine - rough) > tolerance) || depth == 0) return fine;
+    if (!(std::abs(fine - rough) > tolerance) || depth == 0 || --quarterings < 0) return fine;
     const double u = (r.u0 + r.u1) / 2, v = (r.v0 + r.v1) / 2;
     double sum = 0;
     for (const Rectangle& quarter :
          {Rectangle{r.u0, u, r.v0, v}, {u, r.u1, r.v0, v}, {r.u0, u, v, r.v1}, {u, r.u1, v, r.v1}})
-        sum += area(s, quarter, gaussArea(s, quarter, threePoints), tolerance / 2, depth - 1);
+        sum += area(s, quarter, gaussArea(s, quarter, threePoints), tolerance / 2, depth - 1, quarterings);
     return sum;
 }
 
@@ -128,8 +129,9 @@ double zq_area_srf(const zq_surface* surface, double tolerance, int* error) {
         }
     // Errors of creased patches have either sign.
     const double allowed = std::clamp(tolerance, 1e-8 * sum, 1e-6 * sum) / std::sqrt(parts.size());
+    int quarterings = 10000 + 100 * static_cast<int>(parts.size());
     double total = 0;
-    for (const Part& part : parts) total += area(view, part.where, part.estimate, allowed, 8);
+    for (const Part& part : parts) total += area(view, part.where, part.estimate, allowed, 8, quarterings);
     return total;
 }
 

@@ -355,7 +355,11 @@ Tessellation ShellMesher::run() {
                 out.status[i] = buildLoops(i);
                 if (out.status[i] != MeshStatus::Done) return;
                 r = rectangleAround(m_loops[i]);
-                if (!(r.u0 < r.u1) || !(r.v0 < r.v1)) {
+                // Trims may run on across a seam, but not round and round.
+                constexpr double kMostRounds = 8;
+                const bool isVast =
+                    r.u1 - r.u0 > kMostRounds * (d[2] - d[0]) || r.v1 - r.v0 > kMostRounds * (d[3] - d[1]);
+                if (!(r.u0 < r.u1) || !(r.v0 < r.v1) || isVast) {
                     out.status[i] = MeshStatus::BadBoundary;
                     return;
                 }

@@ -148,6 +148,48 @@ void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append) {
     source->windowLayers.reset();
 }
 
+int32_t window_get_type(const VO_Window* window) {
+    return window ? window->kind : 0;
+}
+uint32_t window_get_flags(const VO_Window* window) {
+    return window ? window->flags : 0;
+}
+uint32_t window_pixel_point(const VO_Window* window) {
+    if (!window) return 0;
+    const auto part = [&](int i) {
+        return static_cast<uint16_t>(static_cast<int64_t>(window->size[i] * window->pixelScale[i]));
+    };
+    return static_cast<uint32_t>(part(1)) << 16 | part(0);
+}
+
+// ---- Walking them
+
+WindowIterator::WindowIterator(bool visibleOnly) : m_visibleOnly(visibleOnly) {
+    const VO_Universe* universe = VO_getWindowUniverse();
+    if (universe && universe->windowLayers) m_layers = universe->windowLayers->layers;
+    moveToShown();
+}
+
+VO_Window* WindowIterator::currentWindow() const {
+    return notAtEnd() ? m_layers[m_layer]->windows[m_window].get() : nullptr;
+}
+
+void WindowIterator::next() {
+    if (!notAtEnd()) return;
+    ++m_window;
+    moveToShown();
+}
+
+void WindowIterator::moveToShown() {
+    constexpr uint32_t kShownByNow = WIN_SHOWN | WIN_NOT_YET_SHOWN;
+    for (; m_layer < m_layers.size(); ++m_layer, m_window = 0) {
+        const Winlayer& layer = *m_layers[m_layer];
+        if (!(layer.flags & 1)) continue;
+        for (; m_window < layer.windows.size(); ++m_window)
+            if (!m_visibleOnly || (layer.windows[m_window]->flags & kShownByNow) == WIN_SHOWN) return;
+    }
+}
+
 namespace {
 
 const hpfRetrieveStepRow prune(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 struct AR_camera_info;
@@ -76,6 +77,12 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
 Winlayer* WIN_find_by_view_type(int number);
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
 
+// Of null, all are 0.
+int32_t window_get_type(const VO_Window* window);
+uint32_t window_get_flags(const VO_Window* window);
+/// Where the window's own point lies, in pixels: y in the upper 16 bits, x in the lower.
+uint32_t window_pixel_point(const VO_Window* window);
+
 /// Gives a window that was read a view that can be shown.
 void WIN_sanitize(VO_Window& window);
 /// Those of the main layer and of the one behind it, whose number is 2.
@@ -86,3 +93,23 @@ void WIN_forget_strangers(WinlayerList& list);
 /// Moves the windows of one universe to another: those of the main layer in front of the ones there, or behind them, and
 /// the floating layers whole. What else the source has stays there.
 void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append);
+
+/// The windows of shown layers, in the universe whose windows are shown.
+///
+///     for (WindowIterator at(true); at.notAtEnd(); at.next()) use(at.currentWindow());
+class WindowIterator {
+ public:
+    /// With `visibleOnly` it passes by windows that are hidden, or not shown yet.
+    explicit WindowIterator(bool visibleOnly);
+    void next();
+    bool notAtEnd() const { return m_layer < m_layers.size(); }
+    VO_Window* currentWindow() const;
+    Winlayer* currentGroup() const { return notAtEnd() ? m_layers[m_layer].get() : nullptr; }
+
+ private:
+    void moveToShown();
+
+    std::span<const std::unique_ptr<Winlayer>> m_layers;
+    size_t m_layer = 0, m_window = 0;
+    bool m_visibleOnly;
+};

@@ -239,15 +239,65 @@ class Cut {
     std::vector<Made> m_cuts;
 };
 
+void moveAlong(const zq_boundary* boundary, int coordinate, double distance) {
+    double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    matrix[3][coordinate] = distance;
+    zq_for_ring(boundary->first, [&](zq_tedge* edge) { MO_transform_zq_curve(matrix, edge->pedge); });
+}
+
 void moveIntoDomain(zq_face* face, int coordinate, double start, double period) {
     const nurbs::Region region(face);
     const double middle = (region.min()[coordinate] + region.max()[coordinate]) / 2;
     const double periods = std::floor((middle - start) / period);
     if (periods == 0) return;
-    double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
-    matrix[3][coordinate] = -periods * period;
-    for (const Edges& loop : loopsOf(face))
-        for (zq_tedge* edge : loop) MO_transform_zq_curve(matrix, edge->pedge);
+    zq_for_ring(face->outer,
+                [&](zq_boundary* boundary) { moveAlong(boundary, coordinate, -periods * period); });
+    zq_boxdel(face);
+}
+
+/// Holes may lie over the place where an outline that goes once round begins and ends. It then begins where no hole is.
+void beginBesideHoles(zq_face* face, int coordinate, double period) {
+    zq_boundary* const outline = zq_outermost(face);
+    zq_mmbox whole;
+    if (!outline || outline->next == outline || zq_box_get(outline, &whole) != 0) return;
+    const double start = whole.min[coordinate], end = whole.max[coordinate];
+    const auto near = [](double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; };
+    bool isRectangle = near(end - start, period);  // others would have to be cut
+    zq_for_ring(outline->first, [&](const zq_tedge* edge) {
+        zq_mmbox box;
+        isRectangle = isRectangle && zq_box_get(edge->pedge, &box) == 0 &&
+                      (near(box.min[!coordinate], box.max[!coordinate]) || near(box.max[coordinate], start) ||
+                       near(box.min[coordinate], end));
+    });
+    if (!isRectangle) return;
+
+    std::vector<std::pair<double, double>> taken;
+    bool reachesOver = false;
+    zq_for_ring(face->outer, [&](zq_boundary* hole) {
+        zq_mmbox box;
+        if (hole == outline || zq_box_get(hole, &box) != 0) return;
+        const double from = box.min[coordinate], to = box.max[coordinate];
+        reachesOver |= from < start - ZQ_tol_knot || to > end + ZQ_tol_knot;
+        const double low = from - std::floor((from - start) / period) * period;
+        taken.emplace_back(low, low + to - from);
+    });
+    if (!reachesOver) return;
+    std::ranges::sort(taken);
+    double reach = std::ranges::max(taken, {}, &std::pair<double, double>::second).second - period;
+    double widest = ZQ_tol_knot, begin = start;
+    for (const auto& [low, high] : taken) {
+        if (low - reach > widest) widest = low - reach, begin = (low + reach) / 2;
+        reach = std::max(reach, high);
+    }
+    if (begin == start) return;
+    zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+        zq_mmbox box;
+        zq_box_get(boundary, &box);
+        moveAlong(boundary, coordinate,
+                  boundary == outline ? begin - start
+                                      : -std::floor((box.min[coordinate] - begin) / period) * period);
+    });
+    zq_face_join_seams(face, ZQ_tol_dist, 10);
     zq_boxdel(face);
 }
 
@@ -273,9 +323,13 @@ int MO_face_split_along_line(zq_face* face, int direction, double t) {
 int MO_face_detach_periodic(zq_face* face) {
     if (!face || !face->surface) return 0;
     if (!face->outer) return 1;
-    const nurbs::Region region(face);
     int forms[2] = {}, count = 1;  // a scene doesn't note which surfaces are closed
     zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
+        if (forms[v] != ZQ_FORM_OPEN) beginBesideHoles(face, v, d.end() - d.start());
+    }
+    const nurbs::Region region(face);
     for (const bool v : {false, true}) {
         constexpr double kMostRounds = 100;  // nobody means more
         const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);

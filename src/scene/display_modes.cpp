@@ -6,13 +6,21 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/node.h"
+#include "scene/undo.h"
 
 namespace {
 
+uint32_t setInvisible(Dag_node* node, uint32_t mask, bool invisible) {
+    if (DAG_get_disp_invisible(node) == invisible) return 0;
+    node->displayFlags ^= mask;
+    MSG_send_dag_disp_modified(node, static_cast<int>(mask), invisible, 1);
+    MSG_send_dag_visible(node, !invisible, 1);
+    return mask;
+}
+
 bool show(Dag_node* node, bool visible) {
     if (!node || DAG_get_disp_invisible(node) != visible) return false;
-    DAG_set_disp_invisible(node, !visible);
-    MSG_send_dag_visible(node, visible, 1);
+    dagUndoSetFlag(setInvisible, node, DU_INVISIBLE, !visible, "DU_show_node");
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "scene/flags.h"
 #include "scene/render_info.h"
 #include "scene/world_matrices.h"
+#include "universe/box_manager.h"
 
 using qxLinear::AffineMatrix;
 
@@ -12,6 +13,13 @@ bool DagNodeInstance::isSurface() const {
 
 AffineMatrix DagNodeInstance::worldMatrix() const {
     return MO_path_global_affine(m_node, path(), true);
+}
+
+void DagNodeInstance::boundingBox(qxGeom::BoundingBox& box, bool world) const {
+    qxDMD::BBmgr* manager = qxDMD::BBmgr::instance();
+    if (!manager || !m_node) return box.zero();
+    box = manager->nodeBox(m_node);
+    if (world) box.transform(worldMatrix());
 }
 
 AffineMatrix DagNodeInstance::inverseWorldMatrix() const {

@@ -7,6 +7,10 @@
 #include "scene/dag_path.h"
 #include "scene/node.h"
 
+namespace qxGeom {
+struct BoundingBox;
+}
+
 /// A node, and the path that says which of its appearances is meant. A value: it owns its path, not the node. Questions
 /// need a node unless they say otherwise.
 class DagNodeInstance {
@@ -49,6 +53,9 @@ class DagNodeInstance {
     }
     void worldMatrixArray(double (*m4x4)[4]) const { worldMatrix().get(m4x4); }
     void inverseWorldMatrixArray(double (*m4x4)[4]) const { inverseWorldMatrix().get(m4x4); }
+
+    /// In the node's own space, or in the world. It is cheap to ask often.
+    void boundingBox(qxGeom::BoundingBox& box, bool world) const;
 
     /// The way to the world turns left into right. False without a node.
     bool isMirrored() const;

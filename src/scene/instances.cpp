@@ -43,11 +43,23 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
             graph.prune({m_child, m_child});
             pass(m_child, m_node);
             moveStaying(m_node, m_child);
-            m_node->hangers = std::exchange(m_child->hangers, nullptr);
+            std::swap(m_node->hangers, m_child->hangers);
+            keepWhatCameSince();
             MSG_send_dag_uninstanced(m_child, m_node);
         }
         dag_undo_refresh(m_node);
         return true;
+    }
+
+    /// What others have hung on the group. A box was computed for each of the two.
+    void keepWhatCameSince() {
+        while (Hanger* hanger = m_child->hangers) {
+            const bool isBox = hanger->type == HL_BOUNDING_BOX;
+            if (isBox && MO_find_hanger(m_node->hangers, HL_BOUNDING_BOX))
+                m_child->hangers = MO_remove_hanger(m_child->hangers, hanger);
+            else
+                move(hanger, m_child, m_node);
+        }
     }
 
     static void pass(Dag_node* from, Dag_node* to) {
@@ -56,12 +68,13 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
         TalgorithmDag::setTypeCode(from, DAG_GROUP_EMPTY);
         TalgorithmDag::moveChildren(from, to);
     }
+    static void move(Hanger* hanger, Dag_node* from, Dag_node* to) {
+        from->hangers = MO_unlink_hanger(from->hangers, hanger);
+        to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
+    }
     static void moveStaying(Dag_node* from, Dag_node* to) {
         for (const int32_t type : kStaying)
-            while (Hanger* hanger = MO_find_hanger(from->hangers, type)) {
-                from->hangers = MO_unlink_hanger(from->hangers, hanger);
-                to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
-            }
+            while (Hanger* hanger = MO_find_hanger(from->hangers, type)) move(hanger, from, to);
     }
 
     Dag_node* m_node;

@@ -1,5 +1,6 @@
 // Bodies as programs build them: surfaces, trimmed by curves and stitched face by face.
 #include <cmath>
+#include <filesystem>
 #include <numbers>
 
 #include "base/linear/points.h"
@@ -11,6 +12,7 @@
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
@@ -34,6 +36,14 @@ std::array<double, 4> domainOf(const VoSurface& surface) {
     std::array<double, 4> domain{};
     zq_domain(VoFriend::getSurfacePtr(&surface), domain.data());
     return domain;
+}
+
+constexpr double kTolerance = 0.001;
+
+std::unique_ptr<VoMeshNode> trianglesOf(const VoDagNode& node) {
+    VoDagNode* made = nullptr;
+    EXPECT_EQ(VoTesselate::chordHeightDeviationAccurate(made, &node, kTolerance), kSuccess);
+    return std::unique_ptr<VoMeshNode>(made ? made->asMeshNodePtr() : nullptr);
 }
 
 double volumeOf(const qxGeom::CompactMesh& mesh) {
@@ -98,13 +108,11 @@ class Bodies : public Surfaces {
 
     /// Triangles that close, and everywhere have their outer side outside.
     static void expectBody(const VoDagNode& node, double volume, double area) {
-        constexpr double kTolerance = 0.001;
-        VoDagNode* made = nullptr;
-        ASSERT_EQ(VoTesselate::chordHeightDeviationAccurate(made, &node, kTolerance), kSuccess);
-        const std::unique_ptr<VoDagNode> shown(made);
-        const std::unique_ptr<VoMesh> triangles(made->asMeshNodePtr()->mesh());
+        const auto made = trianglesOf(node);
+        ASSERT_TRUE(made);
+        const std::unique_ptr<VoMesh> triangles(made->mesh());
         EXPECT_EQ(triangles->mergeVertices(1e-5f), kSuccess);  // faces have corners of their own
-        const qxGeom::CompactMesh& mesh = VoMeshExt::getCompactMesh(made->asMeshNodePtr());
+        const qxGeom::CompactMesh& mesh = VoMeshExt::getCompactMesh(made.get());
         EXPECT_TRUE(meshBoundaries(mesh).empty());
         const qxGeom::MeshCharacteristics checked(mesh);
         EXPECT_TRUE(checked.checkGoodTriangles() && checked.checkManifold() && checked.checkOriented());
@@ -178,7 +186,29 @@ TEST_F(Bodies, ADrilledBlockIsClosed) {
     // The first plane's normal leads into the block.
     const std::unique_ptr<VoShellNode> node(shell.shellNode());
     EXPECT_EQ(node->setSurfaceOrientation(true), kSuccess);
-    expectBody(shell, 48 - 2 * pi, 2 * (24 + 12 + 8) - 2 * pi + 4 * pi);
+    const double volume = 48 - 2 * pi, area = 2 * (24 + 12 + 8) - 2 * pi + 4 * pi;
+    expectBody(shell, volume, area);
+
+    // Taken apart, the faces keep their openings and their outer sides.
+    const std::unique_ptr<VoGroupNode> group(shell.unstitchShell());
+    double sum = 0;
+    for (std::unique_ptr<VoDagNode> face(group->childNode()); face; face.reset(face->nextNode()))
+        sum += volumeOf(VoMeshExt::getCompactMesh(trianglesOf(*face).get()));
+    EXPECT_NEAR(sum, volume, kTolerance * area);
+
+    // Mirrored and stored, it stays closed and keeps its outer side.
+    EXPECT_EQ(node->setRotation(30, 40, 50), kSuccess);
+    EXPECT_EQ(node->setScale(-1, 1, 1), kSuccess);
+    expectBody(*node, volume, area);
+    const std::string file = testing::TempDir() + "drilled block.wire";
+    EXPECT_EQ(VoUniverse::store(file.c_str(), node.get()), kSuccess);
+    EXPECT_EQ(VoUniverse::deleteAll(), kSuccess);
+    EXPECT_EQ(VoUniverse::retrieve(file.c_str()), kSuccess);
+    std::filesystem::remove(file);
+    const std::unique_ptr<VoDagNode> back(VoUniverse::firstDagNode());
+    ASSERT_TRUE(back);
+    EXPECT_EQ(back->type(), kShellNodeType);
+    expectBody(*back, volume, area);
 }
 
 TEST_F(Bodies, ABallWithItsTopCutOffIsClosed) {
@@ -206,19 +236,22 @@ TEST_F(Bodies, ABallWithItsTopCutOffIsClosed) {
 
 TEST_F(Bodies, TrimsMayRunOverASeam) {
     const double low[] = {0, 0, 0}, high[] = {0, 0, 6};
-    VoSurface& tube = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 2)));
-    // A quarter of the way round, half of it on each side of the seam, and a third of the height
-    const auto d = domainOf(tube);
-    const int round = tube.uForm() == kOpen, along = 1 - round;
-    std::array<double, 4> part{};
-    for (const int end : {0, 1}) {
-        part[2 * end + round] = std::lerp(d[round], d[round + 2], end ? 1.125 : 0.875);
-        part[2 * end + along] = std::lerp(d[along], d[along + 2], (1 + end) / 3.0);
+    for (const bool isHole : {false, true}) {
+        SCOPED_TRACE(isHole);
+        VoSurface& tube = *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 2)));
+        // A quarter of the way round, half of it on each side of the seam, and a third of the height
+        const auto d = domainOf(tube);
+        const int round = tube.uForm() == kOpen, along = 1 - round;
+        std::array<double, 4> part{};
+        for (const int end : {0, 1}) {
+            part[2 * end + round] = std::lerp(d[round], d[round + 2], end ? 1.125 : 0.875);
+            part[2 * end + along] = std::lerp(d[along], d[along + 2], (1 + end) / 3.0);
+        }
+        trim(tube, rectangle(isHole ? d : part), isHole ? rectangle(part) : Outline());
+        double area = 0;
+        EXPECT_EQ(tube.area(area, false, 1), kSuccess);
+        EXPECT_NEAR(area, isHole ? 24 * pi - 2 * pi : 2 * pi, 1e-3);
     }
-    trim(tube, rectangle(part));
-    double area = 0;
-    EXPECT_EQ(tube.area(area, false, 1), kSuccess);
-    EXPECT_NEAR(area, 2 * pi, 1e-3);
 }
 
 }  // namespace

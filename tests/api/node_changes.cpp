@@ -257,14 +257,21 @@ TEST_F(NodeChanges, LooksAreSharedByWhatLiesBelow) {
     expectError(20007, camera->setDisplayMode(kDisplayBoundingBox, true));
     EXPECT_FALSE(camera->isDisplayModeSet(kDisplayBoundingBox));
 
-    static std::string heard;
-    void (*const handler)(int, VoDagNode*) = [](int, VoDagNode* node) { heard += node->name(); };
+    static int heard;
+    heard = 0;
+    void (*const handler)(int, VoDagNode*) = [](int, VoDagNode* node) {
+        heard += node->name() == std::string("seat");
+    };
     VoMessage::addMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
-    seat->setDisplayMode(kDisplayInvisible, true);
-    seat->setDisplayMode(kDisplayInvisible, true);
+    edit([&] {
+        seat->setDisplayMode(kDisplayInvisible, true);
+        seat->setDisplayMode(kDisplayInvisible, true);
+    });
+    EXPECT_EQ(heard, 1);
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    EXPECT_EQ(heard, 2);
+    EXPECT_FALSE(seat->isDisplayModeSet(kDisplayInvisible));
     VoMessage::removeMessageHandler(kDagVisibleMessage, reinterpret_cast<void*>(handler));
-    EXPECT_THAT(heard, testing::EndsWith("seat"));
-    EXPECT_EQ(heard.find("seat"), heard.rfind("seat"));
 }
 
 TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
@@ -282,6 +289,19 @@ TEST_F(NodeChanges, PolygonsAreFollowedToTheirInstances) {
     EXPECT_EQ(x, 5);
     const Node shown(polyset.polysetNode());
     EXPECT_TRUE(VoAreEqual(Group(shown->parentNode()).get(), other.get()));
+}
+
+TEST_F(NodeChanges, DataOfAnInstancedNodeOutlivesItsInstances) {
+    const Group car = make("car");
+    const Node curve = wrap(DAG_new_spline_node(scene_test::newSpline()), car.get());
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    edit([&] { const Node copy(curve->copyObject(&instance)); });
+    curve->setBlindData(5, 4, "five");
+    ASSERT_TRUE(qxUndo::getInstalledManager()->undo());
+    long size = 0;
+    const char* data = nullptr;
+    EXPECT_EQ(curve->blindData(5, size, data), kSuccess);
 }
 
 TEST_F(NodeChanges, MovesKeepWhatIsPicked) {

@@ -84,13 +84,17 @@ TEST_F(Trimming, ClosedCurvesCutOpenings) {
 }
 
 TEST_F(Trimming, CurvesThatBoundNothingAreShown) {
-    const auto open = rectangle(0, 0, 1, 1, false);
-    const VoCurveOnSurface* curves[] = {open.get()};
-    EXPECT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kFailure);
-    EXPECT_FALSE(surface->trimmed());
-    const std::unique_ptr<VoDagNode> shown(VoUniverse::firstDagNode());
-    ASSERT_NE(shown, nullptr);
-    EXPECT_STREQ(shown->name(), "Trim_Curve");
+    const auto open = rectangle(0, 0, 1, 1, false), outline = rectangle(0, 0, 0.5, 1);
+    const auto crossing = rectangle(0.4, 0.2, 0.6, 0.4);
+    const VoCurveOnSurface* curves[] = {open.get(), outline.get(), crossing.get()};
+    for (const int first : {0, 1}) {
+        SCOPED_TRACE(first);
+        EXPECT_EQ(VoSurfaceExt::trim3D(surface.get(), 1 + first, curves + first, 1e-4), kFailure);
+        EXPECT_FALSE(surface->trimmed());
+        const std::unique_ptr<VoDagNode> shown(VoUniverse::firstDagNode());
+        ASSERT_NE(shown, nullptr);
+        EXPECT_STREQ(shown->name(), first ? "Trim_Curve#9" : "Trim_Curve");  // 8 sides more
+    }
 }
 
 TEST_F(Trimming, RegionsAreWalkedBothWays) {

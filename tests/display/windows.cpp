@@ -34,4 +34,33 @@ TEST_F(Windows, GetTheirCamerasBack) {
     EXPECT_FALSE(window.camera || window.absentCamera);
 }
 
+TEST_F(Windows, AreWalkedWhereTheirLayerIsShown) {
+    constexpr uint32_t kFlags[] = {WIN_SHOWN, 0, WIN_SHOWN | WIN_NOT_YET_SHOWN, WIN_SHOWN | WIN_PERSPECTIVE};
+    for (const int number : {WIN_FIRST_FLOATING_LAYER, WIN_MAIN_LAYER, WIN_FIRST_FLOATING_LAYER + 1}) {
+        Winlayer* layer = WIN_layer_create(number, m_universe, 800, 600);
+        if (number == WIN_MAIN_LAYER) layer->flags = 0;
+        for (const uint32_t flags : kFlags)
+            layer->windows.emplace_back(std::make_unique<VO_Window>())->flags = flags;
+    }
+    VO_assignWindowUniverse(m_universe);
+    for (const bool visibleOnly : {true, false}) {
+        int met = 0;
+        for (WindowIterator at(visibleOnly); at.notAtEnd(); at.next(), ++met) {
+            EXPECT_NE(at.currentGroup()->number, WIN_MAIN_LAYER);
+            EXPECT_TRUE(!visibleOnly || (at.currentWindow()->flags & ~WIN_PERSPECTIVE) == WIN_SHOWN);
+        }
+        EXPECT_EQ(met, visibleOnly ? 4 : 8);
+    }
+    VO_assignWindowUniverse(nullptr);
+    EXPECT_FALSE(WindowIterator(false).currentWindow());
+}
+
+TEST_F(Windows, TellTheirPointInPixels) {
+    VO_Window window;
+    window.size[0] = 801, window.size[1] = 600;
+    window.pixelScale[1] = -0.25;
+    EXPECT_EQ(window_pixel_point(&window), 0xFF6A0190) << "-150 and 400";
+    EXPECT_EQ(window_pixel_point(nullptr), 0u);
+}
+
 }  // namespace

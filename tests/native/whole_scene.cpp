@@ -29,6 +29,7 @@
 #include "scene/local_axes.h"
 #include "scene/polysets.h"
 #include "scene/program_data.h"
+#include "scene/render_info.h"
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
 #include "scene/symmetry.h"
@@ -72,6 +73,26 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     ASSERT_EQ(trims->selectors[0]->edges.size(), 1u);
     EXPECT_EQ(trims->selectors[0]->edges[0].curve, curve);
     EXPECT_EQ(trims->selectors[0]->edges[0].ranges[0].high, 0.75);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, TheOuterSideOfEachShape) {
+    const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+    const int32_t triangle[] = {0, 1, 2};
+    show(DAG_new_surface_node(newPlate(), "as it was made"));
+    DAG_set_surface_orientation(showTrimmedPlate(), true);
+    DAG_set_surface_orientation(show(DAG_new_surface_node(newPlate(), "turned")), true);
+    DAG_set_surface_orientation(show(DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle), "mesh")),
+                                true);
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const Dag_node* back = read->world->next;
+    for (const Dag_node* node = scene->world->next; node; node = node->next, back = back->next) {
+        ASSERT_TRUE(back);
+        EXPECT_EQ(DAG_get_surface_orientation(back), DAG_get_surface_orientation(node)) << node->name;
+    }
+    EXPECT_TRUE(DAG_get_surface_orientation(read->world->next));
     VO_freeUniverse(&read, false);
 }
 
@@ -267,6 +288,32 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     EXPECT_EQ(read->layers->creationLayer, 0);
     ASSERT_EQ(read->sets->sets.size(), 1u);
     EXPECT_EQ(ST_memberCount(read->sets->sets[0].get()), 1);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, WindowsComeAlongWithTheirCameras) {
+    Winlayer* const main = WIN_layer_create(WIN_MAIN_LAYER, scene, 800, 600);
+    AR_camera_info* cameras[2];
+    for (AR_camera_info*& camera : cameras) {
+        camera = DAG_new_camera_record();
+        for (Dag_node* node :
+             {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
+            show(node);
+        main->windows.push_back(std::make_unique<VO_Window>());
+        main->windows.back()->camera = camera;
+    }
+    main->windows[1]->gridSpacing = 7;
+    PK_pick_item(ITEM_NODE, cameras[1]->eyeNode, nullptr);
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    PK_clear_picks();
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(path.c_str());
+    ASSERT_TRUE(read && read->windowLayers);
+    const auto& windows = WIN_find_layer(read, WIN_MAIN_LAYER)->windows;
+    ASSERT_EQ(windows.size(), 1u);
+    EXPECT_EQ(windows[0]->gridSpacing, 7);
+    EXPECT_TRUE(windows[0]->camera);
     VO_freeUniverse(&read, false);
 }
 

@@ -34,6 +34,15 @@ double areaWithin(const zq_surface* surface, std::vector<zq_curve*> curves) {
     return area;
 }
 
+TEST(FaceArea, APointHasNone) {
+    // All of it is rounding, and far from the origin there is a lot of that.
+    const Surface point = makeSheet(12, 0, [](double, double) { return 1 / 3.; });
+    for (size_t i = 0; i < point->cvs.size(); ++i) point->cvs[i] += 1e6 / 7;
+    int error = 0;
+    EXPECT_NEAR(zq_area_srf(point.get(), 1e-3, &error), 0, 1e-12);
+    EXPECT_EQ(error, 0);
+}
+
 TEST(FaceArea, PartsMakeUpTheWhole) {
     struct Known {
         Surface surface;

@@ -5,12 +5,14 @@
 #include <random>
 
 #include "face_fixtures.h"
+#include "nurbs/closest.h"
 #include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/face_edit.h"
 #include "nurbs/queries.h"
 #include "nurbs/region.h"
 #include "nurbs/tolerances.h"
+#include "nurbs/vectors.h"
 
 namespace {
 
@@ -280,6 +282,37 @@ TEST(FaceEdit, CleaningMendsWhatTheTessellatorWouldRefuse) {
         EXPECT_NEAR(end[0], next[0], 1e-12);
         EXPECT_NEAR(end[1], next[1], 1e-12);
     });
+}
+
+TEST(Faces, ReachAcrossTheSeamOfAPeriodicSurface) {
+    const Surface tube(zq_bld_srf(3, 3, 1, 8, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));
+    for (int i = 0; i < tube->u.knotCount(); ++i) tube->u.knots[i] = i - 2;
+    tube->v.knots = {0, 1};
+    for (int i = 0; i < 11; ++i)
+        for (int j = 0; j < 2; ++j)
+            zq_V_set3(std::cos(i * M_PI / 4), std::sin(i * M_PI / 4), j, tube->cv(i, j));
+    for (const double middle : {0.0, 4.0, 7.5, 8.0}) {
+        const Face face = makeFace(
+            tube.get(),
+            {makeLoop({{middle - 1, 0.2}, {middle + 1, 0.2}, {middle + 1, 0.8}, {middle - 1, 0.8}})});
+        for (const double off : {-1.1, -0.9, 0.0, 0.9, 1.1}) {
+            SCOPED_TRACE(testing::Message() << middle << " and " << off);
+            const bool inside = std::abs(off) < 1;
+            const double u = std::fmod(middle + off + 8, 8);
+            EXPECT_EQ(zq_q_f_uv_act(face.get(), u, 0.5), inside);
+            double place[3], uv[2], found[3];
+            ASSERT_EQ(zq_eval2_0(u, 0.5, tube.get(), place), 0);
+            ASSERT_EQ(zq_cls_pt_face(face.get(), place, uv), 1);
+            zq_eval2_0(uv[0], uv[1], tube.get(), found);
+            EXPECT_EQ(zq_v_dist(place, found, 3) < 1e-6, inside);
+            zq_curve* line = zq_crv_uface(u, face.get());
+            EXPECT_EQ(line != nullptr, inside);
+            if (line) {
+                EXPECT_NEAR(line->first->start(), 0.2, 1e-6);
+            }
+            zq_delete(&line);
+        }
+    }
 }
 
 TEST(Faces, LinesOfConstantParameterStopAtTheBoundary) {

@@ -73,6 +73,20 @@ double distanceTo(const zq_spline& spline, const double* point) {
 
 }  // namespace
 
+TEST(Fit, NoisyPointsTakeNoMoreSpansThanTheyAre) {
+    std::mt19937 engine(3);
+    std::uniform_real_distribution<double> noise(-0.1, 0.1);
+    zq_cpl* points = zq_bld_cpl(2);
+    for (int i = 0; i < 100; ++i) {
+        const double point[2] = {0.1 * i, noise(engine)};
+        zq_cpl_app_pt(points, point);
+    }
+    const Spline fit(zq_bs_cub_fit_cpl(points, 1e-4));
+    zq_delete(&points);
+    ASSERT_TRUE(fit);
+    EXPECT_LT(fit->spans, 100);
+}
+
 TEST(Fit, KeepsTheToleranceBetweenThePointsToo) {
     constexpr double kTolerance = 1e-3;
     for (const Shape& shape : kShapes)

@@ -246,12 +246,14 @@ TEST(CurvesMeet, BadInputIsAnError) {
                 inSpace = curveOf(makeLine({0, 0, 0}, {1, 0, 0}, 3));
     Curve broken = curveOf(makeLine({0, 0}, {1, 0}, 2));
     broken->first->cvs[1] = NAN;
-    Curve empty(zq_bld_crv(2));
-    const zq_curve* unusable[] = {nullptr, inSpace.get(), broken.get(), empty.get()};
+    Curve empty(zq_bld_crv(2)), endless = curveOf(makeLine({0, 0}, {1, 0}, 2));
+    endless->first->cvs[1] = 1e300;
+    const zq_curve* unusable[] = {nullptr, inSpace.get(), broken.get(), empty.get(), endless.get()};
     for (const zq_curve* other : unusable) EXPECT_EQ(zq_x_crv_crv(zq_bld_ccxh(line.get(), other).get()), -1);
     EXPECT_EQ(zq_x_crv_crv(zq_bld_ccxh_eps(line.get(), line.get(), NAN).get()), -1);
     EXPECT_EQ(zq_x_crv_crv(nullptr), -1);
     EXPECT_EQ(zq_x_crv_self(zq_bld_ccxh(broken.get(), nullptr).get()), -1);
+    EXPECT_EQ(zq_x_crv_self(zq_bld_ccxh(endless.get(), nullptr).get()), -1);
 }
 
 }  // namespace

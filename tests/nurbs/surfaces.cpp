@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "nurbs/face_edit.h"
 #include "nurbs/surface_measure.h"
 #include "nurbs/tolerances.h"
 
@@ -230,6 +231,7 @@ TEST(SurfaceInput, UnusableOnesAreRefused) {
         EXPECT_EQ(error, -1);
         EXPECT_EQ(zq_area_srf(s, 1e-3, &error), 0);
         EXPECT_EQ(zq_get_srf_type(s), ZQ_SRF_GENERAL);
+        EXPECT_EQ(zq_srf_sub_trim(s, 0.2, 0.2, 0.8, 0.8), -1);
     }
     EXPECT_EQ(zq_srf_add_knu(NAN, 1, good.get(), ZQ_tol_knot), -1);
     EXPECT_EQ(zq_bs_srf_u(NAN, good.get()), nullptr);

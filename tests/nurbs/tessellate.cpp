@@ -8,6 +8,7 @@
 #include "bodies.h"
 #include "face_fixtures.h"
 #include "nurbs/face_edit.h"
+#include "nurbs/surface_forms.h"
 #include "nurbs/surface_measure.h"
 #include "nurbs/transform.h"
 #include "nurbs/vectors.h"
@@ -270,6 +271,23 @@ TEST(Tessellate, SizeAndPlaceDontMatter) {
         }
 }
 
+TEST(Tessellate, WeightsOfAnySizeTakeFewTriangles) {
+    // Every other weight is ten thousand times as large: most of the surface lies in thin strips of the parameters.
+    const Surface sheet = makeSheet(6, 10, [](double x, double y) { return 0.1 * x * y; });
+    zq_srf_to_rat(sheet.get());
+    for (int j = 0; j < 6; ++j)
+        for (int i = 0; i < 6; ++i)
+            for (int c = 0; c < 4; ++c) sheet->cv(i, j)[c] *= (i + j) % 2 ? 1e4 : 1;
+    const Face face(zq_face_srf(sheet.get()));
+    MeshLimits limits;
+    limits.chord = 0.1;
+    const Tessellation t = tessellate(sheet.get(), limits);
+    ASSERT_TRUE(t.done());
+    const Measured m = measure(t, face.get());
+    EXPECT_LE(m.deviation, 2 * limits.chord);
+    EXPECT_LT(m.triangles, 20'000u);
+}
+
 TEST(Tessellate, NoToleranceIsTooFine) {
     const Surface sphere = makeSphere(5);
     MeshLimits limits;
@@ -329,6 +347,12 @@ TEST(Tessellate, ClosedSurfacesNeedNoSeamEdges) {
         {"window",
          Surface(zq_srf_copy(tube.get())),
          {window},
+         whole / 8,
+         {{0.2, 0.5}, {3.8, 0.3}},
+         {{2, 0.5}, {0.2, 0.1}}},
+        {"window beyond the seam",
+         Surface(zq_srf_copy(tube.get())),
+         {{{{3.5, 0.25}, {4.5, 0.25}, {4.5, 0.75}, {3.5, 0.75}, {3.5, 0.25}}}},
          whole / 8,
          {{0.2, 0.5}, {3.8, 0.3}},
          {{2, 0.5}, {0.2, 0.1}}},

@@ -7,8 +7,10 @@
 #include "scene/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
+#include "scene/level_order.h"
 #include "scene/polysets.h"
 #include "scene/structure_iterator.h"
+#include "shading/shader_entries.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -189,6 +191,41 @@ TEST_F(Iterators, FilterAStructureWhileTheyLive) {
     EXPECT_EQ(structure.filter, large);
     TiteratorDS_Structure none;
     EXPECT_EQ(sum(none), 0);
+}
+
+TEST_F(Iterators, MeetMembersOfShadersBehindThem) {
+    IR_ShaderEntry members[2], list[3];
+    list[0].next = &list[1];
+    list[1].next = &list[2];
+    list[1].kind = IR_RenderInfoType::LayeredShader;
+    list[1].members = members;
+    members[0].next = &members[1];
+    members[1].kind = IR_RenderInfoType::Texture;
+    int texture = 0;
+    members[1].record = &texture;
+
+    std::vector<const IR_ShaderEntry*> met;
+    for (TiteratorShaderList at(list, true); at.notAtEnd(); at.next()) {
+        met.push_back(at.current());
+        EXPECT_EQ(at.texture() != nullptr, at.current() == &members[1]);
+        EXPECT_FALSE(at.shader() || at.light());
+    }
+    EXPECT_EQ(met,
+              (std::vector<const IR_ShaderEntry*>{&list[0], &list[1], &members[0], &members[1], &list[2]}));
+    TiteratorShaderList flat(list, false);
+    flat.next(), flat.next();
+    EXPECT_EQ(flat.current(), &list[2]);
+}
+
+TEST_F(Iterators, WalkTreesLevelByLevel) {
+    struct Record {
+        char name;
+        Record *left = nullptr, *right = nullptr;
+    } c{'c'}, b{'b'}, a{'a', nullptr, &c}, root{'r', &a, &b};
+    std::string met;
+    for (LevelOrderIterator at(&root); at.notAtEnd(); at.next()) met += at.current()->name;
+    EXPECT_EQ(met, "rabc");
+    EXPECT_FALSE(LevelOrderIterator<Record>().notAtEnd());
 }
 
 }  // namespace

@@ -89,12 +89,22 @@ VoShellNode* VoShell::shellNode() const {
     return VoFriend::constructShellNode(DAG_ss_get_dag_node(recordOf<Spline_surface>(this)));
 }
 
+static bool coversItsSurface(const zq_face* face) {
+    return !face->outer || (face->outer->next == face->outer && zq_q_bnd_nat(face->outer));
+}
+
 VoGroupNode* VoShell::unstitchShell() const {
     const auto* record = recordOf<Spline_surface>(this);
     const Dag_node* source = DAG_ss_get_dag_node(record);
     Dag_node* const world = VO_getWorld();
-    const zq_face* faces = record ? DAG_ss_get_zq_shell(record)->first : nullptr;
-    if (!source || !world || !faces) return nullptr;
+    zq_shell* pieces = source && world ? zq_copy(DAG_ss_get_zq_shell(record)) : nullptr;
+    if (!pieces) return nullptr;
+    zq_sh_no_flipnrm(pieces);  // alone, surfaces have no neighbours to agree with
+    const zq_face* const faces = pieces->first;
+    if (!faces) {
+        zq_delete(&pieces);
+        return nullptr;
+    }
 
     const std::string name = source->name.empty() ? "ShellGroup" : source->name;
     Dag_node* group = DAG_new_node(name.c_str());
@@ -103,10 +113,11 @@ VoGroupNode* VoShell::unstitchShell() const {
     zq_for_ring(faces, [&](const zq_face* face) {
         Dag_node* node = DAG_new_surface_node(zq_copy(face->surface), (name + "_xshell").c_str());
         if (!node) return;
-        if (face->outer && !zq_q_bnd_nat(face->outer)) DAG_add_zq_face(node, zq_copy(face));
+        if (!coversItsSurface(face)) DAG_add_zq_face(node, zq_copy(face));
         DAG_copy_display(source, node);
         DAG_insert_below(group, node);
     });
+    zq_delete(&pieces);
     return VoFriend::constructGroupNode(group);
 }
 

@@ -11,7 +11,10 @@
 #include "nurbs/curves.h"
 #include "nurbs/face_edit.h"
 #include "nurbs/faces.h"
+#include "nurbs/region.h"
 #include "nurbs/rings.h"
+#include "nurbs/tolerances.h"
+#include "nurbs/trim_curve.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/surface_curves.h"
@@ -115,6 +118,38 @@ void showFailedTrim(const zq_surface* surface, const std::vector<zq_curve*>& cur
     }
 }
 
+std::vector<zq_curve*> boundariesOf(const zq_face* faces) {
+    std::vector<zq_curve*> curves;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            if (zq_curve* curve = zq_crv_bnd_uv(boundary)) curves.push_back(curve);
+        });
+    });
+    return curves;
+}
+
+/// What reaches out of its outline is no hole.
+bool holesLieInside(const zq_face* face, double tolerance) {
+    const zq_boundary* const outline = zq_outermost(face);
+    if (!outline || outline->next == outline) return true;
+    zq_boundary alone;  // out of the ring of all
+    alone.first = outline->first;
+    const nurbs::Region region(&alone);
+    alone.first = nullptr;
+    bool inside = true;
+    zq_for_ring(outline->next, [&](const zq_boundary* hole) {
+        if (hole == outline) return;
+        zq_for_ring(hole->first, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve curve(edge);
+            double uv[2];
+            for (int i = 0; inside && i < 8; ++i)
+                inside = curve && curve.at(std::lerp(curve.start(), curve.end(), i / 8.0), uv, nullptr) &&
+                         region.contains(uv[0], uv[1], tolerance);
+        });
+    });
+    return inside;
+}
+
 /// Edges run from corner to corner, as those of neighbouring faces do.
 void divideAtCorners(zq_face* face) {
     zq_for_ring(face->outer, [](const zq_boundary* boundary) {
@@ -153,6 +188,15 @@ VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOn
     }
     divideAtCorners(face);
     MO_face_detach_periodic(face);
+    bool isSound = true;
+    zq_for_ring(face, [&](const zq_face* region) {
+        isSound = isSound && holesLieInside(region, std::max(tolerance, ZQ_tol_knot));
+    });
+    if (!isSound) {
+        showFailedTrim(surface, boundariesOf(face), tolerance);
+        zq_db_face_l(&face);
+        return kFailure;
+    }
     ZQI_updateNull3dBoundaries(face);
     bool added = true;
     zq_empty_ring(face, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });

@@ -11,7 +11,9 @@
 #include "scene/flags.h"
 #include "scene/matrices.h"
 #include "scene/node.h"
+#include "scene/render_info.h"
 #include "scene/surface_curves.h"
+#include "scene/upper_rooms.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
 
@@ -161,6 +163,8 @@ void writeNode(hpfWriteInterface& out, Dag_node* node) {
     io(node->colour != nullptr);
     if (node->colour) colourFields(io, *node->colour);
     writeHangers(out, node->hangers);
+    io.chunk();
+    io(DAG_get_surface_orientation(node));
     io.endPacket();
 }
 
@@ -199,6 +203,9 @@ void readNode(hpfReadInterface& read) {
         colourFields(io, *node->colour);
     }
     readHangers(read, node->hangers);
+    io.chunk();
+    if (AR_ObjectInfo* info = io.getBool() ? DAG_get_render_info(node, true) : nullptr)
+        *DAG_upperRooms.orientationIn(info) = true;
 
     if (!read.options.layers) node->layer = 0;
     node->displayFlags &= ~(kDisplayOfSession | 0x800);  // the latter was the layer's

@@ -1,0 +1,29 @@
+// Bounding boxes for whoever asks often, as drawing and picking do: of each node and of the whole scene. Only what events
+// have made stale is computed anew.
+#pragma once
+#include "meshes/bounding_box.h"
+#include "universe/managers.h"
+
+struct Dag_node;
+
+namespace qxDMD {
+
+class BBmgr : public PerUniverseManager {
+ public:
+    /// Of the current universe; null without one.
+    static BBmgr* instance();
+
+    // In the world. What is empty keeps the box it had. The answers stay where they are until the next question.
+
+    /// Everything, and the origin.
+    virtual const qxGeom::BoundingBox& sceneBox() = 0;
+    virtual const qxGeom::BoundingBox& nodesBox() = 0;
+    virtual const qxGeom::BoundingBox& geometryNodesBox() = 0;
+    /// Of cameras, lights and all else that is neither geometry nor a group.
+    virtual const qxGeom::BoundingBox& otherNodesBox() = 0;
+
+    /// In the node's own space.
+    virtual const qxGeom::BoundingBox& nodeBox(Dag_node* node) = 0;
+};
+
+}  // namespace qxDMD
