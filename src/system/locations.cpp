@@ -187,15 +187,14 @@ std::string prefsPredecessor(bool searchOlder, const std::string& versionFolder,
     if (statusOf(versionFolder).exists) return {};
     if (const std::string found = newestPredecessor(productFolder); !found.empty()) return found;
     if (const std::string found = newestPredecessor(workEnvVariable()); !found.empty()) {
-        VO_warning({{"You have VOREL_WORKENV defined as an environment variable.",
-                     " This will override the default Project location. Vorel preferences are no longer "
-                     "controlled by "
-                     "VOREL_WORKENV.",
-                     "Your Vorel preferences are now being stored in ", versionFolder + ".", "",
-                     "To override the default Preference location you can set VOREL_PREFS_LOCATION as an "
-                     "environment "
-                     "variable. Please refer to the Vorel documentation for more information."},
-                    {"Continue"}});
+        VO_warning(
+            {{"You have VOREL_WORKENV defined as an environment variable.",
+              " This will override the default Project location. "
+              "Vorel preferences are no longer controlled by VOREL_WORKENV.",
+              "Your Vorel preferences are now being stored in ", versionFolder + ".", "",
+              "To override the default Preference location you can set VOREL_PREFS_LOCATION "
+              "as an environment variable. Please refer to the Vorel documentation for more information."},
+             {"Continue"}});
         return found;
     }
     if (!searchOlder) return {};

@@ -40,7 +40,7 @@ pid_t waitChild(pid_t child, int* status, int options = 0);
 pid_t waitChildProcess(int* status);
 /// Also tells what the child has used; nothing unless it has ended.
 pid_t waitChildUsage(pid_t child, int* status, int options, rusage* usage);
-/// Waits for this child, whatever signals come. Its exit code, with 128 added the signal that ended it, or -1.
+/// Waits for this child, whatever signals come. Answers its exit code, 128 and more when a signal ended it, or -1.
 int waitForEnd(pid_t child);
 
 /// Runs a program to its end, without input, and answers what it wrote to its standard output and error.

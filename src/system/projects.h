@@ -25,8 +25,7 @@ enum ProjectKind {
 
 /// What is known of a kind beforehand.
 struct ProjectKindInfo {
-    const char*
-        folder;  ///< where a project keeps such files by default; a name between dollar signs stands for a folder
+    const char* folder;  ///< the usual one in a project; a word between dollar signs stands for a location
     const char* tag;     ///< kinds with the same tag share a directory
     bool isProgramsOwn;  ///< the program puts files there, not the user
 };
