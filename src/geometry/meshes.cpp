@@ -10,6 +10,7 @@
 #include "meshes/mesh_cache.h"
 #include "meshes/polyset.h"
 #include "scene/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/polysets.h"
 #include "scene/upper_rooms.h"
 
@@ -114,6 +115,7 @@ PS_Polyset* copyPolyset(const PS_Polyset* polyset) {
 
 void endVertex(PS_Vertex* vertex) {
     api_notify_polyset_vertex_deleted(vertex);
+    DAG_upperRooms.itemDeleted(ITEM_MESH_VERTEX, vertex, nullptr);
     free_hanger_list(vertex->hangers);
 }
 void endPolygon(PS_Polygon* polygon) {

@@ -20,6 +20,10 @@ void dag_register_undo_call(const char* label, bool supported) {
         VO_undo_call_unsupported(label);
 }
 
+void dag_undo_rearranging(const char* label) {
+    if (!qxHearthBase::undoGetGroup()) VO_undo_call_unsupported(label);
+}
+
 // A camera's windows are among all that are drawn anew.
 void dag_undo_refresh(Dag_node*) {
     redraw_all();

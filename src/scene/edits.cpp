@@ -185,9 +185,10 @@ void insert(const Target& target, Dag_node* node, DagRange range) {
     if (!target.anchor || !node) return;
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
+    const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
+    if (!run.isLoose() || target.where == Target::Instance) dag_undo_rearranging(label);
     if (!run.isLoose()) pruneRun(run, range);
     templateLike(target.parent(), run);
-    const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
     VO_undo_call_supported(label);
     runCommand<dagUndoInsertCommand>(label, run, target);
 }
@@ -200,8 +201,9 @@ void group(const Target& target, Dag_node* node, DagRange range, bool keepWorldP
     if (!target.anchor || !node) return;
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
-    templateLike(target.parent(), run);
     const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);
+    dag_undo_rearranging(label);
+    templateLike(target.parent(), run);
     VO_undo_call_supported(label);
     runCommand<dagUndoGroupCommand>(label, run, target, keepWorldPosition, sendMessages);
 }

@@ -83,6 +83,7 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
 };
 
 void run(const char* label, Dag_node* node, Dag_node* child, bool make) {
+    dag_undo_rearranging(label);
     VO_undo_call_supported(label);
     qxHearthBase::runCommand<dagUndoInstanceGroup>(label, node, child, make);
 }
@@ -125,6 +126,7 @@ namespace {
 void giveOwnChildren(Dag_node* instance) {
     Dag_node* copy = DAG_copy_node(instance);
     if (!copy) return;
+    dag_undo_rearranging("MO_expand_instances");
     Dag_node* first = DAG_get_first_instance(instance);
     DAG_prune_node(instance);  // which leaves the contents to the others
     DAG_insert_beside(first, instance);

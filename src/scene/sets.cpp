@@ -57,9 +57,8 @@ bool isHeldByGroup(const Set& set, Dag_node* node) {
 }
 
 auto partsOf(const Set& set, Dag_node* node) {
-    return std::pair(set.items.lower_bound({node, nullptr, 0}),
-                     std::find_if(set.items.lower_bound({node, nullptr, 0}), set.items.end(),
-                                  [node](const SetItem& item) { return item.node != node; }));
+    void* const last = reinterpret_cast<void*>(UINTPTR_MAX);
+    return std::pair(set.items.lower_bound({node, nullptr, 0}), set.items.upper_bound({node, last, 0}));
 }
 
 bool holdsSomethingBelow(const Set& set, Dag_node* top) {
@@ -323,12 +322,22 @@ void nodeDestroyed(int, Dag_node* node) {
     waiting.erase(node);
 }
 
+/// Mesh vertices don't know the node that shows them. Members of one node lie side by side: each is one look-up.
+void meshVertexDeleted(void* vertex) {
+    for (auto& set : allSets())
+        for (auto member = set->items.begin(); member != set->items.end();) {
+            Dag_node* node = member->node;
+            if (node && ST_removeItem(set.get(), ST_MESH_VERTEX, vertex, node)) break;
+            member = partsOf(*set, node).second;
+        }
+}
+
 const bool listening = [] {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
     DAG_upperRooms.itemDeleted = [](int type, void* item, Dag_node* node) {
-        ST_removeFromAllSets(type, item, node);
+        type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
     };
     return true;
 }();

@@ -3,6 +3,8 @@
 
 #include "nodes.h"
 #include "vorel/VoIterator.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoSetMember.h"
 
 namespace {
@@ -89,6 +91,17 @@ TEST_F(Sets, MembersTurnInvalidWhenTheyLeave) {
     EXPECT_FALSE(VoIsValid(inB.get()));
     EXPECT_EQ(inB->nextSetMember(), nullptr);
     EXPECT_TRUE(VoIsValid(node.get()));
+}
+
+TEST_F(Sets, VerticesOfPolygonsLeaveWhenTheyAreDeleted) {
+    const auto set = newSet("corners");
+    VoPolyset polyset;
+    polyset.create(3, 1);
+    for (int i = 0; i < 3; ++i) std::unique_ptr<VoPolysetVertex>(polyset.vertex(i))->addToSet(set.get());
+    polyset.deleteVertex(1);
+    EXPECT_EQ(set->numberOfMembers(), 2);
+    polyset.deleteGeometry();
+    EXPECT_TRUE(set->isEmpty());
 }
 
 }  // namespace

@@ -275,6 +275,18 @@ TEST_F(Tessellation, TolerancesAreThoseOfTheWorld) {
     EXPECT_GT(tessellator.getTessellation(surface.get())->getNumTriangles(), 5 * count);
 }
 
+TEST_F(Tessellation, ASurfaceWithoutAreaHasNoTriangles) {
+    const double knots[] = {0, 1}, points[4][4] = {{0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}, {0, 0, 0, 1}};
+    VoSurface surface;
+    ASSERT_EQ(surface.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points), kSuccess);
+    VoSurfaceNode node;
+    node.create(&surface);
+    VoSurfaceTessellator tessellator;
+    ASSERT_EQ(tessellator.add(&surface), kSuccess);
+    tessellator.tessellate();
+    EXPECT_EQ(tessellator.getTessellation(&surface), nullptr);
+}
+
 TEST_F(Tessellation, NodesBecomePolygonsWhereTheyStand) {
     const std::unique_ptr<VoSurfaceNode> ball = sphere(10);
     ball->setTranslation(50, 0, 0);

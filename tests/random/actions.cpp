@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <list>
 #include <string>
 
 #include "base/files.h"
@@ -15,7 +16,9 @@
 #include "vorel/VoLayer.h"
 #include "vorel/VoLineAttributes.h"
 #include "vorel/VoMesh.h"
+#include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
+#include "vorel/VoPersistentID.h"
 #include "vorel/VoPolygon.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetNode.h"
@@ -28,7 +31,10 @@
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoSurfacePoint.h"
+#include "vorel/VoSurfaceTessellator.h"
+#include "vorel/VoTM.h"
 #include "vorel/VoTesselate.h"
+#include "vorel/VoTessellation.h"
 #include "vorel/VoToolMetaData.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
@@ -185,6 +191,98 @@ const std::vector<Program::Action> Program::edits = {
         static constexpr VoDisplayModeType modes[] = {kDisplayBoundingBox, kDisplayInvisible,
                                                       kDisplayTemplate, kDisplayDashed};
         if (VoDagNode* node = p.anyNode()) node->setDisplayMode(modes[p.below(std::size(modes))], p.below(2));
+    },
+
+    // ---- Changing what nodes carry
+    [](Program& p) {
+        const auto at = p.point(), by = p.point();
+        const double scale[] = {0.5 + p.below(2), 1, -1};
+        if (VoDagNode* node = p.anyNode()) VoDagNodeExt::setTransformation(node, at.data(), by.data(), scale);
+    },
+    [](Program& p) {
+        if (VoDagNode* node = p.anyNode()) {
+            VoDagNodeExt::setLocalRotatePivotIn(node, p.number(), 0, 1);
+            VoDagNodeExt::setLocalScalePivotOut(node, 0, p.number(), 1);
+        }
+    },
+    [](Program& p) {
+        const VoTM matrix = VoTM::rotateX(p.number()) * VoTM::translate(p.number(), 1, 2);
+        p.keep(VoDagNodeExt::createConstructionPlane(matrix));
+    },
+    [](Program& p) {
+        VoDagNode* made = nullptr;
+        if (VoDagNode* node = p.anyNode(); node && node->createSymmetricGeometry(made) == kSuccess)
+            p.keep(made);
+    },
+    [](Program& p) {
+        const std::array<double, 3> zero{}, scale{1, 1, 1};
+        const int types[] = {7};
+        VoDagNodeExt::setCopyOptionFlags(false, p.below(2), true, true, 1 + static_cast<int>(p.below(2)),
+                                         kAllParameters, kHierarchyBoth, 0, p.point().data(), zero.data(),
+                                         scale.data(), p.below(2), 1, types);
+        for (int i = 0; i < 2; ++i) p.keep(VoDagNodeExt::copyObject(p.anyNode(), p.below(2)));
+        VoDagNodeExt::copyObjectCleanup();
+    },
+
+    // ---- More curves and surfaces
+    [](Program& p) {
+        VoCurve curve;
+        const auto start = p.point(), end = p.point();
+        VoStatusCode made = kFailure;
+        switch (p.below(5)) {
+            case 0:
+                made = curve.createEllipse(p.point().data(), p.point().data(), p.point().data(), start.data(),
+                                           end.data());
+                break;
+            case 1:
+                made = curve.createHyperbola(p.point().data(), p.point().data(), p.point().data(),
+                                             start.data(), end.data());
+                break;
+            case 2:
+                made = curve.createParabola(p.point().data(), p.point().data(), start.data(), end.data());
+                break;
+            case 3:
+                made = curve.createConic(p.number(), p.number(), p.number(), p.number(), p.number(),
+                                         p.number(), start.data(), end.data());
+                break;
+            case 4:
+                made = curve.createPoint(start.data());
+                break;
+        }
+        if (made == kSuccess) p.show(curve);
+    },
+    [](Program& p) {
+        const int degree = 1 + static_cast<int>(p.below(4)),
+                  count = degree + 1 + static_cast<int>(p.below(4));
+        std::vector<double> knots(count + 1);
+        for (int i = 0; i <= count; ++i) knots[i] = i;
+        const auto points = p.points(count);
+        VoCurve curve;
+        if (curve.create(degree, kPeriodic, count + 1, knots.data(), count, rows(points)) == kSuccess)
+            p.show(curve);
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoCurve> curve = p.anyCurve();
+        std::vector<double> knots(curve ? std::max(curve->numberOfKnots(), 0) : 0);
+        if (knots.empty()) return;
+        for (double at = p.number(); double& knot : knots) knot = at += 0.5 * p.below(4);
+        curve->setKnotVector(knots.data());
+    },
+    [](Program& p) {
+        VoSurface surface;
+        const double radius = 0.5 + std::abs(p.number());
+        const VoStatusCode made =
+            p.below(2) ? surface.createCone(p.point().data(), radius, p.point().data(), std::abs(p.number()))
+                       : surface.createTorus(p.point().data(), p.point().data(), radius + 1, radius / 2,
+                                             p.point().data(), 0, p.number(), p.number(), p.number());
+        if (made == kSuccess) p.show(surface);
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoCurve> curve = p.anyCurve();
+        if (!curve) return;
+        const std::unique_ptr<VoSurface> plane{VoSurfaceExt::createPlane(
+            p.point().data(), p.point().data(), p.point().data(), p.below(2), curve.get())};
+        if (plane) p.show(*plane);
     },
 
     // ---- Changing curves and surfaces
@@ -413,6 +511,161 @@ const std::vector<Program::Action> Program::finalActions = {
         p.below(3) ? point->setParameter(p.number(), p.number()) : point->deleteObject();
     },
 
+    // ---- What programs keep on objects. The bytes stay theirs, so they are there for good.
+    [](Program& p) {
+        static const char bytes[] = "a program's own";
+        const int type = 5 + static_cast<int>(p.below(5));
+        const long size = static_cast<long>(p.below(sizeof bytes));
+        if (VoDagNode* node = p.anyNode()) {
+            node->setBlindData(type, size, bytes);
+            node->setComment(size, bytes);
+            node->setPersistentID(VoPersistentID(1, 2, 3, type), 2);
+            VoPersistentID* id = nullptr;
+            node->persistentID(id, 1);
+            delete id;
+        }
+        VoUniverse::setBlindData(type, size, bytes);
+        if (const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr))
+            VoTrimRegionExt::setBlindData(region, type, size, bytes);
+        if (VoCurveCV* vertex = p.anyPart(&VoObject::asCurveCVPtr)) vertex->setBlindData(type, size, bytes);
+        if (VoSurfaceCV* vertex = p.anyPart(&VoObject::asSurfaceCVPtr))
+            vertex->setBlindData(type, size, bytes);
+        if (VoPolygon* polygon = p.anyPart(&VoObject::asPolygonPtr)) polygon->setBlindData(type, size, bytes);
+    },
+    [](Program& p) {
+        VoSettable* members[] = {p.anyPart(&VoObject::asCurveCVPtr), p.anyPart(&VoObject::asSurfaceCVPtr),
+                                 p.anyPart(&VoObject::asPolysetVertexPtr)};
+        VoSettable* member = members[p.below(std::size(members))];
+        VoSet* set = p.anyPart(&VoObject::asSetPtr);
+        if (!member || !set) return;
+        p.below(4) ? member->addToSet(set) : member->removeFromAllSets();
+        set->setExclusive(p.below(2));
+    },
+    [](Program& p) {
+        VoPickable* parts[] = {p.anyPart(&VoObject::asCurveCVPtr), p.anyPart(&VoObject::asSurfaceCVPtr),
+                               p.anyPart(&VoObject::asPolysetVertexPtr), p.anyPart(&VoObject::asPointPtr),
+                               p.anyPart(&VoObject::asCurveOnSurfacePtr)};
+        VoPickable* part = parts[p.below(std::size(parts))];
+        if (part) p.below(4) ? part->pick() : part->unpick();
+    },
+    [](Program& p) {
+        VoDagNode* node = p.anyNode();
+        if (!node) return;
+        node->doUpdates(false);
+        VoUniverse::doUpdates(p.below(2));
+        for (size_t i = p.below(3); i; --i) p.edit();
+        node->setTranslation(p.number(), 0, 0);
+        VoUniverse::doUpdates(true);
+        if (VoIsValid(node)) node->doUpdates(true);
+    },
+
+    // ---- Curves of trims
+    [](Program& p) {
+        const VoTrimBoundary* boundary = p.anyPart(&VoObject::asTrimBoundaryPtr);
+        const std::unique_ptr<VoTrimCurve> edge(boundary ? boundary->firstCurve() : nullptr);
+        if (!edge) return;
+        const std::unique_ptr<VoCurve> copy(p.below(2) ? edge->worldSpace3DCopy(0.01)
+                                                       : edge->unaffected3DCopy(0.01));
+        if (copy) p.keep(copy->curveNode());
+        if (!p.below(4)) edge->periodicToNonPeriodic();
+        p.keepPart(edge->getTwinCurve());
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        std::unique_ptr<VoCurveOnSurface> curve(surface ? surface->firstCurveOnSurface() : nullptr);
+        if (!curve) return;
+        const double point[] = {p.number(), p.number(), 0, 1};
+        switch (p.below(6)) {
+            case 0:
+                curve->setControlPoint(static_cast<int>(p.below(4)), point);
+                break;
+            case 1:
+                curve->setKnotValue(static_cast<int>(p.below(4)), p.number());
+                break;
+            case 2:
+                curve->insert(p.number());
+                break;
+            case 3:
+                curve->reverse();
+                break;
+            case 4:
+                curve->setVisible(p.below(2));
+                break;
+            case 5: {
+                int count = 0;
+                VoCurve** curves = nullptr;
+                curve->worldSpace3DCopies(count, curves);
+                for (int i = 0; i < count; ++i) {
+                    p.keep(curves[i]->curveNode());
+                    delete curves[i];
+                }
+                delete[] curves;
+                break;
+            }
+        }
+        p.keepPart(curve.release());
+    },
+    [](Program& p) {
+        const VoTrimRegion* region = p.anyPart(&VoObject::asTrimRegionPtr);
+        if (!region) return;
+        const int directions = 1 + static_cast<int>(p.below(3)), degree = static_cast<int>(p.below(5)),
+                  spans = static_cast<int>(p.below(6));
+        switch (p.below(11)) {
+            case 0:
+                VoTrimRegionExt::bSplineToBezierPatches(region);
+                break;
+            case 1:
+                VoTrimRegionExt::removeAllMultipleknots(region, directions);
+                break;
+            case 2:
+                VoTrimRegionExt::periodicToOpenU(region);
+                break;
+            case 3:
+                VoTrimRegionExt::periodicToOpenV(region);
+                break;
+            case 4:
+                VoTrimRegionExt::rationalToNonRational(region, 0.1);
+                break;
+            case 5:
+                VoTrimRegionExt::rebuildNonRational(region, degree, degree, 0.1, spans, spans);
+                break;
+            case 6:
+                VoTrimRegionExt::convertToUniformNonRational(region, degree, degree, spans, spans,
+                                                             directions);
+                break;
+            case 7:
+                VoTrimRegionExt::uniformParameterizationRebuild(region, spans, spans, degree, degree,
+                                                                directions, p.below(2));
+                break;
+            case 8:
+                VoTrimRegionExt::reparameterizeArcLength(region, 0.01);
+                break;
+            case 9:
+                VoTrimRegionExt::reparameterizeChordLength(region);
+                break;
+            case 10:
+                if (const std::unique_ptr<VoSurface> part{VoTrimRegionExt::getShrunkSurface(region)})
+                    p.show(*part);
+                break;
+        }
+    },
+    [](Program& p) {
+        const VoDagNode* node = p.anyNode();
+        VoSurfaceTessellator tessellator;
+        tessellator.params().setTolerance(0.5);
+        if (!node || tessellator.add(node) != kSuccess || tessellator.tessellate() != kSuccess) return;
+        const VoTessellation* triangles = tessellator.getTessellation(node);
+        for (int i = 0; triangles && i < triangles->getNumTriangles(); ++i)
+            for (const int vertex : triangles->getTriangles()[i].vertices)
+                ASSERT_TRUE(vertex >= 0 && vertex < triangles->getNumVertices());
+    },
+    [](Program& p) {
+        std::list<VoDagNode*> nodes;
+        if (VoDagNode* node = p.anyNode()) nodes.push_back(node);
+        VoMeshExt::createMeshFromNurbs(nodes, 0, 0.5, nullptr, false, true);
+        if (!p.below(8)) VoMeshExt::optimizeForDraw();
+    },
+
     // ---- Polygons and meshes
     [](Program& p) {
         const auto* node = p.any(&VoObject::asPolysetNodePtr);
@@ -494,7 +747,10 @@ const std::vector<Program::Action> Program::finalActions = {
     },
     [](Program& p) {
         const std::string path = qxOS::CreateTemporaryFileName();
-        if (VoUniverse::store(path.c_str(), p.below(2) ? p.anyNode() : nullptr) == kSuccess && p.below(2)) {
+        const VoStatusCode stored = p.below(3)
+                                        ? VoUniverse::store(path.c_str(), p.below(2) ? p.anyNode() : nullptr)
+                                        : VoUniverse::storeActive(path.c_str());
+        if (stored == kSuccess && p.below(2)) {
             EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
         }
         std::filesystem::remove(path);

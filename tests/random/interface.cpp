@@ -1,5 +1,6 @@
 // Whatever programs do with the interface, in whatever order: the scene stays whole, undo brings back what was there, and
-// nothing is lost. VOREL_RANDOM_SECONDS makes each test run longer, VOREL_RANDOM_SEED repeats a run.
+// nothing is lost. VOREL_RANDOM_SECONDS makes each test run longer, VOREL_RANDOM_SEED repeats a run, and VOREL_RANDOM_TRACE tells
+// which actions it takes and checks the scene after each.
 #include <chrono>
 #include <csignal>
 #include <cstdio>

@@ -1,6 +1,8 @@
 #include "program.h"
 
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <set>
 
 #include "../scene/scene.h"
@@ -156,4 +158,12 @@ std::unique_ptr<VoCurve> Program::anyCurve() {
 std::unique_ptr<VoSurface> Program::anySurface() {
     const auto* node = any(&VoObject::asSurfaceNodePtr);
     return std::unique_ptr<VoSurface>(node ? node->surface() : nullptr);
+}
+
+void Program::act(const std::vector<Action>& actions) {
+    static const bool traces = std::getenv("VOREL_RANDOM_TRACE");
+    const size_t number = below(actions.size());
+    if (traces) std::fprintf(stderr, "%s %zu\n", &actions == &edits ? "edit" : "final", number);
+    actions[number](*this);
+    if (traces) scene_test::checkScene();
 }

@@ -61,7 +61,7 @@ class Program {
  private:
     static const std::vector<Action> edits, finalActions;
 
-    void act(const std::vector<Action>& actions) { actions[below(actions.size())](*this); }
+    void act(const std::vector<Action>& actions);
 
     template <class Wrapper, class Class>
     Class* any(const std::vector<std::unique_ptr<Wrapper>>& wrappers, Class* (VoObject::*cast)()) {

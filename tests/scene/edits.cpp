@@ -247,6 +247,20 @@ TEST_F(Contents, CanGoAloneForGood) {
     EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo());
 }
 
+TEST_F(Edits, NodesThatAreMovedForGoodStayWhereTheyAre) {
+    Dag_node *outer = make("outer"), *inner = make("inner", outer);
+    edit([&] { DAG_insert_beside(outer, inner); });
+    DAG_insert_below(inner, outer);
+    qxUndo::getInstalledManager()->undo();
+    EXPECT_EQ(children(), "inner(outer)") << "not below its own child";
+
+    edit([&] { DAG_insert_instance(outer, DAG_new_node("second")); });
+    DAG_insert_instance(outer, DAG_new_node("third"));
+    qxUndo::getInstalledManager()->undo();
+    EXPECT_EQ(children(), "inner(outer second third)");
+    checkScene();
+}
+
 TEST_F(Edits, UnknownTypesAreReportedAndDeleted) {
     Dag_node* node = make("odd");
     DAG_set_type(node, 77);

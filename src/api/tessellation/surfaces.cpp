@@ -143,8 +143,10 @@ VoStatusCode VoSurfaceTessellator::tessellate() {
     for (const auto& [wrapper, item] : m_items->items) nodes.push_back(item.node);
     auto meshes = MO_tessellate_nodes(nodes, m_params.params());
     size_t i = 0;
-    for (auto& [wrapper, item] : m_items->items)
-        item.result.reset(VoFriend::constructTessellation(meshes[i++].release()));
+    for (auto& [wrapper, item] : m_items->items) {
+        auto& mesh = meshes[i++];
+        item.result.reset(mesh ? VoFriend::constructTessellation(mesh.release()) : nullptr);
+    }
     return kSuccess;
 }
 
