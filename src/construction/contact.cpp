@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "application/tolerances.h"
+#include "construction/cross_sections.h"
 #include "construction/pick_item.h"
 #include "construction/trim_records.h"
 #include "geometry/curves/pieces.h"
@@ -73,6 +74,8 @@ bool MO_CmdContact::operator==(const MO_CmdContact& other) const {
             return edge == other.edge;
         case FreeCurve:
             return curveNumber == other.curveNumber;
+        case CrossSection:
+            return section == other.section && curveNumber == other.curveNumber;
         default:
             return true;
     }
@@ -118,6 +121,14 @@ MoContact::MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV,
     m_contact.max = std::clamp(part[1], start, end);
 }
 
+MoContact::MoContact(XSection* section, int curveNumber) {
+    if (!section) return;
+    m_node = section->instance();
+    m_contact.type = MO_CmdContact::CrossSection;
+    m_contact.section = section;
+    m_contact.curveNumber = curveNumber;
+}
+
 namespace {
 
 /// Lines between two knots are picked by their number from the first one on, out of as many as are drawn.
@@ -144,6 +155,8 @@ MoContact::MoContact(const qxDMD::PickItem& item, bool lasting) {
         *this = MoContact(node, DAG_spline_index_of_cv(node.node(), static_cast<zq_cnode*>(item.object())));
     else if (item.kind() == PickItem::Node && node.type() == DAG_CURVE)
         *this = MoContact(node);
+    else if (XSection* section = item.asCrossSection())
+        *this = MoContact(section, 0);
     else if (item.kind() & PickItem::AtU)
         *this = MoContact(node, MO_CmdContact::AtU, placeOf(item, true));
     else if (item.kind() & PickItem::AtV)
@@ -321,6 +334,20 @@ Spline inSpace(const DagNodeInstance& node, int curveNumber, bool inWorld) {
     return curve;
 }
 
+/// Sections lie in the world.
+Spline ofSection(const DagNodeInstance& node, const MO_CmdContact& contact, bool inWorld) {
+    const XSection::Curves& curves = contact.section->computeSections();
+    if (contact.curveNumber < 0 || contact.curveNumber >= static_cast<int>(curves.size())) return nullptr;
+    Spline curve(zq_copy(curves[contact.curveNumber].getZQ()));
+    if (inWorld) return curve;
+    const auto back = node.worldMatrix().inverse();
+    if (!back) return nullptr;
+    double matrix[4][4];
+    back->get(matrix);
+    MO_transform_zq_spline(matrix, curve.get());
+    return curve;
+}
+
 }  // namespace
 
 const MoContact::Drawn* MoContact::draw(bool inWorld) const {
@@ -337,6 +364,8 @@ const MoContact::Drawn* MoContact::draw(bool inWorld) const {
                       inWorld ? tolerance : DU_divide_by_matrix_scale(m_node.worldMatrix(), tolerance));
     } else if (isFreeCurve()) {
         drawn->xyz = inSpace(m_node, m_contact.curveNumber, inWorld);
+    } else if (m_contact.type == MO_CmdContact::CrossSection) {
+        drawn->xyz = ofSection(m_node, m_contact, inWorld);
     }
     if (!drawn->xyz) return nullptr;
 

@@ -10,6 +10,7 @@
 #include "scene/instance.h"
 
 struct MO_Curve_on_Surface;
+class XSection;
 namespace qxDMD {
 class PickItem;
 }
@@ -29,7 +30,8 @@ struct MO_CmdContact {
     Type type = Invalid;
     MO_Curve_on_Surface* curve = nullptr;
     zq_tedge* edge = nullptr;
-    int32_t curveNumber = 0;  ///< of a node's splines, from 1
+    XSection* section = nullptr;
+    int32_t curveNumber = 0;  ///< of a node's splines, from 1; of a cross-section's curves, from 0
     double value = 0;         ///< the constant parameter
     /// The part of the line, in the other parameter; of a curve on surface in shares of its length, the whole curve where
     /// both are 0.
@@ -58,6 +60,7 @@ class MoContact {
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value);
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value,
               const std::array<double, 2>& part);
+    MoContact(XSection* section, int curveNumber);
     /// Invalid for what is no curve. Trim edges go when the surface is trimmed again: with `lasting`, the contact is with
     /// what the edge runs along.
     explicit MoContact(const qxDMD::PickItem& item, bool lasting = false);

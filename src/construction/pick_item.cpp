@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "construction/contact.h"
+#include "construction/cross_sections.h"
 #include "display/displayables.h"
 #include "geometry/trim_matching.h"
 #include "nurbs/records.h"
@@ -81,6 +82,9 @@ zq_tedge* edgeAlongCurve(const MO_CmdContact& part, const Dag_node* node) {
 PickItem::PickItem(VO_Displayable* displayable)
     : m_object(displayable), m_kind(Displayable), m_owner(displayable ? displayable->node : nullptr) {}
 
+PickItem::PickItem(XSection* section)
+    : m_object(section), m_kind(CrossSection), m_owner(section ? section->instance() : DagNodeInstance()) {}
+
 PickItem::PickItem(const MoContact& contact, bool lineAsEdge, bool curveAsEdge) {
     const MO_CmdContact& place = contact.contact();
     const DagNodeInstance& node = contact.instance();
@@ -116,6 +120,9 @@ PickItem::PickItem(const MoContact& contact, bool lineAsEdge, bool curveAsEdge) 
             return;
         case MO_CmdContact::FreeCurve:
             *this = PickItem(node);
+            return;
+        case MO_CmdContact::CrossSection:
+            *this = PickItem(place.section);
             return;
         default:
             return;

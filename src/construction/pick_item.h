@@ -11,6 +11,7 @@ struct MO_Curve_on_Surface;
 struct PickRecord;
 struct VO_Displayable;
 class MoContact;
+class XSection;
 
 namespace qxDMD {
 
@@ -28,6 +29,7 @@ class PickItem {
         Displayable = ITEM_DISPLAYABLE,
         CurveOnSurface = ITEM_CURVE_ON_SURFACE,
         TrimEdge = ITEM_TRIM_EDGE,
+        CrossSection = ITEM_CROSS_SECTION,
 
         // Isoparametric curves, by the control node before them. The lower bits count the steps from there on.
         AtV = ITEM_ISO_ALONG_U,
@@ -50,6 +52,7 @@ class PickItem {
     /// for parts of curves on surface.
     explicit PickItem(const MoContact& contact, bool lineAsEdge = false, bool curveAsEdge = false);
     explicit PickItem(VO_Displayable* displayable);
+    explicit PickItem(XSection* section);
 
     int32_t kind() const { return m_kind; }
     void* object() const { return m_object; }
@@ -77,6 +80,7 @@ class PickItem {
     zq_tedge* asTrimEdge() const { return as<zq_tedge>(m_kind == TrimEdge); }
     VO_Displayable* asKind72() const { return as<VO_Displayable>(m_kind == Displayable); }
     VO_Displayable* asSrfPoint() const;
+    XSection* asCrossSection() const { return as<XSection>(m_kind == CrossSection); }
     // The node, when it shows that
     Dag_node* surfaceNode() const { return instance().isSurface() ? dagNode() : nullptr; }
     Dag_node* meshNode() const { return instance().hasMesh() ? dagNode() : nullptr; }
