@@ -1,5 +1,6 @@
 // Where contacts run, and whether they meet.
 #include <cmath>
+#include <cstdint>
 
 #include "application/tolerances.h"
 #include "base/report.h"
@@ -145,8 +146,8 @@ void MoContact::dump() const {
     const MO_CmdContact& place = m_contact;
     const bool isLine = place.type == MO_CmdContact::AtU || place.type == MO_CmdContact::AtV;
     const bool isPart = isOnSurface() && !(isLine && coversLine());
-    rptError("contact %d:0x%p:%c:%c %c:%f[%f,%f]\n", static_cast<int>(place.type),
-             static_cast<const void*>(this), m_reversed ? 'r' : 'n', m_chained ? 'c' : 'd',
+    rptError("contact %d:0x%zx:%c:%c %c:%f[%f,%f]\n", static_cast<int>(place.type),
+             reinterpret_cast<uintptr_t>(this), m_reversed ? 'r' : 'n', m_chained ? 'c' : 'd',
              isPart ? 't' : 'n', place.value, place.min, place.max);
     if (const zq_spline* curve = uvCurve()) {
         const double *first = curve->cv(0), *last = curve->cv(curve->cvCount() - 1);

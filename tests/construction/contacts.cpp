@@ -1,8 +1,11 @@
 #include "construction/contact.h"
 
+#include <gmock/gmock.h>
+
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "base/report.h"
 #include "construction/pick_item.h"
 #include "construction/trim_records.h"
 #include "nurbs/conics.h"
@@ -213,6 +216,20 @@ TEST_F(Contacts, OutliveTheTrimEdgeTheyWereTakenFrom) {
     const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 0);
     ASSERT_EQ(points.size(), 1U);
     EXPECT_TRUE(zq_q_f_uv_act(face, points[0].first, points[0].second));
+}
+
+TEST_F(Contacts, ReportWhereTheyRun) {
+    MoContact contact(surface, MO_CmdContact::AtU, 4, {0, 0.5});
+    contact.reverse();
+    const qx::ReportCapture report;
+    contact.dump();
+    EXPECT_THAT(report.text(),
+                testing::MatchesRegex("contact 1:0x[0-9a-f]+:r:d t:4.000000.0.000000,0.500000.\n"
+                                      "\tUV .0.000000,0.500000.\n"
+                                      "\tP0.4.000000,0.500000. PN.4.000000,0.000000.\n"
+                                      "\tXYZ .0.000000,0.500000.\n"
+                                      "\tP0.*,0.500000,5.000000. T0.*,-1.000000,0.000000.\n"
+                                      "\tPN.*,0.000000,5.000000. TN.*,-1.000000,0.000000.\n"));
 }
 
 TEST_F(Contacts, AreKeptByCommands) {
