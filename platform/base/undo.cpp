@@ -166,12 +166,13 @@ bool Manager::replay(std::vector<Step>& from, std::vector<Step>& to, bool (Comma
     return replayed;
 }
 
+// A group being replayed may declare records that undone groups behind it need as well.
 void Manager::declare(const void* record) {
-    if (record && (m_open || m_running)) m_declared[record] = m_number;
+    if (record && (m_open || m_running)) declareUse(m_declared[record]);
 }
 
 void Manager::declareUse(uint64_t& lastUse) {
-    if (m_open || m_running) lastUse = m_number;
+    if (m_open || m_running) lastUse = std::max(lastUse, m_number);
 }
 
 void Manager::forget(const void* record) {

@@ -75,7 +75,6 @@ class dagUndoGraphCommand : public qxDMD::UndoCommand<Command> {
     }
     /// What undo or redo moves isn't what the user has picked.
     void unpick() const { m_run.forEach(PK_unpick_node); }
-    void declarePlace(const DagPlace& place) { this->declare(place.prev ? place.prev : place.parent); }
 
     DagRun m_run;
     TalgorithmDag m_graph;
@@ -106,7 +105,7 @@ class dagUndoPruneCommand final : public dagUndoGraphCommand<dagUndoPruneCommand
  public:
     dagUndoPruneCommand(qxUndo::Group* group, const char* label, const DagRun& run)
         : dagUndoGraphCommand(group, label, run, true), m_place(DagPlace::of(run)) {
-        declarePlace(m_place);
+        declare(m_place.anchor());
     }
     bool apply() override {
         if (hasBeenDone()) unpick();
@@ -131,7 +130,7 @@ class dagUndoGroupCommand final : public dagUndoGraphCommand<dagUndoGroupCommand
           m_old(DagPlace::of(run)),
           m_target(target),
           m_keepWorldPosition(keepWorldPosition) {
-        declarePlace(m_old);
+        declare(m_old.anchor());
         declare(target.anchor);
     }
     bool apply() override {
@@ -202,7 +201,7 @@ void group(const Target& target, Dag_node* node, DagRange range, bool keepWorldP
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);
-    dag_undo_rearranging(label);
+    if (!run.isLoose()) dag_undo_rearranging(label);
     templateLike(target.parent(), run);
     VO_undo_call_supported(label);
     runCommand<dagUndoGroupCommand>(label, run, target, keepWorldPosition, sendMessages);

@@ -50,16 +50,25 @@ DagPlace DagPlace::of(const DagRun& run) {
             run.last->nextInstance != nullptr};
 }
 
+Dag_node* DagPlace::anchor() const {
+    if (isInstanceOfNext && !isInstanceOfPrev) return next;
+    return prev ? prev : parent;
+}
+
 DagPlace DagPlace::asOfNow() const {
     DagPlace place = *this;
+    if (anchor() == next) {
+        if (next) place.parent = next->parent, place.prev = next->prev;
+        return place;
+    }
     if (prev) {
         place.parent = prev->parent;
         place.next = prev->next;
-    } else if (parent) {
+    } else {
         place.parent = DAG_get_first_instance(parent);
         place.next = DAG_get_first_child(parent);
     }
-    place.isInstanceOfNext = isInstanceOfNext && place.next;
+    place.isInstanceOfNext = isInstanceOfPrev && prev->nextInstance;
     return place;
 }
 

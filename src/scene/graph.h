@@ -42,7 +42,9 @@ struct DagPlace {
     static DagPlace instanceOf(Dag_node* node);  ///< the new last one
     static DagPlace of(const DagRun& run);       ///< where the run is now
 
-    /// The same gap after others have come or gone: right behind `prev`, else the first below `parent`.
+    /// The node by which the gap is found again: the first of the instances, else the one before, else the group.
+    Dag_node* anchor() const;
+    /// The same gap after others have come or gone.
     DagPlace asOfNow() const;
 };
 

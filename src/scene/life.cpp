@@ -255,7 +255,7 @@ class dagUndoDeleteNode final : public qxDMD::UndoCommand<dagUndoDeleteNode> {
     dagUndoDeleteNode(qxUndo::Group* group, const char* label, Dag_node* node)
         : UndoCommand(group, label), m_node(node), m_place(DagPlace::of({node, node})) {
         declare(node);
-        declare(m_place.prev ? m_place.prev : m_place.parent);
+        declare(m_place.anchor());
     }
     ~dagUndoDeleteNode() override {
         if (lastWasDoIt()) freeForGood(m_node);

@@ -205,4 +205,27 @@ TEST(Undo, FreedRecordEndsTheGroupsThatNeedIt) {
     }
 }
 
+TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
+    int record = 0;
+    qxUndo::Manager manager;
+    struct Use : qxUndo::Command {
+        Use(qxUndo::Manager& manager, int& record)
+            : Command(manager.current(), "use"), manager(manager), record(record) {}
+        bool apply() override { return manager.declare(&record), true; }
+        bool undo() override { return apply(); }
+        qxUndo::Manager& manager;
+        int& record;
+    };
+    for (int i = 0; i < 2; ++i) {
+        manager.openGroup("use");
+        (new Use(manager, record))->doIt();
+        manager.closeGroup();
+    }
+    manager.undo();
+    manager.undo();
+    manager.redo();
+    manager.forget(&record);
+    EXPECT_FALSE(manager.canRedo()) << "it needs the record";
+}
+
 }  // namespace

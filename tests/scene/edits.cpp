@@ -261,6 +261,22 @@ TEST_F(Edits, NodesThatAreMovedForGoodStayWhereTheyAre) {
     checkScene();
 }
 
+TEST_F(Edits, InstancesComeBackToEachOther) {
+    Dag_node *first = make("first"), *second = DAG_new_node("second");
+    DAG_insert_instance(first, second);
+    edit([&] { DAG_delete_node(first); });
+    DAG_group_general(VO_getWorld(), DAG_new_node("other"), false, false);
+    undo();
+    EXPECT_EQ(children(), "other first second");
+    checkScene();
+
+    edit([&] { DAG_delete_node(second); });
+    make("last");
+    undo();
+    EXPECT_EQ(DAG_get_next_instance(first), second);
+    checkScene();
+}
+
 TEST_F(Edits, UnknownTypesAreReportedAndDeleted) {
     Dag_node* node = make("odd");
     DAG_set_type(node, 77);
