@@ -40,6 +40,20 @@ class VorelBehaviour {
     std::string m_resourceFolderName = "Vorel";
 };
 
+/// Whoever uses the matrix module holds one of these: it is set up with the first and torn down with the last.
+class RWMATXInit {
+ public:
+    RWMATXInit() { ++s_users; }
+    ~RWMATXInit() { --s_users; }
+    RWMATXInit(const RWMATXInit&) = delete;
+    RWMATXInit& operator=(const RWMATXInit&) = delete;
+
+    static bool isSetUp() { return s_users > 0; }
+
+ private:
+    static inline constinit int s_users = 0;
+};
+
 /// On when the environment variable VOREL_DEBUG is set.
 bool VorelDebugEnabled();
 /// Reports a line on one of the trace channels; only in debug mode.

@@ -127,7 +127,7 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
     const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
     if (!(area > 1e-12 * (su2 + sv2)) || reach <= 1e-11 * zq_v_len(d[0], 3)) return s;
-    constexpr double kShare = 0.94;  // leaves room for what lies between samples
+    constexpr double kShare = 0.90;  // leaves room for what lies between samples
     const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
            c = zq_v_dot(d[5], normal, 3) * unit;

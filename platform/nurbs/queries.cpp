@@ -10,6 +10,7 @@
 #include "nurbs/evaluate.h"
 #include "nurbs/forms.h"
 #include "nurbs/knots.h"
+#include "nurbs/rings.h"
 #include "nurbs/tolerances.h"
 
 using namespace nurbs;
@@ -145,25 +146,47 @@ int comparePoints(const Record& a, const Record& b, double distanceTolerance, do
     return 0;
 }
 
-/// Compares two rings element by element.
+/// Compares two rings element by element; `otherLength` when one is longer.
 template <class Element, class Compare>
-int compareRings(const Element* a, const Element* b, Compare compare) {
-    if (zq_count(a) != zq_count(b)) return kSpans;
+int compareRings(const Element* a, const Element* b, int otherLength, Compare compare) {
+    if (zq_ring_length(a) != zq_ring_length(b)) return otherLength;
     for (const Element *p = a, *q = b; p; p = p->next == a ? nullptr : p->next, q = q->next)
         if (const int code = compare(p, q)) return code;
     return 0;
 }
 
-int compareBoundaries(const zq_boundary* a, const zq_boundary* b) {
-    if (zq_count(a) != zq_count(b)) return kSpans;
-    return compareRings(a->first, b->first,
-                        [](const zq_tedge* p, const zq_tedge* q) { return zq_compare(p->pedge, q->pedge); });
+// What differs between faces has numbers of its own. Those of the surface and of a boundary curve come on top.
+enum FaceDifference {
+    kBoundaryType = 1,
+    kBoundaries,
+    kCurvePieces,
+    kTrimEdges,
+    kOfSurface = 100,
+    kOfCurve = 200
+};
+
+int within(FaceDifference part, int code) {
+    return code > 0 ? part + code : code;
 }
 
-int compareFaces(const zq_face* a, const zq_face* b) {
-    if (const int code = zq_compare(a->surface, b->surface)) return code;
-    if (zq_count(a) != zq_count(b)) return kSpans;
-    return a->outer ? compareRings(a->outer, b->outer, compareBoundaries) : 0;
+struct Tolerances {
+    double knot, distance, weight;
+};
+
+int compareTrimEdges(const zq_tedge* a, const zq_tedge* b, const Tolerances& tolerances) {
+    if (!a->pedge || !b->pedge) return a->pedge == b->pedge ? 0 : -1;
+    return compareRings(
+        a->pedge->first, b->pedge->first, kCurvePieces, [&](const zq_spline* p, const zq_spline* q) {
+            return within(kOfCurve,
+                          zq_bs_compare(p, q, tolerances.knot, tolerances.distance, tolerances.weight));
+        });
+}
+
+int compareBoundaries(const zq_boundary* a, const zq_boundary* b, const Tolerances& tolerances) {
+    if (a->type != b->type) return kBoundaryType;
+    return compareRings(a->first, b->first, kTrimEdges, [&](const zq_tedge* p, const zq_tedge* q) {
+        return compareTrimEdges(p, q, tolerances);
+    });
 }
 
 constexpr int kPowerBasis = 100;  // representation types from here on hold coefficients, not points
@@ -340,6 +363,18 @@ int zq_srf_compare(const zq_surface* a, const zq_surface* b, double knotToleranc
     return comparePoints(*a, *b, distanceTolerance, weightTolerance);
 }
 
+int zq_face_compare(const zq_face* a, const zq_face* b, double knotTolerance, double distanceTolerance,
+                    double weightTolerance) {
+    if (!a || !b) return -1;
+    if (const int code =
+            zq_srf_compare(a->surface, b->surface, knotTolerance, distanceTolerance, weightTolerance))
+        return within(kOfSurface, code);
+    const Tolerances tolerances{knotTolerance, distanceTolerance, weightTolerance};
+    return compareRings(a->outer, b->outer, kBoundaries, [&](const zq_boundary* p, const zq_boundary* q) {
+        return compareBoundaries(p, q, tolerances);
+    });
+}
+
 int zq_compare(const zq_ob* a, const zq_ob* b) {
     if (a == b) return a ? 0 : -1;
     if (!a || !b) return -1;
@@ -351,7 +386,7 @@ int zq_compare(const zq_ob* a, const zq_ob* b) {
                                  tolerance, tolerance, tolerance);
         case ZqKind::Curve:
             return compareRings(static_cast<const zq_curve*>(a)->first,
-                                static_cast<const zq_curve*>(b)->first,
+                                static_cast<const zq_curve*>(b)->first, kSpans,
                                 [](const zq_spline* p, const zq_spline* q) { return zq_compare(p, q); });
         case ZqKind::CurveList: {
             const auto &p = static_cast<const zq_crvl*>(a)->curves,
@@ -365,14 +400,18 @@ int zq_compare(const zq_ob* a, const zq_ob* b) {
             return zq_srf_compare(static_cast<const zq_surface*>(a), static_cast<const zq_surface*>(b),
                                   tolerance, tolerance, tolerance);
         case ZqKind::TrimEdge:
-            return zq_compare(static_cast<const zq_tedge*>(a)->pedge, static_cast<const zq_tedge*>(b)->pedge);
+            return compareTrimEdges(static_cast<const zq_tedge*>(a), static_cast<const zq_tedge*>(b),
+                                    {tolerance, tolerance, tolerance});
         case ZqKind::Boundary:
-            return compareBoundaries(static_cast<const zq_boundary*>(a), static_cast<const zq_boundary*>(b));
+            return compareBoundaries(static_cast<const zq_boundary*>(a), static_cast<const zq_boundary*>(b),
+                                     {tolerance, tolerance, tolerance});
         case ZqKind::Face:
-            return compareFaces(static_cast<const zq_face*>(a), static_cast<const zq_face*>(b));
+            return zq_face_compare(static_cast<const zq_face*>(a), static_cast<const zq_face*>(b), tolerance,
+                                   tolerance, tolerance);
         case ZqKind::Shell:
             return compareRings(static_cast<const zq_shell*>(a)->first,
-                                static_cast<const zq_shell*>(b)->first, compareFaces);
+                                static_cast<const zq_shell*>(b)->first, kSpans,
+                                [](const zq_face* p, const zq_face* q) { return zq_compare(p, q); });
     }
     return -1;
 }
@@ -380,29 +419,35 @@ int zq_compare(const zq_ob* a, const zq_ob* b) {
 const char* zq_message(const zq_ob* object, int code) {
     struct Text {
         int code;
-        const char *spline, *surface;
+        const char *curve, *surface, *face;
     };
     static constexpr Text texts[] = {
-        {-1, "invalid input", "invalid input"},
-        {0, "no differences w.r.t. tolerances", "no differences w.r.t. tolerances"},
-        {1, "bsline type mismatch", "surface type mismatch"},
-        {2, "dimension mismatch", "dimension mismatch"},
-        {3, "degree mismatch", "u degree mismatch"},
-        {4, "", "v degree mismatch"},
-        {5, "span number mismatch", "u span number mismatch"},
-        {6, "", "v span number mismatch"},
-        {7, "rational type mismatch", "u rational type mismatch"},
-        {8, "", "v rational type mismatch"},
-        {9, "knot value mismatch", "u knot value mismatch"},
-        {10, "", "v knot value mismatch"},
-        {11, "knot multiplicity mismatch", "u knot multiplicity mismatch"},
-        {12, "", "v knot multiplicity mismatch"},
-        {13, "CV mismatch", "CV mismatch"},
-        {14, "weight mismatch", "weight mismatch"},
+        {-1, "invalid input", "invalid input", "invalid input"},
+        {0, "no differences w.r.t. tolerances", "no differences w.r.t. tolerances",
+         "no differences w.r.t. tolerances"},
+        {1, "bsline type mismatch", "surface type mismatch", "any boundary type mismatch"},
+        {2, "dimension mismatch", "dimension mismatch", "boundary number mismatch"},
+        {3, "degree mismatch", "u degree mismatch", "any pedge's bspline number mismatch"},
+        {4, "", "v degree mismatch", "tedge number mismatch"},
+        {5, "span number mismatch", "u span number mismatch", ""},
+        {6, "", "v span number mismatch", ""},
+        {7, "rational type mismatch", "u rational type mismatch", ""},
+        {8, "", "v rational type mismatch", ""},
+        {9, "knot value mismatch", "u knot value mismatch", ""},
+        {10, "", "v knot value mismatch", ""},
+        {11, "knot multiplicity mismatch", "u knot multiplicity mismatch", ""},
+        {12, "", "v knot multiplicity mismatch", ""},
+        {13, "CV mismatch", "CV mismatch", ""},
+        {14, "weight mismatch", "weight mismatch", ""},
     };
-    const bool isCurve = object && (object->kind == ZqKind::Spline || object->kind == ZqKind::Curve);
+    const char* Text::*column = &Text::surface;
+    if (object && object->kind < ZqKind::Surface) column = &Text::curve;
+    if (object && object->kind > ZqKind::Surface) {
+        column = code >= kOfCurve ? &Text::curve : code >= kOfSurface ? &Text::surface : &Text::face;
+        if (code >= kOfSurface) code %= kOfSurface;
+    }
     for (const Text& text : texts)
-        if (text.code == code) return isCurve ? text.spline : text.surface;
+        if (text.code == code) return text.*column;
     return "";
 }
 

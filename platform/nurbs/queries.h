@@ -33,6 +33,9 @@ int zq_bs_compare(const zq_spline* a, const zq_spline* b, double knotTolerance, 
                   double weightTolerance);
 int zq_srf_compare(const zq_surface* a, const zq_surface* b, double knotTolerance, double distanceTolerance,
                    double weightTolerance);
+/// 100 and more: the surfaces differ; 200 and more: boundary curves do.
+int zq_face_compare(const zq_face* a, const zq_face* b, double knotTolerance, double distanceTolerance,
+                    double weightTolerance);
 /// The same for any two objects, within `ZQ_tol_mach`.
 int zq_compare(const zq_ob* a, const zq_ob* b);
 const char* zq_message(const zq_ob* object, int code);

@@ -1,5 +1,6 @@
 // How finely surfaces become triangles. Lengths are in the units of the geometry.
 #pragma once
+#include <cmath>
 
 struct VODTessParams {
     /// Who asks may name a tessellator. There is one, which is accurate and fast.
@@ -23,4 +24,11 @@ struct VODTessParams {
         scaled.stitchTolerance *= factor;
         return scaled;
     }
+};
+
+/// The ends of the scale on which fineness is chosen, and its length. It is logarithmic.
+struct VODFinenessScale {
+    static inline const double coarsest = std::log(10.0);
+    static inline const double finest = std::log(0.3);
+    static inline const double length = coarsest - finest;
 };

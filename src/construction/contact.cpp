@@ -5,14 +5,20 @@
 #include <optional>
 
 #include "application/tolerances.h"
+#include "construction/cross_sections.h"
 #include "construction/pick_item.h"
+#include "construction/trim_records.h"
 #include "geometry/curves/pieces.h"
 #include "geometry/transforms.h"
+#include "geometry/trim_curves.h"
+#include "geometry/trim_matching.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
 #include "nurbs/curves.h"
+#include "nurbs/faces.h"
 #include "nurbs/fit.h"
 #include "nurbs/knots.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
@@ -52,6 +58,28 @@ bool isIsoparam(const MO_CmdContact& contact) {
 }
 
 }  // namespace
+
+bool MO_CmdContact::operator==(const MO_CmdContact& other) const {
+    if (type != other.type) return false;
+    const bool isSamePart = min == other.min && max == other.max;
+    switch (type) {
+        case AtU:
+        case AtV:
+            return value == other.value && isSamePart;
+        case CurveOnSurface: {
+            const bool isWhole = min == 0 && max == 0;  // and the value only tells where it was picked
+            return curve == other.curve && isSamePart && (isWhole || value == other.value);
+        }
+        case TrimEdge:
+            return edge == other.edge;
+        case FreeCurve:
+            return curveNumber == other.curveNumber;
+        case CrossSection:
+            return section == other.section && curveNumber == other.curveNumber;
+        default:
+            return true;
+    }
+}
 
 // ---- Places
 
@@ -93,6 +121,14 @@ MoContact::MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV,
     m_contact.max = std::clamp(part[1], start, end);
 }
 
+MoContact::MoContact(XSection* section, int curveNumber) {
+    if (!section) return;
+    m_node = section->instance();
+    m_contact.type = MO_CmdContact::CrossSection;
+    m_contact.section = section;
+    m_contact.curveNumber = curveNumber;
+}
+
 namespace {
 
 /// Lines between two knots are picked by their number from the first one on, out of as many as are drawn.
@@ -108,20 +144,122 @@ double placeOf(const qxDMD::PickItem& item, bool atU) {
 
 }  // namespace
 
-MoContact::MoContact(const qxDMD::PickItem& item) {
+MoContact::MoContact(const qxDMD::PickItem& item, bool lasting) {
     using qxDMD::PickItem;
     const DagNodeInstance node = item.instance();
     if (MO_Curve_on_Surface* curve = item.asCurveOnSurface())
         *this = MoContact(node, curve);
     else if (zq_tedge* edge = item.asTrimEdge())
         *this = MoContact(node, edge);
-    else if (item.kind() == PickItem::Curve)
+    else if (item.kind() == PickItem::Curve || item.kind() == DAG_CURVE_2)
+        *this = MoContact(node, DAG_spline_index_of_cv(node.node(), static_cast<zq_cnode*>(item.object())));
+    else if (item.kind() == PickItem::Node && node.type() == DAG_CURVE)
         *this = MoContact(node);
+    else if (XSection* section = item.asCrossSection())
+        *this = MoContact(section, 0);
     else if (item.kind() & PickItem::AtU)
         *this = MoContact(node, MO_CmdContact::AtU, placeOf(item, true));
     else if (item.kind() & PickItem::AtV)
         *this = MoContact(node, MO_CmdContact::AtV, placeOf(item, false));
+    if (lasting) leaveTrimEdge();
 }
+
+bool MoContact::leaveTrimEdge() {
+    if (m_contact.type != MO_CmdContact::TrimEdge) return false;
+    MO_CmdContact place;
+    double from, to;
+    if (const auto along = MO_cos_find_for_trim_edge(node(), m_contact.edge)) {
+        const double start = along->curve->spline->start(), length = along->curve->spline->end() - start;
+        from = (along->from - start) / length, to = (along->to - start) / length;
+        place.type = MO_CmdContact::CurveOnSurface;
+        place.curve = along->curve;
+        place.value = (along->from + along->to) / 2;
+    } else {
+        const Spline line(MC_merge_to_single_bspline(m_contact.edge->pedge));
+        if (!line) return false;
+        if (MC_query_iso_u(line.get(), kSameParameter, &place.value, &from, &to))
+            place.type = MO_CmdContact::AtU;
+        else if (MC_query_iso_v(line.get(), kSameParameter, &place.value, &from, &to))
+            place.type = MO_CmdContact::AtV;
+        else
+            return false;
+    }
+    place.min = std::min(from, to), place.max = std::max(from, to);
+    m_contact = place;
+    if (from > to) m_reversed = !m_reversed;
+    m_trimStage = DAG_get_trim_face_list(node());
+    clearCurves();
+    return true;
+}
+
+MoContact::MoContact(const PickRecord& record, std::optional<int> lastStage, bool update)
+    : m_node(record.node), m_contact(record.contact), m_reversed(record.reversed), m_update(update) {
+    if (!isOnSurface()) return;
+    m_trimStage = DAG_get_trim_face_list(node());
+    if (lastStage) m_trimStage = std::min(m_trimStage, *lastStage);
+}
+
+// ---- Trimmed surfaces: contacts keep to what is left of them
+
+namespace {
+
+/// Null where nothing was cut off.
+zq_face* facesOfStage(const Dag_node* node, int stage) {
+    const Trim_info* trims = DAG_get_trim_face(node);
+    if (!trims || DAG_get_trim_face_list(node) < stage) return nullptr;
+    return stage == DAG_get_trim_face_count(node) ? trims->face : MO_trim_record_stage_faces(trims, stage);
+}
+
+/// Of all parts of the line that lie in the faces or bound them, the one that it shares most with.
+void fitLine(MO_CmdContact& line, zq_face* faces) {
+    const bool atU = line.type == MO_CmdContact::AtU;
+    const MO_CmdContact whole = line;
+    double longest = 0;
+    const auto offer = [&](double from, double to) {
+        const double start = std::max(from, whole.min), end = std::min(to, whole.max);
+        if (end - start <= longest) return;
+        longest = end - start;
+        line.min = start, line.max = end;
+    };
+    zq_for_ring(faces, [&](zq_face* face) {
+        zq_curve* parts = (atU ? zq_crv_uface : zq_crv_vface)(whole.value, face);
+        zq_for_ring(parts ? parts->first : nullptr,
+                    [&](const zq_spline* piece) { offer(piece->start(), piece->end()); });
+        zq_delete(&parts);
+        zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+                double value, from, to;
+                const zq_spline* curve =
+                    edge->pedge && edge->pedge->pieces == 1 ? edge->pedge->first : nullptr;
+                if (curve &&
+                    (atU ? MC_query_iso_u : MC_query_iso_v)(curve, kSameParameter, &value, &from, &to) &&
+                    std::abs(value - whole.value) <= kSameParameter)
+                    offer(std::min(from, to), std::max(from, to));
+            });
+        });
+    });
+}
+
+/// The part of a trim's curve that bounds the faces. Contacts with the whole curve stay whole.
+void fitTrimCurve(MO_CmdContact& part, zq_face* faces) {
+    const zq_spline* curve = part.curve->spline;
+    if (!MO_cos_is_trim_boundary(part.curve) || !curve || !(part.max > part.min)) return;
+    const double start = curve->start(), length = curve->end() - start;
+    const auto match =
+        MO_uv_curve_find_trim_edge_in_faces(faces, curve, start + length * (part.min + part.max) / 2);
+    if (!match) return;
+    part.min = (std::min(match->from, match->to) - start) / length;
+    part.max = (std::max(match->from, match->to) - start) / length;
+}
+
+MO_CmdContact fitted(MO_CmdContact place, const Dag_node* node, int stage) {
+    zq_face* const faces = facesOfStage(node, stage);
+    if (faces && isIsoparam(place)) fitLine(place, faces);
+    if (faces && place.type == MO_CmdContact::CurveOnSurface) fitTrimCurve(place, faces);
+    return place;
+}
+
+}  // namespace
 
 // ---- Drawing
 
@@ -196,6 +334,20 @@ Spline inSpace(const DagNodeInstance& node, int curveNumber, bool inWorld) {
     return curve;
 }
 
+/// Sections lie in the world.
+Spline ofSection(const DagNodeInstance& node, const MO_CmdContact& contact, bool inWorld) {
+    const XSection::Curves& curves = contact.section->computeSections();
+    if (contact.curveNumber < 0 || contact.curveNumber >= static_cast<int>(curves.size())) return nullptr;
+    Spline curve(zq_copy(curves[contact.curveNumber].getZQ()));
+    if (inWorld) return curve;
+    const auto back = node.worldMatrix().inverse();
+    if (!back) return nullptr;
+    double matrix[4][4];
+    back->get(matrix);
+    MO_transform_zq_spline(matrix, curve.get());
+    return curve;
+}
+
 }  // namespace
 
 const MoContact::Drawn* MoContact::draw(bool inWorld) const {
@@ -204,13 +356,16 @@ const MoContact::Drawn* MoContact::draw(bool inWorld) const {
     drawn->inWorld = inWorld;
     if (isOnSurface()) {
         drawn->surface = copySurface(m_node, inWorld);
-        drawn->uv = inParameters(m_contact);
+        const MO_CmdContact place = m_update ? fitted(m_contact, node(), m_trimStage) : m_contact;
+        drawn->uv = inParameters(place);
         const double tolerance = get_crv_fit_tolerance();  // which counts in the world
         drawn->xyz =
-            onSurface(m_contact, drawn->uv.get(), drawn->surface.get(),
+            onSurface(place, drawn->uv.get(), drawn->surface.get(),
                       inWorld ? tolerance : DU_divide_by_matrix_scale(m_node.worldMatrix(), tolerance));
     } else if (isFreeCurve()) {
         drawn->xyz = inSpace(m_node, m_contact.curveNumber, inWorld);
+    } else if (m_contact.type == MO_CmdContact::CrossSection) {
+        drawn->xyz = ofSection(m_node, m_contact, inWorld);
     }
     if (!drawn->xyz) return nullptr;
 
@@ -249,11 +404,15 @@ bool MoContact::isBoundary() const {
     return m_contact.value == low || m_contact.value == high;
 }
 
-bool MoContact::isFullIsoparam() const {
-    if (!isIsoparam(m_contact) || !isBoundary()) return false;
-    const auto domain = domainOf(node());
+bool MoContact::coversLine() const {
+    const auto domain = isIsoparam(m_contact) ? domainOf(node()) : std::nullopt;
+    if (!domain) return false;
     const auto& [start, end] = domain->across(m_contact.type);
     return m_contact.min == start && m_contact.max == end;
+}
+
+bool MoContact::isFullIsoparam() const {
+    return coversLine() && isBoundary();
 }
 
 bool MoContact::isClockwiseBoundary() const {

@@ -10,6 +10,7 @@
 #include "scene/instance.h"
 
 struct MO_Curve_on_Surface;
+class XSection;
 namespace qxDMD {
 class PickItem;
 }
@@ -29,13 +30,22 @@ struct MO_CmdContact {
     Type type = Invalid;
     MO_Curve_on_Surface* curve = nullptr;
     zq_tedge* edge = nullptr;
-    int32_t curveNumber = 0;  ///< of a node's splines, from 1
+    XSection* section = nullptr;
+    int32_t curveNumber = 0;  ///< of a node's splines, from 1; of a cross-section's curves, from 0
     double value = 0;         ///< the constant parameter
     /// The part of the line, in the other parameter; of a curve on surface in shares of its length, the whole curve where
     /// both are 0.
     double min = 0, max = 0;
 
-    bool operator==(const MO_CmdContact& other) const = default;
+    /// The same place: what its type doesn't ask for doesn't count.
+    bool operator==(const MO_CmdContact& other) const;
+};
+
+/// A contact as commands keep it.
+struct PickRecord {
+    MO_CmdContact contact;
+    DagNodeInstance node;
+    bool reversed = false;
 };
 
 /// A value: copies share nothing that can change. It owns neither the node nor what lies on it.
@@ -50,8 +60,12 @@ class MoContact {
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value);
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value,
               const std::array<double, 2>& part);
-    /// Invalid for what is no curve.
-    explicit MoContact(const qxDMD::PickItem& item);
+    MoContact(XSection* section, int curveNumber);
+    /// Invalid for what is no curve. Trim edges go when the surface is trimmed again: with `lasting`, the contact is with
+    /// what the edge runs along.
+    explicit MoContact(const qxDMD::PickItem& item, bool lasting = false);
+    /// Of a surface as it is, or as it was after an earlier trim stage.
+    explicit MoContact(const PickRecord& record, std::optional<int> lastStage = {}, bool update = true);
 
     Dag_node* node() const { return m_node.node(); }
     const DagNodeInstance& instance() const { return m_node; }
@@ -139,9 +153,18 @@ class MoContact {
     /// Stretches the parameters, from their start on. Factors next to 1 change nothing.
     void scaleParameter(double factor);
     void resetScale();
+    /// From a trim edge to the curve on surface, or the line of constant u or v, that it runs along. Surfaces get such curves
+    /// when they have none yet. False, and no change, when there is nothing of the kind.
+    bool leaveTrimEdge();
     void setJoined(bool chained) { m_chained = chained; }
+    /// Whether its curve is the part that lies in the surface as it was trimmed when the contact was taken; at first, it is.
+    void setUpdate(bool update) { m_update = update; }
+
+    /// Reports what it is and where it runs.
+    void dump() const;
 
  private:
+    bool coversLine() const;  ///< of constant u or v, from side to side
     struct Drawn;
     const Drawn* draw(bool inWorld) const;
 
@@ -150,6 +173,7 @@ class MoContact {
     bool m_reversed = false;
     bool m_chained = false;
     bool m_limited = false;
+    bool m_update = true;
     double m_limits[2] = {0, 0};
     double m_scale = 1;
     int m_trimStage = 0;

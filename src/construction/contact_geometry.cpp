@@ -1,7 +1,9 @@
 // Where contacts run, and whether they meet.
 #include <cmath>
+#include <cstdint>
 
 #include "application/tolerances.h"
+#include "base/report.h"
 #include "construction/contact.h"
 #include "nurbs/closest.h"
 #include "nurbs/evaluate.h"
@@ -125,4 +127,36 @@ std::optional<MoContact::Joint> MoContact::connects(End end, const MoContact& ot
                                                     Continuity wanted) const {
     const auto joint = joinsAt(end, other, Start, wanted);
     return joint ? joint : joinsAt(end, other, Last, wanted);
+}
+
+// ---- Reports
+
+namespace {
+
+void reportEnd(char name, const std::optional<MoContact::EndPoint>& end) {
+    if (!end) return;
+    const Point& P = end->point;
+    const Vector& T = end->tangent;
+    rptError("\tP%c(%f,%f,%f) T%c(%f,%f,%f)\n", name, P[0], P[1], P[2], name, T[0], T[1], T[2]);
+}
+
+}  // namespace
+
+void MoContact::dump() const {
+    const MO_CmdContact& place = m_contact;
+    const bool isLine = place.type == MO_CmdContact::AtU || place.type == MO_CmdContact::AtV;
+    const bool isPart = isOnSurface() && !(isLine && coversLine());
+    rptError("contact %d:0x%zx:%c:%c %c:%f[%f,%f]\n", static_cast<int>(place.type),
+             reinterpret_cast<uintptr_t>(this), m_reversed ? 'r' : 'n', m_chained ? 'c' : 'd',
+             isPart ? 't' : 'n', place.value, place.min, place.max);
+    if (const zq_spline* curve = uvCurve()) {
+        const double *first = curve->cv(0), *last = curve->cv(curve->cvCount() - 1);
+        rptError("\tUV [%f,%f]\n", curve->start(), curve->end());
+        rptError("\tP0(%f,%f) PN(%f,%f)\n", first[0], first[1], last[0], last[1]);
+    }
+    if (const zq_spline* curve = xyzCurve(true)) {
+        rptError("\tXYZ [%f,%f]\n", curve->start(), curve->end());
+        reportEnd('0', evaluateEnd(Start));
+        reportEnd('N', evaluateEnd(Last));
+    }
 }

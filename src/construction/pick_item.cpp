@@ -1,10 +1,14 @@
 #include "construction/pick_item.h"
 
+#include <algorithm>
 #include <cmath>
 #include <tuple>
 #include <utility>
 
 #include "construction/contact.h"
+#include "construction/cross_sections.h"
+#include "display/displayables.h"
+#include "geometry/trim_matching.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
@@ -60,16 +64,35 @@ zq_tedge* edgeAlong(const MO_CmdContact& line, const Dag_node* node) {
     return found;
 }
 
+/// The edge that covers the same part of the curve.
+zq_tedge* edgeAlongCurve(const MO_CmdContact& part, const Dag_node* node) {
+    constexpr double kSamePart = 0.01;
+    const zq_spline* curve = part.curve->spline;
+    if (part.min == part.max || !curve) return nullptr;
+    const double start = curve->start(), length = curve->end() - start;
+    const auto match = MO_cos_find_trim_edge(node, part.curve, start + length * (part.min + part.max) / 2);
+    if (!match) return nullptr;
+    const auto [from, to] = std::minmax({(match->from - start) / length, (match->to - start) / length});
+    return std::abs(from - part.min) <= kSamePart && std::abs(to - part.max) <= kSamePart ? match->edge
+                                                                                          : nullptr;
+}
+
 }  // namespace
 
-PickItem::PickItem(const MoContact& contact, bool asTrimEdge) {
+PickItem::PickItem(VO_Displayable* displayable)
+    : m_object(displayable), m_kind(Displayable), m_owner(displayable ? displayable->node : nullptr) {}
+
+PickItem::PickItem(XSection* section)
+    : m_object(section), m_kind(CrossSection), m_owner(section ? section->instance() : DagNodeInstance()) {}
+
+PickItem::PickItem(const MoContact& contact, bool lineAsEdge, bool curveAsEdge) {
     const MO_CmdContact& place = contact.contact();
     const DagNodeInstance& node = contact.instance();
     switch (place.type) {
         case MO_CmdContact::AtU:
         case MO_CmdContact::AtV: {
             const bool atU = place.type == MO_CmdContact::AtU;
-            if (zq_tedge* edge = asTrimEdge ? edgeAlong(place, node.node()) : nullptr) {
+            if (zq_tedge* edge = lineAsEdge ? edgeAlong(place, node.node()) : nullptr) {
                 *this = PickItem(node, edge);
                 return;
             }
@@ -87,7 +110,10 @@ PickItem::PickItem(const MoContact& contact, bool asTrimEdge) {
             return;
         }
         case MO_CmdContact::CurveOnSurface:
-            *this = PickItem(place.curve, node.path());
+            if (zq_tedge* edge = curveAsEdge ? edgeAlongCurve(place, node.node()) : nullptr)
+                *this = PickItem(node, edge);
+            else
+                *this = PickItem(place.curve, node.path());
             return;
         case MO_CmdContact::TrimEdge:
             *this = PickItem(node, place.edge);
@@ -95,9 +121,18 @@ PickItem::PickItem(const MoContact& contact, bool asTrimEdge) {
         case MO_CmdContact::FreeCurve:
             *this = PickItem(node);
             return;
+        case MO_CmdContact::CrossSection:
+            *this = PickItem(place.section);
+            return;
         default:
             return;
     }
+}
+
+std::optional<PickRecord> PickItem::toPickRecord() const {
+    const MoContact contact(*this);
+    if (!contact.xyzCurve(true)) return std::nullopt;
+    return PickRecord{contact.contact(), contact.instance()};
 }
 
 Dag_node* PickItem::dagNode() const {
@@ -114,6 +149,10 @@ DagNodeInstance PickItem::ownerInstance() const {
 
 zq_snode* PickItem::asSurfaceControlNode() const {
     return as<zq_snode>(m_kind == SurfaceCV || (m_kind & (AtU | AtV)));
+}
+VO_Displayable* PickItem::asSrfPoint() const {
+    VO_Displayable* displayable = asKind72();
+    return displayable && displayable->kind() == DISP_SURFACE_POINT ? displayable : nullptr;
 }
 MO_Curve_on_Surface* PickItem::asCurveOnSurface() const {
     return as<MO_Curve_on_Surface>(m_kind == CurveOnSurface);

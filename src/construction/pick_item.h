@@ -1,13 +1,17 @@
 // One thing that was picked in the model: a node, or a part of what a node shows. A value, to compare, to sort and to keep.
 #pragma once
 #include <cstdint>
+#include <optional>
 
 #include "nurbs/fwd.h"
 #include "scene/instance.h"
 #include "scene/item_kinds.h"
 
 struct MO_Curve_on_Surface;
+struct PickRecord;
+struct VO_Displayable;
 class MoContact;
+class XSection;
 
 namespace qxDMD {
 
@@ -22,8 +26,10 @@ class PickItem {
         EditPoint = ITEM_CURVE_EDIT_POINT,
         CurveCV = ITEM_CURVE_CV,
         SurfaceCV = ITEM_SURFACE_CV,
+        Displayable = ITEM_DISPLAYABLE,
         CurveOnSurface = ITEM_CURVE_ON_SURFACE,
         TrimEdge = ITEM_TRIM_EDGE,
+        CrossSection = ITEM_CROSS_SECTION,
 
         // Isoparametric curves, by the control node before them. The lower bits count the steps from there on.
         AtV = ITEM_ISO_ALONG_U,
@@ -42,8 +48,11 @@ class PickItem {
     PickItem(const DagNodeInstance& node, zq_snode* before, Kind atUOrV, int step);
     PickItem(const DagNodeInstance& node, zq_tedge* edge);
     explicit PickItem(MO_Curve_on_Surface* curve, const Dag_path* path = nullptr);
-    /// What a contact touches. With `asTrimEdge`, a line of constant u or v that a trim edge runs along is that edge.
-    explicit PickItem(const MoContact& contact, bool asTrimEdge = false);
+    /// What a contact touches. Where a trim edge runs along it, that can be told instead: for lines of constant u or v, and
+    /// for parts of curves on surface.
+    explicit PickItem(const MoContact& contact, bool lineAsEdge = false, bool curveAsEdge = false);
+    explicit PickItem(VO_Displayable* displayable);
+    explicit PickItem(XSection* section);
 
     int32_t kind() const { return m_kind; }
     void* object() const { return m_object; }
@@ -59,6 +68,9 @@ class PickItem {
     /// Of an isoparametric curve: how many steps behind the control node.
     int step() const { return m_kind & (AtU | AtV) ? m_kind & ~(AtU | AtV) : 0; }
 
+    /// As commands keep contacts. Nothing for what is no curve, or has none that can be drawn.
+    std::optional<PickRecord> toPickRecord() const;
+
     // ---- The object as what it is, null when it is something else
 
     zq_cnode* asCurveCV() const { return as<zq_cnode>(m_kind == CurveCV); }
@@ -66,6 +78,9 @@ class PickItem {
     zq_snode* asSurfaceControlNode() const;
     MO_Curve_on_Surface* asCurveOnSurface() const;
     zq_tedge* asTrimEdge() const { return as<zq_tedge>(m_kind == TrimEdge); }
+    VO_Displayable* asKind72() const { return as<VO_Displayable>(m_kind == Displayable); }
+    VO_Displayable* asSrfPoint() const;
+    XSection* asCrossSection() const { return as<XSection>(m_kind == CrossSection); }
     // The node, when it shows that
     Dag_node* surfaceNode() const { return instance().isSurface() ? dagNode() : nullptr; }
     Dag_node* meshNode() const { return instance().hasMesh() ? dagNode() : nullptr; }

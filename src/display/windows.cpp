@@ -14,7 +14,17 @@
 #include "universe/merge.h"
 #include "universe/universe.h"
 
+static constinit VO_Window* currentWindow = nullptr;
+
+VO_Window* getVorelCurrentWindow() {
+    return currentWindow;
+}
+void setVorelCurrentWindow(VO_Window* window) {
+    currentWindow = window;
+}
+
 VO_Window::~VO_Window() {
+    if (currentWindow == this) currentWindow = nullptr;
     api_notify_window_deleted(this);
     free_hanger_list(hangers);
 }

@@ -77,6 +77,10 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
 Winlayer* WIN_find_by_view_type(int number);
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
 
+/// The window that the user works in. Null until the display names one, and when that is gone.
+VO_Window* getVorelCurrentWindow();
+void setVorelCurrentWindow(VO_Window* window);
+
 // Of null, all are 0.
 int32_t window_get_type(const VO_Window* window);
 uint32_t window_get_flags(const VO_Window* window);

@@ -292,6 +292,7 @@ void TuiSymbolTable::addSymTable(TuiTableReference table) {
 }
 
 void TuiSymbolTable::insertSymTable(TuiTableReference table, int position) {
+    if (!table) return;
     position = std::clamp(position, 0, int(m_symTables.size()));
     m_symTables.insert(m_symTables.begin() + position, table);
     changed.send({.kind = Event::kSymTableInserted, .table = table.get(), .newIndex = position});
@@ -320,8 +321,9 @@ void TuiSymbolTable::moveSymTable(const TuiSymbolTable* table, int position) {
 
 void TuiSymbolTable::removeSymTableAt(int position) {
     if (m_closed) return;
-    const TuiTableReference table = m_symTables.at(size_t(position));
-    m_symTables.erase(m_symTables.begin() + position);
+    const auto place = placeOf(m_symTables, position);
+    const TuiTableReference table = *place;
+    m_symTables.erase(place);
     changed.send({.kind = Event::kSymTableRemoved, .table = table.get(), .oldIndex = position});
 }
 

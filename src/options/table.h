@@ -2,6 +2,7 @@
 // counted: create them on the heap and hold them through qx::Reference.
 #pragma once
 #include <functional>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -74,7 +75,7 @@ class TuiSymbolTable : public qx::ReferenceCount {
     TuiSymbol* findSymbol(std::string_view name, unsigned typeId = kAnyType) const;
     /// Through nested tables: the last element names the symbol.
     TuiSymbol* findSymbol(const std::vector<std::string>& path) const;
-    TuiSymbol* symbolAt(int i) const { return m_symbols.at(size_t(i)); }
+    TuiSymbol* symbolAt(int i) const { return *placeOf(m_symbols, i); }
     unsigned numSymbols() const { return unsigned(m_symbolsByName.size()); }
     const std::vector<TuiSymbol*>& symbols() const { return m_symbols; }
     /// The first non-zero answer ends the walk and is returned.
@@ -129,7 +130,7 @@ class TuiSymbolTable : public qx::ReferenceCount {
 
     TuiTableReference findSymTable(const std::string& name) const;
     TuiTableReference findSymTable(const std::vector<std::string>& path) const;
-    TuiTableReference symTableAt(int i) const { return m_symTables.at(size_t(i)); }
+    TuiTableReference symTableAt(int i) const { return *placeOf(m_symTables, i); }
     unsigned numSymTables() const { return unsigned(m_symTables.size()); }
     bool hasSymTable(const TuiTableReference& table) const { return positionOf(table.get()) >= 0; }
     bool anySymTable_if(const std::function<bool(TuiSymbolTable*)>& predicate) const;
@@ -166,6 +167,12 @@ class TuiSymbolTable : public qx::ReferenceCount {
         using is_transparent = void;
         size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
     };
+
+    template <class List>
+    static typename List::const_iterator placeOf(const List& list, int i) {
+        if (i < 0 || size_t(i) >= list.size()) throw std::out_of_range("invalid vector subscript");
+        return list.begin() + i;
+    }
 
     void onSymbolDeleted(TuiSymbol* symbol);
     void onSymbolModified(TuiSymbol* symbol, bool flag) { symbolModified.send(symbol, flag); }

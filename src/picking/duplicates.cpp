@@ -7,6 +7,7 @@
 #include "scene/duplicate.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
+#include "scene/program_data.h"
 #include "scene/surface_curves.h"
 #include "system/user_messages.h"
 
@@ -16,12 +17,9 @@ void pickNodes(const std::vector<Dag_node*>& nodes) {
     for (Dag_node* node : nodes) PK_pick_item(ITEM_NODE, node, DAG_get_parent(node));
 }
 
-bool duplicateNodes(bool instance, MO_DupOptions& options) {
-    std::vector<Dag_node*> picked;
-    for (const Pick_item* item = PK_active_list(); item; item = item->next)
-        if (item->kind() == ITEM_NODE || item->kind() == qxDMD::PickItem::Curve)
-            picked.push_back(item->dagNode());
-    const std::vector<Dag_node*> copies = MO_duplicate_nodes(picked, instance, &options);
+bool duplicateNodes(bool instance, MO_DupOptions& options, int& status) {
+    const std::vector<Dag_node*> copies =
+        MO_duplicate_nodes(PK_active_whole_nodes(), instance, &options, &status);
     if (copies.empty()) return false;
     PK_unpick_all();
     pickNodes(copies);
@@ -46,9 +44,18 @@ bool duplicateCurvesOnSurface(const MO_DupOptions& options) {
 void MO_duplicate_active(bool instance, MO_DupOptions* options) {
     if (!options) return;
     const bool ofCurves = options->curveOnSurfaceMode != 0;
-    if (!(ofCurves ? duplicateCurvesOnSurface(*options) : duplicateNodes(instance, *options))) return;
+    int status = 0;
+    if (!(ofCurves ? duplicateCurvesOnSurface(*options) : duplicateNodes(instance, *options, status))) return;
     dag_send_pick_flags_modified();
     DAG_flush_pick_list_modified();
+    if (status) return;
     api_error_printf(ofCurves ? "Finished duplicating.  (Note: Curve on surface copies were made in place.)"
                               : "Finished duplicating.");
+}
+
+void MO_assign_active_pids() {
+    MO_assign_pids(PK_active_whole_nodes());
+}
+void MO_remove_active_pids() {
+    MO_remove_pids(PK_active_whole_nodes());
 }

@@ -93,6 +93,19 @@ bool PK_lists_empty() {
     return !active.first && !current.first;
 }
 
+std::vector<Dag_node*> PK_active_whole_nodes() {
+    std::vector<Dag_node*> nodes;
+    for (const Pick_item* item = active.first; item; item = item->next)
+        if (item->kind() == ITEM_NODE || item->kind() == Pick_item::Curve) nodes.push_back(item->dagNode());
+    return nodes;
+}
+
+uint32_t MO_next_model_serial() {
+    constexpr uint32_t kFirst = 1001;
+    static uint32_t last = kFirst - 1;
+    return last = PK_lists_empty() ? kFirst : last + 1;
+}
+
 Dag_node* PK_item_dag_node(const Pick_item* item) {
     return item ? item->dagNode() : nullptr;
 }
@@ -144,6 +157,7 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
 
     pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
+    item->serial = MO_next_model_serial();
     makeRoomFor(listOfMode(), *item);
     listOfMode().add(item.release());
     ++changes;
@@ -161,6 +175,12 @@ bool PK_is_picked(int32_t kind, const void* object, const Dag_node* parent) {
     const auto belongs = belongsTo(kind, parent);
     const auto isIt = [&](const Pick_item* item) { return item->kind() == kind && belongs(item); };
     return !listOfMode().byObject.find(object, isIt).empty();
+}
+
+bool DU_children_all_picked(const Dag_node* group) {
+    Dag_node* child = DAG_get_first_child(group);
+    while (child && PK_is_picked(ITEM_NODE, child, child->parent)) child = child->next;
+    return !child;
 }
 
 bool PK_is_object_picked(const void* object) {

@@ -13,6 +13,7 @@ struct Pick_item : VO_ll_links<Pick_item>, qxDMD::PickItem {
     using qxDMD::PickItem::PickItem;
 
     bool isBoundToPath = false;  ///< picked at one place of those where instances show it
+    uint32_t serial = 0;         ///< the order of picking, over both lists
 };
 
 enum class PickListMode : int32_t { Active = 1, Current = 2 };
@@ -22,11 +23,17 @@ enum class PickListMode : int32_t { Active = 1, Current = 2 };
 Pick_item* PK_active_list();
 Pick_item* PK_current_list();
 bool PK_lists_empty();
+/// The number of what is picked next: one more than the last, and 1001 again while nothing is picked.
+uint32_t MO_next_model_serial();
 
 /// The picked node, or the one that the picked thing belongs to.
 Dag_node* PK_item_dag_node(const Pick_item* item);
 /// The nodes of the active list, each once.
 std::vector<Dag_node*> PK_active_nodes();
+/// Those that are picked as a whole, in their order.
+std::vector<Dag_node*> PK_active_whole_nodes();
+/// Each as itself, on the list of the mode. True for a node without children.
+bool DU_children_all_picked(const Dag_node* group);
 
 // ---- Picking, on the list of the mode. The object's kind is an ItemKind; the parent is the node it belongs to, for a node its
 // group.

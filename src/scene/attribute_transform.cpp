@@ -184,3 +184,14 @@ bool MO_attribute_is_valid(const Attributes* record) {
            (isOnLine(conic->centre, conic->majorEnd, conic->oppositeMajor) &&
             isOnLine(conic->centre, conic->minorEnd, conic->oppositeMinor));
 }
+
+Attributes* MO_next_valid_attribute(const Attributes* record) {
+    Attributes* next = record ? record->next : nullptr;
+    while (next && !MO_attribute_is_valid(next)) next = next->next;
+    return next;
+}
+Attributes* MO_prev_valid_attribute(const Attributes* record) {
+    Attributes* prev = record ? record->prev : nullptr;
+    while (prev && !MO_attribute_is_valid(prev)) prev = prev->prev;
+    return prev;
+}

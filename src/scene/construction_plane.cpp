@@ -1,10 +1,12 @@
 #include "scene/construction_plane.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "application/undo.h"
 #include "base/memory.h"
 #include "base/signals.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
@@ -23,7 +25,14 @@ namespace {
 struct {
     bool active = false;
     AffineMatrix matrix;  ///< from the plane's frame to its place in the scene
+    qxOS::Uuid node;      ///< that it was laid by
 } plane;
+
+/// The user sees the scene from somewhere else when places are told in another frame.
+void announceCamera() {
+    const VO_Window* window = getVorelCurrentWindow();
+    if (window && window->camera) MSG_send_camera_modified(window->camera);
+}
 
 AffineMatrix placed(const Point& origin, const Vector& rotation) {
     AffineMatrix matrix = DAG_rotation_to_matrix(rotation);
@@ -57,16 +66,25 @@ bool MO_cplane_is_active() {
 
 void MO_cplane_place(const Point& origin, const Vector& rotation) {
     plane.matrix = placed(origin, rotation);
+    plane.node = {};
 }
 
 void MO_cplane_place(const Dag_node* planeNode) {
     const AffineMatrix matrix = MO_true_global_affine(planeNode, true);
     MO_cplane_place(matrix.translation(), DAG_rotation_angles(matrix, Vector()));
+    if (planeNode) plane.node = planeNode->uuid;
+}
+Dag_node* MO_cplane_own_node() {
+    return DAG_find_node(plane.node);
+}
+const char* MO_cplane_name() {
+    const char* name = DAG_get_name(MO_cplane_own_node());
+    return name ? name : "";
 }
 
 void MO_cplane_set_active(bool active) {
     if (!active && !plane.active) return;
-    plane.active = active;
+    if (std::exchange(plane.active, active) != active) announceCamera();
     MO_cplane_apply_to_worlds();
     if (active)
         MSG_send_construction_plane_activated();
@@ -75,7 +93,7 @@ void MO_cplane_set_active(bool active) {
 }
 
 void MO_cplane_reset() {
-    plane = {};
+    if (std::exchange(plane, {}).active) announceCamera();
 }
 
 // ---- Between the scene's own space and the world

@@ -15,8 +15,12 @@ bool MO_cplane_is_active();
 /// Lays the plane somewhere in the scene; the angles are degrees about x, y and z. An active plane takes effect with
 /// its next activation.
 void MO_cplane_place(const qxLinear::Point& origin, const qxLinear::Vector& rotation);
-/// Lays it where a plane's node stands.
+/// Lays it where a plane's node stands, which is the plane's own node from then on.
 void MO_cplane_place(const Dag_node* planeNode);
+/// Null when it has none, or none any more.
+Dag_node* MO_cplane_own_node();
+/// That node's name, else an empty text.
+const char* MO_cplane_name();
 /// Switching an active plane on again applies its placement anew.
 void MO_cplane_set_active(bool active);
 /// Inactive, at the origin. The world nodes keep their transforms.

@@ -159,6 +159,9 @@ bool MO_reverse_attribute_list(Attributes** list);
 
 /// False for what has shrunk to nothing, such as a line whose ends meet, and for ellipses whose axes miss the centre.
 bool MO_attribute_is_valid(const Attributes* record);
+// The nearest one behind a record, and before it
+Attributes* MO_next_valid_attribute(const Attributes* record);
+Attributes* MO_prev_valid_attribute(const Attributes* record);
 
 // ---- On nodes and splines. Operations that hang a list take it over when they answer true.
 

@@ -53,6 +53,7 @@ Dag_node* copyBeside(Dag_node* node, const MO_DupOptions* options) {
     Dag_node* copy = DAG_copy_node_wAnim(node, options);
     if (copy) DAG_insert_beside(node, copy);
     qxDMD::endAttributeCloneMap();
+    if (!copy) api_error_printf("Unable to allocate memory. %s", "Save everything and quit.");
     return copy;
 }
 
@@ -90,7 +91,7 @@ Dag_node* MO_duplicate_dag(Dag_node* node, bool instance, int copyNumber, MO_Dup
 }
 
 std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool instance,
-                                          MO_DupOptions* options) {
+                                          MO_DupOptions* options, int* failure) {
     std::vector<Dag_node*> copies;
     if (!options || options->numCopies < 1 || nodes.empty()) return copies;
     bool possible = true;
@@ -121,6 +122,7 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool
         qxDMD::endAttributeCloneMap();
     }
     DAG_allow_symmetry(true);
+    if (failure) *failure = status;
     return copies;
 }
 

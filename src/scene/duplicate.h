@@ -38,9 +38,9 @@ Dag_node* MO_duplicate_dag(Dag_node* node, bool instance, int copyNumber, MO_Dup
 
 /// All copies of several nodes, number by number. Nodes that belong together, such as a camera's, do so in each copy.
 /// Nothing is made when instances are asked for of something that can't have any: lights, cameras, clusters, textures
-/// and handles.
+/// and handles. Where one can't be made the others after it aren't either, and the status is 1.
 std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool instance,
-                                          MO_DupOptions* options);
+                                          MO_DupOptions* options, int* status = nullptr);
 
 /// One more curve like this on the same surface, at the same place.
 struct MO_Curve_on_Surface;

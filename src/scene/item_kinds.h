@@ -22,6 +22,7 @@ enum ItemKind : int32_t {
     ITEM_POLYGON = 90,
     ITEM_MESH_VERTEX = 91,
     ITEM_BLEND_CURVE = 98,
+    ITEM_CROSS_SECTION = 103,
     ITEM_SUBDIV_VERTEX = 104,  ///< these three by their number, counted from 1
     ITEM_SUBDIV_EDGE = 105,
     ITEM_SUBDIV_FACE = 106,

@@ -8,6 +8,7 @@
 #include "events/scene_access.h"
 #include "scene/flags.h"
 #include "scene/matrices.h"
+#include "universe/universe.h"
 
 Dag_node::Dag_node() = default;
 Dag_node::~Dag_node() = default;
@@ -91,6 +92,18 @@ bool DAG_is_hidden_by_ancestor(const Dag_node* node) {
         if (!shown) return true;
     }
     return false;
+}
+
+// ---- Identifiers
+
+Dag_node* DAG_find_node(const qxOS::Uuid& uuid) {
+    Dag_node* found = nullptr;
+    const auto look = [&](Dag_node* node) {
+        if (node->uuid == uuid) found = node;
+    };
+    for (Dag_node* top = uuid.valid() ? VO_getWorld() : nullptr; top && !found; top = top->next)
+        DAG_for_each_below(top, look);
+    return found;
 }
 
 // ---- Geometry records

@@ -137,6 +137,8 @@ inline int32_t DAG_get_layer_id(const Dag_node* node) {
 inline const qxOS::Uuid* DAG_get_uuid(const Dag_node* node) {
     return node ? &node->uuid : nullptr;
 }
+/// The current scene's node with that identifier. Null when it isn't there, or not any more.
+Dag_node* DAG_find_node(const qxOS::Uuid& uuid);
 inline uint32_t DAG_get_version(const Dag_node* node) {
     return node ? node->version : 0;
 }

@@ -87,7 +87,18 @@ qxLinear::Point pointOf(Dag_node* node, const zq_spline& curve, CurvePlace place
 
 }  // namespace
 
+/// The node given last, by its identifier: it may have gone since.
+static qxOS::Uuid remembered;
+
+void MO_forget_pivot_node() {
+    remembered = {};
+}
+
 bool MO_pivot_to_curve_point(Dag_node* node, CurvePlace place, bool local) {
+    if (node)
+        remembered = node->uuid;
+    else
+        node = DAG_find_node(remembered);
     const zq_spline* curve = DAG_get_type(node) == DAG_CURVE ? DAG_get_zq_spline(node) : nullptr;
     if (!curve || curve->cvCount() == 0) return false;
     const qxLinear::Point point = pointOf(node, *curve, place);

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "events/events.h"
 #include "geometry/transforms.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
@@ -15,6 +16,7 @@
 #include "scene/geometry.h"
 #include "scene/item_kinds.h"
 #include "scene/polysets.h"
+#include "scene/spline_edits.h"
 #include "scene/world_matrices.h"
 #include "universe/universe.h"
 
@@ -93,6 +95,64 @@ void MO_points_to_world(const Dag_node* node, std::span<qxLinear::Point> points)
 void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points) {
     const AffineMatrix matrix = MO_true_inverse_global_affine(node, true);
     for (qxLinear::Point& point : points) point = point * matrix;
+}
+
+namespace {
+
+Spline_surface* recordOf(const Dag_node* node, const zq_ob* shape) {
+    Spline_surface* ss = DAG_get_spline_surface(node);
+    while (ss && ss->geometry != shape) ss = ss->next;
+    return ss;
+}
+
+/// Periodic geometry repeats its first vertices at its end.
+int vertexCount(ZqForm form, int spans, int cvs) {
+    return form == ZQ_FORM_PERIODIC ? spans : cvs;
+}
+
+bool moveCurveCv(const zq_cnode* cv, const Dag_node* node, const qxLinear::HPoint& place) {
+    Spline_surface* const ss = recordOf(node, cv->spline);
+    const int index = ss ? zq_cv_index(cv) : -1;
+    return index >= 0 && DAG_edit_zq_spline(ss, [&](zq_spline* spline) {
+               const int apart = vertexCount(spline->form, spline->spans, spline->cvCount());
+               for (int i = index % apart; i < spline->cvCount(); i += apart)
+                   std::copy_n(place.data(), 4, spline->cv(i));
+               return true;
+           });
+}
+
+bool moveSurfaceCv(const zq_snode* cv, Dag_node* node, const qxLinear::HPoint& place) {
+    int atU = 0, atV = 0;
+    if (!recordOf(node, cv->surface) || !zq_cv_place(cv, atU, atV)) return false;
+    zq_surface* changed = zq_copy(cv->surface);
+    const auto &u = changed->u, &v = changed->v;
+    const int apartU = vertexCount(u.form, u.spans, u.cvCount()),
+              apartV = vertexCount(v.form, v.spans, v.cvCount());
+    for (int j = atV % apartV; j < v.cvCount(); j += apartV)
+        for (int i = atU % apartU; i < u.cvCount(); i += apartU)
+            std::copy_n(place.data(), 4, changed->cv(i, j));
+    DAG_replace_zq_surface(node, changed);
+    return true;
+}
+
+bool moveMeshVertex(const PS_Vertex* vertex, Dag_node* node, const qxLinear::HPoint& place) {
+    PS_Polyset* const polyset = DAG_get_polyset(node);
+    if (!polyset || vertex->polyset != polyset) return false;
+    std::copy_n(place.data(), 3, polyset->getVertexPtr(vertex->index)->position);
+    return true;
+}
+
+}  // namespace
+
+bool MO_move_cv_world(int kind, void* item, Dag_node* node, const qxLinear::HPoint& place) {
+    if (!item || !node) return false;
+    const qxLinear::HPoint own = place * qxLinear::ProjMatrix(MO_inverse_global_affine(node, true));
+    bool moved = false;
+    if (kind == ITEM_CURVE_CV) moved = moveCurveCv(static_cast<zq_cnode*>(item), node, own);
+    if (kind == ITEM_SURFACE_CV) moved = moveSurfaceCv(static_cast<zq_snode*>(item), node, own);
+    if (kind == ITEM_MESH_VERTEX) moved = moveMeshVertex(static_cast<PS_Vertex*>(item), node, own);
+    if (moved) MSG_send_dag_modified_geometry(node);
+    return moved;
 }
 
 // ---- Geometry in the world

@@ -23,6 +23,10 @@ void MO_cache_node_owners(Dag_node* node);
 void MO_points_to_world(const Dag_node* node, std::span<qxLinear::Point> points);
 void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points);
 
+/// Takes a vertex to a place in the world; the weight counts for control vertices. Undoable but for mesh vertices. False,
+/// and nothing happens, when the node has no such vertex.
+bool MO_move_cv_world(int kind, void* item, Dag_node* node, const qxLinear::HPoint& place);
+
 // ---- Geometry in the world
 
 /// The control points of a curve or surface, or a polyset's vertices, stand elsewhere while one lives, and get their very values back.

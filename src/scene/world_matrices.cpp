@@ -215,6 +215,16 @@ AffineMatrix MO_path_inverse_global_affine(const Dag_node* node, const Dag_path*
     return orNothing(MO_path_global_affine(node, path, own));
 }
 
+AffineMatrix MO_path_plain_inverse_global_affine(const Dag_node* node, const Dag_path* path, bool own) {
+    return orNothing(MO_path_plain_global_affine(node, path, own));
+}
+AffineMatrix MO_dag_path_local_product(std::span<Dag_node* const> way, bool own) {
+    if (!own && !way.empty()) way = way.first(way.size() - 1);
+    AffineMatrix matrix;
+    for (const Dag_node* node : way) matrix.preMult(MO_local_affine(node));
+    return matrix;
+}
+
 // ---- Lengths
 
 double MO_matrix_scale_length(const AffineMatrix& matrix, double length, bool smallest) {
@@ -244,17 +254,27 @@ double MO_instance_local_to_world_length(const Dag_node* node, const Dag_path* p
 
 // ---- Pivots
 
+Point MO_rotate_pivot_through(const Dag_node* node, const AffineMatrix& matrix) {
+    return DAG_get_rotate_pivot(DAG_transform_get(node)) * matrix;
+}
+qxLinear::PointFlt MO_rotate_pivot_through(const Dag_node* node, const qxLinear::AffineMatrixFlt& matrix) {
+    return qxLinear::PointFlt(DAG_get_rotate_pivot(DAG_transform_get(node))) * matrix;
+}
+Point MO_scale_pivot_through(const Dag_node* node, const AffineMatrix& matrix) {
+    return MO_get_local_scale_pivot(node) * matrix;
+}
+
 Point MO_get_world_rotate_pivot(const Dag_node* node) {
-    return DAG_get_rotate_pivot(DAG_transform_get(node)) * MO_global_affine(node, false);
+    return MO_rotate_pivot_through(node, MO_global_affine(node, false));
 }
 Point MO_get_world_scale_pivot(const Dag_node* node) {
-    return MO_get_local_scale_pivot(node) * MO_global_affine(node, true);
+    return MO_scale_pivot_through(node, MO_global_affine(node, true));
 }
 Point MO_get_path_rotate_pivot(const Dag_node* node, const Dag_path* path) {
-    return DAG_get_rotate_pivot(DAG_transform_get(node)) * MO_path_plain_global_affine(node, path, false);
+    return MO_rotate_pivot_through(node, MO_path_plain_global_affine(node, path, false));
 }
 Point MO_get_local_rotate_pivot(const Dag_node* node) {
-    return DAG_get_rotate_pivot(DAG_transform_get(node)) * MO_local_inverse_affine(node);
+    return MO_rotate_pivot_through(node, MO_local_inverse_affine(node));
 }
 Point MO_get_local_scale_pivot(const Dag_node* node) {
     const DagTransform transform = DAG_transform_get(node);

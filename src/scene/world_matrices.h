@@ -8,6 +8,7 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 
 #include "base/linear/matrix.h"
 
@@ -53,6 +54,11 @@ qxLinear::AffineMatrix MO_path_plain_global_affine(const Dag_node* node, const D
 qxLinear::AffineMatrix MO_path_global_affine(const Dag_node* node, const Dag_path* path, bool own);
 qxLinear::AffineMatrix MO_path_inverse_global_affine(const Dag_node* node, const Dag_path* path, bool own);
 
+qxLinear::AffineMatrix MO_path_plain_inverse_global_affine(const Dag_node* node, const Dag_path* path,
+                                                           bool own);
+/// Along a way that names every node, from the top down to the one that is meant. No plane takes part.
+qxLinear::AffineMatrix MO_dag_path_local_product(std::span<Dag_node* const> way, bool own);
+
 // The same as 4 by 4 numbers.
 inline void MO_get_global_matrix(const Dag_node* node, double matrix[4][4], bool own) {
     MO_global_affine(node, own).get(matrix);
@@ -93,6 +99,11 @@ double MO_instance_world_to_local_length(const Dag_node* node, const Dag_path* p
 double MO_instance_local_to_world_length(const Dag_node* node, const Dag_path* path, double length);
 
 // ---- Pivots, in the world and in the node's own space
+
+// Through a matrix that leads on from the node's group, or for the scale pivot from the node itself
+qxLinear::Point MO_rotate_pivot_through(const Dag_node* node, const qxLinear::AffineMatrix& matrix);
+qxLinear::PointFlt MO_rotate_pivot_through(const Dag_node* node, const qxLinear::AffineMatrixFlt& matrix);
+qxLinear::Point MO_scale_pivot_through(const Dag_node* node, const qxLinear::AffineMatrix& matrix);
 
 qxLinear::Point MO_get_world_rotate_pivot(const Dag_node* node);
 qxLinear::Point MO_get_world_scale_pivot(const Dag_node* node);

@@ -69,12 +69,17 @@ bool isUsableFolder(const std::string& path) {
     return status.isDirectory && status.isWritable;
 }
 
-/// One level at a time: a home that doesn't exist is not made up.
-bool ensureFolder(const std::string& path) {
+/// Says so when the folder can't be looked at, which is more than that it is missing.
+bool isFolder(const std::string& path) {
     qxOS::FileStatus status;
     const qxUtil::Error unreadable = qxOS::File(path).query(status);
     if (unreadable) qxUtilPrint("%s\n", unreadable.what());
-    if (status.isDirectory || !qxOS::File(path).makeDirectory()) return true;
+    return status.isDirectory;
+}
+
+/// One level at a time: a home that doesn't exist is not made up.
+bool ensureFolder(const std::string& path) {
+    if (isFolder(path) || !qxOS::File(path).makeDirectory()) return true;
     tell("Failed to open %s", path.c_str());
     return false;
 }
@@ -117,22 +122,6 @@ std::string newestPredecessor(const std::string& folder) {
     return bestRelease >= kOldestPredecessor ? best : "";
 }
 
-bool hasPredecessor(const std::string& versionFolder, const std::string& productFolder) {
-    if (statusOf(versionFolder).exists) return false;
-    if (!newestPredecessor(productFolder).empty()) return true;
-    const std::string workEnv = workEnvVariable();
-    if (workEnv.empty() || newestPredecessor(workEnv).empty()) return false;
-    VO_warning(
-        {{"You have VOREL_WORKENV defined as an environment variable.",
-          " This will override the default Project location. Vorel preferences are no longer controlled by "
-          "VOREL_WORKENV.",
-          "Your Vorel preferences are now being stored in ", versionFolder + ".", "",
-          "To override the default Preference location you can set VOREL_PREFS_LOCATION as an environment "
-          "variable. Please refer to the Vorel documentation for more information."},
-         {"Continue"}});
-    return true;
-}
-
 std::string findPrefsLocation() {
     const std::string config = configFolder();
     const auto chosen = chosenFolder("VOREL_PREFS_LOCATION", config);
@@ -141,7 +130,7 @@ std::string findPrefsLocation() {
     if (product.empty()) return {};
 
     const std::string version = Filename::join(product, std::string(kPrefsPrefix) + kVersion);
-    if (hasPredecessor(version, product) || isDirectoryPath(version)) return version;
+    if (!prefsPredecessor(false, version, product).empty() || isDirectoryPath(version)) return version;
     if (const qxUtil::Error error = qxOS::File(version).makeDirectory()) {
         tell("Failed to create %s: %s", version.c_str(), error.what());
         return {};
@@ -193,13 +182,39 @@ std::string prefsLocation() {
     return prefsOverride.empty() ? remembered(prefsFound, findPrefsLocation) : prefsOverride;
 }
 
+std::string prefsPredecessor(bool searchOlder, const std::string& versionFolder,
+                             const std::string& productFolder) {
+    if (statusOf(versionFolder).exists) return {};
+    if (const std::string found = newestPredecessor(productFolder); !found.empty()) return found;
+    if (const std::string found = newestPredecessor(workEnvVariable()); !found.empty()) {
+        VO_warning(
+            {{"You have VOREL_WORKENV defined as an environment variable.",
+              " This will override the default Project location. "
+              "Vorel preferences are no longer controlled by VOREL_WORKENV.",
+              "Your Vorel preferences are now being stored in ", versionFolder + ".", "",
+              "To override the default Preference location you can set VOREL_PREFS_LOCATION "
+              "as an environment variable. Please refer to the Vorel documentation for more information."},
+             {"Continue"}});
+        return found;
+    }
+    if (!searchOlder) return {};
+    const std::string chosen = environment("VOREL_PREFS_LOCATION");
+    for (const std::string& folder : {chosen.empty() ? "" : Filename::join(chosen, kProduct),
+                                      Filename::join(Filename::join(configFolder(), kProduct), kProduct),
+                                      Filename::join("/qx", userName())})
+        if (const std::string found = newestPredecessor(folder); !found.empty()) return found;
+    return {};
+}
+
 std::string prefsSubfolder(const std::string& name) {
     const std::string location = prefsLocation();
     if (location.empty()) return {};
     const std::string folder = name.empty() ? location : Filename::join(location, name);
-    if (staysInside(name)) {
-        if (isDirectoryPath(folder) || !qxOS::File(folder).makeDirectory()) return folder;
-    }
+    const auto isThere = [](const std::string& path) {
+        return isDirectoryPath(path) || !qxOS::File(path).makeDirectory();
+    };
+    // Preferences that nobody has taken over by now don't keep the user from having new ones.
+    if (staysInside(name) && isThere(location) && isThere(folder)) return folder;
     tell("Failed to directory open %s", folder.c_str());
     return {};
 }
@@ -210,7 +225,7 @@ std::string prefsFilePath(const std::string& subfolder, const std::string& fileN
 }
 
 bool setPrefsLocationOverride(const std::string& path) {
-    if (!path.empty() && !isDirectoryPath(path)) return false;
+    if (!path.empty() && !isFolder(path)) return false;
     prefsOverride = path;
     return true;
 }
@@ -225,15 +240,16 @@ void setPrefsLocationCache(const std::string& path) {
 
 std::string sharedPrefsLocation() {
     static const std::string variable = environment("VOREL_SHARED_PREFS_LOCATION");
+    static std::string chosen;
     const char* option = nullptr;
     if (!tuiGetString(nullptr, "conf_common_prefs_location", &option)) return {};
-    const std::string location = trimmed(variable.empty() ? option : variable.c_str());
-    if (location.size() < 2 || !isDirectoryPath(location)) return {};
+    if (chosen.empty()) chosen = trimmed(variable.empty() ? option : variable.c_str());
+    if (chosen.size() < 2 || !isDirectoryPath(chosen)) return {};
     if (!variable.empty()) {
         tuiSetInteger(nullptr, "conf_common_prefs_location_EnvSet", 1);
-        tuiSetString(nullptr, "conf_common_prefs_location_Env", location.c_str());
+        tuiSetString(nullptr, "conf_common_prefs_location_Env", chosen.c_str());
     }
-    return location;
+    return chosen;
 }
 
 std::string exceptionLogLocation() {

@@ -10,8 +10,12 @@ std::string workEnvVariable();
 std::string workEnvLocation();
 
 /// The preference folder of this release. While the preferences of an earlier release wait to be taken over, the folder
-/// is named but not created.
+/// is named but not created; the first request for a folder or file in it ends the wait.
 std::string prefsLocation();
+/// The newest preferences of an earlier release that can be taken over into a folder; empty when there are none, and
+/// when the folder is there already. `searchOlder` also looks where releases of long ago kept them.
+std::string prefsPredecessor(bool searchOlder, const std::string& versionFolder,
+                             const std::string& productFolder);
 /// A folder inside it, created when missing. Names that lead elsewhere are refused.
 std::string prefsSubfolder(const std::string& name = {});
 std::string prefsFilePath(const std::string& subfolder, const std::string& fileName);  ///< refused likewise

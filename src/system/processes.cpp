@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <strings.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,6 +11,8 @@
 #include <cerrno>
 #include <mutex>
 #include <utility>
+
+#include "base/files.h"
 
 extern char** environ;
 
@@ -21,7 +24,7 @@ void collectLater(pid_t child) {
     static std::vector<pid_t> running;
     std::lock_guard lock(mutex);
     running.erase(std::remove_if(running.begin(), running.end(),
-                                 [](pid_t pid) { return waitChild(pid, nullptr, false) != 0; }),
+                                 [](pid_t pid) { return waitChild(pid, nullptr, WNOHANG) != 0; }),
                   running.end());
     running.push_back(child);
 }
@@ -71,7 +74,7 @@ bool runProcess(const char*, const char* commandLine, bool, ProcessWait wait) {
     const pid_t child = spawnProcess(words->front(), {words->begin() + 1, words->end()});
     if (child < 0) return false;
     if (wait == ProcessWait::UntilEnd)
-        waitChild(child, nullptr);
+        waitForEnd(child);
     else
         collectLater(child);
     return true;
@@ -94,21 +97,44 @@ pid_t spawnProcess(const std::string& program, const std::vector<std::string>& a
     return -1;
 }
 
-pid_t waitChild(pid_t child, int* status, bool block) {
-    int ended = 0;
-    pid_t result;
-    do {
-        result = waitpid(child > 0 ? child : -1, &ended, block ? 0 : WNOHANG);
-    } while (result < 0 && errno == EINTR);
-    if (result > 0 && status) *status = WIFEXITED(ended) ? WEXITSTATUS(ended) : 128 + WTERMSIG(ended);
-    return result;
+pid_t waitChild(pid_t child, int* status, int options) {
+    return waitpid(child > 0 ? child : -1, status, options);
 }
+
+pid_t waitChildProcess(int* status) {
+    return waitChild(0, status);
+}
+
+pid_t waitChildUsage(pid_t child, int* status, int options, rusage* usage) {
+    if (usage) *usage = {};
+    return wait4(child > 0 ? child : -1, status, options, usage);
+}
+
+int waitForEnd(pid_t child) {
+    int status = 0;
+    pid_t ended;
+    do ended = waitpid(child, &status, 0);
+    while (ended < 0 && errno == EINTR);
+    if (ended != child) return -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+namespace {
+
+pid_t spawnInto(int output, const std::string& program, const std::vector<std::string>& arguments) {
+    const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    const pid_t child = spawnProcess(program, arguments, {nothing, output, output});
+    if (nothing >= 0) close(nothing);
+    return child;
+}
+
+}  // namespace
 
 std::optional<std::string> runCommandCaptured(const std::string& program,
                                               const std::vector<std::string>& arguments) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return std::nullopt;
-    const pid_t child = spawnProcess(program, arguments, {-1, ends[1], ends[1]});
+    const pid_t child = spawnInto(ends[1], program, arguments);
     close(ends[1]);
     std::string output;
     if (child > 0) {
@@ -116,10 +142,25 @@ std::optional<std::string> runCommandCaptured(const std::string& program,
         ssize_t count;
         while ((count = read(ends[0], buffer, sizeof buffer)) > 0 || (count < 0 && errno == EINTR))
             if (count > 0) output.append(buffer, size_t(count));
-        waitChild(child, nullptr);
+        waitForEnd(child);
     }
     close(ends[0]);
     return child > 0 ? std::optional(output) : std::nullopt;
+}
+
+std::string runCommandToFile(const std::string& program, const std::vector<std::string>& arguments) {
+    const std::string name = qxOS::CreateTemporaryFileName();
+    const int file = open(name.c_str(), O_WRONLY | O_CLOEXEC);
+    if (file < 0) return {};
+    const pid_t child = spawnInto(file, program, arguments);
+    close(file);
+    if (child > 0) return waitForEnd(child), name;
+    unlink(name.c_str());
+    return {};
+}
+
+int pageSize() {
+    return int(sysconf(_SC_PAGESIZE));
 }
 
 int compareNoCase(const char* a, const char* b) {

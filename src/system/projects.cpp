@@ -4,14 +4,32 @@
 #include <map>
 #include <stdexcept>
 
+#include "options/values.h"
+
 namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* kTags[] = {
-    "<MODELS>",    "<IMAGES>", "<TEXTURES>",      "<EXPORTS>",      "<PREFEXPORTS>", "<SHADERS>",
-    "<STAGESETS>", "<ANIM>",   "<USERPREFS>",     "<MSAVED>",       "<CHKPOINTS>",   "<EXTRACT_IMGS>",
-    "<PLUGINS>",   "",         "<VANTORLIBRARY>", "<CUSTOM_ICONS>", "<PRINT>"};
+/// In the order of ProjectKind.
+constexpr ProjectKindInfo kKinds[] = {
+    {"", "<MODELS>", false},
+    {"$USER_PICS$", "<IMAGES>", false},
+    {"$USER_PICS$", "<TEXTURES>", false},
+    {"", "<EXPORTS>", false},
+    {"Profiles", "<PREFEXPORTS>", false},
+    {"", "<SHADERS>", false},
+    {"", "<STAGESETS>", false},
+    {"", "<ANIM>", false},
+    {"$VOREL_PREFS$/Preference_Sets", "<USERPREFS>", false},
+    {"_msaved", "<MSAVED>", true},
+    {"_checkpoints", "<CHKPOINTS>", true},
+    {"_extractedImages", "<EXTRACT_IMGS>", false},
+    {"_plugins", "<PLUGINS>", false},
+    {"", "", false},
+    {"$RUNTIME$/Vantor/Sample Files/Vantor Player", "<VANTORLIBRARY>", true},
+    {"$VOREL_PREFS$/CustomIcons", "<CUSTOM_ICONS>", false},
+    {"", "<PRINT>", false},
+};
 
 ProjectDirectory& directoryOf(const std::string& tag) {
     static std::map<std::string, ProjectDirectory> directories;
@@ -23,6 +41,7 @@ ProjectDirectory& directoryOf(const std::string& tag) {
 void ProjectDirectory::setDirectory(const std::string& path) {
     const fs::path chosen = kBase / fs::path(path);
     m_chosen = chosen.lexically_normal() == "." ? fs::path() : chosen;
+    if (option) option->set(m_chosen.c_str());
 }
 
 void ProjectPath::setFilePart(const std::string& name) {
@@ -39,9 +58,13 @@ std::string ProjectPath::directoryPath() const {
     return fs::path(m_directory->path()) / "";
 }
 
+const ProjectKindInfo& projectKindInfo(int kind) {
+    if (kind < 0 || kind >= int(std::size(kKinds))) throw std::out_of_range("invalid map<K, T> key");
+    return kKinds[kind];
+}
+
 std::string tagOfKind(int kind) {
-    if (kind < 0 || kind >= int(std::size(kTags))) throw std::out_of_range("invalid map<K, T> key");
-    return kTags[kind];
+    return projectKindInfo(kind).tag;
 }
 
 ProjectPath projectPathFor(int kind, const std::string& name) {

@@ -23,9 +23,23 @@ enum ProjectKind {
     PROJECT_PRINT,
 };
 
+/// What is known of a kind beforehand.
+struct ProjectKindInfo {
+    const char* folder;  ///< the usual one in a project; a word between dollar signs stands for a location
+    const char* tag;     ///< kinds with the same tag share a directory
+    bool isProgramsOwn;  ///< the program puts files there, not the user
+};
+/// An unknown kind throws std::out_of_range.
+const ProjectKindInfo& projectKindInfo(int kind);
+
+class TuiStringSymbol;
+
 /// Where files of a kind lie: "./" until a request names another directory.
 class ProjectDirectory {
  public:
+    /// The option that remembers the choice, when there is one. It has to outlive the directory.
+    TuiStringSymbol* option = nullptr;
+
     std::string path() const { return m_chosen.empty() ? kBase : m_chosen; }
     /// A relative path counts from the base, not from the directory chosen before. The base takes the choice back.
     void setDirectory(const std::string& path);
@@ -50,7 +64,7 @@ class ProjectPath {
     std::string m_filePart;
 };
 
-/// Kinds with the same tag share a directory. An unknown kind throws std::out_of_range.
+// An unknown kind throws here as well.
 std::string tagOfKind(int kind);
 ProjectPath projectPathFor(int kind, const std::string& name);
 ProjectPath projectPathForTag(const std::string& tag, const std::string& name);

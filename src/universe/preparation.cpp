@@ -148,8 +148,11 @@ bool isHalfOfPair(const Dag_node* node) {
     return DAG_get_symmetric(node) && !isLeft && !isRight;
 }
 
+/// The reader's mark, taken off without a word: nobody looks at the node yet.
+constexpr uint32_t kFreshlyRead = 0x200000;
+
 void prepareNode(Dag_node* node) {
-    DAG_set_flag_200000(node, false);
+    node->displayFlags &= ~kFreshlyRead;
     prepareTransform(node);
     DAG_set_disp_skeleton(node, true);
     if (node->prevInstance || DAG_is_group_type(node)) return;
@@ -162,7 +165,7 @@ const hpfRetrieveStepRow nodes(hpfRetrieveStep::PrepareNodes, [](SR_WireFileAttr
     if (!file.read->world) return false;
     std::vector<Dag_node*> halves;
     DAG_for_each_behind(file.read->world, [&](Dag_node* node) {
-        if (DAG_get_flag_200000(node)) prepareNode(node);
+        if (node->displayFlags & kFreshlyRead) prepareNode(node);
         if (isHalfOfPair(node)) halves.push_back(node);
     });
     for (Dag_node* half : halves) DAG_set_symmetric(half, false);

@@ -112,7 +112,7 @@ bool convertLegacySceneFile(const std::string& fileName, VO_Universe* target) {
     int status = -1;
     if (!program.empty()) {
         const pid_t child = spawnProcess(program, {"-b", fileName, converted.name});
-        if (child > 0) waitChild(child, &status);
+        if (child > 0) status = waitForEnd(child);
     }
     if (status == 0 && isPlainFilePath(converted.name)) return HPF_retrieve(converted.name.c_str(), target);
     rptError("Legacy Translation to new format failed\n");

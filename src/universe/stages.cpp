@@ -5,6 +5,7 @@
 #include "application/redraw.h"
 #include "base/files.h"
 #include "base/report.h"
+#include "base/signals.h"
 #include "files/native/messages.h"
 #include "options/global.h"
 #include "scene/flags.h"
@@ -47,6 +48,10 @@ VO_Universe* universeNamed(const char* name) {
 
 // ---- The list and the roles
 
+constinit qxRTB::Signal<VO_Stage*> VO_Stage::sigStageCreated;
+constinit qxRTB::Signal<VO_Stage*> VO_Stage::sigStageDeleted;
+constinit qxRTB::Signal<VO_Stage*> VO_Stage::sigStageRenamed;
+
 VO_Stage::VO_Stage(const char* name, const char* wireFile, bool followOption)
     : m_wireFile(wireFile ? wireFile : "") {
     int visible = 1;
@@ -58,9 +63,11 @@ VO_Stage::VO_Stage(const char* name, const char* wireFile, bool followOption)
     setActiveStage(this);
     if (!stages.window) setWindowStage(this);
     if (!stages.background) setBackgroundStage(this);
+    sigStageCreated.send(this);
 }
 
 VO_Stage::~VO_Stage() {
+    sigStageDeleted.send(this);
     unlink(this);
 }
 
@@ -165,6 +172,12 @@ bool VO_Stage::remove(VO_Stage* stage) {
 
 VO_Universe* VO_Stage::universe() const {
     return m_name.empty() ? nullptr : VO_findUniverse(m_name.c_str());
+}
+
+void VO_Stage::setName(const std::string& name) {
+    if (name == m_name) return;
+    m_name = name;
+    sigStageRenamed.send(this);
 }
 
 void VO_Stage::setWireFile(const char* wireFile) {

@@ -6,8 +6,17 @@
 struct IR_ShaderEntry;
 struct VO_Universe;
 
+namespace qxRTB {
+template <class... Args>
+class Signal;
+}
+
 class VO_Stage {
  public:
+    static qxRTB::Signal<VO_Stage*> sigStageCreated;  ///< when it has its place and its roles
+    static qxRTB::Signal<VO_Stage*> sigStageDeleted;  ///< while it still has them
+    static qxRTB::Signal<VO_Stage*> sigStageRenamed;
+
     /// Joins the list at its end and becomes active, and takes the other roles when they are free. A name that another
     /// stage has is made unique.
     VO_Stage(const char* name, const char* wireFile, bool followOption);
@@ -39,7 +48,7 @@ class VO_Stage {
     VO_Stage* next() const { return m_next; }
     VO_Universe* universe() const;
     const std::string& name() const { return m_name; }
-    void setName(const std::string& name) { m_name = name; }
+    void setName(const std::string& name);
     const char* wireFile() const { return m_wireFile.empty() ? nullptr : m_wireFile.c_str(); }
     void setWireFile(const char* wireFile);
     bool fileChanged() const { return m_fileChanged; }

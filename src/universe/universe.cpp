@@ -121,7 +121,9 @@ VO_Universe* VO_getWindowUniverse() {
     return universes.window;
 }
 void VO_setWindowUniverse(VO_Universe* universe) {
-    if (WIN_find_layer(universe, WIN_MAIN_LAYER)) universes.window = universe;
+    if (!WIN_find_layer(universe, WIN_MAIN_LAYER)) return;
+    universes.window = universe;
+    setVorelCurrentWindow(nullptr);
 }
 void VO_assignWindowUniverse(VO_Universe* universe) {
     universes.window = universe;

@@ -1,10 +1,16 @@
 #include "construction/contact.h"
 
+#include <gmock/gmock.h>
+
+#include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "base/report.h"
 #include "construction/pick_item.h"
+#include "construction/trim_records.h"
 #include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
+#include "nurbs/faces.h"
 #include "nurbs/primitives.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
@@ -144,6 +150,103 @@ TEST_F(Contacts, ArePickedAndNamed) {
           MoContact(surface, curve)})
         EXPECT_TRUE(MoContact(PickItem(contact)) == contact) << contact.contact().type;
     EXPECT_FALSE(MoContact(PickItem(surface)).isValid()) << "a whole surface is no contact";
+}
+
+TEST_F(Contacts, KeepToWhatIsLeftOfTheirSurface) {
+    zq_curve* corners = makeLoop({{1, 0.25}, {3, 0.25}, {3, 0.75}, {1, 0.75}});
+    zq_face* face = makeFace(DAG_get_zq_surface(node), {corners}).release();
+    zq_tedge* side = face->outer->first;
+    for (const double corner : {1, 2, 3}) ASSERT_TRUE(side = zq_te_divide(side, corner));
+    ASSERT_TRUE(DAG_add_zq_face(node, face));
+    const struct {
+        MO_CmdContact::Type type;
+        double value, from, to;
+    } lines[] = {{MO_CmdContact::AtU, 2, 0.25, 0.75},
+                 {MO_CmdContact::AtU, 1, 0.25, 0.75},  // bounds it
+                 {MO_CmdContact::AtV, 0.5, 1, 3},
+                 {MO_CmdContact::AtU, 0.5, 0, 1}};  // nothing is left here
+    for (const auto& line : lines) {
+        MoContact contact(surface, line.type, line.value);
+        ASSERT_TRUE(contact.uvCurve());
+        EXPECT_NEAR(contact.uvCurve()->start(), line.from, 1e-6) << line.value;
+        EXPECT_NEAR(contact.uvCurve()->end(), line.to, 1e-6) << line.value;
+        contact.clearCurves();
+        contact.setUpdate(false);
+        EXPECT_EQ(contact.uvCurve()->start(), 0) << "as it was made";
+    }
+
+    // The lower edge takes the middle half of this curve, against its direction.
+    const double from[] = {4, 0.25, 0}, to[] = {0, 0.25, 0};
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
+    const auto partOf = [&](double min, double max) {
+        MO_CmdContact part{.type = MO_CmdContact::CurveOnSurface, .curve = curve, .min = min, .max = max};
+        return MoContact(PickRecord{part, surface});
+    };
+    const zq_tedge* edge = PickItem(partOf(0.25, 0.75), false, true).asTrimEdge();
+    ASSERT_TRUE(edge);
+    EXPECT_NEAR(edge->pedge->first->cv(0)[1], 0.25, 1e-9);
+    EXPECT_EQ(PickItem(partOf(0.25, 0.75)).asCurveOnSurface(), curve);
+    EXPECT_EQ(PickItem(partOf(0.25, 0.5), false, true).asCurveOnSurface(), curve);
+    EXPECT_NEAR(partOf(0.3, 0.9).uvCurve()->cv(0)[0], 2.8, 1e-9);
+    curve->flags |= COS_TRIM_CURVE;
+    EXPECT_NEAR(partOf(0.3, 0.9).uvCurve()->cv(0)[0], 3, 1e-6);
+}
+
+TEST_F(Contacts, OutliveTheTrimEdgeTheyWereTakenFrom) {
+    zq_face* face =
+        makeFace(DAG_get_zq_surface(node), {makeLoop({{0, 0}, {2, 0}, {2, 1}, {0, 1}})}).release();
+    zq_tedge* edge = face->outer->first;
+    for (const double corner : {1, 2, 3}) ASSERT_TRUE(edge = zq_te_divide(edge, corner));
+    ASSERT_TRUE(DAG_add_zq_face(node, face));
+
+    edge = face->outer->first;
+    int curves = 0;
+    for (int side = 0; side < 4; ++side, edge = edge->next) {
+        const MoContact before(surface, edge);
+        const MoContact after(PickItem(surface, edge), true);
+        ASSERT_TRUE(after.isOnSurface());
+        EXPECT_NE(after.contact().type, MO_CmdContact::TrimEdge);
+        curves += after.contact().type == MO_CmdContact::CurveOnSurface;
+        for (const bool last : {false, true})
+            EXPECT_LT(distance(end(before.xyzCurve(true), last), end(after.xyzCurve(true), last)), 1e-6)
+                << side;
+    }
+    EXPECT_EQ(curves, 1) << "the others run along sides of the surface";
+    EXPECT_EQ(DAG_get_trim_face_list(node), 1);
+    const auto points = MO_trim_record_stage_points(DAG_get_trim_face(node), 0);
+    ASSERT_EQ(points.size(), 1U);
+    EXPECT_TRUE(zq_q_f_uv_act(face, points[0].first, points[0].second));
+}
+
+TEST_F(Contacts, ReportWhereTheyRun) {
+    MoContact contact(surface, MO_CmdContact::AtU, 4, {0, 0.5});
+    contact.reverse();
+    const qx::ReportCapture report;
+    contact.dump();
+    EXPECT_THAT(report.text(),
+                testing::MatchesRegex("contact 1:0x[0-9a-f]+:r:d t:4.000000.0.000000,0.500000.\n"
+                                      "\tUV .0.000000,0.500000.\n"
+                                      "\tP0.4.000000,0.500000. PN.4.000000,0.000000.\n"
+                                      "\tXYZ .0.000000,0.500000.\n"
+                                      "\tP0.*,0.500000,5.000000. T0.*,-1.000000,0.000000.\n"
+                                      "\tPN.*,0.000000,5.000000. TN.*,-1.000000,0.000000.\n"));
+}
+
+TEST_F(Contacts, AreKeptByCommands) {
+    const double from[] = {0, 0, 0}, to[] = {1, 2, 3};
+    Dag_node* curve = DAG_new_spline_node(zq_bs_line_2pt(from, to));
+    DAG_insert_below(VO_getWorld(), curve);
+    // As the pick lists name it
+    const auto record = PickItem(ITEM_NODE, curve, DagNodeInstance(curve->parent)).toPickRecord();
+    ASSERT_TRUE(record);
+    EXPECT_TRUE(MoContact(*record) == MoContact(DagNodeInstance(curve)));
+    EXPECT_FALSE(PickItem(surface).toPickRecord());
+
+    DAG_get_trim_face(node, true)->stageCount = 5;
+    const auto line = PickItem(MoContact(surface, MO_CmdContact::AtU, 1)).toPickRecord();
+    ASSERT_TRUE(line);
+    EXPECT_EQ(MoContact(*line).trimStage(), 5);
+    EXPECT_EQ(MoContact(*line, 2).trimStage(), 2);
 }
 
 TEST_F(Contacts, MeetEndToEnd) {

@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <utility>
 
+#include "geometry/offset_matrix.h"
 #include "nurbs/build.h"
 #include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
+#include "options/global.h"
 #include "shapes/weights.h"
 
 namespace {
@@ -42,6 +45,29 @@ TEST(Weights, ThoseNextToOneBecomeOne) {
     EXPECT_EQ(line->degree, 1);
     zq_delete(&line);
     EXPECT_FALSE(MO_make_curve_nonrational(nullptr, 0.01));
+}
+
+TEST(Weights, StayOrGoAsTheUserWantsIt) {
+    const double centre[3] = {}, normal[3] = {0, 0, 1};
+    zq_spline* circle = zq_bs_cir_CrN(centre, 1, normal);
+    constexpr const char* kOption = "mo_allow_rat_curves_surfaces";
+    for (const int allowed : {1, 0}) {
+        tuiSetIntegerOption(kOption, allowed);
+        MO_apply_rational_curve_option(circle);
+        EXPECT_EQ(MC_is_rational(circle, 0), allowed);
+    }
+    tuiSetIntegerOption(kOption, 1);
+    zq_delete(&circle);
+}
+
+TEST(OffsetMatrix, CountsFromWhereItsMakerSays) {
+    OffsetMatrix m = alloc_double_matrix(1, 3, -1, 2);
+    double next = 0;
+    for (int i = 1; i <= 3; ++i)
+        for (int j = -1; j <= 2; ++j) m[i][j] = ++next;
+    EXPECT_EQ(m[1][-1], 1);
+    EXPECT_EQ(std::as_const(m)[2][-1], 5);
+    EXPECT_EQ(m[3][2], 12);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "nurbs/conics.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/face_edit.h"
+#include "nurbs/queries.h"
 #include "nurbs/region.h"
 #include "nurbs/tolerances.h"
 #include "nurbs/vectors.h"
@@ -343,4 +344,29 @@ TEST(Faces, LinesOfConstantParameterStopAtTheBoundary) {
                 EXPECT_NEAR(inside[i].second, line.inside[i].second, 1e-6);
             }
         }
+}
+
+TEST(Faces, ComparedTellWhatDiffers) {
+    const Surface plane = makePlane();
+    const auto square = [&](double size, std::vector<zq_curve*> loops = {}) {
+        loops.push_back(makeLoop({{0.5, 0.5}, {0.5, size}, {size, size}, {size, 0.5}}));
+        return makeFace(plane.get(), loops);
+    };
+    const Face face = square(1.5);
+    const struct {
+        const char* message;
+        Face other;
+    } cases[] = {
+        {"no differences w.r.t. tolerances", square(1.5)},
+        {"CV mismatch", square(1.4)},
+        {"boundary number mismatch", square(1.5, {makeCircle(1, 1, 0.2)})},
+        {"span number mismatch", makeFace(plane.get(), {makeLoop({{0.5, 0.5}, {0.5, 1.5}, {1.5, 1.5}})})},
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(zq_message(face.get(), zq_compare(face.get(), c.other.get())), c.message);
+
+    const Surface bent = makePlane();
+    bent->cvs[0] += 1;
+    const Face onBent = makeFace(bent.get(), {makeLoop({{0.5, 0.5}, {0.5, 1.5}, {1.5, 1.5}, {1.5, 0.5}})});
+    EXPECT_EQ(zq_compare(face.get(), onBent.get()), 113);  // the surfaces' own code, and where it comes from
 }

@@ -2,12 +2,14 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "nurbs/records.h"
 #include "picking/pick_lists.h"
 #include "scene/cameras.h"
 #include "scene/duplicate.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/item_kinds.h"
+#include "scene/program_data.h"
 #include "scene/surface_curves.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
@@ -84,6 +86,18 @@ TEST_F(PickedDuplicates, OfCurvesOnSurfaceStayOnIt) {
     EXPECT_TRUE(PK_is_picked(ITEM_CURVE_ON_SURFACE, DAG_get_curve_on_surface_n(surface, 3), surface));
     EXPECT_FALSE(PK_is_picked(ITEM_CURVE_ON_SURFACE, curve, surface));
     EXPECT_EQ(said, "Finished duplicating.  (Note: Curve on surface copies were made in place.)");
+}
+
+TEST_F(PickedDuplicates, IdentifiersGoToWhatIsPickedAsAWhole) {
+    Dag_node* curve = DAG_new_spline_node(newSpline());
+    DAG_insert_below(VO_getWorld(), curve);
+    PK_pick_item(ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(curve), 0), curve);
+    const Dag_node* group = pick(DAG_new_node("group"));
+    MO_assign_active_pids();
+    EXPECT_TRUE(MO_node_get_pid(group, 3));
+    EXPECT_FALSE(MO_node_get_pid(curve, 3));
+    MO_remove_active_pids();
+    EXPECT_FALSE(MO_node_get_pid(group, 3));
 }
 
 }  // namespace

@@ -295,6 +295,20 @@ TEST_F(Picks, EndWhenTheirThingsLeaveTheScene) {
     EXPECT_EQ(DAG_get_pick_index(group), 0U);
 }
 
+TEST_F(Picks, CountInTheirOrder) {
+    Dag_node *group = make("group"), *first = make("first", group), *second = make("second", group);
+    EXPECT_TRUE(DU_children_all_picked(first));
+    for (int round = 0; round < 2; ++round) {
+        pick(first);
+        EXPECT_FALSE(DU_children_all_picked(group));
+        pick(second);
+        EXPECT_TRUE(DU_children_all_picked(group));
+        EXPECT_EQ(PK_active_list()->serial, 1001U);
+        EXPECT_EQ(PK_active_list()->next->serial, 1002U);
+        PK_unpick_all();
+    }
+}
+
 TEST_F(Picks, AreAnnouncedOnceForAll) {
     Dag_node* node = make("node");
     lists = 0;

@@ -172,6 +172,13 @@ TEST_F(CurveAttributesTest, PivotsFindTheirPlaceOnACurve) {
     MO_pivot_to_curve_point(node, CurvePlace::End, true);
     EXPECT_TRUE(equivalent(MO_get_local_scale_pivot(node), Point(), 1e-9));
     EXPECT_FALSE(MO_pivot_to_curve_point(make("group"), CurvePlace::End, true));
+
+    // The node given last is meant as long as it is there.
+    MO_pivot_to_curve_point(node, CurvePlace::Start, true);
+    EXPECT_TRUE(MO_pivot_to_curve_point(nullptr, CurvePlace::Middle, true));
+    EXPECT_TRUE(equivalent(MO_get_local_scale_pivot(node), Point(2, 1, 0), 1e-6));
+    DAG_delete_node(node);
+    EXPECT_FALSE(MO_pivot_to_curve_point(nullptr, CurvePlace::Middle, true));
 }
 
 }  // namespace

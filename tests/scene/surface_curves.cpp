@@ -1,5 +1,6 @@
 #include "scene/surface_curves.h"
 
+#include "../nurbs/face_fixtures.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "nurbs/rings.h"
@@ -41,6 +42,23 @@ class SurfaceCurves : public Scene {
 };
 
 using Heights = std::vector<double>;
+
+TEST_F(SurfaceCurves, OfTrimEdgesComeWithTheFirstOne) {
+    DAG_add_zq_face(m_node, makeFace(DAG_get_zq_surface(m_node), {makeCircle(0.5, 0.5, 0.2)}).release());
+    edit([&] { draw(0.9); });
+    for (int round = 0; round < 2; ++round) {
+        ASSERT_EQ(curves(m_node).size(), 2U);
+        const MO_Curve_on_Surface* first = DAG_get_curves_on_surface(m_node);
+        EXPECT_TRUE(first->flags & COS_TRIM_EDGE);
+        EXPECT_FALSE(first->next->flags & COS_TRIM_EDGE);
+        EXPECT_EQ(first->next->trimStage, 1U);
+        EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE_WITH_CURVES);
+        undo();
+        EXPECT_EQ(DAG_get_curves_on_surface(m_node), nullptr);
+        EXPECT_EQ(DAG_get_type(m_node), DAG_SURFACE_TRIMMED);
+        redo();
+    }
+}
 
 TEST_F(SurfaceCurves, ComeAndGoInOrder) {
     edit([&] {

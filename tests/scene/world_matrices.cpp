@@ -5,11 +5,16 @@
 #include <random>
 
 #include "base/undo.h"
+#include "display/windows.h"
+#include "events/events.h"
+#include "nurbs/records.h"
+#include "scene/cameras.h"
 #include "scene/construction_plane.h"
 #include "scene/copies.h"
 #include "scene/dag_path.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
+#include "scene/item_kinds.h"
 #include "scene/matrices.h"
 #include "scene/node.h"
 #include "scene/transform.h"
@@ -21,6 +26,8 @@ using qxLinear::AffineMatrix;
 using qxLinear::equivalent;
 using qxLinear::Point;
 using qxLinear::Vector;
+using scene_test::newSpline;
+using scene_test::newSurface;
 
 namespace {
 
@@ -204,6 +211,7 @@ TEST_F(WorldMatrices, PlacesAreToldInAnActivePlane) {
     moved.translation[1] = 1, moved.translation[2] = 7;
     Dag_node* leaf = node(nullptr, moved);
     MO_cplane_place({0, 0, 7}, {0, 0, 90});
+    EXPECT_STREQ(MO_cplane_name(), "");
     EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(0, 1, 7));
     MO_cplane_set_active(true);
     EXPECT_TRUE(equivalent(MO_global_affine(leaf, true).translation(), Point(1, 0, 0), 1e-12));
@@ -224,6 +232,53 @@ TEST_F(WorldMatrices, PlacesAreToldInAnActivePlane) {
 
     MO_cplane_set_active(false);
     EXPECT_EQ(MO_global_affine(leaf, true).translation(), Point(0, 1, 7));
+}
+
+TEST_F(WorldMatrices, SwitchingThePlaneChangesWhatTheUserSees) {
+    static int views, planes;
+    views = planes = 0;
+    const auto viewChanged = [](int, AR_camera_info*) { ++views; };
+    const auto planeChanged = [](int) { ++planes; };
+    MSG_connect_camera_modified(viewChanged);
+    MSG_connect_construction_plane_activated(planeChanged);
+    AR_camera_info camera;
+    VO_Window window;
+    window.camera = &camera;
+    MO_cplane_set_active(true);
+    EXPECT_EQ(views, 0) << "the user works in no window";
+    setVorelCurrentWindow(&window);
+    MO_cplane_set_active(true);
+    EXPECT_EQ(views, 0);
+    MO_cplane_set_active(false);
+    MO_cplane_set_active(false);
+    EXPECT_EQ(views, 1);
+    MO_cplane_set_active(true);
+    MO_cplane_reset();
+    EXPECT_EQ(views, 3);
+    EXPECT_EQ(planes, 4) << "on three times, off once";
+    MSG_disconnect_camera_modified(viewChanged);
+    MSG_disconnect_construction_plane_activated(planeChanged);
+}
+
+TEST_F(WorldMatrices, VerticesMoveToPlacesInTheWorld) {
+    DagTransform moved;
+    moved.translation[0] = 10, moved.scale[1] = 2;
+    const auto show = [&](Dag_node* made) {
+        DAG_insert_beside(universe->world, made);
+        DAG_transform_set(made, moved);
+        return made;
+    };
+    Dag_node* curve = show(DAG_new_spline_node(newSpline()));
+    Dag_node* surface = show(DAG_new_surface_node(newSurface()));
+    zq_cnode* cv = zq_cv_node(DAG_get_zq_spline(curve), 1);
+    zq_snode* surfaceCv = zq_cv_node(DAG_get_zq_surface(surface), 1, 1);
+    const qxLinear::HPoint place(11, 4, 5, 1);
+    EXPECT_TRUE(MO_move_cv_world(ITEM_CURVE_CV, cv, curve, place));
+    EXPECT_TRUE(MO_move_cv_world(ITEM_SURFACE_CV, surfaceCv, surface, place));
+    for (const double* position : {DAG_get_zq_spline(curve)->cv(1), DAG_get_zq_surface(surface)->cv(1, 1)})
+        EXPECT_TRUE(equivalent(Point(position), Point(1, 2, 5), 1e-12));
+    EXPECT_FALSE(MO_move_cv_world(ITEM_CURVE_CV, cv, surface, place)) << "not its own";
+    EXPECT_FALSE(MO_move_cv_world(ITEM_CURVE_PART, cv, curve, place));
 }
 
 TEST_F(WorldMatrices, NodesRememberThePlaneTheyWereMadeIn) {

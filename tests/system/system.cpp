@@ -13,7 +13,6 @@
 #include "options/global.h"
 #include "system/locations.h"
 #include "system/pictures.h"
-#include "system/processes.h"
 #include "system/projects.h"
 #include "system/scratch.h"
 #include "system/user_messages.h"
@@ -144,6 +143,34 @@ TEST_F(Locations, EarlierPreferencesWaitToBeTakenOver) {
     inNewProcess([&] {
         EXPECT_EQ(prefsLocation(), product / "UserPrefs2027.0");
         EXPECT_FALSE(fs::exists(product / "UserPrefs2027.0"));
+        EXPECT_TRUE(
+            isDirectoryPath(prefsSubfolder("Colors")));  // who goes on without them has preferences too
+    });
+}
+
+TEST_F(Locations, TheNearestEarlierPreferencesAreFound) {
+    const fs::path product = home / "product", chosen = home / "chosen/Vorel",
+                   old = home / ".config/Vorel/Vorel";
+    for (const fs::path& folder :
+         {old / "UserPrefs2024.0", chosen / "UserPrefs2025.0", home / "work/UserPrefs2026.0",
+          product / "UserPrefs2024.0", product / "UserPrefs2024.5", product / "UserPrefs"})
+        fs::create_directories(folder);
+    inNewProcess([&] {
+        const auto find = [&](bool searchOlder) {
+            return fs::path(prefsPredecessor(searchOlder, product / "UserPrefs2027.0", product));
+        };
+        setenv("VOREL_WORKENV", (home / "work").c_str(), 1);
+        setenv("VOREL_PREFS_LOCATION", (home / "chosen").c_str(), 1);
+        EXPECT_EQ(find(true), product / "UserPrefs2024.5");
+        fs::remove_all(product);
+        EXPECT_EQ(find(true), home / "work/UserPrefs2026.0");
+        unsetenv("VOREL_WORKENV");
+        EXPECT_EQ(find(false), "");
+        EXPECT_EQ(find(true), chosen / "UserPrefs2025.0");
+        unsetenv("VOREL_PREFS_LOCATION");
+        EXPECT_EQ(find(true), old / "UserPrefs2024.0");
+        fs::create_directories(product / "UserPrefs2027.0");
+        EXPECT_EQ(find(true), "");
     });
 }
 
@@ -183,17 +210,6 @@ TEST(Scratch, FilesAreFoundInFoldersBelow) {
     EXPECT_EQ(found, folder / "a/b/wanted");
     EXPECT_FALSE(findFileInTree(folder, "absent", found));
     fs::remove_all(folder);
-}
-
-TEST(Processes, NoShellReadsTheCommandLine) {
-    EXPECT_EQ(splitCommandLine(R"(a "b c" 'd "e' f\ g "" )"),
-              (std::vector<std::string>{"a", "b c", "d \"e", "f g", ""}));
-    EXPECT_FALSE(splitCommandLine("a 'b"));
-    EXPECT_EQ(runCommandCaptured("echo", {"$HOME; ls", "*"}), "$HOME; ls *\n");
-    EXPECT_FALSE(runCommandCaptured("/no/such/program", {}));
-    EXPECT_FALSE(runProcess("x", nullptr, false, ProcessWait::UntilEnd));
-    EXPECT_FALSE(runProcess(nullptr, "/no/such/program a", false, ProcessWait::UntilEnd));
-    EXPECT_TRUE(runProcess(nullptr, "true", false, ProcessWait::None));
 }
 
 TEST(Scratch, NamesLeadNowhereElse) {

@@ -288,6 +288,29 @@ TEST_F(Merges, PolysetsBecomeMeshesWhereTheyWere) {
                  "own");
 }
 
+TEST_F(Merges, InstancesInInstancesCostNoMoreThanTheirNodes) {
+    const auto showUnfolding = [&](Dag_node* branch) {
+        for (int level = 0; level < 60; ++level) {  // each group holds two of the one before
+            Dag_node* group = DAG_new_node("group");
+            DAG_insert_below(group, branch);
+            DAG_insert_instance(branch, DAG_new_node("again"));
+            branch = group;
+        }
+        show(branch);
+    };
+    showUnfolding(DAG_new_node("tile"));
+    EXPECT_TRUE(retrieve());
+    const Dag_node* joined = target->world->next;
+
+    // Every place of a polyset would need a mesh of its own.
+    VO_setUniverse(source);
+    auto* polyset = new PS_Polyset;
+    polyset->newVertex(0, 0, 0);
+    showUnfolding(DAG_new_polyset(polyset, "tile"));
+    EXPECT_FALSE(retrieve());
+    EXPECT_EQ(target->world->next, joined);
+}
+
 TEST_F(Merges, FacesBecomeTrimmedSurfaces) {
     // A square with a hole, in a plane that leans, out of three curves; and one that stays open.
     const auto at = [](double x, double y) { return std::array<double, 3>{x, y, 3 + 2 * x - y}; };

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/files.h"
+#include "base/signals.h"
 #include "base/undo.h"
 #include "display/windows.h"
 #include "events/events.h"
@@ -37,6 +38,19 @@ class Universes : public testing::Test {
 std::vector<int> heard;
 void hear(int code, VO_Universe*) {
     heard.push_back(code);
+}
+
+TEST_F(Universes, StagesTellOfThemselves) {
+    std::string told;
+    qxRTB::SignalClient client;
+    VO_Stage::sigStageCreated.connect(&client, [&](VO_Stage* stage) { told += "+" + stage->name(); });
+    VO_Stage::sigStageRenamed.connect(&client, [&](VO_Stage* stage) { told += "=" + stage->name(); });
+    VO_Stage::sigStageDeleted.connect(&client, [&](VO_Stage* stage) { told += "-" + stage->name(); });
+    auto* stage = new VO_Stage("A", nullptr, false);
+    stage->setName("A");
+    stage->setName("B");
+    delete stage;
+    EXPECT_EQ(told, "+A=B-B");
 }
 
 TEST_F(Universes, TheFirstOneTakesEveryRole) {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "application/tolerances.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate.h"
 #include "nurbs/function_fit.h"
 #include "nurbs/knots.h"
 #include "nurbs/vectors.h"
+#include "options/global.h"
 #include "shapes/weights.h"
 
 namespace {
@@ -39,4 +41,9 @@ bool MO_make_curve_nonrational(zq_spline* spline, double tolerance) {
     MC_make_rational(spline);
     MC_set_unit_weights(spline);
     return true;
+}
+
+void MO_apply_rational_curve_option(zq_spline* spline) {
+    if (tuiIntegerOption("mo_allow_rat_curves_surfaces") == 0)
+        MO_make_curve_nonrational(spline, get_crv_fit_tolerance());
 }

@@ -5,3 +5,5 @@
 /// Gives every control vertex the weight 1. A curve whose weights shape it becomes a cubic within the tolerance, finer on
 /// small curves; its parameters stay. False, with nothing changed, when that can't be had.
 bool MO_make_curve_nonrational(zq_spline* spline, double tolerance);
+/// The same within the curve-fit tolerance, unless the user's options allow curves with weights.
+void MO_apply_rational_curve_option(zq_spline* spline);

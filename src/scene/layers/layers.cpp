@@ -5,6 +5,7 @@
 
 #include "application/redraw.h"
 #include "options/global.h"
+#include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/neighbours.h"
@@ -312,6 +313,13 @@ bool LY_node_layer_reference(const Dag_node* node) {
 
 bool LY_node_layer_playback(const Dag_node* node) {
     return LY_playback_of(LY_node_layer_number(node));
+}
+
+bool LY_node_unpickable_unpicked(const Dag_node* node) {
+    return LY_node_layer_unpickable(node) && !DAG_is_picked_any(node);
+}
+bool LY_node_pickable_unpicked(const Dag_node* node) {
+    return node && !LY_node_layer_unpickable(node) && !DAG_is_picked_any(node);
 }
 
 LayerDrawState LY_node_draw_state(const Dag_node* node) {

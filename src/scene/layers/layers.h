@@ -158,6 +158,9 @@ const char* LY_node_layer_name(const Dag_node* node);
 bool LY_node_hidden_by_layer(const Dag_node* node);
 bool LY_node_layer_unpickable(const Dag_node* node);
 bool LY_node_layer_reference(const Dag_node* node);
+// Of what isn't picked yet
+bool LY_node_unpickable_unpicked(const Dag_node* node);
+bool LY_node_pickable_unpicked(const Dag_node* node);
 bool LY_node_layer_playback(const Dag_node* node);
 
 struct LayerDrawState {

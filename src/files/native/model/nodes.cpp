@@ -134,7 +134,8 @@ void colourFields(Io& io, DagColourInfo& colour) {
 }
 
 // What only holds while the scene is in memory.
-constexpr uint32_t kDisplayOfSession = 0x400 | 0x200000;  // the latter marks what was read
+constexpr uint32_t kFreshlyRead = 0x200000;
+constexpr uint32_t kDisplayOfSession = 0x400 | kFreshlyRead;
 constexpr uint32_t kStateOfSession = DAG_STATE_DOOMED | DAG_STATE_DELETED | DAG_STATE_PICK_CHANGED;
 
 /// There are two types for curves: files know one.
@@ -212,7 +213,7 @@ void readNode(hpfReadInterface& read) {
     node->state &= ~kStateOfSession;
     if (qxOS::Uuid(uuid).valid()) node->uuid = qxOS::Uuid(uuid);
     MO_update_node_float_matrices(node);
-    DAG_set_flag_200000(node, true);
+    node->displayFlags |= kFreshlyRead;  // nobody looks at the node yet: there is nothing to announce
     if (read.nodeFunction) read.nodeFunction(node);
 }
 

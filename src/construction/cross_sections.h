@@ -1,0 +1,53 @@
+// The curves in which planes cut what a node shows. They are computed when first asked for, and kept.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "base/linear/shapes.h"
+#include "nurbs/shared.h"
+#include "scene/instance.h"
+
+class XSectionObject;
+
+/// One plane with its curves. It lives as long as its object has it.
+class XSection {
+ public:
+    using Curves = std::vector<qxZQ::ZQSharedHandle<zq_spline>>;
+
+    XSection(const XSectionObject& object, const qxLinear::Plane& plane) : m_object(object), m_plane(plane) {}
+    const XSectionObject& object() const { return m_object; }
+    const DagNodeInstance& instance() const;
+    const qxLinear::Plane& plane() const { return m_plane; }
+
+    /// In the world, each from 0 to 1. A finer tolerance than before computes them anew; 0 is satisfied by any, and at first
+    /// stands for the user's curve-fit tolerance. Nothing where the plane passes by, or lies in the object's surface.
+    const Curves& computeSections(double tolerance = 0);
+    void dropCurves() { m_curves.clear(); }
+
+ private:
+    const XSectionObject& m_object;
+    qxLinear::Plane m_plane;
+    Curves m_curves;
+    double m_tolerance = 0;  ///< of the curves, when there are any
+};
+
+/// A surface, shell or mesh with all planes that were asked about.
+class XSectionObject {
+ public:
+    explicit XSectionObject(DagNodeInstance instance) : m_instance(std::move(instance)) {}
+    XSectionObject(const XSectionObject&) = delete;
+    XSectionObject& operator=(const XSectionObject&) = delete;
+
+    const DagNodeInstance& instance() const { return m_instance; }
+    /// Planes of the world. Those that are the same within the linear tolerance share a section.
+    XSection* find(const qxLinear::Plane& plane) const;
+    XSection& findOrAdd(const qxLinear::Plane& plane);
+
+    /// The object has changed: all curves are computed anew.
+    void dropCurves();
+    void clear() { m_sections.clear(); }
+
+ private:
+    DagNodeInstance m_instance;
+    std::vector<std::unique_ptr<XSection>> m_sections;
+};

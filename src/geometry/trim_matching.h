@@ -1,0 +1,23 @@
+// Which curves in a surface's parameters its trim edges run along.
+#pragma once
+#include <optional>
+
+#include "nurbs/fwd.h"
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+
+/// Where an edge runs along a curve: the curve's parameters at the edge's start and end. An edge that goes on beyond the
+/// curve has them where the curve ends; one that only crosses or leaves it doesn't run along it.
+struct TrimMatch {
+    zq_tedge* edge = nullptr;
+    double from = 0, to = 0;
+};
+std::optional<TrimMatch> MO_uv_curve_match_trim_edge(const zq_spline* curve, zq_tedge* edge);
+
+/// The edge that runs along the curve at a parameter, or next to it; the first one without a parameter.
+std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, const zq_spline* curve,
+                                                             std::optional<double> at = {});
+/// Of the faces that the surface shows. Nothing for curves that a command keeps for itself.
+std::optional<TrimMatch> MO_cos_find_trim_edge(const Dag_node* surface, const MO_Curve_on_Surface* curve,
+                                               std::optional<double> at = {});
