@@ -6,7 +6,8 @@
 //     }
 //     VoUndo::undo();
 //
-// Changes outside of any step are made for good. Those that delete or replace what recorded steps need end the history.
+// Changes outside of any step are made for good. Those that delete, replace or regroup what recorded steps need end the
+// history.
 #pragma once
 #include "vorel/export.h"
 

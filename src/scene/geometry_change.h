@@ -1,5 +1,8 @@
 // New geometry for a place that holds some, and the way back.
 #pragma once
+#include <cstddef>
+#include <vector>
+
 #include "nurbs/fwd.h"
 
 /// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
@@ -15,12 +18,25 @@ class GeometryChange {
     void exchange(zq_ob*& place);
 
     bool lends() const { return m_lends; }
+    /// Null when only a few numbers are kept.
     const zq_ob* geometry() const { return m_geometry; }
+    size_t bytes() const;
 
     /// Objects that differ in their values at most.
     static bool haveSameMake(const zq_ob* a, const zq_ob* b);
 
  private:
+    struct Number {
+        size_t place;  ///< in the control vertices
+        double value;
+    };
+
+    void keepFewNumbers(const zq_ob* place);
+
     zq_ob* m_geometry;
+    /// In place of geometry that lends no more than these: who moves a large surface vertex by vertex would keep it
+    /// thousands of times.
+    std::vector<Number> m_numbers;
+    size_t m_size = 0;  ///< of the control vertices that they belong to
     bool m_lends;
 };

@@ -1,6 +1,7 @@
 #include "scene/geometry.h"
 
 #include "application/redraw.h"
+#include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
 #include "scene/contents.h"
@@ -230,6 +231,25 @@ TEST_F(Geometry, IsCopiedWithItsNode) {
     EXPECT_NE(DAG_get_zq_spline(copy), DAG_get_zq_spline(node));
     EXPECT_EQ(heightOf(DAG_get_zq_spline(copy)), 4);
     EXPECT_EQ(DAG_get_spline_surface(copy)->drawFlags, 7);
+}
+
+TEST_F(Geometry, AChangeOfAFewNumbersKeepsNoMore) {
+    constexpr int kSpans = 100;
+    zq_surface* surface = newSurface(kSpans);
+    Dag_node* node = show(DAG_new_surface_node(surface));
+    const size_t before = qxUndo::getInstalledManager()->bytesUsed(), whole = DAG_zq_bytes(surface);
+    for (int i = 0; i < kSpans; ++i)
+        edit([&] {
+            zq_surface* changed = zq_copy(DAG_get_zq_surface(node));
+            changed->cv(i, 0)[2] = i + 1;
+            DAG_replace_zq_surface(node, changed);
+        });
+    EXPECT_LT(qxUndo::getInstalledManager()->bytesUsed() - before, kSpans / 10 * whole);
+    undo();
+    undo();
+    redo();
+    EXPECT_EQ(surface->cv(kSpans - 2, 0)[2], kSpans - 1);
+    EXPECT_EQ(surface->cv(kSpans - 1, 0)[2], 0);
 }
 
 }  // namespace
