@@ -71,33 +71,23 @@ GeometryChange::~GeometryChange() {
 
 void GeometryChange::keepFewNumbers(const zq_ob* place) {
     if (!differInCVsAlone(place, m_geometry)) return;
-    const std::vector<double>&before = *cvsOf(const_cast<zq_ob*>(place)), &after = *cvsOf(m_geometry);
-    const size_t most = after.size() / 4;
-    std::vector<Number> numbers;
-    for (size_t i = 0; i < after.size(); ++i) {
-        if (before[i] == after[i]) continue;
-        if (numbers.size() == most) return;
-        numbers.push_back({i, after[i]});
-    }
-    m_numbers.assign(numbers.begin(), numbers.end());
-    m_size = after.size();
-    zq_delete(&m_geometry);
+    m_few = FewNumbers::of(*cvsOf(m_geometry), *cvsOf(const_cast<zq_ob*>(place)));
+    if (m_few) zq_delete(&m_geometry);
 }
 
 size_t GeometryChange::bytes() const {
-    return DAG_zq_bytes(m_geometry) + m_numbers.capacity() * sizeof(Number);
+    return DAG_zq_bytes(m_geometry) + (m_few ? m_few->bytes() : 0);
 }
 
 void GeometryChange::exchange(zq_ob*& place) {
     if (!m_lends) return std::swap(place, m_geometry);
-    if (m_geometry && !haveSameMake(place, m_geometry)) return;  // somebody took the geometry away
-    if (m_geometry) keepFewNumbers(place);
-    if (!m_geometry) {
-        std::vector<double>* cvs = cvsOf(place);
-        if (!cvs || cvs->size() != m_size) return;
-        for (Number& number : m_numbers) std::swap((*cvs)[number.place], number.value);
-        zq_boxdel(place);
-        return;
+    if (!m_few) {
+        if (!haveSameMake(place, m_geometry)) return;  // somebody took the geometry away
+        keepFewNumbers(place);
+    }
+    if (m_few) {
+        if (std::vector<double>* cvs = cvsOf(place)) m_few->exchange(*cvs);
+        return zq_boxdel(place);
     }
     if (place->kind == ZqKind::Spline)
         exchangeValues(*static_cast<zq_spline*>(place), *static_cast<zq_spline*>(m_geometry));

@@ -1,9 +1,10 @@
 // New geometry for a place that holds some, and the way back.
 #pragma once
 #include <cstddef>
-#include <vector>
+#include <optional>
 
 #include "nurbs/fwd.h"
+#include "scene/few_numbers.h"
 
 /// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
 /// place. Every second exchange restores what was.
@@ -26,17 +27,9 @@ class GeometryChange {
     static bool haveSameMake(const zq_ob* a, const zq_ob* b);
 
  private:
-    struct Number {
-        size_t place;  ///< in the control vertices
-        double value;
-    };
-
     void keepFewNumbers(const zq_ob* place);
 
     zq_ob* m_geometry;
-    /// In place of geometry that lends no more than these: who moves a large surface vertex by vertex would keep it
-    /// thousands of times.
-    std::vector<Number> m_numbers;
-    size_t m_size = 0;  ///< of the control vertices that they belong to
+    std::optional<FewNumbers> m_few;  ///< control vertices, in place of geometry that lends no more
     bool m_lends;
 };
