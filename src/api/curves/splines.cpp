@@ -67,7 +67,7 @@ VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {
     if (!spline) return nullptr;
     zq_spline* copy = zq_bs_copy(spline);
     DAG_prepare_zq_spline(copy);
-    Spline_surface* record = DAG_ss_alloc();
+    Spline_surface* record = DAG_new_spline_surface();
     record->geometry = copy;
     VoCurve* curve = VoFriend::constructCurve(record);
     VoCurveNode node;
