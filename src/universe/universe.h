@@ -27,11 +27,11 @@ class VoDictionary;
     MEMBER(AnimationData, animation, AnimationData)                       \
     MEMBER(CommandList, commands, CommandList)                            \
     MEMBER(DisplayableList, displayables, DisplayableList)                \
-    MEMBER(WinlayerList, windowLayers, WindowLayerList)                   \
+    MEMBER(WinlayerList, windowLayers, WindowLayers)                      \
     MEMBER(CameraList, cameras, Cameras)                                  \
     MEMBER(AttachmentList, attachments, DeformAttachments)                \
     MEMBER(CD_Cloud, clouds, CloudList)                                   \
-    MEMBER(BlendLists, blends, BlendLists)                                \
+    MEMBER(MO_Blend_Lists, blends, LazyUniverseObject)                    \
     MEMBER(MO_Category, categories, CategoryList)                         \
     MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles)                \
     MEMBER(EnvironmentSettings, environmentSettings, EnvironmentSettings) \
