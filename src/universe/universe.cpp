@@ -151,11 +151,11 @@ LayerTable* VO_getLayerData() {
     return universes.current ? universes.current->layers.get() : nullptr;
 }
 
-#define VO_ACCESSORS(type, field, name)                                      \
-    type* VO_get##name() {                                                   \
+#define VO_ACCESSORS(type, field, getter, setter)                            \
+    type* getter() {                                                         \
         return universes.current ? universes.current->field.get() : nullptr; \
     }                                                                        \
-    void VO_set##name(std::shared_ptr<type> value) {                         \
+    void setter(std::shared_ptr<type> value) {                               \
         if (universes.current) universes.current->field = std::move(value);  \
     }
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
