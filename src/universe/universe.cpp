@@ -79,10 +79,10 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     *universe = nullptr;
 }
 
-void VO_clearUniverse() {
+void MO_delete_all() {
     VO_Universe* universe = VO_getUniverse();
     if (!universe) return;
-    VO_undo_call_unsupported("VO_clearUniverse");
+    VO_undo_call_unsupported("MO_delete_all");
     const qxHearthBase::Unrecorded unrecorded;
     PK_clear_picks();
     MSG_send_delete_all(1);

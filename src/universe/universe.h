@@ -89,7 +89,7 @@ VO_Universe* VO_deleteUniverse(VO_Universe** universe);
 void VO_freeUniverse(VO_Universe** universe, bool sendEvents);
 
 /// Deletes everything in the current universe, for good. The layers stay.
-void VO_clearUniverse();
+void MO_delete_all();
 
 VO_Universe* VO_getFirstUniverse();
 VO_Universe* VO_getNextUniverse(const VO_Universe* universe);
