@@ -4,6 +4,18 @@
 
 #include "nurbs/vectors.h"
 
+bool GM_matrix_decomp_TRS(const double (*matrix)[4], double* translation, double* scale, double* rotation,
+                          double* shear) {
+    qxLinear::Point t;
+    qxLinear::Vector s, r, sh;
+    if (!qxLinear::hearthDecompose(qxLinear::AffineMatrix(matrix), t, s, r, sh)) return false;
+    std::copy_n(t.data(), 3, translation);
+    std::copy_n(s.data(), 3, scale);
+    std::copy_n(r.data(), 3, rotation);
+    std::copy_n(sh.data(), 3, shear);
+    return true;
+}
+
 void GM_get_vector_rotation(const double* from, const double* to, double (*out)[4]) {
     qxLinear::AffineMatrix turn;
     double a[3], b[3], axis[3], side[3], other[3];

@@ -26,6 +26,9 @@ inline bool GM_matrix_invert(const double (*matrix)[4], double (*out)[4]) {
     if (inverse) std::copy_n((*inverse)[0], 16, out[0]);
     return inverse.has_value();
 }
+/// What qxLinear::hearthDecompose answers, three numbers each.
+bool GM_matrix_decomp_TRS(const double (*matrix)[4], double* translation, double* scale, double* rotation,
+                          double* shear);
 
 /// The shortest turn that takes one direction to another. The identity when one of them has no length.
 void GM_get_vector_rotation(const double* from, const double* to, double (*out)[4]);

@@ -8,6 +8,7 @@
 #include "picking/pick_lists.h"
 #include "scene/graph.h"
 #include "scene/undo.h"
+#include "universe/universe.h"
 
 using qxHearthBase::runCommand;
 
@@ -169,6 +170,13 @@ bool isPossible(const DagRun& run, const Target& target) {
     return true;
 }
 
+/// A step that makes or deletes a group knows only of the children that it had then.
+bool isInRecordedGroup(const Target& target) {
+    for (const Dag_node* above = target.parent(); above && above != VO_getWorld(); above = above->parent)
+        if (above->lastUndoUse) return true;
+    return false;
+}
+
 /// What comes below a template becomes one.
 void templateLike(Dag_node* parent, const DagRun& run) {
     if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
@@ -185,7 +193,8 @@ void insert(const Target& target, Dag_node* node, DagRange range) {
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
-    if (!run.isLoose() || target.where == Target::Instance) dag_undo_rearranging(label);
+    if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
+        dag_undo_rearranging(label);
     if (!run.isLoose()) pruneRun(run, range);
     templateLike(target.parent(), run);
     VO_undo_call_supported(label);
@@ -201,7 +210,7 @@ void group(const Target& target, Dag_node* node, DagRange range, bool keepWorldP
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);
-    if (!run.isLoose()) dag_undo_rearranging(label);
+    if (!run.isLoose() || isInRecordedGroup(target)) dag_undo_rearranging(label);
     templateLike(target.parent(), run);
     VO_undo_call_supported(label);
     runCommand<dagUndoGroupCommand>(label, run, target, keepWorldPosition, sendMessages);

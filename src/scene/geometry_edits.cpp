@@ -48,7 +48,7 @@ void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
 }
 
 Spline_surface* newRecord(Dag_node* node, zq_ob* geometry) {
-    Spline_surface* ss = DAG_ss_alloc();
+    Spline_surface* ss = DAG_new_spline_surface();
     ss->geometry = geometry;
     ss->node = node;
     return ss;

@@ -108,7 +108,7 @@ Dag_node* DAG_find_node(const qxOS::Uuid& uuid) {
 
 // ---- Geometry records
 
-Spline_surface* DAG_ss_alloc() {
+Spline_surface* DAG_new_spline_surface() {
     return qx::newRecord<Spline_surface>();
 }
 

@@ -189,7 +189,7 @@ inline zq_face* DAG_ss_get_first_trim_region(const Spline_surface* ss) {
     return ss && ss->trimInfo ? ss->trimInfo->face : nullptr;
 }
 /// A record of no node yet, freed with DAG_free_spline_surface.
-Spline_surface* DAG_ss_alloc();
+Spline_surface* DAG_new_spline_surface();
 /// Makes every geometry record below the node name it as its owner.
 void DAG_relink_spline_surfaces(Dag_node* node);
 

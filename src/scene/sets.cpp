@@ -332,10 +332,26 @@ void meshVertexDeleted(void* vertex) {
         }
 }
 
+/// What a node holds has moved to another, and its parts with it.
+void passParts(Dag_node* from, Dag_node* to) {
+    for (auto& set : allSets()) {
+        const auto [first, last] = partsOf(*set, from);
+        const std::vector<SetItem> parts(first, last);
+        set->items.erase(first, last);
+        for (SetItem part : parts) {
+            notifyDeleted(*set, part);
+            part.node = to;
+            set->items.insert(part);
+        }
+    }
+}
+
 const bool listening = [] {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
+    MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
+    MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
     DAG_upperRooms.itemDeleted = [](int type, void* item, Dag_node* node) {
         type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
     };

@@ -38,8 +38,9 @@ void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool
 /// Asks for a new picture after a change of the node: of a camera's windows, or of everything.
 void dag_undo_refresh(Dag_node* node);
 
-/// Call it before nodes that are there get another place, or pass on what they hold. Outside of any undo group that is
-/// for good, and recorded steps might lead to a node below itself, or to contents that are elsewhere: it ends the history.
+/// Call it before nodes that are there get another place or more children, or pass on what they hold. Outside of any undo
+/// group that is for good, and recorded steps might lead to a node below itself, or away from one that is shown: it ends the
+/// history.
 void dag_undo_rearranging(const char* label);
 
 /// Announces, before it runs, whether the operation can be undone.

@@ -2,7 +2,7 @@
 // convention of base/linear/matrix.h; `own` includes the node's own transform. A null node gives the identity.
 //
 // While a construction plane is active, the world node's transform is the plane's placement and comes after all
-// ancestors of every node. The "true" forms leave it out.
+// ancestors of every node. The "true" forms leave it out: a node's world matrix is its true global one.
 //
 // With a path, the way up leads through the instances that the path names. Without one it leads through the first.
 #pragma once

@@ -79,10 +79,10 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     *universe = nullptr;
 }
 
-void VO_clearUniverse() {
+void MO_delete_all() {
     VO_Universe* universe = VO_getUniverse();
     if (!universe) return;
-    VO_undo_call_unsupported("VO_clearUniverse");
+    VO_undo_call_unsupported("MO_delete_all");
     const qxHearthBase::Unrecorded unrecorded;
     PK_clear_picks();
     MSG_send_delete_all(1);
@@ -151,11 +151,11 @@ LayerTable* VO_getLayerData() {
     return universes.current ? universes.current->layers.get() : nullptr;
 }
 
-#define VO_ACCESSORS(type, field, name)                                      \
-    type* VO_get##name() {                                                   \
+#define VO_ACCESSORS(type, field, getter, setter)                            \
+    type* getter() {                                                         \
         return universes.current ? universes.current->field.get() : nullptr; \
     }                                                                        \
-    void VO_set##name(std::shared_ptr<type> value) {                         \
+    void setter(std::shared_ptr<type> value) {                               \
         if (universes.current) universes.current->field = std::move(value);  \
     }
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)

@@ -18,26 +18,26 @@ class ViewBookMark;
 class ViewBookMarkGroup;
 class VoDictionary;
 
-// What the rooms above keep in a universe: MEMBER(type, field, name) gives the field, VO_get<name>() and
-// VO_set<name>(). The room that owns a type makes the object; until then the member is null.
-#define VO_UNIVERSE_MEMBERS(MEMBER)                                       \
-    MEMBER(IR_ShaderEntry, shaders, ShaderList)                           \
-    MEMBER(SetList, sets, SetList)                                        \
-    MEMBER(Cluster, clusters, ClusterList)                                \
-    MEMBER(AnimationData, animation, AnimationData)                       \
-    MEMBER(CommandList, commands, CommandList)                            \
-    MEMBER(DisplayableList, displayables, DisplayableList)                \
-    MEMBER(WinlayerList, windowLayers, WindowLayerList)                   \
-    MEMBER(CameraList, cameras, Cameras)                                  \
-    MEMBER(AttachmentList, attachments, DeformAttachments)                \
-    MEMBER(CD_Cloud, clouds, CloudList)                                   \
-    MEMBER(BlendLists, blends, BlendLists)                                \
-    MEMBER(MO_Category, categories, CategoryList)                         \
-    MEMBER(EmbeddedFileList, embeddedFiles, EmbeddedFiles)                \
-    MEMBER(EnvironmentSettings, environmentSettings, EnvironmentSettings) \
-    MEMBER(HardwareShadeOptions, hardwareShading, HardwareShadeOptions)
+// What the rooms above keep in a universe: MEMBER(type, field, getter, setter). The room that owns a type makes the
+// object; until then the member is null.
+#define VO_UNIVERSE_MEMBERS(MEMBER)                                                                        \
+    MEMBER(IR_ShaderEntry, shaders, VO_getShaderList, VO_setShaderList)                                    \
+    MEMBER(SetList, sets, VO_getSetList, VO_setSetList)                                                    \
+    MEMBER(Cluster, clusters, VO_getClusterList, VO_setClusterList)                                        \
+    MEMBER(AnimationData, animation, VO_getAnimationData, VO_setAnimationData)                             \
+    MEMBER(CommandList, commands, VO_getCommandList, VO_setCommandList)                                    \
+    MEMBER(DisplayableList, displayables, VO_getDisplayableList, VO_setDisplayableList)                    \
+    MEMBER(WinlayerList, windowLayers, VO_getWindowLayers, VO_setWindowLayers)                             \
+    MEMBER(CameraList, cameras, VO_getCameras, VO_setCameras)                                              \
+    MEMBER(AttachmentList, attachments, VO_getDeformAttachments, VO_setDeformAttachments)                  \
+    MEMBER(CD_Cloud, clouds, VO_getCloudList, VO_setCloudList)                                             \
+    MEMBER(MO_Blend_Lists, blends, VO_getLazyUniverseObject, VO_setLazyUniverseObject)                     \
+    MEMBER(MO_Category, categories, VO_getCategoryList, VO_setCategoryList)                                \
+    MEMBER(EmbeddedFileList, embeddedFiles, VO_getEmbeddedFiles, VO_setEmbeddedFiles)                      \
+    MEMBER(EnvironmentSettings, environmentSettings, VO_getEnvironmentSettings, VO_setEnvironmentSettings) \
+    MEMBER(HardwareShadeOptions, hardwareShading, VO_getHardwareShadeOptions, VO_setHardwareShadeOptions)
 
-#define VO_FORWARD(type, field, name) struct type;
+#define VO_FORWARD(type, field, getter, setter) struct type;
 VO_UNIVERSE_MEMBERS(VO_FORWARD)
 #undef VO_FORWARD
 
@@ -55,7 +55,7 @@ struct VO_Universe {
     std::unique_ptr<PerUniverseManagerBlock> managers;
     std::shared_ptr<VoDictionary> wrappers;  ///< what programs hold of this scene; made by the interface
 
-#define VO_FIELD(type, field, name) std::shared_ptr<type> field;
+#define VO_FIELD(type, field, getter, setter) std::shared_ptr<type> field;
     VO_UNIVERSE_MEMBERS(VO_FIELD)
 #undef VO_FIELD
     std::shared_ptr<ImagePlaneList> imagePlanes;
@@ -89,7 +89,7 @@ VO_Universe* VO_deleteUniverse(VO_Universe** universe);
 void VO_freeUniverse(VO_Universe** universe, bool sendEvents);
 
 /// Deletes everything in the current universe, for good. The layers stay.
-void VO_clearUniverse();
+void MO_delete_all();
 
 VO_Universe* VO_getFirstUniverse();
 VO_Universe* VO_getNextUniverse(const VO_Universe* universe);
@@ -122,9 +122,9 @@ void VO_setEnvironmentUniverse(VO_Universe* universe);
 Dag_node* VO_getWorld();
 void VO_setWorld(Dag_node* world);
 LayerTable* VO_getLayerData();
-#define VO_ACCESSORS(type, field, name) \
-    type* VO_get##name();               \
-    void VO_set##name(std::shared_ptr<type> value);
+#define VO_ACCESSORS(type, field, getter, setter) \
+    type* getter();                               \
+    void setter(std::shared_ptr<type> value);
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
 #undef VO_ACCESSORS
 std::vector<std::shared_ptr<ViewBookMark>>* VO_getBookmarks();

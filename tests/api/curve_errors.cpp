@@ -132,7 +132,7 @@ TEST_F(CurveErrors, OfChangingCurves) {
     splineOf(damaged)->knots[4] = kNaN;
     while (high.incrementDegree() == kSuccess) {
     }
-    const std::unique_ptr<VoCurve> empty(VoFriend::constructCurve(DAG_ss_alloc(), true));
+    const std::unique_ptr<VoCurve> empty(VoFriend::constructCurve(DAG_new_spline_surface(), true));
     const std::unique_ptr<VoCurveCV> lone(loose.firstCV()), last(shown.getCV(6));
     double endCV[4];
     const double falling[] = {0, 1, 3, 2, 4}, emptyEnd[] = {0, 1, 2, 3, 3};

@@ -2,10 +2,14 @@
 #include "vorel/VoSet.h"
 
 #include "nodes.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetVertex.h"
 #include "vorel/VoSetMember.h"
+#include "vorel/VoUndo.h"
 
 namespace {
 
@@ -102,6 +106,30 @@ TEST_F(Sets, VerticesOfPolygonsLeaveWhenTheyAreDeleted) {
     EXPECT_EQ(set->numberOfMembers(), 2);
     polyset.deleteGeometry();
     EXPECT_TRUE(set->isEmpty());
+}
+
+TEST_F(Sets, PartsStayWhenTheirNodeIsInstanced) {
+    const double start[] = {0, 0, 0}, end[] = {1, 0, 0};
+    VoCurve line;
+    line.createLine(start, end);
+    VoCurveNode node;
+    node.create(&line);
+    const auto set = newSet("ends");
+    std::unique_ptr<VoCurveCV>(line.getCV(0))->addToSet(set.get());
+    const auto check = [&](const char* when) {
+        const Member member(set->firstMember());
+        ASSERT_TRUE(member) << when;
+        EXPECT_TRUE(VoIsValid(std::unique_ptr<VoObject>(member->object()).get())) << when;
+    };
+    VoDagNode::VoCopyOptions instance;
+    instance.setInstanceCopy(true);
+    {
+        const VoUndoStep step("instance");
+        delete node.copyObject(&instance);
+    }
+    check("instanced");
+    VoUndo::undo();
+    check("undone");
 }
 
 }  // namespace

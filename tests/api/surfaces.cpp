@@ -41,7 +41,7 @@ Vector outwards(const Vector& p) {
     return Vector(p[0], p[1], 0) / std::hypot(p[0], p[1]);
 }
 VoCurve* newCurve(zq_spline* spline) {
-    Spline_surface* record = DAG_ss_alloc();
+    Spline_surface* record = DAG_new_spline_surface();
     DAG_ss_set_geometry_raw(record, spline);
     return VoFriend::constructCurve(record, true);
 }

@@ -446,7 +446,7 @@ TEST_F(WholeScene, WindowsJoinThoseThatAreThere) {
     EXPECT_EQ(scene->environmentSettings->offset[1], 0.7F);
     DAG_delete_camera(main[0]->camera);
     EXPECT_FALSE(main[0]->camera);
-    VO_clearUniverse();
+    MO_delete_all();
     EXPECT_TRUE(main.empty());
 }
 

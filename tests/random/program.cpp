@@ -100,8 +100,18 @@ void read(VoObject& part) {
 
 }  // namespace
 
-void Program::check() {
+void Program::checkNodes() {
     scene_test::checkScene();
+    std::set<const Dag_node*> there;
+    collect(VO_getWorld(), there);
+    for (const auto& node : m_nodes) {
+        const bool isThere = there.contains(VoFriend::getDagNode(node.get()));
+        ASSERT_TRUE(isThere || !VoIsValid(node.get())) << "a wrapper of a node that is gone";
+    }
+}
+
+void Program::check() {
+    checkNodes();
 
     std::set<const Dag_node*> there, seen;
     collect(VO_getWorld(), there);
@@ -114,7 +124,6 @@ void Program::check() {
     std::erase_if(m_nodes, [](const auto& node) { return !VoIsValid(node.get()); });
     std::erase_if(m_parts, [](const auto& part) { return !VoIsValid(part.get()); });
     for (const auto& node : m_nodes) {
-        ASSERT_TRUE(there.contains(VoFriend::getDagNode(node.get()))) << "a wrapper of a node that is gone";
         double matrix[4][4];
         ASSERT_EQ(node->globalTransformationMatrix(matrix), kSuccess);
         for (const auto& row : matrix) expectFinite(row, "matrix");
@@ -166,5 +175,5 @@ void Program::act(const std::vector<Action>& actions) {
     const size_t number = below(actions.size());
     if (traces) std::fprintf(stderr, "%s %zu\n", &actions == &edits ? "edit" : "final", number);
     actions[number](*this);
-    if (traces) scene_test::checkScene();
+    if (traces) checkNodes();
 }

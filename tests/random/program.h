@@ -62,6 +62,7 @@ class Program {
     static const std::vector<Action> edits, finalActions;
 
     void act(const std::vector<Action>& actions);
+    void checkNodes();
 
     template <class Wrapper, class Class>
     Class* any(const std::vector<std::unique_ptr<Wrapper>>& wrappers, Class* (VoObject::*cast)()) {

@@ -254,6 +254,13 @@ TEST_F(Edits, NodesThatAreMovedForGoodStayWhereTheyAre) {
     qxUndo::getInstalledManager()->undo();
     EXPECT_EQ(children(), "inner(outer)") << "not below its own child";
 
+    Dag_node* group = nullptr;
+    edit([&] { group = make("group"); });
+    make("child", group);
+    qxUndo::getInstalledManager()->undo();
+    EXPECT_EQ(children(), "inner(outer) group(child)") << "the child was there for good";
+    DAG_delete_node(group);
+
     edit([&] { DAG_insert_instance(outer, DAG_new_node("second")); });
     DAG_insert_instance(outer, DAG_new_node("third"));
     qxUndo::getInstalledManager()->undo();

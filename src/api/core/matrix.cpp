@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/linear/matrix.h"
+#include "shapes/matrices.h"
 #include "vorel/VoTM.h"
 
 namespace {
@@ -142,16 +143,7 @@ VoTM VoTM::transpose() const {
 VoStatusCode VoTM::decompose(double translation[3], double scale[3], double rotation[3],
                              double shear[3]) const {
     if (!translation || !scale || !rotation || !shear) return kInvalidArgument;
-    qxLinear::Point t;
-    qxLinear::Vector s, r, sh;
-    if (!qxLinear::hearthDecompose(qxLinear::AffineMatrix(m_rows), t, s, r, sh)) return kFailure;
-    for (int i = 0; i < 3; ++i) {
-        translation[i] = t[i];
-        scale[i] = s[i];
-        rotation[i] = r[i];
-        shear[i] = sh[i];
-    }
-    return kSuccess;
+    return GM_matrix_decomp_TRS(m_rows, translation, scale, rotation, shear) ? kSuccess : kFailure;
 }
 
 // ---- Points, vectors and normals

@@ -59,7 +59,7 @@ VoStatusCode VoCurve::take(zq_spline* spline, Attributes* attributes) {
     if (!spline) return kNotCreated;
     DAG_prepare_zq_spline(spline);
     MO_attach_attribute(spline, attributes);
-    Spline_surface* record = DAG_ss_alloc();
+    Spline_surface* record = DAG_new_spline_surface();
     record->geometry = spline;
     freeOwnRecord();
     if (setData(record)) return kSuccess;

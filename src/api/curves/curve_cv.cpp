@@ -128,7 +128,7 @@ VoStatusCode VoCurveCV::affectedPosition(const VoTM& tm, double& x, double& y, d
 VoStatusCode VoCurveCV::unaffectedPosition(double& x, double& y, double& z, double& w) const {
     const int i = api::vertexIndex(m_parent, recordOf<zq_cnode>(this));
     if (i < 0) return kInvalidWrapper;
-    copyOut(api::unaffectedPosition(recordOf<zq_cnode>(this)), x, y, z, w);
+    copyOut(api::curveCVUnaffectedPosition(recordOf<zq_cnode>(this)), x, y, z, w);
     return kSuccess;
 }
 
@@ -150,7 +150,7 @@ VoStatusCode VoCurveCV::change(Edit edit) {
 VoStatusCode VoCurveCV::setUnaffectedPosition(double x, double y, double z, double w) {
     const double position[] = {x, y, z, w};
     return change([&](zq_spline* spline, int i) {
-        std::copy_n(position, 4, api::unaffectedPosition(zq_cv_node(spline, i)));
+        std::copy_n(position, 4, api::curveCVUnaffectedPosition(zq_cv_node(spline, i)));
     });
 }
 

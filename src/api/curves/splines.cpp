@@ -28,7 +28,7 @@ int vertexCount(const Spline_surface* curve) {
     return spline->cvCount() - endsInFirst;
 }
 
-double* unaffectedPosition(zq_cnode* vertex) {
+double* curveCVUnaffectedPosition(zq_cnode* vertex) {
     double* kept = MO_unmoved_position(kCurveCVItem, vertex);
     return kept ? kept : vertex->Pw;
 }
@@ -40,7 +40,7 @@ std::vector<double*> unaffectedPositions(zq_spline* spline) {
     if (!spline || !spline->nodes) return positions;
     const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
     for (size_t i = 0; i < positions.size(); ++i)
-        positions[i] = unaffectedPosition(nodes[i + spline->degree - 1]);
+        positions[i] = curveCVUnaffectedPosition(nodes[i + spline->degree - 1]);
     return positions;
 }
 
@@ -54,7 +54,7 @@ void transformed(const double* position, const double (*matrix)[4], double* out)
     GM_trans_Pw(matrix, out);
 }
 
-MO_Curve_on_Surface* newCurveOnSurface(zq_spline* spline) {
+MO_Curve_on_Surface* constructConSFromCurve(zq_spline* spline) {
     DAG_prepare_zq_spline(spline);
     for (int i = 0; i < spline->cvCount(); ++i) spline->cv(i)[2] = 0;
     zq_boxdel(spline);
@@ -67,7 +67,7 @@ VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {
     if (!spline) return nullptr;
     zq_spline* copy = zq_bs_copy(spline);
     DAG_prepare_zq_spline(copy);
-    Spline_surface* record = DAG_ss_alloc();
+    Spline_surface* record = DAG_new_spline_surface();
     record->geometry = copy;
     VoCurve* curve = VoFriend::constructCurve(record);
     VoCurveNode node;

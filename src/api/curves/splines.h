@@ -21,7 +21,7 @@ curveFormType formOf(zq_spline* spline);
 /// Those that a periodic curve, or the boundary of a face, repeats at its end count once. 0 without a spline.
 int vertexCount(const Spline_surface* curve);
 /// Where a vertex is in the node's own space, before clusters move it.
-double* unaffectedPosition(zq_cnode* vertex);
+double* curveCVUnaffectedPosition(zq_cnode* vertex);
 /// The same for all vertices, those that are repeated as well. Nothing for null.
 std::vector<double*> unaffectedPositions(zq_spline* spline);
 /// Of a wrapper's control node; -1 when the curve doesn't have it any more, or repeats it.
@@ -37,7 +37,7 @@ void forSameVertices(const Spline_surface* curve, int i, Write write) {
 void transformed(const double* position, const double (*matrix)[4], double* out);
 
 /// A curve that lies on no surface yet. It takes the spline over, whose z becomes 0.
-MO_Curve_on_Surface* newCurveOnSurface(zq_spline* spline);
+MO_Curve_on_Surface* constructConSFromCurve(zq_spline* spline);
 
 /// A copy of the spline on a new node of the scene. Null without a scene.
 VoCurve* curveCopyFromZQSpline(const zq_spline* spline);

@@ -22,7 +22,7 @@ VoStatusCode VoUniverse::applyIteratorToDagNodes(VoIterator* iterator, int& resu
 
 VoStatusCode VoUniverse::deleteAll() {
     if (!isInitialized()) return kFailure;
-    VO_clearUniverse();
+    MO_delete_all();
     return kSuccess;
 }
 

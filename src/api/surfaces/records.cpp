@@ -14,7 +14,7 @@ namespace api {
 Spline_surface* newSurfaceRecord(zq_surface* surface) {
     if (!surface) return nullptr;
     DAG_prepare_zq_surface(surface);
-    Spline_surface* record = DAG_ss_alloc();
+    Spline_surface* record = DAG_new_spline_surface();
     DAG_ss_set_geometry_raw(record, surface);
     return record;
 }

@@ -15,7 +15,7 @@
 namespace {
 
 const hpfPacketKind blocks("qx.ht.binary_file",
-                           [](hpfReadInterface& read) { read.with<hpfEmbeddedReader>().readBlock(); });
+                           [](hpfReadInterface& read) { read.with<hpfEmbeddedReadInterface>().readBlock(); });
 
 std::string resources() {
     return qxOS::AppMain::getInstance().getResourcesDirectory();
@@ -46,7 +46,7 @@ std::string baseNameOf(const std::string& storedName) {
 // ---- Names
 
 void writeFileName(hpfWriteInterface& out, const std::string& fileName) {
-    out.with<hpfEmbeddedWriter>().store(fileName);
+    out.with<hpfEmbeddedWriteInterface>().store(fileName);
     writeSubPacket(out, fileName, placeInResources(fileName));
 }
 
@@ -54,7 +54,7 @@ std::string readFileName(hpfReadInterface& read) {
     std::string name;
     std::vector<std::string> place;
     readSubPacket(read, name, place);
-    if (std::string path = read.with<hpfEmbeddedReader>().lookupExtractedPath(name); !path.empty()) {
+    if (std::string path = read.with<hpfEmbeddedReadInterface>().lookupExtractedPath(name); !path.empty()) {
         noteReferencedFile(path);
         return path;
     }
@@ -66,7 +66,7 @@ std::string readFileName(hpfReadInterface& read) {
 
 // ---- Writing
 
-void hpfEmbeddedWriter::store(const std::string& fileName) {
+void hpfEmbeddedWriteInterface::store(const std::string& fileName) {
     const int mode = m_out.options.embedding;
     const bool isWanted =
         mode == 2 || (mode == 3 && placeInResources(fileName).empty()) || isExtractedFile(fileName);
@@ -93,19 +93,19 @@ void hpfEmbeddedWriter::store(const std::string& fileName) {
 
 // ---- Reading
 
-std::string hpfEmbeddedReader::lookupExtractedPath(const std::string& storedName) const {
+std::string hpfEmbeddedReadInterface::lookupExtractedPath(const std::string& storedName) const {
     const auto found = m_paths.find(storedName);
     const bool isWhole = found != m_paths.end() && !(m_file.is_open() && storedName == m_name);
     return isWhole ? found->second : std::string();
 }
 
-void hpfEmbeddedReader::warn(const std::string& path) {
+void hpfEmbeddedReadInterface::warn(const std::string& path) {
     rptUser("WARNING: Problem extracting embedded file reference %s, temp directory maybe full\n",
             path.c_str());
     m_read.file.embeddedProblems = true;
 }
 
-bool hpfEmbeddedReader::begin(const std::string& storedName) {
+bool hpfEmbeddedReadInterface::begin(const std::string& storedName) {
     if (m_folder.empty()) m_folder = makeExtractionFolder();
     if (m_folder.empty()) return warn(storedName), false;
     std::string path = qxOS::Filename::join(m_folder, baseNameOf(storedName));
@@ -120,7 +120,7 @@ bool hpfEmbeddedReader::begin(const std::string& storedName) {
 }
 
 /// A part of a file is none: references keep the stored name.
-void hpfEmbeddedReader::drop() {
+void hpfEmbeddedReadInterface::drop() {
     m_file = {};
     const auto found = m_paths.find(m_name);
     if (found == m_paths.end()) return;
@@ -130,7 +130,7 @@ void hpfEmbeddedReader::drop() {
     m_paths.erase(found);
 }
 
-void hpfEmbeddedReader::readBlock() {
+void hpfEmbeddedReadInterface::readBlock() {
     std::string name;
     std::vector<char> bytes;
     bool isFirst = false, isLast = false;

@@ -13,9 +13,9 @@ class hpfWriteInterface;
 void writeFileName(hpfWriteInterface& out, const std::string& fileName);
 std::string readFileName(hpfReadInterface& read);
 
-class hpfEmbeddedWriter {
+class hpfEmbeddedWriteInterface {
  public:
-    explicit hpfEmbeddedWriter(hpfWriteInterface& out) : m_out(out) {}
+    explicit hpfEmbeddedWriteInterface(hpfWriteInterface& out) : m_out(out) {}
     /// Writes the file's bytes, once, when the store's embedding mode wants them. Modes 2 and 3 embed every file, but only
     /// mode 2 those that are installed with the product; others only what came out of a scene file in this process.
     void store(const std::string& fileName);
@@ -25,9 +25,9 @@ class hpfEmbeddedWriter {
     std::set<std::string> m_stored;
 };
 
-class hpfEmbeddedReader {
+class hpfEmbeddedReadInterface {
  public:
-    explicit hpfEmbeddedReader(hpfReadInterface& read) : m_read(read) {}
+    explicit hpfEmbeddedReadInterface(hpfReadInterface& read) : m_read(read) {}
     /// Where the file of that stored name was extracted to; empty when it didn't travel along.
     std::string lookupExtractedPath(const std::string& storedName) const;
 

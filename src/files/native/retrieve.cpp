@@ -64,7 +64,7 @@ int32_t messageOf(hpfRetrieveStep step) {
     }
 }
 
-bool prepareLists(SR_WireFileAttributes& file) {
+bool initRetrievedLists(SR_WireFileAttributes& file) {
     constexpr auto kFirst = static_cast<int>(hpfRetrieveStep::PrepareShaders);
     constexpr auto kLast = static_cast<int>(hpfRetrieveStep::ReplaceOldGeometry);
     for (int i = kFirst; i <= kLast; ++i) {
@@ -84,7 +84,7 @@ bool prepare(SR_WireFileAttributes& file) {
     VO_assignWindowUniverse(file.read);
     run(hpfRetrieveStep::UpgradeAnimation, file);
     prune(file);
-    const bool isPrepared = prepareLists(file);
+    const bool isPrepared = initRetrievedLists(file);
     VO_setUniverse(current);
     VO_assignWindowUniverse(window);
     return isPrepared;

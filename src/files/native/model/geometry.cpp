@@ -21,7 +21,7 @@ void freeRecords(Spline_surface* ss) {
 }
 
 void readRecord(hpfReadInterface& read) {
-    auto* ss = DAG_ss_alloc();
+    auto* ss = DAG_new_spline_surface();
     read.io.defineReference<freeRecords>(ss);
     ss->geometry = read.zq.take<zq_ob>();
     ss->next = read.io.takeReference<Spline_surface>();
