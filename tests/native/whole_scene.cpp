@@ -76,6 +76,21 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     VO_freeUniverse(&read, false);
 }
 
+TEST_F(WholeScene, CurvesOnSurfaceAreRationalHoweverTheyWereStored) {
+    Dag_node* node = show(DAG_new_surface_node(newPlate(), "plate"));
+    MO_Curve_on_Surface* drawn = DAG_create_curve_on_surface(node, newOutline(0.2, 0.4));
+    const double knots[] = {0, 1}, points[] = {0.1, 0.2, 0.3, 0.4};
+    zq_db_bs(&drawn->spline);
+    drawn->spline = zq_bs_data(2, 1, 1, 0, knots, points);
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(read->world->next);
+    ASSERT_NE(curve, nullptr);
+    EXPECT_EQ(curve->spline->cvs, (std::vector<double>{0.1, 0.2, 0, 1, 0.3, 0.4, 0, 1}));
+    VO_freeUniverse(&read, false);
+}
+
 TEST_F(WholeScene, TheOuterSideOfEachShape) {
     const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
     const int32_t triangle[] = {0, 1, 2};
