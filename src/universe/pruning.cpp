@@ -1,6 +1,8 @@
 // What the user's options leave out of a scene that was read. It goes before the scene joins another one.
 #include <vector>
 
+#include "display/windows.h"
+#include "events/events.h"
 #include "files/native/retrieve.h"
 #include "scene/cameras.h"
 #include "scene/edits.h"
@@ -33,6 +35,24 @@ bool deleteNodes(const VO_Universe& universe, bool (*goes)(uint32_t type), void 
     for (Dag_node* node : nodes) deleteWithEmptiedGroups(node);
     return true;
 }
+
+/// A view in perspective is worth keeping without its window. The others' cameras are part of theirs.
+const hpfRetrieveStepRow windows(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
+    const Winlayer* const main = WIN_find_layer(file.read, WIN_MAIN_LAYER);
+    std::vector<Dag_node*> nodes;
+    for (size_t i = 0; main && i < main->windows.size(); ++i) {
+        VO_Window& window = *main->windows[i];
+        MSG_send_window_deleted(&window);
+        if (!window.camera || (window.flags & WIN_PERSPECTIVE)) continue;
+        AR_camera_info* const camera = window.camera;
+        for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode})
+            if (node) nodes.push_back(node);
+        DAG_delete_camera(camera);
+    }
+    for (Dag_node* node : nodes) deleteWithEmptiedGroups(node);
+    file.read->windowLayers.reset();
+    return true;
+});
 
 const hpfRetrieveStepRow cameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) {
     return deleteNodes(*file.read, DAG_type_is_camera,

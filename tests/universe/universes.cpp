@@ -126,11 +126,14 @@ TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
 
 TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
     VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
-    VO_setWindowUniverse(b);
+    VO_Universe* bare = VO_insertUniverse();
+    VO_setWindowUniverse(bare);
     EXPECT_EQ(VO_getWindowUniverse(), a) << "there are no windows to show";
-    Winlayer* main = WIN_layer_create(WIN_MAIN_LAYER, b, 800, 600);
+    VO_assignWindowUniverse(bare);
+    EXPECT_NE(VO_getMainWindowLayer(), nullptr) << "but place for some, as soon as it is asked for";
     VO_setWindowUniverse(b);
-    EXPECT_EQ(VO_getMainWindowLayer(), main);
+    Winlayer* main = VO_getMainWindowLayer();
+    EXPECT_EQ(main, WIN_find_layer(b, WIN_MAIN_LAYER));
 
     AR_camera_info* camera = DAG_new_camera_record();
     DAG_insert_beside(b->world, DAG_new_camera_eye(camera));
@@ -147,6 +150,26 @@ TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
     EXPECT_EQ(VO_findMarkedWindowOfCamera(camera), main->windows[2].get());
     EXPECT_EQ(VO_findUniverseOfCamera(camera), b);
     EXPECT_EQ(VO_findWindowLayerOf(main->windows[0].get()), main);
+}
+
+TEST_F(Universes, AnimatedWindowsNameTheirCamerasNewNumber) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    for (const uint32_t flags : {0u, uint32_t(WIN_PERSPECTIVE), uint32_t(WIN_PERSPECTIVE | WIN_CHILD)}) {
+        a->windowLayers->layers.front()->windows.push_back(std::make_unique<VO_Window>());
+        a->windowLayers->layers.front()->windows.back()->flags = flags;
+    }
+    EXPECT_FALSE(VO_remapWindowKeyframes(a, 1, 2)) << "nothing is animated";
+    static std::vector<VO_Universe*> asked;
+    const auto before = std::exchange(
+        VO_windowAnimation.replaceKeyframes, [](VO_Window* window, int channel, double from, double to) {
+            asked.push_back(VO_getUniverse());
+            return window->flags == WIN_PERSPECTIVE && channel == 0 && from == 1 && to == 2;
+        });
+    EXPECT_TRUE(VO_remapWindowKeyframes(a, 1, 2));
+    EXPECT_THAT(asked, ElementsAre(a)) << "one window, in its own scene";
+    EXPECT_EQ(VO_getUniverse(), b);
+    EXPECT_FALSE(VO_remapWindowKeyframes(nullptr, 1, 2));
+    VO_windowAnimation.replaceKeyframes = before;
 }
 
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
