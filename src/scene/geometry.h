@@ -45,6 +45,9 @@ Dag_node* DAG_replace_zq_spline(Dag_node* node, zq_spline* spline, const char* n
 /// Takes polygons' place as well. A node that can't hold a surface is answered as it was.
 Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char* name = nullptr);
 
+/// A polyline becomes what scanners deliver, and is named so unless somebody has named it. False for other nodes.
+bool MO_convert_curve_to_scan_data(Dag_node* node);
+
 void DAG_delete_spline_surface_n(Dag_node* node, int n);
 /// All records; the node ends as an empty group.
 void DU_delete_node_geometry(Dag_node* node);

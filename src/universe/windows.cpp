@@ -55,10 +55,13 @@ VO_Universe* VO_findUniverseOfCamera(const AR_camera_info* camera) {
     return findWindowOf(camera).universe;
 }
 
-bool VO_anyUniverseHasWindows(const VO_Window* window) {
-    VO_Universe* universe = window ? VO_getFirstUniverse() : nullptr;
-    while (universe && !universe->windowLayers) universe = universe->next;
-    return universe;
+bool VO_anyUniverseHasWindows(const Winlayer* layer) {
+    for (VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next) {
+        if (!universe->windowLayers) continue;
+        for (const auto& each : universe->windowLayers->layers)
+            if (each.get() == layer) return true;
+    }
+    return false;
 }
 
 bool VO_remapWindowKeyframes(VO_Universe* universe, int from, int to) {

@@ -14,6 +14,7 @@
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/interfaces.h"
+#include "files/translation/dt_options.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
@@ -32,11 +33,22 @@
 #include "scene/surface_curves.h"
 #include "scene/symmetry.h"
 #include "universe/blind_data.h"
+#include "universe/retrieve.h"
 #include "universe/universe.h"
 
 using testing::ElementsAre;
 
 namespace {
+
+zq_spline* newPolygon(std::vector<std::array<double, 3>> corners) {
+    std::vector<double> knots, points;
+    for (const auto& corner : corners) {
+        knots.push_back(static_cast<double>(knots.size()));
+        points.insert(points.end(), corner.begin(), corner.end());
+        points.push_back(1);
+    }
+    return zq_bs_data(3, 1, static_cast<int>(corners.size()) - 1, 1, knots.data(), points.data());
+}
 
 /// Two scenes; the first one is current.
 class Merges : public testing::Test {
@@ -298,6 +310,19 @@ TEST_F(Merges, NumbersThatAreNoneSpoilNothingElse) {
     EXPECT_EQ(read->transform.translation[1], 5);
 }
 
+TEST_F(Merges, PolylinesComeAsScanDataWhereATranslatorSaysSo) {
+    show(DAG_new_spline_node(newPolygon({{0, 0, 0}, {1, 0, 0}}), "curve"));
+    show(DAG_new_spline_node(newPolygon({{0, 0, 0}, {1, 0, 0}}), "edge"));
+    show(DAG_new_spline_node(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 1, 0, 1), "curve"));
+    DT_setImportFlag(true);
+    EXPECT_TRUE(retrieve());
+    EXPECT_EQ(namesBelow(target->world), "curve#2 edge sectiondata ");
+    EXPECT_FALSE(DAG_get_scan_data(target->world->next));
+    EXPECT_TRUE(DAG_get_scan_data(target->world->next->next));
+    EXPECT_TRUE(readSceneFileDriver(path.c_str()));
+    EXPECT_FALSE(DAG_get_scan_data(target->world->next->next)) << "scene files hold what they are";
+}
+
 TEST_F(Merges, GroupsThatHeldOnlyCamerasGoWithThem) {
     AR_camera_info* camera = DAG_new_camera_record();
     Dag_node* rig = show(DAG_new_node("rig"));
@@ -370,16 +395,6 @@ TEST_F(Merges, SetsWithMembersAreAnnouncedAfterARetrieve) {
 }
 
 // ---- What files hold of old
-
-zq_spline* newPolygon(std::vector<std::array<double, 3>> corners) {
-    std::vector<double> knots, points;
-    for (const auto& corner : corners) {
-        knots.push_back(static_cast<double>(knots.size()));
-        points.insert(points.end(), corner.begin(), corner.end());
-        points.push_back(1);
-    }
-    return zq_bs_data(3, 1, static_cast<int>(corners.size()) - 1, 1, knots.data(), points.data());
-}
 
 TEST_F(Merges, PolysetsBecomeMeshesWhereTheyWere) {
     auto* polyset = new PS_Polyset;

@@ -13,6 +13,7 @@
 #include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "shading/shader_entries.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
 #include "universe/retrieve.h"
@@ -124,6 +125,21 @@ TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
     EXPECT_EQ(VO_getWindowUniverse(), a);
 }
 
+TEST_F(Universes, ANewBackgroundIsAnnounced) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    int record = 0;
+    auto entry = std::make_shared<IR_ShaderEntry>();
+    entry->kind = IR_RenderInfoType::Environment;
+    entry->record = &record;
+    b->shaders = entry;
+    static std::vector<IR_ShaderEntry*> told;
+    const auto note = [](int, IR_ShaderEntry* modified) { told.push_back(modified); };
+    MSG_connect_environment_shader_modified(note);
+    for (const VO_Universe* each : {b, b, a}) VO_StageAPI_setBackgroundSource(each->name.c_str());
+    MSG_disconnect_environment_shader_modified(note);
+    EXPECT_THAT(told, ElementsAre(entry.get()));
+}
+
 TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
     VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
     VO_Universe* bare = VO_insertUniverse();
@@ -150,6 +166,9 @@ TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
     EXPECT_EQ(VO_findMarkedWindowOfCamera(camera), main->windows[2].get());
     EXPECT_EQ(VO_findUniverseOfCamera(camera), b);
     EXPECT_EQ(VO_findWindowLayerOf(main->windows[0].get()), main);
+    EXPECT_TRUE(VO_anyUniverseHasWindows(main));
+    VO_freeUniverse(&b, false);
+    EXPECT_FALSE(VO_anyUniverseHasWindows(main));
 }
 
 TEST_F(Universes, AnimatedWindowsNameTheirCamerasNewNumber) {
