@@ -39,3 +39,15 @@ class OffsetMatrix {
 inline OffsetMatrix alloc_double_matrix(int firstRow, int lastRow, int firstColumn, int lastColumn) {
     return {firstRow, lastRow, firstColumn, lastColumn};
 }
+
+/// The part of a b that lies in these rows and columns, summed over an inner range. All ranges name the first and last index.
+template <class A, class B, class Result>
+void MO_matrix_rows_product(const A& a, const B& b, const int (&rows)[2], const int (&inner)[2],
+                            const int (&columns)[2], Result& result) {
+    for (int i = rows[0]; i <= rows[1]; ++i)
+        for (int j = columns[0]; j <= columns[1]; ++j) {
+            double sum = 0;
+            for (int k = inner[0]; k <= inner[1]; ++k) sum += a[i][k] * b[k][j];
+            result[i][j] = sum;
+        }
+}

@@ -140,7 +140,7 @@ void markHull(const zq_snode* cv) {
     }
 }
 
-void highlightIsoparm(const zq_snode* cv, int32_t number, bool alongV) {
+void DAG_highlight_iso(const zq_snode* cv, int32_t number, bool alongV) {
     add(cv, alongV ? 0 : MARK_ISOPARM, alongV ? MARK_ISOPARM : 0);
     std::vector<int32_t>& numbers = alongV ? isoparms[cv].v : isoparms[cv].u;
     const auto place = std::ranges::lower_bound(numbers, number);
@@ -151,7 +151,7 @@ void highlightRow(const zq_snode* first, int32_t number, bool alongV) {
     const int spans = alongV ? first->surface->v.spans : first->surface->u.spans;
     const zq_snode* at = first;
     for (int i = 0; i < spans && at; ++i, at = alongV ? at->nextv : at->nextu)
-        highlightIsoparm(at, number, alongV);
+        DAG_highlight_iso(at, number, alongV);
 }
 
 std::span<const int32_t> DAG_get_highlighted_isoparms(const zq_snode* cv, bool alongV) {

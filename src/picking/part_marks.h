@@ -20,6 +20,6 @@ void markHull(const zq_snode* cv);
 /// The spans on both sides of an edit point.
 void markSpansAround(const zq_cnode* editPoint);
 
-void highlightIsoparm(const zq_snode* cv, int32_t number, bool alongV);
+void DAG_highlight_iso(const zq_snode* cv, int32_t number, bool alongV);
 /// One that runs through a whole row of control vertices.
 void highlightRow(const zq_snode* first, int32_t number, bool alongV);

@@ -232,7 +232,7 @@ void Marking::addIsoparm(const Pick_item& item) {
     const bool isRow = kind == ITEM_ISO_ALONG_U || kind == ITEM_ISO_ALONG_V;
     count(item.owner(), &item);
     markAsHoldingParts(item.owner());
-    (isRow ? highlightRow : highlightIsoparm)(surfaceVertex(item), number, isV);
+    (isRow ? highlightRow : DAG_highlight_iso)(surfaceVertex(item), number, isV);
 }
 
 void Marking::addCamera(const Pick_item& item) {

@@ -116,6 +116,10 @@ void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger, const char* label 
 
 // ---- Control nodes, without undo
 
+/// While this is on, nobody hears of control nodes that are deleted: for geometry that is made and dropped on the way.
+void MO_inhibit_db_cnode_snode_callback(bool on);
+bool MO_inhibit_db_cnode_snode_callback_value();
+
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data);
 void DAG_scv_add_hanger(zq_snode* cv, int32_t type, int32_t index, void* data);
 Hanger* DAG_cv_find_hanger(const zq_cnode* cv, int32_t type, int32_t index = -1);

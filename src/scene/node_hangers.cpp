@@ -49,10 +49,16 @@ void freeHangersOf(Item* item) {
     free_hanger_list(std::exchange(item->hangers, nullptr));
 }
 
+constinit bool isInhibited = false;
+
 [[maybe_unused]] const bool ownersKnowTheirHangers = [] {
     DAG_attachments.freeHangers = freeHangersOf<Dag_node>;
-    zq_node_hooks.curveNodeDeleted = [](zq_cnode* cv) { api_notify_curve_cv_deleted(cv); };
-    zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) { api_notify_surface_cv_deleted(cv); };
+    zq_node_hooks.curveNodeDeleted = [](zq_cnode* cv) {
+        if (!isInhibited) api_notify_curve_cv_deleted(cv);
+    };
+    zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) {
+        if (!isInhibited) api_notify_surface_cv_deleted(cv);
+    };
     zq_node_hooks.curveNodeFreed = freeHangersOf<zq_cnode>;
     zq_node_hooks.surfaceNodeFreed = freeHangersOf<zq_snode>;
     zq_node_hooks.trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); };
@@ -87,6 +93,13 @@ void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger, const char* label)
 }
 
 // ---- Control nodes
+
+void MO_inhibit_db_cnode_snode_callback(bool on) {
+    isInhibited = on;
+}
+bool MO_inhibit_db_cnode_snode_callback_value() {
+    return isInhibited;
+}
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data) {
     if (cv) cv->hangers = insert_hanger(cv->hangers, type, index, data);

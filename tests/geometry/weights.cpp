@@ -68,6 +68,13 @@ TEST(OffsetMatrix, CountsFromWhereItsMakerSays) {
     EXPECT_EQ(m[1][-1], 1);
     EXPECT_EQ(std::as_const(m)[2][-1], 5);
     EXPECT_EQ(m[3][2], 12);
+
+    const double turn[2][2] = {{0, 1}, {-1, 0}};
+    OffsetMatrix turned = alloc_double_matrix(1, 3, 0, 1);
+    MO_matrix_rows_product(m, turn, {1, 2}, {0, 1}, {0, 1}, turned);
+    EXPECT_EQ(turned[2][0], -7);
+    EXPECT_EQ(turned[2][1], 6);
+    EXPECT_EQ(turned[3][1], 0) << "outside the range";
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "base/memory.h"
 #include "base/report.h"
 #include "base/undo.h"
+#include "events/deletions.h"
 #include "scene.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
@@ -113,6 +114,22 @@ TEST_F(NodeHangers, ControlNodesTakeTheirsAlong) {
     DAG_cv_remove_hanger(cv, DAG_cv_find_hanger(cv, HL_BOUNDING_BOX));
     EXPECT_EQ(order(MO_get_hanger_list(69, cv)), "2610/-1 ");
     zq_delete(&spline);
+}
+
+TEST_F(NodeHangers, ControlNodesGoQuietlyWhenAskedTo) {
+    static int heard;
+    const auto before = deletions::curve_cv;
+    api_set_curve_cv_deleted_hook([](zq_cnode*) { return ++heard; });
+    for (const bool quiet : {false, true}) {
+        zq_spline* spline = newSpline();
+        zq_cv_node(spline, 1);
+        heard = 0;
+        MO_inhibit_db_cnode_snode_callback(quiet);
+        zq_delete(&spline);
+        EXPECT_EQ(heard == 0, quiet);
+    }
+    MO_inhibit_db_cnode_snode_callback(false);
+    api_set_curve_cv_deleted_hook(before);
 }
 
 TEST_F(NodeHangers, HoldBytes) {
