@@ -16,6 +16,7 @@
 #include "shading/shader_entries.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
+#include "universe/names.h"
 #include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
@@ -123,6 +124,19 @@ TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
     EXPECT_EQ(VO_getEnvironmentUniverse(), b);
     EXPECT_EQ(VO_Stage::backgroundStage()->universe(), b);
     EXPECT_EQ(VO_getWindowUniverse(), a);
+}
+
+TEST_F(Universes, ReservedNamesAreNobodys) {
+    const auto before = std::exchange(VO_shadingRoom.seedReservedNames,
+                                      [](NameSpace* names) { Ar_Seed_Name_Space(names, "surface"); });
+    VO_createUniverse(false);
+    VO_seedShaderNameSpace(std::vector<std::string>{"chrome"});
+    VO_shadingRoom.seedReservedNames = before;
+    for (const char* reserved : {"surface", "chrome"}) {
+        std::string name;
+        EXPECT_TRUE(VO_makeUniqueShaderName(reserved, &name));
+        EXPECT_NE(name, reserved);
+    }
 }
 
 TEST_F(Universes, ANewBackgroundIsAnnounced) {
