@@ -141,6 +141,7 @@ void WIN_forget_strangers(WinlayerList& list) {
 }
 
 static void joinMainLayers(Winlayer& from, Winlayer& to, bool append) {
+    if (from.windows.empty()) return;
     if (to.windows.empty()) return std::swap(from, to);
     if (from.words[0]) {
         std::ranges::copy(from.words, to.words);

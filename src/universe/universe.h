@@ -167,6 +167,15 @@ struct VO_ShadingRoom {
 };
 inline constinit VO_ShadingRoom VO_shadingRoom;
 
+/// What the animation room tells of things, by their ItemKind. Until it fills this in, nothing is animated.
+struct VO_AnimationRoom {
+    bool (*isAnimated)(int kind, const void* item) = [](int, const void*) { return false; };
+    /// Keyframes of a channel that hold one value get another one. False when there are none.
+    bool (*replaceKeyframes)(int kind, void* item, int channel, double from,
+                             double to) = [](int, void*, int, double, double) { return false; };
+};
+inline constinit VO_AnimationRoom VO_animationRoom;
+
 void VO_setUniverseAuthor(VO_Universe* universe, const char* author);
 const char* VO_getUniverseAuthor(const VO_Universe* universe);  ///< null when there is none
 void VO_setUniverseUsdFileName(VO_Universe* universe, const char* name);

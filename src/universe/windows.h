@@ -24,11 +24,3 @@ bool VO_anyUniverseHasWindows(const Winlayer* layer);
 /// Animated windows name the camera they show by its number. Those of the universe's first layer that named one name the
 /// other; true when there were any.
 bool VO_remapWindowKeyframes(VO_Universe* universe, int from, int to);
-
-/// What the animation room does for windows. It fills this in while the library is being loaded.
-struct VO_WindowAnimation {
-    /// Gives the keyframes that hold one value in a channel of the window another one. False when there are none.
-    bool (*replaceKeyframes)(VO_Window* window, int channel, double from,
-                             double to) = [](VO_Window*, int, double, double) { return false; };
-};
-inline constinit VO_WindowAnimation VO_windowAnimation;

@@ -27,6 +27,7 @@
 #include "scene/flags.h"
 #include "scene/geometry.h"
 #include "scene/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
 #include "scene/polysets.h"
 #include "scene/sets.h"
@@ -358,7 +359,18 @@ TEST_F(Merges, OnlyViewsInPerspectiveOutliveTheirWindows) {
     EXPECT_TRUE(retrieve());
     hpf_retrieveOptions = {};
     EXPECT_EQ(namesBelow(target->world), "camera#3 camera#2 camera ");
-    EXPECT_TRUE(WIN_find_layer(target, WIN_MAIN_LAYER)->windows.empty());
+    const auto& windows = WIN_find_layer(target, WIN_MAIN_LAYER)->windows;
+    EXPECT_TRUE(windows.empty());
+
+    const auto before = std::exchange(VO_animationRoom.isAnimated, [](int kind, const void* item) {
+        return kind == ITEM_WINDOW && !(static_cast<const VO_Window*>(item)->flags & WIN_PERSPECTIVE);
+    });
+    hpf_retrieveOptions.windows = false;
+    EXPECT_TRUE(retrieve());
+    hpf_retrieveOptions = {};
+    VO_animationRoom.isAnimated = before;
+    ASSERT_EQ(windows.size(), 1) << "which is animated";
+    EXPECT_TRUE(windows[0]->camera && windows[0]->camera->eyeNode);
 }
 
 TEST_F(Merges, WithoutTheirLayersNodesGoToTheCurrentOne) {

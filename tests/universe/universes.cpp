@@ -193,16 +193,17 @@ TEST_F(Universes, AnimatedWindowsNameTheirCamerasNewNumber) {
     }
     EXPECT_FALSE(VO_remapWindowKeyframes(a, 1, 2)) << "nothing is animated";
     static std::vector<VO_Universe*> asked;
-    const auto before = std::exchange(
-        VO_windowAnimation.replaceKeyframes, [](VO_Window* window, int channel, double from, double to) {
-            asked.push_back(VO_getUniverse());
-            return window->flags == WIN_PERSPECTIVE && channel == 0 && from == 1 && to == 2;
-        });
+    const auto before = std::exchange(VO_animationRoom.replaceKeyframes,
+                                      [](int, void* window, int channel, double from, double to) {
+                                          asked.push_back(VO_getUniverse());
+                                          return static_cast<VO_Window*>(window)->flags == WIN_PERSPECTIVE &&
+                                                 channel == 0 && from == 1 && to == 2;
+                                      });
     EXPECT_TRUE(VO_remapWindowKeyframes(a, 1, 2));
     EXPECT_THAT(asked, ElementsAre(a)) << "one window, in its own scene";
     EXPECT_EQ(VO_getUniverse(), b);
     EXPECT_FALSE(VO_remapWindowKeyframes(nullptr, 1, 2));
-    VO_windowAnimation.replaceKeyframes = before;
+    VO_animationRoom.replaceKeyframes = before;
 }
 
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {
