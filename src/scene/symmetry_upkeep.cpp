@@ -81,7 +81,7 @@ bool MO_symm_may_have_pair(const Dag_node* node) {
 
 SymmetryState MO_symm_state(const Dag_node* leaf) {
     const Dag_node* group = DAG_get_parent(leaf);
-    if (!MO_symm_node_may_be_symmetric(leaf) || !DAG_get_symmetric(group)) return SymmetryState::None;
+    if (!DAG_get_symmetric(group) || !MO_symm_node_may_be_symmetric(leaf)) return SymmetryState::None;
     if (!DAG_get_left_symmetric(group)) return SymmetryState::Astray;
     return DAG_get_right_symmetric(group->nextInstance) ? SymmetryState::Whole : SymmetryState::Lonely;
 }
