@@ -134,7 +134,8 @@ void MO_symm_refresh_layers() {
 
 bool MO_symm_update_layer_mirrors(int layer) {
     const auto mirrors = find(VO_getWorld(), true, [=](const Dag_node* node) {
-        return isMirror(node) && (layer == kAllLayers || LY_node_layer_number(node) == layer);
+        return isMirror(node) &&
+               (layer == kAllLayers || LY_node_layer_number(DAG_get_first_child(node)) == layer);
     });
     std::ranges::for_each(mirrors, MO_symm_mirror_transform);
     return !mirrors.empty();
