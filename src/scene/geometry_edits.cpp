@@ -248,7 +248,7 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + DAG_zq_bytes(m_change.geometry()); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
 
  private:
     bool exchange() {
