@@ -16,6 +16,7 @@
 #include "vorel/VoShell.h"
 #include "vorel/VoShellNode.h"
 #include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTrimBoundary.h"
@@ -170,6 +171,28 @@ TEST_F(Trimming, BoundariesAreWalkedAndDrawn) {
         EXPECT_NEAR(z, 5, 1e-9);
     } while (curve->nextCurveD() == kSuccess);
     EXPECT_NEAR(around, 2 * (2 + 1.5), 1e-4) << "half as long as the surface's";
+}
+
+TEST_F(Trimming, EdgesFollowTheShapeOfTheSurface) {
+    const auto half = rectangle(0, 0, 0.5, 1);
+    const VoCurveOnSurface* curves[] = {half.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const auto around = [this] {
+        double length = 0;
+        EXPECT_EQ(surface->circumference(length, true, 1), kSuccess);
+        return length;
+    };
+    EXPECT_NEAR(around(), 10, 1e-6);
+    edit([&] {
+        for (const int i : {0, 1}) {
+            const std::unique_ptr<VoSurfaceCV> top(surface->getCV(i, 1));
+            EXPECT_EQ(top->setWorldPosition(4 * i, 13, 0, true), kSuccess);
+        }
+    });
+    EXPECT_NEAR(area(), 26, 1e-5);
+    EXPECT_NEAR(around(), 30, 1e-6);
+    undo();
+    EXPECT_NEAR(around(), 10, 1e-6);
 }
 
 TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
