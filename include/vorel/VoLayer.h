@@ -75,7 +75,8 @@ class VOREL_API VoLayer : public VoObject {
     VoStatusCode setCustomColor(unsigned char red, unsigned char green, unsigned char blue,
                                 unsigned char alpha);
 
-    // ---- The plane that objects on a symmetric layer are reflected in. kInvalidWrapper also for layers that aren't.
+    // ---- The plane that objects on a symmetric layer are reflected in. kInvalidWrapper also for layers that aren't. The
+    // library itself doesn't make the reflections yet.
 
     bool isSymmetric() const;
     VoStatusCode setSymmetric(bool on);

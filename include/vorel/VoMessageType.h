@@ -3,7 +3,7 @@
 //     void handler(int type, ...)
 //
 // with the arguments named here behind the type. The wrappers among them belong to the message: a handler that needs one
-// for longer copies it with copyWrapper(). Numbers that are missing here aren't sent.
+// for longer copies it with copyWrapper(). One change may be told several times. Numbers that are missing here aren't sent.
 #pragma once
 
 enum VoMessageType : int {

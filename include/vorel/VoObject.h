@@ -261,7 +261,7 @@ class VOREL_API VoObject : public VoHashable {
     explicit VoObject(const VoHashKey& key);
 };
 
-/// False for null, for a wrapper of a deleted object and while another universe is current.
+/// False for null, for a wrapper of a deleted object and while another stage is current.
 VOREL_API bool VoIsValid(const VoObject* object);
 /// Both stand for the same object. Two wrappers that stand for nothing are equal, null equals nothing.
 VOREL_API bool VoAreEqual(const VoObject* a, const VoObject* b);

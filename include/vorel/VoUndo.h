@@ -6,7 +6,8 @@
 //     }
 //     VoUndo::undo();
 //
-// Changes outside of any step are made for good. Those that delete or replace what recorded steps need end the history.
+// Changes outside of any step are made for good. Those that delete, replace or regroup what recorded steps need end the
+// history.
 #pragma once
 #include "vorel/export.h"
 
@@ -26,6 +27,9 @@ class VOREL_API VoUndo {
     static bool redo();
     static bool canUndo();
     static bool canRedo();
+    /// An undo or redo is at work. What message handlers changed during a step comes and goes with it: called meanwhile, they
+    /// may look, but mustn't change the model.
+    static bool isRunning();
     /// Forgets all steps, and frees what they hold.
     static void clear();
 };

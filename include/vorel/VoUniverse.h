@@ -41,8 +41,10 @@ class VOREL_API VoUniverse {
 
     // ---- Walking the scene. With an iterator, `result` is what it answered last; kInvalidArgument for null.
 
-    /// The first node at the top level; VoDagNode::nextNode answers the others.
+    /// The first node at the top level. VoDagNode::nextNode answers the others, VoGroupNode::childNode what lies in a group.
+    /// The next node has to be asked for before one is deleted.
     static VoDagNode* firstDagNode();
+    /// The top level alone; VoDagNodeExt::iteratorDagNode meets all that lies below a node.
     static VoStatusCode applyIteratorToDagNodes(VoIterator* iterator, int& result);
     static VoSet* firstSet();
     static VoStatusCode applyIteratorToSets(VoIterator* iterator, int& result);

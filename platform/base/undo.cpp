@@ -24,8 +24,9 @@ int Covered::s_depth = 0;
 
 bool Command::doIt() {
     std::unique_ptr<Command> filed(m_group ? this : nullptr);
+    const size_t place = m_group ? m_group->count() : 0;
     const bool applied = redoIt();
-    if (filed) m_group->add(std::move(filed));
+    if (filed) m_group->add(std::move(filed), place);  // before what listeners did in answer to it
     return applied;
 }
 
@@ -75,10 +76,11 @@ Group::~Group() {
 }
 
 // The size is asked for now, while the command is at hand; a walk through a large group would fetch them all again.
-void Group::add(std::unique_ptr<Command> command) {
+void Group::add(std::unique_ptr<Command> command, size_t place) {
     const size_t bytes = command->getNumBytesUsed();
     for (Group* group = this; group; group = group->group()) group->m_bytes += bytes;
-    m_commands.push_back(std::move(command));
+    m_commands.insert(m_commands.begin() + static_cast<ptrdiff_t>(std::min(place, count())),
+                      std::move(command));
 }
 
 bool Group::apply() {

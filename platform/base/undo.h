@@ -90,8 +90,8 @@ class Group : public Command {
     explicit Group(std::string name, Group* parent = nullptr);
     ~Group() override;
 
-    /// Files a command that has already run.
-    void add(std::unique_ptr<Command> command);
+    /// Files a command that has already run: last, or at an earlier place.
+    void add(std::unique_ptr<Command> command, size_t place = SIZE_MAX);
 
     bool isEmpty() const { return m_commands.empty(); }
     size_t count() const { return m_commands.size(); }

@@ -8,11 +8,14 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "base/report.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "events/scene_access.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
+#include "scene/cameras.h"
+#include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
 
@@ -44,58 +47,99 @@ bool isAnything(const Pick_item*) {
     return true;
 }
 
+/// It owns its items.
 struct PickList {
     Pick_item* first = nullptr;
     Pick_item* last = nullptr;
     PickIndex byObject, byNode;
 
     bool holds(const void* object) const { return !byObject.find(object, isAnything).empty(); }
-    void add(Pick_item* item) {
+    void add(std::unique_ptr<Pick_item> owned) {
+        Pick_item* item = owned.release();
         VO_ll_append(last ? last : first, item);
         last = item;
         byObject.add(item->object(), item);
         byNode.add(item->dagNode(), item);
     }
-    void remove(Pick_item* item) {
+    std::unique_ptr<Pick_item> take(Pick_item* item) {
         byObject.remove(item->object(), item);
         byNode.remove(item->dagNode(), item);
         if (last == item) last = item->prev;
         VO_ll_remove(first, item);
-        delete item;
+        return std::unique_ptr<Pick_item>(item);
     }
     /// False when there are none.
     bool remove(const std::vector<Pick_item*>& items) {
-        for (Pick_item* item : items) remove(item);
+        for (Pick_item* item : items) take(item);
         return !items.empty();
+    }
+    void clear() {
+        while (first) take(first);
     }
 };
 
-PickList active, current;
+/// Tools put lists on top of the user's, and take them away when they are done.
+struct Selection {
+    std::vector<PickList> picked = std::vector<PickList>(1);
+    std::vector<PickList> unpicked = std::vector<PickList>(1);  ///< what was taken out of the selection last
+};
+constexpr size_t kMostLists = 8;
+
+Selection active, current;
 PickState state;
 constinit int changes = 0;
+constinit bool isMixingAllowed = false;
 
 /// Faces and splines that other threads make for themselves also end there, and were never picked.
 std::atomic<std::thread::id> pickingThread;
 
-PickList& listOfMode() {
+Selection& selectionOfMode() {
     return state.mode == PickListMode::Active ? active : current;
+}
+PickList& listOfMode() {
+    return selectionOfMode().picked.back();
+}
+PickList& unpickedOfMode() {
+    return selectionOfMode().unpicked.back();
+}
+
+/// Curves on surface are worked on by other tools than anything else.
+bool areOfOneClass(const Pick_item& a, const Pick_item& b) {
+    const auto isOnSurface = [](const Pick_item& item) {
+        return item.kind() == ITEM_CURVE_ON_SURFACE || item.kind() == ITEM_CURVE_ON_SURFACE_CV;
+    };
+    return isOnSurface(a) == isOnSurface(b);
+}
+
+bool mayJoin(const PickList& list, const Pick_item& item) {
+    return isMixingAllowed || !list.first || areOfOneClass(*list.first, item);
+}
+
+/// False when there are none.
+bool unpick(PickList& list, const std::vector<Pick_item*>& items) {
+    PickList& unpicked = unpickedOfMode();
+    for (Pick_item* item : items) {
+        if (!mayJoin(unpicked, *item)) unpicked.clear();
+        unpicked.add(list.take(item));
+    }
+    return !items.empty();
 }
 
 }  // namespace
 
 Pick_item* PK_active_list() {
-    return active.first;
+    return active.picked.back().first;
 }
 Pick_item* PK_current_list() {
-    return current.first;
+    return current.picked.back().first;
 }
 bool PK_lists_empty() {
-    return !active.first && !current.first;
+    return !PK_active_list() && !PK_current_list();
 }
 
 std::vector<Dag_node*> PK_active_whole_nodes() {
     std::vector<Dag_node*> nodes;
-    for (const Pick_item* item = active.first; item; item = item->next)
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
         if (item->kind() == ITEM_NODE || item->kind() == Pick_item::Curve) nodes.push_back(item->dagNode());
     return nodes;
 }
@@ -103,7 +147,8 @@ std::vector<Dag_node*> PK_active_whole_nodes() {
 uint32_t MO_next_model_serial() {
     constexpr uint32_t kFirst = 1001;
     static uint32_t last = kFirst - 1;
-    return last = PK_lists_empty() ? kFirst : last + 1;
+    const bool isPushed = active.picked.size() > 1 || current.picked.size() > 1;
+    return last = PK_lists_empty() && !isPushed ? kFirst : last + 1;
 }
 
 Dag_node* PK_item_dag_node(const Pick_item* item) {
@@ -113,7 +158,7 @@ Dag_node* PK_item_dag_node(const Pick_item* item) {
 std::vector<Dag_node*> PK_active_nodes() {
     std::vector<Dag_node*> nodes;
     std::unordered_set<const Dag_node*> met;
-    for (const Pick_item* item = active.first; item; item = item->next)
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
         if (Dag_node* node = item->dagNode(); node && met.insert(node).second) nodes.push_back(node);
     return nodes;
 }
@@ -132,12 +177,12 @@ bool unpickAround(PickList& list, Dag_node* node) {
     bool found = false;
     for (; node && !found; node = node->parent)
         for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
-            found |= list.remove(list.byObject.find(each, isAnything));
+            found |= unpick(list, list.byObject.find(each, isAnything));
     return found;
 }
 
 void unpickWithin(PickList& list, Dag_node* top) {
-    DAG_for_each_below(top, [&](const Dag_node* node) { list.remove(list.byNode.find(node, isAnything)); });
+    DAG_for_each_below(top, [&](const Dag_node* node) { unpick(list, list.byNode.find(node, isAnything)); });
 }
 
 /// Nothing is picked twice, as itself and as a part of something: who works on all that is picked would meet it twice.
@@ -147,26 +192,41 @@ void makeRoomFor(PickList& list, const Pick_item& item) {
     if (list.first && !unpickAround(list, isNode ? node->parent : node) && isNode) unpickWithin(list, node);
 }
 
+/// A camera can't be picked while one of its nodes is a template.
+bool isTemplated(const Pick_item& item) {
+    if (item.kind() != ITEM_CAMERA) return false;
+    const auto* camera = static_cast<const AR_camera_info*>(item.object());
+    return DAG_get_templated(camera->eyeNode) || DAG_get_templated(camera->viewNode) ||
+           DAG_get_templated(camera->upNode);
+}
+
 }  // namespace
 
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path) {
     if (kind == ITEM_NONE || !object || (kind != ITEM_NODE && !parent)) return false;
+    if (kind == ITEM_NODE && DAG_get_symmetric(static_cast<Dag_node*>(object))) {
+        parent = static_cast<Dag_node*>(object);  // the pair isn't the user's, the leaf is
+        object = DAG_get_first_child(parent);
+        if (!object) return false;
+        parent = static_cast<Dag_node*>(object)->parent;
+    }
     if (PK_is_picked(kind, object, parent)) return false;
     auto item = std::make_unique<Pick_item>(kind, object, DagNodeInstance(parent, path));
-    if (DAG_get_state_0040(item->dagNode())) return false;
+    if (DAG_get_state_0040(item->dagNode()) || isTemplated(*item)) return false;
 
     pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
     item->serial = MO_next_model_serial();
+    if (!mayJoin(listOfMode(), *item)) PK_unpick_all();
     makeRoomFor(listOfMode(), *item);
-    listOfMode().add(item.release());
+    listOfMode().add(std::move(item));
     ++changes;
     return true;
 }
 
 bool PK_unpick_item(int32_t kind, void* object, Dag_node* parent) {
     PickList& list = listOfMode();
-    if (!list.remove(list.byObject.find(object, belongsTo(kind, parent)))) return false;
+    if (!unpick(list, list.byObject.find(object, belongsTo(kind, parent)))) return false;
     ++changes;
     return true;
 }
@@ -184,14 +244,15 @@ bool DU_children_all_picked(const Dag_node* group) {
 }
 
 bool PK_is_object_picked(const void* object) {
-    return active.holds(object) || current.holds(object);
+    return active.picked.back().holds(object) || current.picked.back().holds(object);
 }
 
 bool PK_unpick_all() {
     PickList& list = listOfMode();
     if (!list.first) return false;
     api_notify_pick_list_deleted();
-    while (list.first) list.remove(list.first);
+    PK_free_unpick_list();
+    std::swap(list, unpickedOfMode());
     MSG_send_pick_list_modified();
     return true;
 }
@@ -200,19 +261,82 @@ bool PK_clear_picks() {
     if (!PK_unpick_all()) return false;
     dag_send_pick_flags_modified();
     DAG_flush_pick_list_modified();
+    PK_free_unpick_list();
     return true;
+}
+
+// ---- What was unpicked, and lists on top of others
+
+Pick_item* PK_active_unpick_list() {
+    return active.unpicked.back().first;
+}
+Pick_item* PK_current_unpick_list() {
+    return current.unpicked.back().first;
+}
+void PK_free_unpick_list() {
+    unpickedOfMode().clear();
+}
+
+namespace {
+
+bool push(std::vector<PickList>& stack, PickContents contents, const char* fullMessage) {
+    if (stack.size() == kMostLists) {
+        rptError("%s", fullMessage);
+        return false;
+    }
+    PickList list;
+    for (const Pick_item* item = contents == PickContents::Copied ? stack.back().first : nullptr; item;
+         item = item->next) {
+        auto copy = std::make_unique<Pick_item>(*item);
+        copy->next = copy->prev = nullptr;
+        list.add(std::move(copy));
+    }
+    stack.push_back(std::move(list));
+    return true;
+}
+
+/// The user's own list stays, empty.
+void pop(std::vector<PickList>& stack) {
+    stack.back().clear();
+    if (stack.size() > 1) stack.pop_back();
+}
+
+}  // namespace
+
+bool PK_push_pick_list(PickContents contents) {
+    return push(selectionOfMode().picked, contents, "Pick list stack blown\n");
+}
+void PK_pop_pick_list() {
+    PK_unpick_all();
+    pop(selectionOfMode().picked);
+    ++changes;
+}
+bool PK_push_unpick_list(PickContents contents) {
+    return push(selectionOfMode().unpicked, contents, "Unpick list stack blown\n");
+}
+void PK_pop_unpick_list() {
+    pop(selectionOfMode().unpicked);
+}
+
+bool PK_set_mixing_allowed(bool allowed) {
+    return std::exchange(isMixingAllowed, allowed);
 }
 
 // ---- What leaves the scene
 
 namespace {
 
-/// Takes items out of both lists. False when there are none.
+/// Takes items out of all lists. False when nothing was picked.
 template <class Test>
 bool forget(PickIndex PickList::*index, const void* key, Test test) {
-    if (PK_lists_empty()) return false;
     bool found = false;
-    for (PickList* list : {&active, &current}) found |= list->remove((list->*index).find(key, test));
+    for (Selection* selection : {&active, &current}) {
+        const auto removeFrom = [&](PickList& list) {
+            return list.first && list.remove((list.*index).find(key, test));
+        };
+        for (PickList& list : selection->picked) found |= removeFrom(list);
+        for (PickList& list : selection->unpicked) removeFrom(list);
+    }
     return found;
 }
 

@@ -48,12 +48,33 @@ bool PK_is_object_picked(const void* object);
 /// False when nothing was picked.
 bool PK_unpick_all();
 
-/// The same with the notices.
+/// The same with the notices, and nothing is kept of what was unpicked.
 bool PK_clear_picks();
 /// The node and all its parts on both lists, with the notices.
 void PK_unpick_node(Dag_node* node);
 
+// ---- What was unpicked stays at hand, in the order of unpicking, until somebody frees it or unpicks all
+
+Pick_item* PK_active_unpick_list();
+Pick_item* PK_current_unpick_list();
+void PK_free_unpick_list();
+
+// ---- A tool can work on a list of its own. The user's is there again when the tool has taken its list away, with all that is
+// still in the scene.
+
+enum class PickContents : int32_t { None = 1, Copied = 2 };
+/// False when there are eight already, which is reported.
+bool PK_push_pick_list(PickContents contents);
+/// What the list held counts as unpicked. The last list is emptied, and stays.
+void PK_pop_pick_list();
+bool PK_push_unpick_list(PickContents contents);
+void PK_pop_unpick_list();
+
 // ---- What may be picked, and where to
+
+/// Unless this is allowed, picking a curve on surface unpicks all that is none, and the other way round. Answers the setting
+/// before.
+bool PK_set_mixing_allowed(bool allowed);
 
 struct PickState {
     uint32_t mask = 0x4000000;  ///< kinds of things, for whoever looks for them on a screen

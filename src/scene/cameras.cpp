@@ -7,6 +7,7 @@
 #include "base/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "options/global.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/copies.h"
@@ -41,7 +42,7 @@ bool isComplete(const AR_camera_info* camera) {
 
 AR_camera_info* DAG_new_camera_record() {
     auto* camera = qx::newRecord<AR_camera_info>();
-    DAG_upperRooms.readOption("mo_persp_gain", &camera->perspectiveGain);
+    tuiGetFloat(nullptr, "mo_persp_gain", &camera->perspectiveGain);
     return camera;
 }
 

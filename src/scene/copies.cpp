@@ -74,7 +74,7 @@ class BranchCopy {
     Dag_node* copyNode(const Dag_node* from) {
         Dag_node* to = DAG_new_node(DAG_get_name(from));
         MO_clear_created_in_cplane(to);  // it belongs to its original's plane
-        to->transform = from->transform;
+        DAG_transform_put(to, *DAG_transform_ptr(from));
         MO_update_node_float_matrices(to);
         DAG_copy_display(from, to);
         DAG_copy_colour(from, to);

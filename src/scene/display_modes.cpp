@@ -1,10 +1,14 @@
 #include "scene/display_modes.h"
 
+#include <span>
+
 #include "base/report.h"
 #include "events/events.h"
 #include "scene/bounding_boxes.h"
+#include "scene/draw_info.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/geometry.h"
 #include "scene/node.h"
 #include "scene/undo.h"
 
@@ -77,4 +81,40 @@ bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action) {
             rptError("Illegal flag in DU_set_dagnode_display_type (%d)\n", mode);
             return false;
     }
+}
+
+// ---- What is drawn of geometry
+
+namespace {
+
+using Switch = void (*)(Dag_node* node, bool on);
+constexpr Switch kOfSurfaces[] = {DAG_set_disp_draw_hull, DAG_set_disp_draw_cvs, DAG_set_disp_draw_iso_u,
+                                  DAG_set_disp_draw_iso_v};
+constexpr Switch kOfCurves[] = {DAG_set_disp_draw_hull, DAG_set_disp_draw_cvs, DAG_set_disp_draw_edit_points,
+                                DAG_set_disp_draw_blend_points, DAG_set_disp_draw_key_points};
+constexpr Switch kOfShells[] = {DAG_set_disp_draw_hull,        DAG_set_disp_draw_cvs,
+                                DAG_set_disp_draw_edit_points, DAG_set_disp_draw_blend_points,
+                                DAG_set_disp_draw_iso_u,       DAG_set_disp_draw_iso_v};
+
+void switchOn(Dag_node* node, std::span<const Switch> switches) {
+    for (const Switch each : switches) each(node, true);
+}
+
+}  // namespace
+
+void pk_reset_display_toggles(Dag_node* top) {
+    if (!top) return;
+    DAG_for_each_below(top, [](Dag_node* node) {
+        using qxDMD::DrawInfoAttribute;
+        if (DrawInfoAttribute* info = DrawInfoAttribute::find(node))
+            return info->setFlag(DrawInfoAttribute::kHull | DrawInfoAttribute::kControlVertices);
+        if (DAG_get_zq_surface(node)) {
+            switchOn(node, kOfSurfaces);
+            if (DAG_get_patch_precision(node) != 2) DAG_set_patch_precision(node, 2);
+        } else if (DAG_get_zq_spline(node)) {
+            switchOn(node, kOfCurves);
+        } else if (DAG_get_type(node) == DAG_SHELL) {
+            switchOn(node, kOfShells);
+        }
+    });
 }

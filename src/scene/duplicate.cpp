@@ -14,7 +14,7 @@
 #include "scene/instances.h"
 #include "scene/placement.h"
 #include "scene/surface_curves.h"
-#include "scene/symmetry.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/transform.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"

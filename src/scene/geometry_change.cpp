@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "nurbs/build.h"
+#include "scene/geometry.h"
 
 namespace {
 
@@ -30,11 +31,36 @@ void exchangeValues(zq_surface& a, zq_surface& b) {
     exchangeNumbers(a.cvs, b.cvs);
 }
 
+std::vector<double>* cvsOf(zq_ob* geometry) {
+    if (!geometry) return nullptr;
+    if (geometry->kind == ZqKind::Spline) return &static_cast<zq_spline*>(geometry)->cvs;
+    return geometry->kind == ZqKind::Surface ? &static_cast<zq_surface*>(geometry)->cvs : nullptr;
+}
+
+/// For objects of the same make.
+bool differInCVsAlone(const zq_ob* a, const zq_ob* b) {
+    if (a->kind == ZqKind::Spline) {
+        const auto &s = *static_cast<const zq_spline*>(a), &t = *static_cast<const zq_spline*>(b);
+        return s.type == t.type && s.form == t.form && s.rational == t.rational && s.knots == t.knots;
+    }
+    const auto &s = *static_cast<const zq_surface*>(a), &t = *static_cast<const zq_surface*>(b);
+    const auto same = [](const zq_surface::Direction& c, const zq_surface::Direction& d) {
+        return c.form == d.form && c.pole == d.pole && c.knots == d.knots;
+    };
+    return s.rational == t.rational && same(s.u, t.u) && same(s.v, t.v);
+}
+
+/// It may have control nodes, or be shared.
+bool isKnownToOthers(const zq_ob* geometry) {
+    if (geometry->kind == ZqKind::Spline) return static_cast<const zq_spline*>(geometry)->nodes != nullptr;
+    const auto& surface = *static_cast<const zq_surface*>(geometry);
+    return surface.nodes || surface.shares > 1;
+}
+
 }  // namespace
 
-// What lends is a copy that nobody else knows: the given object may have control nodes, or shares with others.
 GeometryChange::GeometryChange(zq_ob* geometry, bool lends) : m_geometry(geometry), m_lends(lends) {
-    if (!lends) return;
+    if (!lends || !isKnownToOthers(geometry)) return;
     m_geometry = zq_copy(geometry);
     zq_delete(&geometry);
 }
@@ -43,9 +69,26 @@ GeometryChange::~GeometryChange() {
     zq_delete(&m_geometry);
 }
 
+void GeometryChange::keepFewNumbers(const zq_ob* place) {
+    if (!differInCVsAlone(place, m_geometry)) return;
+    m_few = FewNumbers::of(*cvsOf(m_geometry), *cvsOf(const_cast<zq_ob*>(place)));
+    if (m_few) zq_delete(&m_geometry);
+}
+
+size_t GeometryChange::bytes() const {
+    return DAG_zq_bytes(m_geometry) + (m_few ? m_few->bytes() : 0);
+}
+
 void GeometryChange::exchange(zq_ob*& place) {
     if (!m_lends) return std::swap(place, m_geometry);
-    if (!haveSameMake(place, m_geometry)) return;  // somebody took the geometry away
+    if (!m_few) {
+        if (!haveSameMake(place, m_geometry)) return;  // somebody took the geometry away
+        keepFewNumbers(place);
+    }
+    if (m_few) {
+        if (std::vector<double>* cvs = cvsOf(place)) m_few->exchange(*cvs);
+        return zq_boxdel(place);
+    }
     if (place->kind == ZqKind::Spline)
         exchangeValues(*static_cast<zq_spline*>(place), *static_cast<zq_spline*>(m_geometry));
     else

@@ -1,6 +1,10 @@
 // New geometry for a place that holds some, and the way back.
 #pragma once
+#include <cstddef>
+#include <optional>
+
 #include "nurbs/fwd.h"
+#include "scene/few_numbers.h"
 
 /// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
 /// place. Every second exchange restores what was.
@@ -15,12 +19,17 @@ class GeometryChange {
     void exchange(zq_ob*& place);
 
     bool lends() const { return m_lends; }
+    /// Null when only a few numbers are kept.
     const zq_ob* geometry() const { return m_geometry; }
+    size_t bytes() const;
 
     /// Objects that differ in their values at most.
     static bool haveSameMake(const zq_ob* a, const zq_ob* b);
 
  private:
+    void keepFewNumbers(const zq_ob* place);
+
     zq_ob* m_geometry;
+    std::optional<FewNumbers> m_few;  ///< control vertices, in place of geometry that lends no more
     bool m_lends;
 };

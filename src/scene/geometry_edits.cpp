@@ -11,6 +11,7 @@
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/curve_attributes.h"
+#include "scene/display_modes.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/geometry_change.h"
@@ -193,7 +194,7 @@ Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_o
                   const char* label) {
     Dag_node* node = DAG_new_node(name ? name : defaultName);
     DAG_swap_contents(node, type, newRecord(node, geometry), label);
-    DAG_upperRooms.resetDisplayToggles(node);
+    pk_reset_display_toggles(node);
     return node;
 }
 
@@ -248,7 +249,7 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + DAG_zq_bytes(m_change.geometry()); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
 
  private:
     bool exchange() {
@@ -336,7 +337,7 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
             const bool wasEmpty = DAG_get_type(node) == DAG_GROUP_EMPTY;
             DAG_prepare_zq_surface(surface);
             DAG_swap_contents(node, DAG_SURFACE, newRecord(node, surface), "TalgorithmDagUndo::addZQSurface");
-            if (wasEmpty) DAG_upperRooms.resetDisplayToggles(node);
+            if (wasEmpty) pk_reset_display_toggles(node);
             return node;
         }
         default:

@@ -36,29 +36,29 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
         if (make) {
             pass(m_node, m_child);
             graph.insert({m_child, m_child}, DagPlace::lastBelow(m_node));
-            m_child->hangers = std::exchange(m_node->hangers, nullptr);
+            passHangers(m_node, m_child);
             moveStaying(m_child, m_node);
             MSG_send_dag_instanced(m_node, m_child);
         } else {
             graph.prune({m_child, m_child});
             pass(m_child, m_node);
             moveStaying(m_node, m_child);
-            std::swap(m_node->hangers, m_child->hangers);
-            keepWhatCameSince();
+            passHangers(m_child, m_node);
             MSG_send_dag_uninstanced(m_child, m_node);
         }
         dag_undo_refresh(m_node);
         return true;
     }
 
-    /// What others have hung on the group. A box was computed for each of the two.
-    void keepWhatCameSince() {
-        while (Hanger* hanger = m_child->hangers) {
+    /// What others have hung on the receiver stays there. A box was computed for each of the two.
+    static void passHangers(Dag_node* from, Dag_node* to) {
+        std::swap(from->hangers, to->hangers);
+        while (Hanger* hanger = from->hangers) {
             const bool isBox = hanger->type == HL_BOUNDING_BOX;
-            if (isBox && MO_find_hanger(m_node->hangers, HL_BOUNDING_BOX))
-                m_child->hangers = MO_remove_hanger(m_child->hangers, hanger);
+            if (isBox && MO_find_hanger(to->hangers, HL_BOUNDING_BOX))
+                from->hangers = MO_remove_hanger(from->hangers, hanger);
             else
-                move(hanger, m_child, m_node);
+                move(hanger, from, to);
         }
     }
 

@@ -1,11 +1,11 @@
 #include "scene/leaf_nodes.h"
+#include "scene/display_modes.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
-#include "scene/upper_rooms.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
     if (!record || kind == std::end(kLeafKinds)) return nullptr;
     Dag_node* node = DAG_new_node(name ? name : kind->name);
     DAG_swap_contents(node, type, record, "DAG_new_leaf_node");
-    if (kind->hasDisplayToggles) DAG_upperRooms.resetDisplayToggles(node);
+    if (kind->hasDisplayToggles) pk_reset_display_toggles(node);
     return node;
 }
 

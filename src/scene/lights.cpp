@@ -16,6 +16,7 @@
 #include "scene/edits.h"
 #include "scene/hangers.h"
 #include "scene/leaf_nodes.h"
+#include "scene/matrices.h"
 #include "scene/transform.h"
 #include "scene/undo.h"
 #include "scene/upper_rooms.h"
@@ -126,8 +127,23 @@ DAG_LightNodes DAG_get_light_handles(const Dag_node* node) {
 
 // ---- Making
 
+namespace {
+
+void noteMatrix(DAG_Handle* handle) {
+    const qxLinear::AffineMatrixFlt matrix = MO_get_global_float_matrix(handle->node, true);
+    for (int i = 0; i < 4; ++i) std::copy_n(&matrix[i][0], 4, handle->matrix[i]);
+}
+
+}  // namespace
+
 Dag_node* DAG_new_light_node(AR_LightInfo* light, const char* name) {
     return DAG_new_leaf_node(light, DAG_LIGHT, name);
+}
+
+Dag_node* DAG_new_handle_node(DAG_Handle* handle, const char* name) {
+    if (!DAG_new_leaf_node(handle, DAG_HANDLE, name)) return nullptr;
+    noteMatrix(handle);
+    return handle->node;
 }
 
 DAG_Handle* DAG_new_handle_record(const char* kindName, AR_LightInfo* light) {
@@ -142,7 +158,7 @@ Dag_node* DAG_new_light_handle(const char* kindName, AR_LightInfo* light, const 
                                const char* name) {
     DAG_Handle* handle = DAG_new_handle_record(kindName, light);
     if (!handle) return nullptr;
-    DAG_new_leaf_node(handle, DAG_HANDLE, name);
+    DAG_new_handle_node(handle, name);
     DagTransform transform = DAG_transform_get(handle->node);
     const qxLinear::Point place = MO_cplane_to_local_point(qxLinear::Point(point));
     const qxLinear::Vector turned = MO_cplane_to_local_angles(qxLinear::Vector());
@@ -351,6 +367,7 @@ bool copyHandle(const Dag_node* from, Dag_node* to) {
     std::copy(std::begin(original->words), std::end(original->words), copy->words);
     copy->kind = original->kind;
     DAG_swap_contents(to, DAG_HANDLE, copy, "DAG_copy_contents");
+    noteMatrix(copy);
     pairCopies(original->light, original->kind, DAG_HANDLE, copy);
     return true;
 }

@@ -23,6 +23,8 @@ const DAG_HandleKind* DAG_find_handle_kind(uint32_t id);
 struct DAG_Handle {
     Dag_node* node = nullptr;
     uint32_t words[3] = {};  ///< copied with the handle
+    float matrix[4][4] =
+        {};  ///< from the node's space to the scene's, as it was when the node got the handle
     AR_LightInfo* light = nullptr;
     const DAG_HandleKind* kind = nullptr;
 };
@@ -46,6 +48,7 @@ inline bool DAG_light_has_handles(const Dag_node* node) {
 }
 
 Dag_node* DAG_new_light_node(AR_LightInfo* light, const char* name = nullptr);
+Dag_node* DAG_new_handle_node(DAG_Handle* handle, const char* name = nullptr);
 /// A handle of the named kind at a point.
 Dag_node* DAG_new_light_handle(const char* kind, AR_LightInfo* light, const double point[3],
                                const char* name = nullptr);

@@ -85,7 +85,7 @@ AffineMatrixFlt MO_get_inverse_global_float_matrix(Dag_node* node, bool own) {
 
 void MO_update_node_float_matrices(Dag_node* node) {
     if (!node) return;
-    const bool isIdentity = node->transform == DagTransform();
+    const bool isIdentity = !node->ownTransform;
     node->extraFlags =
         static_cast<uint16_t>(isIdentity ? node->extraFlags | kIdentity : node->extraFlags & ~kIdentity);
     MO_mark_float_matrices_stale(node);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "scene/contents.h"
+#include "scene/copies.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 
@@ -101,6 +102,10 @@ Owned<DagNodeAttribute> DagNode::removeAttribute(const DagNodeAttribute* attribu
     m_attributes.erase(found);
     detached->setDagNode(nullptr);
     return detached;
+}
+
+DagNode* DagNode::copy() const {
+    return DAG_get_DagNode(DAG_copy_node(&m_record));
 }
 
 void DagNode::copyAttributesTo(DagNode& other) const {

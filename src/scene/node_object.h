@@ -99,6 +99,8 @@ class DagNode {
     /// Detaches the attribute and hands it to the caller; null when it isn't one of this node's.
     Owned<DagNodeAttribute> removeAttribute(const DagNodeAttribute* attribute);
     void copyAttributesTo(DagNode& other) const;
+    /// The object of a copy of the node with all that is below it.
+    DagNode* copy() const;
     /// The first attribute of a class; null when there is none.
     template <class Attribute>
     Attribute* findAttribute() const {

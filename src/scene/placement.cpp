@@ -45,7 +45,7 @@ void write(Dag_node* node, double (DagTransform::*triple)[3], const double* valu
 }
 
 void writeRotation(Dag_node* node, const AffineMatrix& rotation) {
-    const Vector angles = DAG_rotation_angles(rotation, Vector(node->transform.rotation));
+    const Vector angles = DAG_rotation_angles(rotation, Vector(DAG_transform_ptr(node)->rotation));
     write(node, &DagTransform::rotation, angles.data());
 }
 
@@ -83,7 +83,7 @@ void MO_set_node_rotation(Dag_node* node, const Vector& rotation) {
 
 void MO_turn_node(Dag_node* node, const Vector& rotation) {
     if (!node || rotation == Vector()) return;
-    const Vector present(node->transform.rotation);
+    const Vector present(DAG_transform_ptr(node)->rotation);
     if (present == Vector() && !isToldInPlane(node))
         return write(node, &DagTransform::rotation, rotation.data());  // also by more than a full turn
     const AffineMatrix world = toWorld(node);
@@ -109,7 +109,7 @@ bool isSame(const std::optional<MO_Quaternion>& a, const std::optional<MO_Quater
 
 /// The node's scale can be told along the axes of its plane.
 bool isAlongPlane(const Dag_node* node, const MO_PlaneRecord& record) {
-    const double(&s)[3] = node->transform.scale;
+    const double(&s)[3] = DAG_transform_ptr(node)->scale;
     return (s[0] == s[1] && s[1] == s[2]) || isSame(MO_get_node_quaternion(node), frameIn(record));
 }
 
@@ -141,7 +141,7 @@ void MO_set_node_scale(Dag_node* node, const Vector& scale) {
 
 void MO_scale_node(Dag_node* node, const Vector& factors) {
     if (!node || factors == Vector(1, 1, 1)) return;
-    Vector scale(node->transform.scale);
+    Vector scale(DAG_transform_ptr(node)->scale);
     for (int i = 0; i < 3; ++i) scale[i] *= factors[i];
     const MO_PlaneRecord* record = planeOf(node);
     if (!record) return write(node, &DagTransform::scale, scale.data());

@@ -1,4 +1,5 @@
 #include "scene/polysets.h"
+#include "scene/display_modes.h"
 
 #include <memory>
 #include <utility>
@@ -8,7 +9,6 @@
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 
 namespace {
 
@@ -19,7 +19,7 @@ MeshPair* pairOf(const Dag_node* node) {
 Dag_node* newNode(MeshPair polygons, const char* name, const char* label) {
     Dag_node* node = DAG_new_node(name ? name : "polyset");
     DAG_swap_contents(node, DAG_POLYSET, new MeshPair(polygons), label);
-    DAG_upperRooms.resetDisplayToggles(node);
+    pk_reset_display_toggles(node);
     return node;
 }
 

@@ -70,22 +70,22 @@ struct DagColourInfo {
 };
 
 /// One node of the scene graph: a group, or a leaf that carries geometry, a light, a camera, a cluster or a
-/// handle.
+/// handle. A scene can have a million: what few of them need lies elsewhere.
 struct Dag_node {
-    // What walks read comes first and lies together.
+    // What walks read comes first: these 48 bytes share a cache line.
     Dag_node* next = nullptr;
-    Dag_node* prev = nullptr;
-    Dag_node* parent = nullptr;  ///< children of an instanced group point to the group's first instance
     void* down = nullptr;        ///< by type: first child, geometry record, light ...; all instances share it
-    Dag_node* nextInstance = nullptr;
+    Dag_node* parent = nullptr;  ///< children of an instanced group point to the group's first instance
     Dag_node* prevInstance = nullptr;
-    Dag_node* lastChild = nullptr;  ///< of a group's first instance; null: to be found by walking
-
     uint32_t typeWord = 0;  ///< type code, and bit 30 for templates
+    int32_t layer = 0;
     uint32_t state = 0;
     uint32_t displayFlags = 0;
+
+    Dag_node* prev = nullptr;
+    Dag_node* nextInstance = nullptr;
+    Dag_node* lastChild = nullptr;  ///< of a group's first instance; null: to be found by walking
     uint32_t pickWord = 0;
-    int32_t layer = 0;
     uint32_t version = 0;
     uint16_t extraFlags = 0;
     bool modified = false;
@@ -99,8 +99,8 @@ struct Dag_node {
     std::unique_ptr<DagColourInfo> colour;
     qxDMD::DagNode* object = nullptr;  ///< made when somebody first listens to the node
 
+    std::unique_ptr<DagTransform> ownTransform;  ///< null: the identity. Read it with DAG_transform_ptr
     qxOS::Uuid uuid;
-    DagTransform transform;
 
     Dag_node();
     ~Dag_node();

@@ -9,6 +9,7 @@
 #include "nurbs/knots.h"
 #include "scene/curve_attributes.h"
 #include "scene/described_curves.h"
+#include "scene/few_numbers.h"
 #include "scene/node.h"
 #include "scene/undo.h"
 
@@ -29,7 +30,22 @@ class SplineState {
         if (s.nodes || qxHearthBase::undoGetGroup()) m_nodes = nurbs::nodeOrder(s);
     }
 
+    /// For the state before an edit that is done: forgets what the spline has still.
+    void keepDifference(zq_spline& s) {
+        const bool sameMake = m_type == s.type && m_degree == s.degree && m_spans == s.spans &&
+                              m_rational == s.rational && m_form == s.form && m_knots == s.knots;
+        if (!sameMake || m_nodes != nurbs::nodeOrder(s)) return;
+        m_few = FewNumbers::of(m_cvs, s.cvs);
+        if (!m_few) return;
+        for (std::vector<double>* numbers : {&m_knots, &m_cvs}) *numbers = std::vector<double>();
+        m_nodes = std::vector<zq_cnode*>();
+    }
+
     void exchange(zq_spline& s) {
+        if (m_few) {
+            m_few->exchange(s.cvs);
+            return zq_boxdel(&s);
+        }
         const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(s);
         std::swap(m_type, s.type);
         std::swap(m_degree, s.degree);
@@ -43,6 +59,7 @@ class SplineState {
     }
 
     size_t bytes() const {
+        if (m_few) return m_few->bytes();
         return (m_knots.capacity() + m_cvs.capacity()) * sizeof(double) +
                m_nodes.capacity() * sizeof(zq_cnode*);
     }
@@ -52,6 +69,7 @@ class SplineState {
     ZqForm m_form;
     std::vector<double> m_knots, m_cvs;
     std::vector<zq_cnode*> m_nodes;
+    std::optional<FewNumbers> m_few;  ///< in place of the arrays
 };
 
 /// The list of attributes that the spline has in the other state.
@@ -135,6 +153,7 @@ class dagEditSpline final : public qxDMD::UndoCommand<dagEditSpline<Description>
 template <class Description>
 void file(Spline_surface* ss, SplineState before, Description description) {
     if (!ss->node) return;
+    if (qxHearthBase::undoGetGroup()) before.keepDifference(*DAG_ss_get_zq_spline(ss));
     constexpr const char* kLabel = "DAG_edit_zq_spline";
     VO_undo_call_supported(kLabel);
     qxHearthBase::runCommand<dagEditSpline<Description>>(kLabel, ss, std::move(before),

@@ -180,7 +180,7 @@ class dagCurveOnSurfaceUndoReplace final : public qxDMD::UndoCommand<dagCurveOnS
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + DAG_zq_bytes(m_change.geometry()); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
 
  private:
     bool exchange() {

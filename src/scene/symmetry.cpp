@@ -8,6 +8,7 @@
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/layers/layers.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walkers.h"
 #include "scene/world_matrices.h"
@@ -67,53 +68,9 @@ void MO_symm_mirror_transform(Dag_node* rightGroup) {
 
     AffineMatrix reflection;
     reflection.mirror({qxLinear::Point(origin), qxLinear::Normal(normal)});
-    const qxHearthBase::Unrecorded unrecorded;
     MO_set_transform_from_affine(MO_true_global_affine(rightGroup, false) * reflection *
                                      MO_true_inverse_global_affine(rightGroup, false),
                                  rightGroup);
-}
-
-// ---- Switches
-
-namespace {
-
-class dagUndoAllowSymmetry final : public qxDMD::UndoCommand<dagUndoAllowSymmetry> {
- public:
-    dagUndoAllowSymmetry(qxUndo::Group* group, const char* label, void (*routine)(bool), bool value)
-        : UndoCommand(group, label), m_routine(routine), m_value(value) {}
-    bool apply() override { return m_routine(m_value), true; }
-    bool undo() override { return m_routine(!m_value), true; }
-
- private:
-    void (*m_routine)(bool);
-    bool m_value;
-};
-
-void run(const char* label, void (*routine)(bool), bool value) {
-    VO_undo_call_supported(label);
-    qxHearthBase::runCommand<dagUndoAllowSymmetry>(label, routine, value);
-}
-
-}  // namespace
-
-void DAG_allow_symmetry(bool value) {
-    run("TalgorithmDagUndo::allowSymmetry", DAG_symmetryUpkeep.allow, value);
-    DAG_symmetryUpkeep.update();
-}
-
-void DAG_allow_symmetry_node(Dag_node* node, bool value) {
-    if (node) DAG_symmetryUpkeep.updateBelow(node, value);
-}
-
-void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value) {
-    if (!leaf) return;
-    const bool isPossible =
-        !value || (!DAG_get_symmetric(leaf->parent) && LY_layer_effectively_symmetric_of(leaf->layer));
-    if (isPossible) DAG_instance_node_symmetry(leaf, value);
-}
-
-void DAG_allow_symmetry_layer_callback(bool value) {
-    run("TalgorithmDagUndo::allowSymmetryLyCallback", DAG_symmetryUpkeep.allowLayerCallback, value);
 }
 
 // ---- Lifting
@@ -148,7 +105,7 @@ DAG_LiftedLeaves DAG_lift_symmetric_leaves(Dag_node* root) {
     for (DagEachNodeOnceWalker walk(root ? root : VO_getWorld(), true); walk.notAtEnd();
          walk.nextSkipInstances()) {
         Dag_node* node = walk.current();
-        if (DAG_is_not_group(node) && isWholePair(node))
+        if (isWholePair(node) && MO_symm_may_have_pair(node))
             lifted.push_back({node, node->parent, node->parent->nextInstance});
     }
     for (const auto& [leaf, left, right] : lifted) {

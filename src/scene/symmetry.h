@@ -8,28 +8,8 @@ struct Dag_node;
 /// Puts the leaf into a pair of its own and answers the right group; null for groups and for leaves with instances.
 /// Without `make` takes it out again, deletes the pair and answers the leaf; null when it wasn't in one. Undoable.
 Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make);
-/// Makes a right group reflect what lies in it, wherever the pair has come to. Without undo.
+/// Makes a right group reflect what lies in it, wherever the pair has come to. Undoable.
 void MO_symm_mirror_transform(Dag_node* rightGroup);
-
-// ---- Switches, undoable. Symmetry can be off several times over; it is on again after as many calls that allow it.
-
-void DAG_allow_symmetry(bool value);
-/// Gives everything below the node its reflection, or takes it away.
-void DAG_allow_symmetry_node(Dag_node* node, bool value);
-void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value);
-/// Whether nodes that come to a symmetric layer are reflected at once.
-void DAG_allow_symmetry_layer_callback(bool value);
-
-/// How the switches reach what keeps symmetry up. Filled in while the library is being loaded.
-struct DAG_SymmetryUpkeep {
-    // These count, and change nothing in the scene: undo makes the opposite call.
-    void (*allow)(bool value) = [](bool) {};
-    void (*allowLayerCallback)(bool value) = [](bool) {};
-    // These make pairs and take them away, as the count says or as told, with edits that are recorded.
-    void (*update)() = [] {};
-    void (*updateBelow)(Dag_node* node, bool value) = [](Dag_node*, bool) {};
-};
-inline constinit DAG_SymmetryUpkeep DAG_symmetryUpkeep;
 
 // ---- Files hold each leaf in the place of its pair
 
@@ -40,7 +20,8 @@ struct DAG_LiftedLeaf {
 };
 using DAG_LiftedLeaves = std::vector<DAG_LiftedLeaf>;
 
-/// Takes the pairs below a node and its later siblings (below the whole scene for null) out of the graph, but for those
-/// that aren't whole. Nothing else may be edited until they are back.
+/// Takes the pairs below a node and its later siblings (below the whole scene for null) out of the graph. Those that aren't
+/// whole stay, and those whose layer isn't symmetric: no retrieve would make them again. Nothing else may be edited until they
+/// are back.
 DAG_LiftedLeaves DAG_lift_symmetric_leaves(Dag_node* root);
 void DAG_restore_symmetric_leaves(const DAG_LiftedLeaves& leaves);

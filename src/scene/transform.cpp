@@ -13,13 +13,22 @@ using qxLinear::Vector;
 
 // ---- Nodes
 
+void DAG_transform_put(Dag_node* node, const DagTransform& transform) {
+    if (transform == DAG_identityTransform)
+        node->ownTransform.reset();
+    else if (node->ownTransform)
+        *node->ownTransform = transform;
+    else
+        node->ownTransform = std::make_unique<DagTransform>(transform);
+}
+
 namespace {
 
 class dagUndoTransformCommand final : public qxDMD::UndoCommand<dagUndoTransformCommand> {
  public:
     dagUndoTransformCommand(qxUndo::Group* group, const char* label, Dag_node* node,
                             const DagTransform& transform)
-        : UndoCommand(group, label), m_node(node), m_old(node->transform), m_new(transform) {
+        : UndoCommand(group, label), m_node(node), m_old(*DAG_transform_ptr(node)), m_new(transform) {
         declare(node);
     }
     bool apply() override { return set(m_new); }
@@ -27,7 +36,7 @@ class dagUndoTransformCommand final : public qxDMD::UndoCommand<dagUndoTransform
 
  private:
     bool set(const DagTransform& transform) {
-        m_node->transform = transform;
+        DAG_transform_put(m_node, transform);
         MO_update_node_float_matrices(m_node);
         dag_undo_refresh(m_node);
         return true;
@@ -41,7 +50,7 @@ class dagUndoTransformCommand final : public qxDMD::UndoCommand<dagUndoTransform
 }  // namespace
 
 DagTransform DAG_transform_get(const Dag_node* node) {
-    return node ? node->transform : DagTransform();
+    return node ? *DAG_transform_ptr(node) : DagTransform();
 }
 
 void DAG_transform_set(Dag_node* node, const DagTransform& transform) {
@@ -51,7 +60,7 @@ void DAG_transform_set(Dag_node* node, const DagTransform& transform) {
 }
 
 void DAG_copy_transform(const Dag_node* from, Dag_node* to) {
-    if (from && to && from != to) DAG_transform_set(to, from->transform);
+    if (from && to && from != to) DAG_transform_set(to, *DAG_transform_ptr(from));
 }
 
 // ---- Transforms

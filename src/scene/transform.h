@@ -3,10 +3,14 @@
 #include "base/linear/fwd.h"
 #include "scene/records.h"
 
-/// The node's own transform; needs a node. It changes through DAG_transform_set only.
+inline constexpr DagTransform DAG_identityTransform;
+
+/// The node's own transform, until that is written; needs a node.
 inline const DagTransform* DAG_transform_ptr(const Dag_node* node) {
-    return &node->transform;
+    return node->ownTransform ? node->ownTransform.get() : &DAG_identityTransform;
 }
+/// Without undo, and the node's matrices don't hear of it.
+void DAG_transform_put(Dag_node* node, const DagTransform& transform);
 /// Null answers the identity.
 DagTransform DAG_transform_get(const Dag_node* node);
 /// Undoable. Recorded also when nothing changes.

@@ -20,9 +20,6 @@ struct DAG_ClusterMember {
 };
 
 struct DAG_UpperRooms {
-    /// Leaves the value alone when there is no such option.
-    void (*readOption)(const char* name, float* value) = [](const char*, float*) {};
-
     // Render information, shaders and lights
     void (*freeRenderInfo)(AR_ObjectInfo* info) = [](AR_ObjectInfo*) {};
     AR_ObjectInfo* (*copyRenderInfo)(const AR_ObjectInfo* info) = [](const AR_ObjectInfo*) -> AR_ObjectInfo* {
@@ -40,7 +37,6 @@ struct DAG_UpperRooms {
 
     // Display
     void (*freeTessellation)(MO_tess_data* data) = [](MO_tess_data*) {};
-    void (*resetDisplayToggles)(Dag_node* node) = [](Dag_node*) {};
     void (*drawCurvesOnSurface)(Dag_node* node) = [](Dag_node*) {};
     /// The node is among those that the copy under way takes along. The scene's own copies know; others may ask more.
     bool (*isBeingCopied)(const Dag_node* node) = [](const Dag_node*) { return false; };

@@ -54,7 +54,7 @@ AffineMatrix MO_local_affine(const Dag_node* node, const DagTransform& transform
 }
 
 AffineMatrix MO_local_affine(const Dag_node* node) {
-    return node ? MO_local_affine(node, node->transform) : AffineMatrix();
+    return node ? MO_local_affine(node, *DAG_transform_ptr(node)) : AffineMatrix();
 }
 
 AffineMatrix MO_local_inverse_affine(const Dag_node* node) {
@@ -283,7 +283,7 @@ Point MO_get_local_scale_pivot(const Dag_node* node) {
 
 void MO_set_local_pivots(Dag_node* node, const Point& point) {
     if (!node) return;
-    DagTransform transform = node->transform;
+    DagTransform transform = *DAG_transform_ptr(node);
     for (int i = 0; i < 3; ++i) {
         transform.negRotatePivot[i] = transform.negScalePivot[i] = -point[i];
         transform.rotatePivotPlusTranslation[i] = transform.scalePivotPlusTranslation[i] = point[i];

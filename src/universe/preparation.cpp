@@ -18,6 +18,7 @@
 #include "scene/matrices.h"
 #include "scene/surface_curves.h"
 #include "scene/symmetry.h"
+#include "scene/transform.h"
 #include "shapes/spline_knots.h"
 #include "shapes/surfaces.h"
 #include "shapes/weights.h"
@@ -39,11 +40,12 @@ bool makeFinite(Numbers& numbers, double otherwise = 0) {
 }
 
 void prepareTransform(Dag_node* node) {
-    DagTransform& t = node->transform;
+    DagTransform t = DAG_transform_get(node);
     makeFinite(t.scale, 1);
     for (auto* row : {&t.translation, &t.rotation, &t.negRotatePivot, &t.rotatePivotPlusTranslation,
                       &t.negScalePivot, &t.scalePivotPlusTranslation})
         makeFinite(*row);
+    DAG_transform_put(node, t);
     MO_update_node_float_matrices(node);
 }
 

@@ -7,8 +7,10 @@
 #include "events/events.h"
 #include "nodes.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/leaf_nodes.h"
 #include "scene/symmetry.h"
+#include "scene/transform.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"
@@ -91,6 +93,24 @@ TEST_F(Nodes, MirroredLeavesStandWhereTheirPairDoes) {
     EXPECT_EQ(road->addChildNode(curve.get()), kSuccess);
     EXPECT_TRUE(VoAreEqual(Group(curve->parentNode()).get(), road.get()));
     EXPECT_TRUE(VoDagNodeExt::isSymmetric(Group(VoFriend::constructGroupNode(DAG_get_parent(leaf))).get()));
+    EXPECT_EQ(curve->deleteObject(), kSuccess);
+    EXPECT_EQ(DAG_get_first_child(VoFriend::getDagNode(road.get())), nullptr) << "the pair goes with it";
+}
+
+TEST_F(Nodes, OnSymmetricLayersAreReflected) {
+    Dag_node* leaf = DAG_new_spline_node(scene_test::newSpline());
+    const Group car = make("car");
+    const Node curve = wrap(leaf, car.get());
+    VoLayer layer;
+    layer.create("mirrored");
+    curve->setLayer(&layer);
+    const auto reflection = [&] { return DAG_get_next_instance(DAG_get_parent(leaf)); };
+    EXPECT_EQ(layer.setSymmetric(true), kSuccess);
+    ASSERT_TRUE(DAG_get_right_symmetric(reflection()));
+    EXPECT_EQ(layer.setSymmetricOrigin(0, 3, 0), kSuccess);
+    EXPECT_EQ(DAG_transform_get(reflection()).translation[1], 6);
+    EXPECT_EQ(layer.setSymmetric(false), kSuccess);
+    EXPECT_FALSE(DAG_get_symmetric(DAG_get_parent(leaf)));
 }
 
 /// Collects the names, and stops at one of them.

@@ -228,4 +228,29 @@ TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
     EXPECT_FALSE(manager.canRedo()) << "it needs the record";
 }
 
+TEST(Undo, AnswersToAChangeAreTakenBackBeforeIt) {
+    struct Set : qxUndo::Command {
+        Set(qxUndo::Manager& manager, int& value, int next)
+            : Command(manager.current(), "set"), manager(manager), value(value), other(next) {}
+        bool apply() override {
+            std::swap(value, other);
+            if (value == 1 && manager.current()) (new Set(manager, value, 2))->doIt();  // as a listener would
+            return true;
+        }
+        bool undo() override { return std::swap(value, other), true; }
+        qxUndo::Manager& manager;
+        int &value, other;
+    };
+    qxUndo::Manager manager;
+    int value = 0;
+    manager.openGroup("set");
+    (new Set(manager, value, 1))->doIt();
+    manager.closeGroup();
+    EXPECT_EQ(value, 2);
+    manager.undo();
+    EXPECT_EQ(value, 0);
+    manager.redo();
+    EXPECT_EQ(value, 2);
+}
+
 }  // namespace

@@ -32,6 +32,7 @@ class Picks : public Scene {
         MSG_connect_pick_list_modified(noteList);
     }
     void TearDown() override {
+        PK_set_mixing_allowed(false);
         PK_set_pick_state({});
         PK_clear_picks();
         MSG_disconnect_dag_pick_flags_modified(noteNode);
@@ -270,6 +271,7 @@ TEST_F(Picks, EndWhenTheirThingsLeaveTheScene) {
     DAG_insert_below(group, curve);
     Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
     MO_Curve_on_Surface* onSurface = DAG_create_curve_on_surface(surface, newSpline());
+    PK_set_mixing_allowed(true);
     const auto pickAll = [&] {
         PK_pick_item(ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(curve), 1), curve);
         PK_pick_item(ITEM_CURVE_ON_SURFACE, onSurface, surface);
@@ -293,6 +295,56 @@ TEST_F(Picks, EndWhenTheirThingsLeaveTheScene) {
     EXPECT_EQ(lists, 1);
     EXPECT_THAT(PK_active_nodes(), ElementsAre(surface));
     EXPECT_EQ(DAG_get_pick_index(group), 0U);
+}
+
+/// What was unpicked, by the names of the nodes.
+std::string unpicked() {
+    std::string names;
+    for (const Pick_item* item = PK_active_unpick_list(); item; item = item->next)
+        names += PK_item_dag_node(item)->name + ' ';
+    return names;
+}
+
+TEST_F(Picks, KeepCurvesOnSurfaceApart) {
+    Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, newSpline());
+    Dag_node *a = make("a"), *b = make("b");
+    pick(a);
+    pick(b);
+    PK_pick_item(ITEM_CURVE_ON_SURFACE, curve, surface);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(surface));
+    EXPECT_EQ(unpicked(), "a b ");
+    PK_unpick_item(ITEM_CURVE_ON_SURFACE, curve, surface);
+    EXPECT_EQ(unpicked(), "surface ");
+    DAG_delete_node(surface);
+    EXPECT_EQ(unpicked(), "");
+}
+
+TEST_F(Picks, WaitBelowTheListOfATool) {
+    Dag_node *a = make("a"), *b = make("b"), *c = make("c");
+    pick(a);
+    pick(b);
+    EXPECT_TRUE(PK_push_pick_list(PickContents::Copied));
+    EXPECT_TRUE(PK_push_unpick_list(PickContents::None));
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(a, b));
+    PK_unpick_item(ITEM_NODE, a, a->parent);
+    pick(c);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(b, c));
+    DAG_delete_node(b);
+    PK_pop_unpick_list();
+    PK_pop_pick_list();
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(a));
+
+    qx::ReportCapture report;
+    int lists = 1;
+    while (PK_push_pick_list(PickContents::None)) ++lists;
+    EXPECT_EQ(lists, 8);
+    EXPECT_EQ(report.text(), "Pick list stack blown\n");
+    for (; lists > 1; --lists) PK_pop_pick_list();
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(a));
+    PK_pop_pick_list();
+    EXPECT_TRUE(PK_lists_empty());
+    EXPECT_TRUE(pick(a)) << "the user's list is still there";
 }
 
 TEST_F(Picks, CountInTheirOrder) {
@@ -328,6 +380,7 @@ TEST_F(Picks, TellWhatAnEditOfThemChanges) {
     const auto noteCurve = [](int, MO_Curve_on_Surface* curve) { modified.push_back(curve); };
     Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
     MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, newSpline());
+    PK_set_mixing_allowed(true);
     PK_pick_item(ITEM_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(surface), 0, 0), surface);
     PK_pick_item(ITEM_CURVE_ON_SURFACE_CV, zq_cv_node(curve->spline, 0), surface);
     MSG_connect_dag_modified_geometry(note);

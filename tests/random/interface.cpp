@@ -14,6 +14,10 @@
 #include "nurbs/records.h"
 #include "program.h"
 #include "scene/node.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #ifdef __SANITIZE_ADDRESS__
@@ -62,14 +66,41 @@ void printPlace() {
     return true;
 }();
 
+constexpr VoMessageType kNodeMessages[] = {kDagDeletedMessage,
+                                           kDagModifiedMessage,
+                                           kDagGeometryModifiedMessage,
+                                           kDagGeometryReplacedMessage,
+                                           kDagVisibleMessage,
+                                           kDagDisplayModifiedMessage,
+                                           kDagInsertedMessage,
+                                           kDagNameModifiedMessage,
+                                           kDagPrunedMessage,
+                                           kDagUndeletedMessage,
+                                           kDagBeforeGeometryReplacedMessage};
+
+/// Programs look at what they are told of, in the middle of a change.
+void lookAt(int, VoDagNode* node) {
+    double matrix[4][4], box[6];
+    node->name();
+    node->globalTransformationMatrix(matrix);
+    VoDagNodeExt::getBoundingBox(node, box);
+    const std::unique_ptr<VoDagNode> group(node->parentNode()), next(node->nextNode());
+    if (const VoCurveNode* shown = node->asCurveNodePtr())
+        if (const std::unique_ptr<VoCurve> curve{shown->curve()}) curve->length(matrix[0][0], true, 0.1);
+}
+
 class Random : public testing::Test {
  protected:
     Random() {
         VoUniverse::initialize();
+        for (const int type : kNodeMessages)
+            VoMessage::addMessageHandler(type, reinterpret_cast<void*>(lookAt));
         const char* name = nullptr;
         VoUniverse::createNewStage("random", name);
     }
     ~Random() override {
+        for (const int type : kNodeMessages)
+            VoMessage::removeMessageHandler(type, reinterpret_cast<void*>(lookAt));
         VoUndo::clear();
         VoUniverse::deleteStage(nullptr);
         std::filesystem::remove(path);

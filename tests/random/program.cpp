@@ -7,6 +7,7 @@
 
 #include "../scene/scene.h"
 #include "api/core/friend.h"
+#include "scene/flags.h"
 #include "scene/node.h"
 #include "universe/universe.h"
 #include "vorel/VoCurveCV.h"
@@ -33,7 +34,7 @@ void expectFinite(const Numbers& numbers, const char* what) {
 
 void collect(const Dag_node* first, std::set<const Dag_node*>& nodes) {
     for (const Dag_node* node = first; node; node = node->next) {
-        nodes.insert(node);
+        if (!DAG_get_symmetric(node)) nodes.insert(node);  // pairs are seen as what they reflect
         if (const Dag_node* child = DAG_get_first_child(node)) collect(child, nodes);
     }
 }

@@ -14,6 +14,7 @@
 #include "scene/flags.h"
 #include "scene/lights.h"
 #include "scene/surface_curves.h"
+#include "scene/transform.h"
 #include "scene/world_matrices.h"
 
 namespace scene_test {
@@ -113,7 +114,7 @@ void compareNode(const Dag_node* a, const Dag_node* b) {
     EXPECT_EQ(DAG_get_disp_invisible(a), DAG_get_disp_invisible(b));
     EXPECT_EQ(DAG_get_scan_data(a), DAG_get_scan_data(b));
     EXPECT_EQ(a->layer, b->layer);
-    EXPECT_TRUE(a->transform == b->transform);
+    EXPECT_TRUE(*DAG_transform_ptr(a) == *DAG_transform_ptr(b));
     EXPECT_EQ(MO_local_affine(a), MO_local_affine(b));
     EXPECT_TRUE(!bothThere(a->colour.get(), b->colour.get()) || *a->colour == *b->colour);
     const MO_PlaneRecord *plane = MO_cplane_record(a), *planeOfCopy = MO_cplane_record(b);

@@ -43,7 +43,7 @@ class Duplicate : public Scene {
     }
     static std::vector<double> along(int axis, const std::vector<Dag_node*>& nodes) {
         std::vector<double> places;
-        for (const Dag_node* node : nodes) places.push_back(node->transform.translation[axis]);
+        for (const Dag_node* node : nodes) places.push_back(DAG_transform_ptr(node)->translation[axis]);
         return places;
     }
 
@@ -62,10 +62,10 @@ TEST_F(Duplicate, StepsFromOneCopyToTheNext) {
         const std::vector<Dag_node*> copies = duplicate({a, b}, instance);
         ASSERT_EQ(copies.size(), 6U);
         EXPECT_EQ(along(0, copies), std::vector<double>({11, 21, 12, 22, 13, 23}));
-        EXPECT_EQ(copies[4]->transform.rotation[2], 45);
-        EXPECT_EQ(copies[2]->transform.scale[0], -4);
-        EXPECT_EQ(copies[4]->transform.scale[0], -8);
-        EXPECT_EQ(copies[0]->transform.scale[1], 1e-6);
+        EXPECT_EQ(DAG_transform_ptr(copies[4])->rotation[2], 45);
+        EXPECT_EQ(DAG_transform_ptr(copies[2])->scale[0], -4);
+        EXPECT_EQ(DAG_transform_ptr(copies[4])->scale[0], -8);
+        EXPECT_EQ(DAG_transform_ptr(copies[0])->scale[1], 1e-6);
         EXPECT_EQ(DAG_get_first_child(copies[5]) && DAG_get_first_child(copies[5]) == DAG_get_first_child(b),
                   instance);
         const std::string after = dumpScene();

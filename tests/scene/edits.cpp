@@ -7,8 +7,11 @@
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
+#include "scene/bounding_boxes.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
+#include "scene/hangers.h"
+#include "scene/instances.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -282,6 +285,15 @@ TEST_F(Edits, InstancesComeBackToEachOther) {
     undo();
     EXPECT_EQ(DAG_get_next_instance(first), second);
     checkScene();
+}
+
+TEST_F(Edits, InstancingLosesNothingThatHangsOnEither) {
+    Dag_node *node = make("node"), *child = nullptr;
+    edit([&] { DAG_make_instance_group(node, child = DAG_new_node("child"), true); });
+    undo();
+    for (Dag_node* each : {node, child}) *MO_bbox_record(each) = {};
+    redo();
+    EXPECT_TRUE(DAG_find_hanger(child, HL_BOUNDING_BOX));
 }
 
 TEST_F(Edits, UnknownTypesAreReportedAndDeleted) {

@@ -1,11 +1,13 @@
 #include "scene/geometry.h"
 
 #include "application/redraw.h"
+#include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/hangers.h"
+#include "scene/spline_edits.h"
 #include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"
@@ -230,6 +232,43 @@ TEST_F(Geometry, IsCopiedWithItsNode) {
     EXPECT_NE(DAG_get_zq_spline(copy), DAG_get_zq_spline(node));
     EXPECT_EQ(heightOf(DAG_get_zq_spline(copy)), 4);
     EXPECT_EQ(DAG_get_spline_surface(copy)->drawFlags, 7);
+}
+
+TEST_F(Geometry, AChangeOfAFewNumbersKeepsNoMore) {
+    constexpr int kSpans = 100;
+    zq_surface* surface = newSurface(kSpans);
+    Dag_node* node = show(DAG_new_surface_node(surface));
+    const size_t before = qxUndo::getInstalledManager()->bytesUsed(), whole = DAG_zq_bytes(surface);
+    for (int i = 0; i < kSpans; ++i)
+        edit([&] {
+            zq_surface* changed = zq_copy(DAG_get_zq_surface(node));
+            changed->cv(i, 0)[2] = i + 1;
+            DAG_replace_zq_surface(node, changed);
+        });
+    EXPECT_LT(qxUndo::getInstalledManager()->bytesUsed() - before, kSpans / 10 * whole);
+    undo();
+    undo();
+    redo();
+    EXPECT_EQ(surface->cv(kSpans - 2, 0)[2], kSpans - 1);
+    EXPECT_EQ(surface->cv(kSpans - 1, 0)[2], 0);
+}
+
+TEST_F(Geometry, AnEditOfAFewNumbersKeepsNoMore) {
+    constexpr int kSpans = 400;
+    zq_spline* spline = newSpline(3, kSpans);
+    Dag_node* node = show(DAG_new_spline_node(spline));
+    const size_t before = qxUndo::getInstalledManager()->bytesUsed(), whole = DAG_zq_bytes(spline);
+    for (int i = 0; i < kSpans; ++i)
+        edit([&] {
+            DAG_edit_zq_spline(DAG_get_spline_surface(node),
+                               [i](zq_spline* s) { return s->cv(i)[2] = i + 1; });
+        });
+    EXPECT_LT(qxUndo::getInstalledManager()->bytesUsed() - before, kSpans / 10 * whole);
+    undo();
+    undo();
+    redo();
+    EXPECT_EQ(spline->cv(kSpans - 2)[2], kSpans - 1);
+    EXPECT_EQ(spline->cv(kSpans - 1)[2], 0);
 }
 
 }  // namespace

@@ -144,6 +144,7 @@ TEST_F(LayerAssignment, TellsWhatLiesOnALayer) {
     EXPECT_FALSE(layer_is_unused(3));
     EXPECT_TRUE(layer_is_unused(4) && !layer_is_unused(0));
 
+    const LayerNeighbours before = LY_neighbours;
     LY_neighbours.displayablesOn = [](int layer, VO_Universe*) {
         return LayerNeighbours::Displayables{.constructionEntities = layer == 3};
     };
@@ -151,7 +152,7 @@ TEST_F(LayerAssignment, TellsWhatLiesOnALayer) {
     const uint32_t empty = a->typeWord;
     a->typeWord = DAG_SURFACE_TRIMMED;
     EXPECT_EQ(kind(), LayerContent::Mixed);
-    LY_neighbours = LayerNeighbours();
+    LY_neighbours = before;
     EXPECT_EQ(kind(), LayerContent::Surfaces);
     a->typeWord = empty;
 

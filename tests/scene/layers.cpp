@@ -289,6 +289,7 @@ TEST_F(Layers, TheCurrentOneIsAlwaysAtHand) {
 TEST_F(Layers, FollowTheirCategories) {
     makeTree();
     static int shown;
+    const LayerNeighbours before = LY_neighbours;
     LY_neighbours.shownByCategories = [](int layer) { return layer == shown; };
     for (const int number : {3, 4, 5}) {
         shown = number;
@@ -296,7 +297,7 @@ TEST_F(Layers, FollowTheirCategories) {
         EXPECT_EQ(LY_layer_effectively_visible_of(3), number == 3);
         EXPECT_EQ(LY_layer_visible_of(1), number != 5) << "a folder is shown for what lies in it";
     }
-    LY_neighbours = LayerNeighbours();
+    LY_neighbours = before;
 }
 
 TEST_F(Layers, AreAskedWithoutACacheWhileTheyLoad) {
@@ -386,13 +387,14 @@ TEST_F(Layers, AreMarkedWhileMirroredCopiesComeAndGo) {
         seen += ';';
     };
     static const auto* const noteNow = &note;
+    const LayerNeighbours before = LY_neighbours;
     LY_neighbours.makeMirroredCopies = [] { (*noteNow)("make"); };
     LY_neighbours.removeMirroredCopies = [] { (*noteNow)("remove"); };
     tuiSetIntegerOption("mo_symmetry_display_suspended", 1);
     EXPECT_TRUE(LY_symmetry_display_check());
     EXPECT_FALSE(LY_symmetry_display_check());
     LY_symmetry_display_toggle();
-    LY_neighbours = LayerNeighbours();
+    LY_neighbours = before;
 
     EXPECT_EQ(seen, "remove off3;make on3;");
     EXPECT_EQ(tuiIntegerOption("mo_symmetry_display_suspended"), 0);

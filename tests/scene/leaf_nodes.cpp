@@ -1,5 +1,6 @@
 // Cameras, lights with their handles, and polygons on nodes.
 #include "scene/leaf_nodes.h"
+#include "options/global.h"
 
 #include "base/memory.h"
 #include "geometry/meshes.h"
@@ -58,6 +59,15 @@ TEST_F(LeafNodes, HandlesStandAtTheirPointInAConstructionPlaneToo) {
         equivalent(qxLinear::Point() * MO_global_affine(handle, true), qxLinear::Point(point), 1e-12));
     MO_cplane_set_active(false);
     MO_cplane_reset();
+}
+
+TEST_F(LeafNodes, CamerasAreMadeAsTheOptionsSay) {
+    float before = 10;
+    tuiGetFloat(nullptr, "mo_persp_gain", &before);
+    tuiSetFloat(nullptr, "mo_persp_gain", 4.5F);
+    AR_camera_info* camera = newCamera();
+    EXPECT_EQ(camera->perspectiveGain, 4.5F);
+    tuiSetFloat(nullptr, "mo_persp_gain", before);
 }
 
 TEST_F(LeafNodes, ACameraGoesAndReturnsAsAWhole) {

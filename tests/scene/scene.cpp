@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/node.h"
+#include "scene/transform.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
 
@@ -43,8 +44,8 @@ void dumpNode(std::ostream& out, const Dag_node* node, int depth) {
         << " layer " << node->layer << " links " << idOf(node->parent) << ' ' << idOf(node->prev) << ' '
         << idOf(node->next) << ' ' << idOf(node->prevInstance) << ' ' << idOf(node->nextInstance)
         << " transform";
-    const auto* numbers = reinterpret_cast<const double*>(&node->transform);
-    for (size_t i = 0; i < sizeof node->transform / sizeof(double); ++i) out << ' ' << numbers[i];
+    const auto* numbers = reinterpret_cast<const double*>(DAG_transform_ptr(node));
+    for (size_t i = 0; i < sizeof(DagTransform) / sizeof(double); ++i) out << ' ' << numbers[i];
     if (const DagColourInfo* c = node->colour.get())
         out << " colour " << c->red << ' ' << c->green << ' ' << c->blue << ' ' << c->alpha << ' '
             << c->transparency << ' ' << c->specularity;

@@ -1,5 +1,6 @@
 #include "scene/symmetry.h"
 
+#include "events/events.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene.h"
@@ -10,6 +11,7 @@
 #include "scene/polysets.h"
 #include "scene/render_info.h"
 #include "scene/surface_curves.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/transform.h"
 #include "scene/transform_collector.h"
 #include "scene/upper_rooms.h"
@@ -64,24 +66,80 @@ TEST_F(Symmetry, APairShowsTheLeafAndItsReflection) {
     EXPECT_EQ(dumpScene(), before);
 }
 
-TEST_F(Symmetry, SwitchesAreUndone) {
-    static int suspensions;
-    suspensions = 0;
-    const DAG_SymmetryUpkeep before = DAG_symmetryUpkeep;
-    DAG_symmetryUpkeep.allow = [](bool value) { suspensions += value ? -1 : 1; };
+bool isReflected(const Dag_node* leaf) {
+    return MO_symm_state(leaf) == SymmetryState::Whole;
+}
+
+TEST_F(Symmetry, ComesBackWithTheLastPermission) {
+    leaves[1]->layer = 0;
+    MO_symm_refresh_layers();
+    EXPECT_TRUE(isReflected(leaves[0]));
+    EXPECT_FALSE(isReflected(leaves[1]));
+    const std::string before = dumpScene();
+
     edit([&] {
         DAG_allow_symmetry(false);
+        DAG_allow_symmetry(false);
         DAG_allow_symmetry_at_leaf(leaves[0], true);
+        EXPECT_FALSE(isReflected(leaves[0]));
     });
-    EXPECT_EQ(suspensions, 1);
-    EXPECT_TRUE(DAG_get_symmetric(DAG_get_parent(leaves[0])));
+    edit([] { DAG_allow_symmetry(true); });
+    EXPECT_EQ(children(group), "spline spline#2");
+    edit([] { DAG_allow_symmetry(true); });
+    EXPECT_TRUE(isReflected(leaves[0]));
+    edit([] { DAG_allow_symmetry(true); });  // once too often
+    for (int i = 0; i < 4; ++i) undo();
+    EXPECT_EQ(dumpScene(), before);
+    DAG_allow_symmetry_at_leaf(leaves[0], false);
+    DAG_allow_symmetry_at_leaf(leaves[0], true);
+    EXPECT_TRUE(isReflected(leaves[0])) << "undo has counted back";
+}
+
+TEST_F(Symmetry, FollowsTheLayers) {
+    const int layer = leaves[0]->layer;
+    LY_symmetry_display_toggle();
+    LY_symmetry_display_toggle();
+    EXPECT_TRUE(isReflected(leaves[0]) && isReflected(leaves[1]));
+
+    Dag_node* right = leaves[0]->parent->nextInstance;
+    const double origin[3] = {5, 0, 0}, normal[3] = {1, 0, 0};
+    LY_set_symmetry_plane(layer, origin, normal);
+    EXPECT_TRUE(MO_symm_update_layer_mirrors(layer));
+    const auto place = [&] { return (Point(0, 0, 0) * MO_global_affine(right, true))[0]; };
+    EXPECT_NEAR(place(), 0, 1e-9) << "10 to the other side of 5";
+    DagTransform transform;
+    transform.translation[0] = 20;
+    edit([&] {
+        DAG_transform_set(group, transform);
+        MSG_send_dag_modified(group);
+    });
+    EXPECT_NEAR(place(), -10, 1e-9);
     undo();
-    EXPECT_EQ(suspensions, 0);
-    EXPECT_EQ(DAG_get_parent(leaves[0]), group);
-    redo();
-    EXPECT_TRUE(DAG_get_symmetric(DAG_get_parent(leaves[0])));
-    undo();
-    DAG_symmetryUpkeep = before;
+    EXPECT_NEAR(place(), 0, 1e-9);
+
+    // A pair whose right group is gone is none.
+    DAG_delete_node(leaves[1]->parent->nextInstance);
+    EXPECT_EQ(MO_symm_state(leaves[1]), SymmetryState::Lonely);
+    LY_set_symmetric_of(layer, false);
+    MO_symm_remove_all();
+    EXPECT_EQ(children(group), "spline spline#2");
+}
+
+TEST_F(Symmetry, StoresAndRetrievesGoAroundThePairs) {
+    MO_symm_refresh_layers();
+    Dag_node* other = DAG_new_spline_node(newSpline());
+    DAG_insert_below(group, other);
+    other->layer = 0;
+    DAG_instance_node_symmetry(other, true);  // no retrieve would reflect it again
+    const std::string before = dumpScene();
+    MSG_send_pre_store("car.wire", 0);
+    EXPECT_EQ(children(group), "spline spline#2 left_sym#3(spline#3) right_sym#3(spline#3)");
+    MSG_send_post_store("car.wire");
+    EXPECT_EQ(dumpScene(), before);
+
+    for (Dag_node* leaf : leaves) DAG_instance_node_symmetry(leaf, false);
+    MSG_send_post_retrieve();
+    EXPECT_TRUE(isReflected(leaves[0]) && isReflected(leaves[1]));
 }
 
 // The pairs stand side by side, at both ends of their group's children.

@@ -155,9 +155,9 @@ TEST_F(WorldMatrices, ControlVerticesLieWhereGroupsInstancesAndPlanePutThem) {
         const Dag_path path{{second}};
 
         const Point cv(DAG_get_zq_spline(curve)->cv(2));
-        const Point inGroup = carried(cv, curve->transform);
-        const Point first = carried(carried(inGroup, group->transform), top->transform);
-        const Point other = carried(carried(inGroup, second->transform), top->transform);
+        const Point inGroup = carried(cv, *DAG_transform_ptr(curve));
+        const Point first = carried(carried(inGroup, *DAG_transform_ptr(group)), *DAG_transform_ptr(top));
+        const Point other = carried(carried(inGroup, *DAG_transform_ptr(second)), *DAG_transform_ptr(top));
         MO_cplane_place({1, 2, 3}, {20, 30, 40});
         const Vector fromPlane = first - Point(1, 2, 3);
         const AffineMatrix axes = DAG_rotation_to_matrix({20, 30, 40});

@@ -27,6 +27,7 @@
 #include "scene/sets.h"
 #include "scene/surface_curves.h"
 #include "scene/symmetry.h"
+#include "scene/transform.h"
 #include "universe/blind_data.h"
 #include "universe/universe.h"
 
@@ -179,9 +180,11 @@ TEST_F(Merges, NumbersThatAreNoneSpoilNothingElse) {
     spline->knots[4] = -1;  // falls back
     Dag_node* curve = show(DAG_new_spline_node(spline, "curve"));
     ST_addItem(ST_findOrCreateSet("points", true), ST_CURVE_CV, zq_cv_node(spline, 5), curve);
-    curve->transform.scale[1] = nan;
-    curve->transform.translation[0] = INFINITY;
-    curve->transform.translation[1] = 5;
+    DagTransform transform;
+    transform.scale[1] = nan;
+    transform.translation[0] = INFINITY;
+    transform.translation[1] = 5;
+    DAG_transform_put(curve, transform);
 
     ASSERT_TRUE(retrieve());
     const Dag_node* read = target->world->next;
@@ -191,9 +194,9 @@ TEST_F(Merges, NumbersThatAreNoneSpoilNothingElse) {
     EXPECT_EQ(back->cv(2)[1], 0);
     EXPECT_TRUE(std::ranges::is_sorted(back->knots));
     EXPECT_GT(zq_len_bs(back, 1e-6, nullptr), 0);
-    EXPECT_EQ(read->transform.scale[1], 1);
-    EXPECT_EQ(read->transform.translation[0], 0);
-    EXPECT_EQ(read->transform.translation[1], 5);
+    EXPECT_EQ(DAG_transform_ptr(read)->scale[1], 1);
+    EXPECT_EQ(DAG_transform_ptr(read)->translation[0], 0);
+    EXPECT_EQ(DAG_transform_ptr(read)->translation[1], 5);
 }
 
 TEST_F(Merges, GroupsThatHeldOnlyCamerasGoWithThem) {
@@ -273,7 +276,7 @@ TEST_F(Merges, PolysetsBecomeMeshesWhereTheyWere) {
     DAG_insert_below(row, node);
     Dag_node* second = DAG_new_node("copy");
     DAG_insert_instance(row, second);
-    second->transform.translation[2] = 10;
+    DAG_transform_put(second, {.translation = {0, 0, 10}});
 
     ASSERT_TRUE(retrieve());
     EXPECT_EQ(namesBelow(target->world), "tile tile#2 row copy ");
@@ -317,7 +320,7 @@ TEST_F(Merges, FacesBecomeTrimmedSurfaces) {
     Dag_node* face = show(DAG_new_face_node(newPolygon({at(0, 0), at(4, 0), at(4, 4)}), "sheet"));
     DAG_add_zq_spline(face, newPolygon({at(0, 0), at(0, 4), at(4, 4)}));
     DAG_add_zq_spline(face, newPolygon({at(1, 1), at(2, 1), at(2, 2), at(1, 1)}));
-    face->transform.translation[0] = 100;
+    DAG_transform_put(face, {.translation = {100, 0, 0}});
     Dag_node* open = show(DAG_new_face_node(newPolygon({at(0, 0), at(4, 0), at(4, 4)}), "open"));
     DAG_add_zq_spline(open, newPolygon({at(9, 9), at(8, 8)}));
 

@@ -8,10 +8,10 @@
 #include "nurbs/forms.h"
 #include "scene/attribute_edits.h"
 #include "scene/contents_swap.h"
+#include "scene/display_modes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
-#include "scene/upper_rooms.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNodeExt.h"
 
@@ -33,7 +33,7 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
     if (const VoStatusCode status = VoDagNode::create(); status != kSuccess) return status;
     record->node = dagNode();
     DAG_swap_contents(dagNode(), DAG_CURVE, record, "VoCurveNode::create");
-    DAG_upperRooms.resetDisplayToggles(dagNode());
+    pk_reset_display_toggles(dagNode());
     return kSuccess;
 }
 

@@ -2,6 +2,7 @@
 
 #include "api/core/guards.h"
 #include "scene/layers/layers.h"
+#include "scene/symmetry_upkeep.h"
 
 namespace {
 
@@ -205,7 +206,10 @@ bool VoLayer::isSymmetric() const {
     return isValid() && LY_layer_symmetric_of(number());
 }
 VoStatusCode VoLayer::setSymmetric(bool on) {
-    return isValid() ? done(LY_set_symmetric_of(number(), on)) : kInvalidWrapper;
+    if (!isValid()) return kInvalidWrapper;
+    if (!LY_set_symmetric_of(number(), on)) return kFailure;
+    on ? MO_symm_allow_all() : MO_symm_remove_all();
+    return kSuccess;
 }
 
 namespace {
@@ -230,7 +234,9 @@ VoStatusCode write(int layer, PlanePart part, const double (&value)[3], int noPl
     Plane plane;
     if (!LY_get_symmetry_plane(layer, plane.origin, plane.normal)) return fail(noPlane);
     for (int i = 0; i < 3; ++i) (plane.*part)[i] = value[i];
-    return LY_set_symmetry_plane(layer, plane.origin, plane.normal) ? kSuccess : fail(refused);
+    if (!LY_set_symmetry_plane(layer, plane.origin, plane.normal)) return fail(refused);
+    MO_symm_update_layer_mirrors(layer);
+    return kSuccess;
 }
 
 }  // namespace

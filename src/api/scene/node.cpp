@@ -12,6 +12,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/render_info.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/symmetry_view.h"
 #include "scene/upper_rooms.h"
 #include "scene/walkers.h"
@@ -44,6 +45,7 @@ VoStatusCode VoDagNode::deleteObject() {
         DAG_insert_beside(VO_getWorld(), node);
         return fail(20001);
     }
+    MO_symm_instance_node(node);  // no pair stays behind
     DAG_delete_node(node);
     return kSuccess;
 }

@@ -26,7 +26,7 @@ VoStatusCode answer(const Triple& triple, double& x, double& y, double& z) {
 using Part = double (DagTransform::*)[3];
 
 VoStatusCode read(const Dag_node* node, Part part, double& x, double& y, double& z) {
-    return node ? answer(node->transform.*part, x, y, z) : kInvalidWrapper;
+    return node ? answer(DAG_transform_ptr(node)->*part, x, y, z) : kInvalidWrapper;
 }
 
 VoStatusCode write(Dag_node* node, Part part, const Vector& value) {
@@ -130,7 +130,7 @@ VoStatusCode VoDagNode::setWorldTranslation(double x, double y, double z) {
     if (!node) return kInvalidWrapper;
     const Vector way = Point(x, y, z) - MO_get_world_rotate_pivot(node);
     const Vector step = way * MO_inverse_global_affine(node, false);
-    const double* old = node->transform.translation;
+    const double* old = DAG_transform_ptr(node)->translation;
     return setTranslation(old[0] + step[0], old[1] + step[1], old[2] + step[2]);
 }
 

@@ -21,6 +21,9 @@ bool VoUndo::canUndo() {
 bool VoUndo::canRedo() {
     return qxUndo::getInstalledManager()->canRedo();
 }
+bool VoUndo::isRunning() {
+    return qxUndo::getInstalledManager()->isRunning();
+}
 void VoUndo::clear() {
     qxUndo::getInstalledManager()->clear();
 }

@@ -2,12 +2,12 @@
 
 #include "api/core/guards.h"
 #include "scene/contents_swap.h"
+#include "scene/display_modes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
 #include "scene/render_info.h"
 #include "scene/surface_curves.h"
-#include "scene/upper_rooms.h"
 
 VoSurfaceNode::VoSurfaceNode() = default;
 VoSurfaceNode::~VoSurfaceNode() = default;
@@ -28,7 +28,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
 
     Dag_node* node = dagNode();
     DAG_swap_contents(node, DAG_SURFACE, record, "VoSurfaceNode::create");
-    DAG_upperRooms.resetDisplayToggles(node);
+    pk_reset_display_toggles(node);
     DAG_update_trim_info(node);
     DAG_get_render_info(node, true);
     return kSuccess;

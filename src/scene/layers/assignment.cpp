@@ -7,6 +7,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
@@ -155,7 +156,10 @@ void layer_delete_nodes_on_layers(std::span<const int> layers) {
         if (onLayer && !DAG_is_instanced(node)) doomed.push_back(node);
         if (onLayer ? !DAG_is_instanced(node) : number != 0) walk.prune();
     }
-    for (Dag_node* node : doomed) DAG_delete_node(node);
+    for (Dag_node* node : doomed) {
+        DAG_allow_symmetry_node(node, false);  // its reflection goes with it
+        DAG_delete_node(node);
+    }
 }
 
 // ---- Asking

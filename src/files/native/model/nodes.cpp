@@ -13,6 +13,7 @@
 #include "scene/node.h"
 #include "scene/render_info.h"
 #include "scene/surface_curves.h"
+#include "scene/transform.h"
 #include "scene/upper_rooms.h"
 #include "scene/walkers.h"
 #include "universe/universe.h"
@@ -157,7 +158,8 @@ void writeNode(hpfWriteInterface& out, Dag_node* node) {
     io.writeReference(node);
     io(storedTypeWord(node), node->name);
     io.writeReference(held ? node->down : nullptr);
-    transformFields(io, node->transform);
+    DagTransform transform = DAG_transform_get(node);
+    transformFields(io, transform);
     io(node->layer, node->extraFlags, node->displayFlags & ~kDisplayOfSession,
        node->state & ~kStateOfSession);
     io(node->version, node->uuid.get());
@@ -195,7 +197,9 @@ void readNode(hpfReadInterface& read) {
     uint32_t typeWord = 0;
     io(typeWord, node->name);
     readContents(read, node, typeWord);
-    transformFields(io, node->transform);
+    DagTransform transform;
+    transformFields(io, transform);
+    DAG_transform_put(node, transform);
     io(node->layer, node->extraFlags, node->displayFlags, node->state, node->version);
     std::array<uint32_t, 4> uuid{};
     io(uuid);

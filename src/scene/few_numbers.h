@@ -1,0 +1,36 @@
+// The few numbers in which a large array differs from what it was. Who moves a large curve or surface vertex by vertex would
+// keep all of it thousands of times otherwise.
+#pragma once
+#include <cstddef>
+#include <optional>
+#include <utility>
+#include <vector>
+
+class FewNumbers {
+ public:
+    /// What `other` has where `present` differs. Nothing when that isn't worth it.
+    static std::optional<FewNumbers> of(const std::vector<double>& other,
+                                        const std::vector<double>& present) {
+        if (other.size() != present.size()) return std::nullopt;
+        FewNumbers few;
+        for (size_t i = 0; i < other.size(); ++i) {
+            if (other[i] == present[i]) continue;
+            if (few.m_numbers.size() == other.size() / 4) return std::nullopt;
+            few.m_numbers.push_back({i, other[i]});
+        }
+        few.m_numbers.shrink_to_fit();
+        few.m_size = other.size();
+        return few;
+    }
+
+    /// Leaves an array of another size alone.
+    void exchange(std::vector<double>& present) {
+        if (present.size() != m_size) return;
+        for (auto& [place, value] : m_numbers) std::swap(present[place], value);
+    }
+    size_t bytes() const { return m_numbers.capacity() * sizeof(m_numbers[0]); }
+
+ private:
+    std::vector<std::pair<size_t, double>> m_numbers;
+    size_t m_size = 0;
+};

@@ -1,0 +1,63 @@
+// Keeps the pairs of symmetry.h in step with the layers: what lies on a symmetric layer is shown reflected. Pairs can be
+// suspended, several times over. All of it can be undone, but for the counting where that isn't said.
+#pragma once
+
+struct Dag_node;
+
+/// Curves, surfaces, meshes and, unless the environment says VOREL_DISABLE_SYMMETRIC_SHELLS, shells.
+bool MO_symm_node_may_be_symmetric(const Dag_node* node);
+
+/// Such a node on a symmetric layer.
+bool MO_symm_may_have_pair(const Dag_node* node);
+
+enum class SymmetryState {
+    None = 0,
+    Whole = 1,    ///< in a pair of its own
+    Lonely = -1,  ///< in a left group that has lost its right one
+    Astray = -2,  ///< in a right group
+};
+SymmetryState MO_symm_state(const Dag_node* leaf);
+
+// ---- One leaf, or everything below a node
+
+/// Puts the leaf into a pair, whatever its layer; a broken pair gives way. False for a leaf that has one or can't have any,
+/// and while no pairs may be made.
+bool MO_symm_allow_at_leaf(Dag_node* leaf);
+/// Takes it out again.
+bool MO_symm_instance_node(Dag_node* leaf);
+/// Leaves on symmetric layers get their pairs.
+void MO_symm_allow_subtree(Dag_node* node);
+/// A leaf whose layer isn't symmetric leaves its pair; below a group all do.
+void MO_symm_update_node(Dag_node* node);
+
+// ---- The whole scene
+
+/// Pairs appear on symmetric layers that are marked LY_SYMMETRY_ON_MARK.
+void MO_symm_allow_all();
+/// Pairs go from layers that are marked LY_SYMMETRY_OFF_MARK, and broken ones from everywhere.
+void MO_symm_remove_all();
+/// Pairs appear on all symmetric layers.
+void MO_symm_refresh_layers();
+
+inline constexpr int kAllLayers = 65535;
+/// Where the plane of a layer has moved, its reflections follow. False when it has none.
+bool MO_symm_update_layer_mirrors(int layer);
+
+/// The first call takes all pairs of symmetric layers away, the last one brings them back. False for those between.
+bool MO_symm_suspend();
+bool MO_symm_resume();
+/// For tools that copy: pairs that are there stay. Answers the setting before.
+bool MO_symm_set_creation_allowed(bool allowed);
+
+// ---- The same for commands: undo counts back
+
+void DAG_allow_symmetry(bool value);
+/// Gives everything below the node its reflection, or takes it away.
+void DAG_allow_symmetry_node(Dag_node* node, bool value);
+/// Only where the layer is symmetric.
+void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value);
+/// Whether nodes that come to a symmetric layer are reflected at once.
+void DAG_allow_symmetry_layer_callback(bool value);
+/// Who does that counts here, and answers whether the count has changed. Filled in while the library is being loaded.
+using DAG_CountRoutine = bool (*)(bool allow);
+inline constinit DAG_CountRoutine DAG_countSymmetryLayerCallback = [](bool) { return false; };
