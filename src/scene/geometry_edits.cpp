@@ -1,5 +1,4 @@
 // The edits that put geometry on nodes, replace it and take it away, and their commands.
-#include <algorithm>
 #include <utility>
 
 #include "application/lists.h"
@@ -247,6 +246,11 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
         declare(ss->node);
         declare(ss);
     }
+    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, FewNumbers cvs)
+        : UndoCommand(group, label), m_record(ss), m_change(std::move(cvs)) {
+        declare(ss->node);
+        declare(ss);
+    }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
@@ -345,58 +349,23 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
     }
 }
 
-namespace {
-
-/// Edits of big surfaces go vertex by vertex: none may cost as much as the surface.
-class dagMoveSurfaceCV final : public qxDMD::UndoCommand<dagMoveSurfaceCV> {
- public:
-    dagMoveSurfaceCV(qxUndo::Group* group, const char* label, Spline_surface* ss, int i, int j,
-                     const double* position)
-        : UndoCommand(group, label), m_record(ss), m_i(i), m_j(j) {
-        std::copy_n(position, 4, m_position);
-        declare(ss->node);
-        declare(ss);
-    }
-    bool apply() override { return exchange(); }
-    bool undo() override { return exchange(); }
-
- private:
-    bool exchange() {
-        zq_surface& surface = *DAG_ss_get_zq_surface(m_record);
-        Dag_node* node = m_record->node;
-        MSG_send_dag_replace_geometry_pre(node, true);
-        m_record->drawCache.reset();
-        double before[4];
-        std::copy_n(surface.cv(m_i, m_j), 4, before);
-        const auto apart = [](const zq_surface::Direction& d) {
-            return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
-        };
-        for (int j = m_j % apart(surface.v); j < surface.v.cvCount(); j += apart(surface.v))
-            for (int i = m_i % apart(surface.u); i < surface.u.cvCount(); i += apart(surface.u))
-                std::copy_n(m_position, 4, surface.cv(i, j));
-        std::copy_n(before, 4, m_position);
-        zq_boxdel(&surface);
-        MO_trim_record_reshape(m_record->trimInfo.get(), &surface);
-        showNewGeometry(node);
-        MSG_send_dag_replace_geometry(node);
-        return true;
-    }
-
-    Spline_surface* m_record;
-    int m_i, m_j;
-    double m_position[4];
-};
-
-}  // namespace
-
 void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
     zq_surface* surface = DAG_get_zq_surface(node);
     if (!surface) return;
     // The surface is no longer what it was built as. Copies know nothing of that.
     if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
+    const auto apart = [](const zq_surface::Direction& d) {
+        return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
+    };
+    surface = DAG_get_zq_surface(node);
+    FewNumbers moved(surface->cvs.size());
+    for (int row = j % apart(surface->v); row < surface->v.cvCount(); row += apart(surface->v))
+        for (int column = i % apart(surface->u); column < surface->u.cvCount(); column += apart(surface->u))
+            for (int k = 0; k < surface->stride(); ++k)
+                moved.add(surface->cv(column, row) + k - surface->cvs.data(), position[k]);
     constexpr const char* kLabel = "DAG_move_surface_cv";
     VO_undo_call_supported(kLabel);
-    runCommand<dagMoveSurfaceCV>(kLabel, DAG_get_spline_surface(node), i, j, position);
+    runCommand<dagReplaceGeometry>(kLabel, DAG_get_spline_surface(node), std::move(moved));
 }
 
 // ---- Without undo
