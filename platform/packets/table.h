@@ -86,9 +86,9 @@ class Table {
     uint64_t m_factor = factor();
 };
 
-/// The bits that differ between neighbours come last.
+/// The bits that differ between neighbours come last. Most of what packets refer to are nodes, one every 200 bytes or so.
 inline uint64_t keyOf(const void* address) {
-    return std::rotr(uint64_t{reinterpret_cast<uintptr_t>(address)}, 4);
+    return std::rotr(uint64_t{reinterpret_cast<uintptr_t>(address)}, 8);
 }
 
 }  // namespace io_detail
