@@ -118,12 +118,13 @@ TEST_F(Trimming, CurvesLieOnTheSurfaceAndBoundIt) {
     first->create(1, kOpen, 4, knots, 4, left);
     second->create(1, kOpen, 4, knots, 4, right);
     EXPECT_EQ(surface->addCurveOnSurface(first.get()), kSuccess);
-    const VoCurveOnSurface* curves[] = {first.get(), second.get(), hole.get()};
-    const int counts[] = {2, 1}, none[] = {2, 0};
+    const auto closed = rectangle(0.8, 0.8, 0.9, 0.9);
+    const VoCurveOnSurface* curves[] = {first.get(), second.get(), hole.get(), closed.get()};
+    const int counts[] = {2, 1, 1}, none[] = {2, 0};
     EXPECT_EQ(surface->trim(2, none, curves), kInvalidArgument);
     EXPECT_FALSE(surface->trimmed());
-    ASSERT_EQ(surface->trim(2, counts, curves), kSuccess);
-    EXPECT_NEAR(area(), 12 - 3, 1e-5);
+    ASSERT_EQ(surface->trim(3, counts, curves), kSuccess);
+    EXPECT_NEAR(area(), 12 - 3 - 0.12, 1e-5);
     EXPECT_TRUE(first->inTrim());
     EXPECT_EQ(surface->removeCurveOnSurface(first.get()), kInvalidArgument) << "it bounds the trim";
 }
