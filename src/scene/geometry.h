@@ -48,6 +48,9 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
 /// multiplied by the weight, which comes last.
 void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]);
 
+/// A polyline becomes what scanners deliver, and is named so unless somebody has named it. False for other nodes.
+bool MO_convert_curve_to_scan_data(Dag_node* node);
+
 void DAG_delete_spline_surface_n(Dag_node* node, int n);
 /// All records; the node ends as an empty group.
 void DU_delete_node_geometry(Dag_node* node);
