@@ -156,7 +156,7 @@ class Cut {
                                    zq_crv_line_2pt(start, end, 2), ZQ_tol_knot);
         for (const auto& [other, itsFrom, itsTo] : m_cuts)
             if (std::abs(itsFrom - to) <= ZQ_tol_knot && std::abs(itsTo - from) <= ZQ_tol_knot)
-                edge->twin = other, other->twin = edge;
+                edge->twin = other;
         m_cuts.push_back({edge, from, to});
         return edge;
     }

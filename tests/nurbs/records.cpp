@@ -137,7 +137,7 @@ TEST(Records, SharedSurfaceLivesUntilItsLastFaceDies) {
 
 TEST(Records, DyingTrimEdgeLeavesItsSpaceCurveToItsTwin) {
     auto *a = new zq_tedge, *b = new zq_tedge;
-    a->twin = b, b->twin = a;
+    a->twin = b;
     a->edge = zq_crv_bs(cubic());
     zq_curve* curve = a->edge;
     zq_delete(&a);
@@ -145,6 +145,18 @@ TEST(Records, DyingTrimEdgeLeavesItsSpaceCurveToItsTwin) {
     EXPECT_EQ(b->reversed, 1);
     EXPECT_EQ(b->twin, nullptr);
     zq_delete(&b);
+}
+
+TEST(Records, TrimEdgesAreTwinsOfEachOtherOrOfNobody) {
+    auto *a = new zq_tedge, *b = new zq_tedge, *c = new zq_tedge;
+    a->twin = b;
+    c->twin = b;
+    EXPECT_EQ(a->twin, nullptr);
+    EXPECT_EQ(b->twin, c);
+    zq_delete(&b);
+    EXPECT_EQ(c->twin, nullptr);
+    zq_delete(&a);
+    zq_delete(&c);
 }
 
 TEST(Records, CurvesTakeSplinesOverAndGiveCopies) {
