@@ -268,6 +268,11 @@ struct ZqNodeHooks {
 };
 extern ZqNodeHooks zq_node_hooks;
 
+/// Computations on copies keep the data model out of it: between these two, nodes that this thread deletes aren't reported
+/// as deleted. What hangs on them is still given back. Pairs may nest.
+void vo_zq_clear_callbacks();
+void vo_zq_set_callbacks();
+
 namespace nurbs {
 
 /// Edits in place say which control points they made or took away, so that the nodes of all others stay. Called

@@ -43,6 +43,23 @@ TEST(ControlNodes, StandForOneKnotAndFromTheFirstPointOnOnePoint) {
     EXPECT_EQ(s, nullptr);
 }
 
+TEST(ControlNodes, GoUnreportedWhileCallbacksAreOff) {
+    const HookedNodes hooked;
+    const auto makeAndDelete = [] {
+        zq_spline* s = cubic();
+        startt_node(s);
+        zq_delete(&s);
+    };
+    vo_zq_clear_callbacks();
+    vo_zq_clear_callbacks();
+    vo_zq_set_callbacks();
+    makeAndDelete();
+    EXPECT_TRUE(deletedNodes.empty());
+    vo_zq_set_callbacks();
+    makeAndDelete();
+    EXPECT_EQ(deletedNodes.size(), 8u);
+}
+
 TEST(ControlNodes, KeepTheirAddressWhileTheirPointLives) {
     const HookedNodes hooked;
     zq_spline* s = cubic();
