@@ -110,6 +110,17 @@ void walker(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 
+void makeLayers(benchmark::State& state) {
+    for (auto _ : state) {
+        VO_Universe* universe = VO_createUniverse_nostage();
+        const int folder = LY_create_folder();
+        for (int i = 1; i < state.range(0); ++i) LY_set_parent(folder, LY_create(false));
+        VO_freeUniverse(&universe, false);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+
+BENCHMARK(makeLayers)->Name("make layers in a folder")->Arg(1000)->Arg(60000);
 BENCHMARK(nextVisibilityQuestion)
     ->Name("first visibility after a change")
     ->Arg(1000)

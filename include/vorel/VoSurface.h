@@ -134,6 +134,41 @@ class VOREL_API VoSurface : public VoObject {
     /// The trims leave the point at these parameters. Always true for an untrimmed surface.
     bool isPointActive(double u, double v) const;
 
+    // ---- Changing the surface. Where nothing else is said its shape stays the same, and kFailure stands for a surface that
+    // can't be changed so.
+
+    enum Direction : int { kU = 0, kV = 1 };
+
+    /// Before clusters move them, in the order in which CVsUnaffectedPosition answers them. Those that a periodic direction
+    /// repeats follow; "InclMultiples" has rows for them all the same. kFailure without a node.
+    VoStatusCode setCVsUnaffectedPosition(const double CVs[][4]);
+    VoStatusCode setCVsUnaffectedPositionInclMultiples(const double CVs[][4]);
+
+    /// The same number of knots as there are. They mustn't fall, and in u the first and the last span mustn't be empty. The shape
+    /// changes. kFailure for a trimmed surface, here and below.
+    VoStatusCode setuKnotVector(const double knots[]);
+    VoStatusCode setvKnotVector(const double knots[]);
+    /// Nothing is checked here: a surface with falling knots has no points until it gets others.
+    VoStatusCode setRealuKnotVector(const double knots[]);
+    VoStatusCode setRealvKnotVector(const double knots[]);
+
+    /// A knot at a parameter. Where there is one, the surface can be bent to an edge afterwards. kFailure without a node.
+    VoStatusCode insert(double parameter, Direction direction);
+    /// Clamps the ends of the directions whose code is 0; -2 leaves one as it is. A periodic one is closed then.
+    VoStatusCode periodicToNonPeriodic(int uCode, int vCode);
+    VoStatusCode periodicToNonPeriodic();
+    /// Turns directions round; the range of the parameters stays. kFailure without a node. This can't be undone where there are
+    /// trims or curves on the surface.
+    VoStatusCode reverseDirection(bool u, bool v);
+    /// A surface close to this one, with even spans in the directions asked for and without weights, on a new node for the caller to
+    /// delete. Trims and curves on surface come along.
+    VoStatusCode uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int vSpans, bool inU, bool inV,
+                                bool keepParameterization) const;
+    /// Spreads the knots that lie together at ends: 1 u start, 2 v start, 4 u end, 8 v end, or a sum of them. Each distance leads
+    /// from one knot to the next one outwards, one less than the degree; without any, they are as far apart as the knots inside.
+    /// kInvalidArgument for periodic directions.
+    VoStatusCode unpileEndKnots(int whichEnds, const double* distances = nullptr);
+
     // ---- Boundaries as curves. Each call puts a new curve into the scene, on a node of its own, and answers it. Null, and
     // nothing new, where there is none.
 
@@ -172,6 +207,11 @@ class VOREL_API VoSurface : public VoObject {
 
     VoStatusCode standFor(struct zq_surface* surface);
     VoStatusCode putOnNode(struct zq_surface* surface);
+    template <class Edit>
+    VoStatusCode change(int error, Edit edit);
+    VoStatusCode setCVs(const double (*CVs)[4], int rowLength);
+    VoStatusCode setKnots(bool v, const double* knots);
+    VoStatusCode setRealKnots(bool v, const double* knots);
     void updatePerform();
 
     bool m_immediate = true;

@@ -5,6 +5,10 @@
 /// Lays every face of the ring on the surface; null takes them off the one they lie on.
 void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
 
+/// The surface has got another shape: what the edges drew in space doesn't lie on it any more and goes. It is drawn again where
+/// somebody needs it.
+void TR_forget_space_curves(const zq_face* ring);
+
 /// A ring of copies, on the same surface.
 zq_face* TR_face_list_copy(zq_face* ring);
 

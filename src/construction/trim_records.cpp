@@ -39,6 +39,13 @@ void MO_trim_record_set_surface(Trim_info* trims, zq_surface* surface) {
     for (zq_face* ring : trims->stageFaces) TR_setFaceSurface(ring, surface);
 }
 
+void MO_trim_record_reshape(Trim_info* trims, zq_surface* surface) {
+    if (!trims) return;
+    MO_trim_record_set_surface(trims, surface);
+    TR_forget_space_curves(trims->face);
+    for (const zq_face* ring : trims->stageFaces) TR_forget_space_curves(ring);
+}
+
 // ---- Records
 
 namespace {

@@ -70,6 +70,8 @@ void MO_face_ring_set_owner(Trim_info* trims, zq_surface* surface);
 void MO_face_ring_free(Trim_info* trims);
 /// Lays all faces of the record on a surface, those of its stages too.
 void MO_trim_record_set_surface(Trim_info* trims, zq_surface* surface);
+/// The same for a surface of another shape.
+void MO_trim_record_reshape(Trim_info* trims, zq_surface* surface);
 
 // ---- Records
 

@@ -1,6 +1,7 @@
 #include "display/displayables.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "events/deletions.h"
@@ -8,6 +9,7 @@
 #include "scene/layers/layers.h"
 #include "scene/layers/neighbours.h"
 #include "scene/naming.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {
@@ -75,6 +77,7 @@ void layerGone(int layer) {
 }
 
 [[maybe_unused]] const bool listening = [] {
+    VO_newMember<DisplayableList> = [] { return std::make_shared<DisplayableList>(); };
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
@@ -89,13 +92,28 @@ void layerGone(int layer) {
     return true;
 }();
 
+[[maybe_unused]] const VO_MergeRow merge(VO_MergeStep::Displayables, [](VO_Merge& merge) {
+    if (!merge.source.displayables) return;
+    DisplayableList& into = *VO_getDisplayableList();
+    std::set<qxOS::Uuid> taken;
+    for (const auto& each : into.all) taken.insert(each->uuid);
+    for (auto& each : merge.source.displayables->all) {
+        if (!each->uuid.valid() || taken.contains(each->uuid)) each->uuid = qxOS::Uuid::generate();
+        const std::string name = std::exchange(each->name, {});
+        VO_makeUniqueShaderName(name.empty() ? "disp" : name.c_str(), &each->name);
+        each->layer = merge.layerOf(each->layer);
+        each->list = &into;
+        into.all.push_back(std::move(each));
+    }
+    merge.source.displayables.reset();
+});
+
 }  // namespace
 
 // ---- The list
 
 VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     if (!displayable || !VO_getUniverse()) return nullptr;
-    if (!VO_getDisplayableList()) VO_setDisplayableList(std::make_shared<DisplayableList>());
     displayable->uuid = qxOS::Uuid::generate();
     displayable->layer = LY_current_layer_number();
     VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);

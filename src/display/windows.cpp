@@ -83,6 +83,14 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
     return layer;
 }
 
+Winlayer* WIN_create_standard_layers(VO_Universe* universe) {
+    constexpr int kHidden = 99;
+    for (const int number : {WIN_MAIN_LAYER, 2, 4}) WIN_layer_create(number, universe, 0, 0);
+    Winlayer* const hidden = WIN_layer_create(kHidden, universe, 0, 0);
+    if (hidden) hidden->flags = 0;
+    return hidden;
+}
+
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number) {
     if (!universe || !universe->windowLayers) return nullptr;
     const auto& layers = universe->windowLayers->layers;
@@ -133,6 +141,8 @@ void WIN_forget_strangers(WinlayerList& list) {
 }
 
 static void joinMainLayers(Winlayer& from, Winlayer& to, bool append) {
+    if (from.windows.empty()) return;
+    if (to.windows.empty()) return std::swap(from, to);
     if (from.words[0]) {
         std::ranges::copy(from.words, to.words);
         std::ranges::copy(from.ratios, to.ratios);
@@ -201,11 +211,6 @@ void WindowIterator::moveToShown() {
 }
 
 namespace {
-
-const hpfRetrieveStepRow prune(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
-    file.read->windowLayers.reset();
-    return true;
-});
 
 const hpfRetrieveStepRow prepare(hpfRetrieveStep::PrepareWindows, [](SR_WireFileAttributes& file) {
     if (const Winlayer* main = WIN_find_layer(file.read, WIN_MAIN_LAYER))

@@ -73,6 +73,8 @@ constexpr int WIN_FIRST_FLOATING_LAYER = 100;
 
 /// Null when the universe has a layer with that number already.
 Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int height);
+/// Layers 1, 2, 4 and 99, of those that the universe lacks. Answers the last one where it is new; its windows are hidden.
+Winlayer* WIN_create_standard_layers(VO_Universe* universe);
 /// The layer with that number in the universe whose windows are shown, or in another one. Null when there is none.
 Winlayer* WIN_find_by_view_type(int number);
 Winlayer* WIN_find_layer(const VO_Universe* universe, int number);

@@ -40,6 +40,51 @@ std::vector<Edges> loopsOf(const zq_face* face) {
     return loops;
 }
 
+/// Gives the edges an end wherever they meet the line where u (c = 0) or v (1) is t.
+void divideAtLine(const Edges& loop, int c, double t) {
+    for (zq_tedge* edge : loop) {
+        const nurbs::TrimCurve curve(edge);
+        if (!curve) continue;
+        std::vector<double> crossings;
+        curve.addCrossings({t}, c, crossings);
+        // Where a corner touches the line, or a stretch along it begins
+        for (const double knot : curve.breaks()) {
+            double uv[2];
+            if (curve.at(knot, uv, nullptr) && std::abs(uv[c] - t) <= ZQ_tol_knot) crossings.push_back(knot);
+        }
+        std::ranges::sort(crossings, std::greater());
+        for (const double crossing : crossings) zq_te_divide(edge, crossing);
+    }
+}
+
+enum class End { Start, Finish };
+
+/// u or v where the edge begins or ends.
+double coordinateAt(const zq_tedge* edge, End end, int c) {
+    const nurbs::TrimCurve curve(edge);
+    double uv[2] = {};
+    if (curve) curve.at(end == End::Finish ? curve.end() : curve.start(), uv, nullptr);
+    return uv[c];
+}
+
+/// An edge along the line where u (c = 0) or v (1) is t.
+zq_tedge* lineEdge(int c, double t, double from, double to) {
+    double start[2], end[2];
+    start[c] = end[c] = t;
+    start[!c] = from;
+    end[!c] = to;
+    return zq_bld_te(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 3, zq_crv_line_2pt(start, end, 2),
+                     ZQ_tol_knot);
+}
+
+void linkRing(const Edges& loop) {
+    for (size_t i = 0; i < loop.size(); ++i) {
+        zq_tedge* next = loop[(i + 1) % loop.size()];
+        loop[i]->next = next;
+        next->prev = loop[i];
+    }
+}
+
 /// One cut: a line where one parameter is constant, along which the other one runs.
 class Cut {
  public:
@@ -47,7 +92,7 @@ class Cut {
 
     int make() {
         if (zq_get_bnd_dir(zq_outermost(m_face)) <= 0) return 0;
-        divideEdges();
+        for (const Edges& loop : loopsOf(m_face)) divideAtLine(loop, m_across, m_t);
         sortEdges();
         if (m_parts[kAbove].chains.empty() && m_parts[kAbove].loops.empty()) return 1;
         if (m_parts[kBelow].chains.empty() && m_parts[kBelow].loops.empty()) return 1;
@@ -83,30 +128,7 @@ class Cut {
         }
     };
 
-    void divideEdges() {
-        for (const Edges& loop : loopsOf(m_face))
-            for (zq_tedge* edge : loop) {
-                const nurbs::TrimCurve curve(edge);
-                if (!curve) continue;
-                std::vector<double> crossings;
-                curve.addCrossings({m_t}, m_across, crossings);
-                // Where a corner touches the line, or a stretch along it begins
-                for (const double knot : curve.breaks()) {
-                    double uv[2];
-                    if (curve.at(knot, uv, nullptr) && std::abs(uv[m_across] - m_t) <= ZQ_tol_knot)
-                        crossings.push_back(knot);
-                }
-                std::ranges::sort(crossings, std::greater());
-                for (const double crossing : crossings) zq_te_divide(edge, crossing);
-            }
-    }
-
-    double along(const zq_tedge* edge, bool atEnd) const {
-        const nurbs::TrimCurve curve(edge);
-        double uv[2] = {};
-        curve.at(atEnd ? curve.end() : curve.start(), uv, nullptr);
-        return uv[!m_across];
-    }
+    double along(const zq_tedge* edge, End end) const { return coordinateAt(edge, end, !m_across); }
 
     /// Where the edge is furthest from the line. One that runs along it belongs to the part that it bounds.
     Side sideOf(const zq_tedge* edge) const {
@@ -118,7 +140,7 @@ class Cut {
             if (std::abs(uv[m_across] - m_t) > std::abs(furthest)) furthest = uv[m_across] - m_t;
         }
         if (std::abs(furthest) <= ZQ_tol_knot)
-            furthest = (along(edge, true) - along(edge, false)) * m_parts[kAbove].sense;
+            furthest = (along(edge, End::Finish) - along(edge, End::Start)) * m_parts[kAbove].sense;
         return furthest > 0 ? kAbove : kBelow;
     }
 
@@ -139,8 +161,8 @@ class Cut {
                 const Side side = sides[i];
                 Chain chain;
                 for (; i < loop.size() && sides[i] == side; ++i) chain.edges.push_back(loop[i]);
-                chain.from = along(chain.edges.front(), false);
-                chain.to = along(chain.edges.back(), true);
+                chain.from = along(chain.edges.front(), End::Start);
+                chain.to = along(chain.edges.back(), End::Finish);
                 m_parts[side].chains.push_back(std::move(chain));
             }
         }
@@ -148,12 +170,7 @@ class Cut {
 
     /// An edge along the line. The neighbour's edge there is its twin.
     zq_tedge* newEdge(double from, double to) {
-        double start[2], end[2];
-        start[m_across] = end[m_across] = m_t;
-        start[!m_across] = from;
-        end[!m_across] = to;
-        zq_tedge* edge = zq_bld_te(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 3,
-                                   zq_crv_line_2pt(start, end, 2), ZQ_tol_knot);
+        zq_tedge* edge = lineEdge(m_across, m_t, from, to);
         for (const auto& [other, itsFrom, itsTo] : m_cuts)
             if (std::abs(itsFrom - to) <= ZQ_tol_knot && std::abs(itsTo - from) <= ZQ_tol_knot)
                 edge->twin = other;
@@ -181,11 +198,7 @@ class Cut {
     }
 
     static zq_boundary* newBoundary(const Edges& loop) {
-        for (size_t i = 0; i < loop.size(); ++i) {
-            zq_tedge* next = loop[(i + 1) % loop.size()];
-            loop[i]->next = next;
-            next->prev = loop[i];
-        }
+        linkRing(loop);
         return zq_bld_bnd(nullptr, nullptr, nullptr, 0, loop[0]);
     }
 
@@ -239,10 +252,13 @@ class Cut {
     std::vector<Made> m_cuts;
 };
 
-void moveAlong(const zq_boundary* boundary, int coordinate, double distance) {
+void moveAlong(const zq_tedge* edge, int coordinate, double distance) {
     double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
     matrix[3][coordinate] = distance;
-    zq_for_ring(boundary->first, [&](zq_tedge* edge) { MO_transform_zq_curve(matrix, edge->pedge); });
+    MO_transform_zq_curve(matrix, edge->pedge);
+}
+void moveAlong(const zq_boundary* boundary, int coordinate, double distance) {
+    zq_for_ring(boundary->first, [&](const zq_tedge* edge) { moveAlong(edge, coordinate, distance); });
 }
 
 void moveIntoDomain(zq_face* face, int coordinate, double start, double period) {
@@ -255,6 +271,65 @@ void moveIntoDomain(zq_face* face, int coordinate, double start, double period) 
     zq_boxdel(face);
 }
 
+/// Lets an outline that goes once round, from `start` on, begin at another place: what lies before that goes behind its
+/// end. False, and the same outline, where it doesn't pass the place just once on each of its two ways.
+bool beginAt(zq_boundary* outline, int c, double start, double period, double begin) {
+    const auto edgesOf = [outline] {
+        Edges edges;
+        zq_for_ring(outline->first, [&](zq_tedge* edge) { edges.push_back(edge); });
+        return edges;
+    };
+    for (const double t : {start, begin, start + period}) divideAtLine(edgesOf(), c, t);
+    Edges loop = edgesOf();
+
+    const auto isSide = [=](const zq_tedge* edge) {
+        zq_mmbox box;
+        return zq_box_get(edge->pedge, &box) == 0 &&
+               (box.max[c] - start <= ZQ_tol_knot || start + period - box.min[c] <= ZQ_tol_knot);
+    };
+    const auto isBefore = [=](const zq_tedge* edge) {
+        zq_mmbox box;
+        return zq_box_get(edge->pedge, &box) == 0 && (box.min[c] + box.max[c]) / 2 < begin;
+    };
+    const auto side = std::ranges::find_if(loop, isSide);
+    if (side == loop.end()) return false;
+    std::ranges::rotate(loop, side + 1);
+    Edges sides, both;
+    int ways = 0;
+    for (auto way = loop.begin(); way != loop.end();) {
+        const auto end = std::find_if(way, loop.end(), isSide);
+        if (way != end) {
+            const bool first = isBefore(*way);
+            const auto isOther = [&](const zq_tedge* edge) { return isBefore(edge) != first; };
+            const auto change = std::find_if(way, end, isOther);
+            if (change == end || !std::all_of(change, end, isOther)) return false;
+            both.insert(both.end(), change, end);
+            both.insert(both.end(), way, change);
+            ++ways;
+        }
+        way = std::find_if_not(end, loop.end(), isSide);
+        sides.insert(sides.end(), end, way);
+    }
+    if (ways != 2) return false;
+
+    for (const zq_tedge* edge : both)
+        if (isBefore(edge)) moveAlong(edge, c, period);
+    for (const zq_tedge* old : sides) delete old;
+    Edges whole;
+    for (size_t i = 0; i < both.size(); ++i) {
+        whole.push_back(both[i]);
+        const double from = coordinateAt(both[i], End::Finish, !c);
+        const double to = coordinateAt(both[(i + 1) % both.size()], End::Start, !c);
+        if (std::abs(to - from) <= ZQ_tol_knot) continue;
+        whole.push_back(lineEdge(c, coordinateAt(both[i], End::Finish, c), from, to));
+        whole.back()->boundary = outline;
+    }
+    linkRing(whole);
+    outline->first = whole[0];
+    zq_boxdel(outline);
+    return true;
+}
+
 /// Holes may lie over the place where an outline that goes once round begins and ends. It then begins where no hole is.
 void beginBesideHoles(zq_face* face, int coordinate, double period) {
     zq_boundary* const outline = zq_outermost(face);
@@ -262,14 +337,14 @@ void beginBesideHoles(zq_face* face, int coordinate, double period) {
     if (!outline || outline->next == outline || zq_box_get(outline, &whole) != 0) return;
     const double start = whole.min[coordinate], end = whole.max[coordinate];
     const auto near = [](double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; };
-    bool isRectangle = near(end - start, period);  // others would have to be cut
+    if (!near(end - start, period)) return;
+    bool isRectangle = true;
     zq_for_ring(outline->first, [&](const zq_tedge* edge) {
         zq_mmbox box;
         isRectangle = isRectangle && zq_box_get(edge->pedge, &box) == 0 &&
                       (near(box.min[!coordinate], box.max[!coordinate]) || near(box.max[coordinate], start) ||
                        near(box.min[coordinate], end));
     });
-    if (!isRectangle) return;
 
     std::vector<std::pair<double, double>> taken;
     bool reachesOver = false;
@@ -290,12 +365,15 @@ void beginBesideHoles(zq_face* face, int coordinate, double period) {
         reach = std::max(reach, high);
     }
     if (begin == start) return;
-    zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+    begin -= std::floor((begin - start) / period) * period;
+    if (isRectangle)
+        moveAlong(outline, coordinate, begin - start);
+    else if (!beginAt(outline, coordinate, start, period, begin))
+        return;
+    zq_for_ring(face->outer, [&](zq_boundary* hole) {
         zq_mmbox box;
-        zq_box_get(boundary, &box);
-        moveAlong(boundary, coordinate,
-                  boundary == outline ? begin - start
-                                      : -std::floor((box.min[coordinate] - begin) / period) * period);
+        if (hole == outline || zq_box_get(hole, &box) != 0) return;
+        moveAlong(hole, coordinate, -std::floor((box.min[coordinate] - begin) / period) * period);
     });
     zq_face_join_seams(face, ZQ_tol_dist, 10);
     zq_boxdel(face);

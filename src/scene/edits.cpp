@@ -7,6 +7,7 @@
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/graph.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
 
@@ -177,6 +178,12 @@ bool isInRecordedGroup(const Target& target) {
     return false;
 }
 
+/// Beside a leaf is beside the pair that reflects it, never in there.
+Target outsidePairs(const Target& target) {
+    if (target.where != Target::Behind || MO_symm_state(target.anchor) != SymmetryState::Whole) return target;
+    return {DAG_get_last_instance(target.anchor->parent), Target::Behind};
+}
+
 /// What comes below a template becomes one.
 void templateLike(Dag_node* parent, const DagRun& run) {
     if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
@@ -188,8 +195,9 @@ void pruneRun(const DagRun& run, DagRange range) {
     runCommand<dagUndoPruneCommand>(label, run);
 }
 
-void insert(const Target& target, Dag_node* node, DagRange range) {
-    if (!target.anchor || !node) return;
+void insert(const Target& wanted, Dag_node* node, DagRange range) {
+    if (!wanted.anchor || !node) return;
+    const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
@@ -205,8 +213,9 @@ void prune(Dag_node* node, DagRange range) {
     if (node) pruneRun(DagRun(node, range), range);
 }
 
-void group(const Target& target, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
-    if (!target.anchor || !node) return;
+void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
+    if (!wanted.anchor || !node) return;
+    const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);

@@ -12,16 +12,19 @@ class FewNumbers {
     static std::optional<FewNumbers> of(const std::vector<double>& other,
                                         const std::vector<double>& present) {
         if (other.size() != present.size()) return std::nullopt;
-        FewNumbers few;
+        FewNumbers few(present.size());
         for (size_t i = 0; i < other.size(); ++i) {
             if (other[i] == present[i]) continue;
             if (few.m_numbers.size() == other.size() / 4) return std::nullopt;
-            few.m_numbers.push_back({i, other[i]});
+            few.add(i, other[i]);
         }
         few.m_numbers.shrink_to_fit();
-        few.m_size = other.size();
         return few;
     }
+
+    /// For an array of that size.
+    explicit FewNumbers(size_t size) : m_size(size) {}
+    void add(size_t place, double value) { m_numbers.push_back({place, value}); }
 
     /// Leaves an array of another size alone.
     void exchange(std::vector<double>& present) {
@@ -32,5 +35,5 @@ class FewNumbers {
 
  private:
     std::vector<std::pair<size_t, double>> m_numbers;
-    size_t m_size = 0;
+    size_t m_size;
 };

@@ -13,10 +13,13 @@
 #include "nurbs/forms.h"
 #include "nurbs/rings.h"
 #include "nurbs/surface_forms.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/surface_curves.h"
 #include "scene/upper_rooms.h"
+#include "universe/names.h"
 
 // ---- Reading
 
@@ -227,4 +230,15 @@ size_t DAG_geometry_bytes(const Spline_surface* ss) {
         for (const zq_face* ring : trims->stageFaces) bytes += bytesOfFaces(ring, surface);
     }
     return bytes;
+}
+
+// ---- Scan data
+
+bool MO_convert_curve_to_scan_data(Dag_node* node) {
+    const zq_spline* spline = DAG_get_zq_spline(node);
+    if (DAG_get_type(node) != DAG_CURVE || !spline || spline->degree != 1) return false;
+    DAG_set_disp_draw_edit_points(node, false);
+    DAG_set_scan_data(node, true);
+    if (Ar_Split_Name(node->name).base == "curve") DAG_set_name(node, "sectiondata");
+    return true;
 }

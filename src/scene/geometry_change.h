@@ -12,6 +12,8 @@ class GeometryChange {
  public:
     /// Takes the geometry over. Lending needs an object of the same make in the place.
     GeometryChange(zq_ob* geometry, bool lends);
+    /// Other control vertices for the object that is there.
+    explicit GeometryChange(FewNumbers cvs) : m_few(std::move(cvs)) {}
     ~GeometryChange();
     GeometryChange(const GeometryChange&) = delete;
     GeometryChange& operator=(const GeometryChange&) = delete;
@@ -29,7 +31,7 @@ class GeometryChange {
  private:
     void keepFewNumbers(const zq_ob* place);
 
-    zq_ob* m_geometry;
+    zq_ob* m_geometry = nullptr;
     std::optional<FewNumbers> m_few;  ///< control vertices, in place of geometry that lends no more
-    bool m_lends;
+    bool m_lends = true;
 };

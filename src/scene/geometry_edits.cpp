@@ -246,6 +246,11 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
         declare(ss->node);
         declare(ss);
     }
+    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, FewNumbers cvs)
+        : UndoCommand(group, label), m_record(ss), m_change(std::move(cvs)) {
+        declare(ss->node);
+        declare(ss);
+    }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
@@ -258,8 +263,7 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
         if (!m_change.lends()) DAG_release_cvs(node, m_record->geometry);
         m_record->drawCache.reset();
         m_change.exchange(m_record->geometry);
-        if (m_record->trimInfo)
-            MO_trim_record_set_surface(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
+        MO_trim_record_reshape(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
         showNewGeometry(node);
         MSG_send_dag_replace_geometry(node);
         return true;
@@ -343,6 +347,25 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
         default:
             return node;
     }
+}
+
+void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
+    zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface) return;
+    // The surface is no longer what it was built as. Copies know nothing of that.
+    if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
+    const auto apart = [](const zq_surface::Direction& d) {
+        return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
+    };
+    surface = DAG_get_zq_surface(node);
+    FewNumbers moved(surface->cvs.size());
+    for (int row = j % apart(surface->v); row < surface->v.cvCount(); row += apart(surface->v))
+        for (int column = i % apart(surface->u); column < surface->u.cvCount(); column += apart(surface->u))
+            for (int k = 0; k < surface->stride(); ++k)
+                moved.add(surface->cv(column, row) + k - surface->cvs.data(), position[k]);
+    constexpr const char* kLabel = "DAG_move_surface_cv";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagReplaceGeometry>(kLabel, DAG_get_spline_surface(node), std::move(moved));
 }
 
 // ---- Without undo

@@ -9,6 +9,7 @@
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/hangers.h"
+#include "scene/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walkers.h"
 
@@ -95,6 +96,7 @@ bool DAG_make_instance_group(Dag_node* node, Dag_node* child, bool force) {
     if (DAG_is_instanced(node) || (DAG_is_group_type(node) && !force)) return true;
     if (static_cast<int>(DAG_get_depth(node)) + DAG_get_subtree_depth(node) >= kDeepest) return false;
 
+    MO_symm_instance_node(node);  // pairs are for leaves, and this is becoming a group
     if (!child) {
         child = DAG_new_node(nullptr);
         MO_clear_created_in_cplane(child);

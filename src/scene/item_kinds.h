@@ -18,6 +18,7 @@ enum ItemKind : int32_t {
     ITEM_WIRE = 83,  ///< a line of what is drawn of a surface
     ITEM_TRIM_EDGE = 84,
     ITEM_KEY_POINT = 85,
+    ITEM_WINDOW = 87,
     ITEM_IMAGE_PLANE = 89,
     ITEM_POLYGON = 90,
     ITEM_MESH_VERTEX = 91,

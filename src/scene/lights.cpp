@@ -131,7 +131,7 @@ namespace {
 
 void noteMatrix(DAG_Handle* handle) {
     const qxLinear::AffineMatrixFlt matrix = MO_get_global_float_matrix(handle->node, true);
-    for (int i = 0; i < 4; ++i) std::copy_n(&matrix[i][0], 4, handle->matrix[i]);
+    std::copy_n(matrix.data(), 12, handle->matrix[0]);
 }
 
 }  // namespace

@@ -22,9 +22,8 @@ const DAG_HandleKind* DAG_find_handle_kind(uint32_t id);
 
 struct DAG_Handle {
     Dag_node* node = nullptr;
-    uint32_t words[3] = {};  ///< copied with the handle
-    float matrix[4][4] =
-        {};  ///< from the node's space to the scene's, as it was when the node got the handle
+    uint32_t words[3] = {};   ///< copied with the handle
+    float matrix[4][3] = {};  ///< to the scene's space, as it was when the node got the handle
     AR_LightInfo* light = nullptr;
     const DAG_HandleKind* kind = nullptr;
 };

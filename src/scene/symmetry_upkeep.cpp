@@ -81,7 +81,7 @@ bool MO_symm_may_have_pair(const Dag_node* node) {
 
 SymmetryState MO_symm_state(const Dag_node* leaf) {
     const Dag_node* group = DAG_get_parent(leaf);
-    if (!MO_symm_node_may_be_symmetric(leaf) || !DAG_get_symmetric(group)) return SymmetryState::None;
+    if (!DAG_get_symmetric(group) || !MO_symm_node_may_be_symmetric(leaf)) return SymmetryState::None;
     if (!DAG_get_left_symmetric(group)) return SymmetryState::Astray;
     return DAG_get_right_symmetric(group->nextInstance) ? SymmetryState::Whole : SymmetryState::Lonely;
 }
@@ -134,7 +134,8 @@ void MO_symm_refresh_layers() {
 
 bool MO_symm_update_layer_mirrors(int layer) {
     const auto mirrors = find(VO_getWorld(), true, [=](const Dag_node* node) {
-        return isMirror(node) && (layer == kAllLayers || LY_node_layer_number(node) == layer);
+        return isMirror(node) &&
+               (layer == kAllLayers || LY_node_layer_number(DAG_get_first_child(node)) == layer);
     });
     std::ranges::for_each(mirrors, MO_symm_mirror_transform);
     return !mirrors.empty();

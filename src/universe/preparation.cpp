@@ -7,6 +7,7 @@
 #include "application/redraw.h"
 #include "application/tolerances.h"
 #include "files/native/retrieve.h"
+#include "files/translation/dt_options.h"
 #include "geometry/shells.h"
 #include "nurbs/build.h"
 #include "nurbs/faces.h"
@@ -171,6 +172,7 @@ const hpfRetrieveStepRow nodes(hpfRetrieveStep::PrepareNodes, [](SR_WireFileAttr
         if (isHalfOfPair(node)) halves.push_back(node);
     });
     for (Dag_node* half : halves) DAG_set_symmetric(half, false);
+    if (DT_getImportFlag()) DAG_for_each_behind(file.read->world, MO_convert_curve_to_scan_data);
     return true;
 });
 

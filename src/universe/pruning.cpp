@@ -1,10 +1,16 @@
 // What the user's options leave out of a scene that was read. It goes before the scene joins another one.
+#include <ranges>
+#include <set>
 #include <vector>
 
+#include "display/windows.h"
+#include "events/events.h"
+#include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/table.h"
 #include "scene/lights.h"
 #include "scene/node.h"
@@ -23,28 +29,61 @@ void deleteWithEmptiedGroups(Dag_node* node) {
 }
 
 /// `empty` takes away what a node shows, and may do so with other nodes at once.
-bool deleteNodes(const VO_Universe& universe, bool (*goes)(uint32_t type), void (*empty)(Dag_node* node)) {
+template <class Goes>
+bool deleteNodes(const VO_Universe& universe, Goes goes, void (*empty)(Dag_node* node)) {
     std::vector<Dag_node*> nodes;
     DAG_for_each_behind(universe.world, [&](Dag_node* node) {
-        if (goes(DAG_get_type(node))) nodes.push_back(node);
+        if (goes(node)) nodes.push_back(node);
     });
     for (Dag_node* node : nodes)
-        if (goes(DAG_get_type(node))) empty(node);
+        if (goes(node)) empty(node);
     for (Dag_node* node : nodes) deleteWithEmptiedGroups(node);
     return true;
 }
 
+void emptyCamera(Dag_node* node) {
+    DAG_delete_camera(DAG_get_camera(node));
+}
+
+/// Animation that is wanted needs the things that it moves.
+bool isHeld(const SR_WireFileAttributes& file, ItemKind kind, const void* item) {
+    return item && file.options.animation && VO_animationRoom.isAnimated(kind, item);
+}
+
+/// A view in perspective is worth keeping without its window. The others' cameras are part of theirs.
+const hpfRetrieveStepRow windows(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
+    if (!file.read->windowLayers) return true;
+    WinlayerList& list = *file.read->windowLayers;
+    std::erase_if(list.layers, [](const auto& layer) { return layer->number != WIN_MAIN_LAYER; });
+    std::set<const AR_camera_info*> cameras;
+    for (const auto& layer : list.layers) {
+        const auto goes = [&](const auto& window) { return !isHeld(file, ITEM_WINDOW, window.get()); };
+        for (const auto& window : layer->windows | std::views::filter(goes)) {
+            MSG_send_window_deleted(window.get());
+            if (window->camera && !(window->flags & WIN_PERSPECTIVE)) cameras.insert(window->camera);
+        }
+        std::erase_if(layer->windows, goes);
+    }
+    WIN_forget_strangers(list);
+    return deleteNodes(
+        *file.read, [&](const Dag_node* node) { return cameras.contains(DAG_get_camera(node)); },
+        emptyCamera);
+});
+
 const hpfRetrieveStepRow cameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) {
-    return deleteNodes(*file.read, DAG_type_is_camera,
-                       [](Dag_node* node) { DAG_delete_camera(DAG_get_camera(node)); });
+    const auto goes = [&](const Dag_node* node) {
+        return DAG_type_is_camera(DAG_get_type(node)) && !isHeld(file, ITEM_CAMERA, DAG_get_camera(node));
+    };
+    return deleteNodes(*file.read, goes, emptyCamera);
 });
 
 const hpfRetrieveStepRow lights(hpfRetrieveStep::PruneLights, [](SR_WireFileAttributes& file) {
-    return deleteNodes(
-        *file.read, [](uint32_t type) { return type == DAG_LIGHT || type == DAG_HANDLE; },
-        [](Dag_node* node) {
-            DAG_get_type(node) == DAG_LIGHT ? DAG_delete_light(node) : DAG_delete_handle(node);
-        });
+    const auto goes = [](const Dag_node* node) {
+        return DAG_get_type(node) == DAG_LIGHT || DAG_get_type(node) == DAG_HANDLE;
+    };
+    return deleteNodes(*file.read, goes, [](Dag_node* node) {
+        DAG_get_type(node) == DAG_LIGHT ? DAG_delete_light(node) : DAG_delete_handle(node);
+    });
 });
 
 /// Everything goes to the current layer of the target, as new objects do. Reflections were their layers' doing.

@@ -13,6 +13,7 @@
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/interfaces.h"
+#include "files/translation/dt_options.h"
 #include "scene/sets.h"
 #include "system/locations.h"
 #include "system/processes.h"
@@ -50,6 +51,16 @@ void advanceRetrieveProgress(int64_t count) {
 void resetRetrieveProgress() {
     setRetrieveProgressTotal(0);
 }
+static constinit uint32_t optimization = 0;
+
+void MO_setRetrieveOptimization(uint32_t flags) {
+    constexpr uint32_t kKnown = 3;
+    optimization |= flags & kKnown;
+}
+uint32_t MO_getRetrieveOptimization() {
+    return optimization;
+}
+
 int retrieveProgressPercent() {
     if (progress.total < 1) return 0;
     return int(std::min(100.0, double(progress.done) * 100 / double(progress.total)));
@@ -109,12 +120,9 @@ bool convertLegacySceneFile(const std::string& fileName, VO_Universe* target) {
     const TemporaryFile converted(".wire");
     if (converted.name.empty()) return false;
     const std::string program = converterProgram();
-    int status = -1;
-    if (!program.empty()) {
-        const pid_t child = spawnProcess(program, {"-b", fileName, converted.name});
-        if (child > 0) status = waitForEnd(child);
-    }
-    if (status == 0 && isPlainFilePath(converted.name)) return HPF_retrieve(converted.name.c_str(), target);
+    const pid_t child = program.empty() ? -1 : spawnProcess(program, {"-b", fileName, converted.name});
+    if (child > 0) waitForEnd(child);  // the file counts: the program has warnings for exit codes
+    if (isPlainFilePath(converted.name)) return HPF_retrieve(converted.name.c_str(), target);
     rptError("Legacy Translation to new format failed\n");
     rptError("Is your temp directory %s full?\n", qxOS::GetTemporaryDirectory().c_str());
     rptError("Do you have the executable %s on your system?\n", program.c_str());
@@ -189,6 +197,7 @@ bool readSceneFileDriver(const char* fileName) {
         copy.emplace("." + qxOS::Filename(fileName).baseSuffix());
         if (!qxOS::CopyFileTo(path, copy->name)) path = copy->name;
     }
+    DT_setImportFlag(false);
     const int32_t kind = HPF_queryFileType(path.c_str());
     if (kind < 0 || (kind >= kFirstForeign && kind <= kLastForeign)) return false;
 

@@ -6,9 +6,11 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "base/signals.h"
+#include "events/events.h"
 #include "files/native/messages.h"
 #include "options/global.h"
 #include "scene/flags.h"
+#include "shading/shader_entries.h"
 #include "system/user_messages.h"
 #include "universe/merge.h"
 #include "universe/names.h"
@@ -99,6 +101,9 @@ VO_Stage* VO_Stage::setBackgroundStage(VO_Stage* stage) {
     if (universe && universe != VO_getEnvironmentUniverse()) {
         VO_setEnvironmentUniverse(universe);
         redraw_all();
+        TiteratorShaderList entry(universe->shaders.get(), false);
+        while (entry.notAtEnd() && !entry.environment()) entry.next();
+        if (entry.notAtEnd()) MSG_send_environment_shader_modified(entry.current());
     }
     return std::exchange(stages.background, stage);
 }

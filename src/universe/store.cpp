@@ -1,11 +1,14 @@
 #include "universe/store.h"
 
 #include "base/system.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/translation/dt_options.h"
 #include "picking/pick_lists.h"
+#include "scene/item_kinds.h"
 #include "system/user_messages.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -30,8 +33,10 @@ class WithoutBaking {
 bool storePrecheck(StoreScope scope) {
     if (scope == StoreScope::All || PK_active_list()) return true;
     if (qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING")) return true;
-    api_error_printf("No active objects. Nothing saved.");
-    return false;
+    const bool isWindowAnimated = VO_animationRoom.isAnimated(ITEM_WINDOW, getVorelCurrentWindow());
+    api_error_printf("No active objects. %s",
+                     isWindowAnimated ? "Current animated window will be saved." : "Nothing saved.");
+    return isWindowAnimated;
 }
 
 }  // namespace

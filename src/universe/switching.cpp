@@ -2,6 +2,8 @@
 #include <memory>
 
 #include "application/undo.h"
+#include "base/initializer.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/construction_plane.h"
@@ -70,6 +72,7 @@ void VO_deactivateCurrentUniverse() {
 void VO_changeUniverse(VO_Universe* universe) {
     if (!universe) return;
     MSG_send_universe_modified_pre(VO_getUniverse());
+    if (!universe->windowLayers) WIN_create_standard_layers(universe);
     if (universe == VO_getUniverse()) return;
     PK_clear_picks();
     VO_deactivateCurrentUniverse();
@@ -99,4 +102,18 @@ VO_Universe* VO_deleteUniverse(VO_Universe** universe) {
     VO_changeUniverse(current);
     VO_getEnvironmentUniverse();  // the current one where the role is free
     return replaced ? nullptr : current;
+}
+
+bool VO_initialize() {
+    static const bool started = [] {
+        qxUtil::Initializer::initializeAll();
+        if (!VO_getFirstUniverse()) VO_createUniverse(false);
+        VO_initialUniversePostSync();
+        return true;
+    }();
+    return started;
+}
+
+void VO_initialUniversePostSync() {
+    if (LayerTable* layers = VO_getLayerData()) layer_table_reset_default_plane(*layers);
 }

@@ -44,6 +44,9 @@ void unlink(VO_Universe* universe) {
 VO_Universe* VO_allocUniverse() {
     return new VO_Universe;
 }
+void VO_deallocUniverse(VO_Universe* universe) {
+    delete universe;
+}
 
 VO_Universe* VO_insertUniverse() {
     VO_Universe* universe = VO_allocUniverse();
@@ -75,7 +78,7 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     VO_setUniverse(before);
     unlink(freed);
     if (sendEvents) MSG_send_universe_deleted(freed);
-    delete freed;
+    VO_deallocUniverse(freed);
     *universe = nullptr;
 }
 
@@ -151,15 +154,34 @@ LayerTable* VO_getLayerData() {
     return universes.current ? universes.current->layers.get() : nullptr;
 }
 
-#define VO_ACCESSORS(type, field, getter, setter)                            \
-    type* getter() {                                                         \
-        return universes.current ? universes.current->field.get() : nullptr; \
-    }                                                                        \
-    void setter(std::shared_ptr<type> value) {                               \
-        if (universes.current) universes.current->field = std::move(value);  \
+namespace {
+
+template <class Member>
+Member* madeWhenMissing(std::shared_ptr<Member> VO_Universe::*field) {
+    if (!universes.current) return nullptr;
+    std::shared_ptr<Member>& member = universes.current->*field;
+    if (!member && VO_newMember<Member>) member = VO_newMember<Member>();
+    return member.get();
+}
+
+}  // namespace
+
+#define VO_ACCESSORS(type, field, getter, setter)                           \
+    type* getter() {                                                        \
+        return madeWhenMissing(&VO_Universe::field);                        \
+    }                                                                       \
+    void setter(std::shared_ptr<type> value) {                              \
+        if (universes.current) universes.current->field = std::move(value); \
     }
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
 
+MO_Blend_Lists* VO_getLazyUniverseObject(bool create) {
+    if (create) return madeWhenMissing(&VO_Universe::blends);
+    return universes.current ? universes.current->blends.get() : nullptr;
+}
+WinlayerList* VO_getWindowLayers(const VO_Universe* universe) {
+    return universe ? universe->windowLayers.get() : nullptr;
+}
 std::vector<std::shared_ptr<ViewBookMark>>* VO_getBookmarks() {
     return universes.current ? &universes.current->bookmarks : nullptr;
 }
@@ -238,15 +260,21 @@ void VO_setUniverseName(VO_Universe* universe, const char* name) {
     if (stage) stage->setName(universe->name);
 }
 
+static std::unique_ptr<NameSpace> newShaderNameSpace() {
+    std::unique_ptr<NameSpace> names = Ar_New_Name_Space("Shader");
+    VO_shadingRoom.seedReservedNames(names.get());
+    return names;
+}
+
 NameSpace* VO_getGlobalNameSpace() {
-    static const auto space = Ar_New_Name_Space("Shader");
+    static const auto space = newShaderNameSpace();
     return space.get();
 }
 
 NameSpace* VO_getShaderNameSpace() {
     if (!universes.current) return VO_getGlobalNameSpace();
     auto& names = universes.current->shaderNames;
-    if (!names) names = Ar_New_Name_Space("Shader");
+    if (!names) names = newShaderNameSpace();
     return names.get();
 }
 
@@ -258,4 +286,10 @@ bool VO_removeShaderName(const char* name) {
 }
 bool VO_lookupShaderName(const char* name) {
     return Ar_Name_In_Use(VO_getShaderNameSpace(), name);
+}
+void VO_seedShaderNameSpace(std::span<const std::string> names) {
+    for (const std::string& name : names) Ar_Seed_Name_Space(VO_getShaderNameSpace(), name.c_str());
+}
+bool VO_setShaderNameSpaceOption(bool reuseNumbers) {
+    return Ar_Name_Space_set_option(VO_getShaderNameSpace(), reuseNumbers);
 }

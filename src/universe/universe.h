@@ -2,6 +2,7 @@
 // can be loaded; the current one is what every model operation acts on.
 #pragma once
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -12,14 +13,16 @@ struct Dag_node;
 struct Hanger;
 struct ImagePlaneList;
 struct LayerTable;
+struct MO_Blend_Lists;
 struct NameSpace;
 class PerUniverseManagerBlock;
 class ViewBookMark;
 class ViewBookMarkGroup;
 class VoDictionary;
+struct WinlayerList;
 
 // What the rooms above keep in a universe: MEMBER(type, field, getter, setter). The room that owns a type makes the
-// object; until then the member is null.
+// object; until then the member is null. See VO_newMember.
 #define VO_UNIVERSE_MEMBERS(MEMBER)                                                                        \
     MEMBER(IR_ShaderEntry, shaders, VO_getShaderList, VO_setShaderList)                                    \
     MEMBER(SetList, sets, VO_getSetList, VO_setSetList)                                                    \
@@ -27,11 +30,9 @@ class VoDictionary;
     MEMBER(AnimationData, animation, VO_getAnimationData, VO_setAnimationData)                             \
     MEMBER(CommandList, commands, VO_getCommandList, VO_setCommandList)                                    \
     MEMBER(DisplayableList, displayables, VO_getDisplayableList, VO_setDisplayableList)                    \
-    MEMBER(WinlayerList, windowLayers, VO_getWindowLayers, VO_setWindowLayers)                             \
     MEMBER(CameraList, cameras, VO_getCameras, VO_setCameras)                                              \
     MEMBER(AttachmentList, attachments, VO_getDeformAttachments, VO_setDeformAttachments)                  \
     MEMBER(CD_Cloud, clouds, VO_getCloudList, VO_setCloudList)                                             \
-    MEMBER(MO_Blend_Lists, blends, VO_getLazyUniverseObject, VO_setLazyUniverseObject)                     \
     MEMBER(MO_Category, categories, VO_getCategoryList, VO_setCategoryList)                                \
     MEMBER(EmbeddedFileList, embeddedFiles, VO_getEmbeddedFiles, VO_setEmbeddedFiles)                      \
     MEMBER(EnvironmentSettings, environmentSettings, VO_getEnvironmentSettings, VO_setEnvironmentSettings) \
@@ -58,7 +59,9 @@ struct VO_Universe {
 #define VO_FIELD(type, field, getter, setter) std::shared_ptr<type> field;
     VO_UNIVERSE_MEMBERS(VO_FIELD)
 #undef VO_FIELD
+    std::shared_ptr<MO_Blend_Lists> blends;
     std::shared_ptr<ImagePlaneList> imagePlanes;
+    std::shared_ptr<WinlayerList> windowLayers;
     std::vector<std::shared_ptr<ViewBookMark>> bookmarks;
     std::vector<std::shared_ptr<ViewBookMarkGroup>> bookmarkGroups;
 
@@ -75,6 +78,8 @@ struct VO_Universe {
 
 /// An empty record outside the list, for a scene that is being read. VO_freeUniverse frees it too.
 VO_Universe* VO_allocUniverse();
+/// Frees a record whose scene is gone, or that never had one.
+void VO_deallocUniverse(VO_Universe* universe);
 /// An empty record at the end of the list. The first one becomes current.
 VO_Universe* VO_insertUniverse();
 /// A universe with its world root and a stage that presents it; it becomes current. With `followOption` the user's
@@ -127,6 +132,16 @@ LayerTable* VO_getLayerData();
     void setter(std::shared_ptr<type> value);
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
 #undef VO_ACCESSORS
+/// A room that sets this for its type has the member made when somebody first asks for it.
+template <class Member>
+using VO_MemberMaker = std::shared_ptr<Member> (*)();
+template <class Member>
+inline constinit VO_MemberMaker<Member> VO_newMember = nullptr;
+
+/// The blend points and blend curves. Only with `create` are they made when there are none yet.
+MO_Blend_Lists* VO_getLazyUniverseObject(bool create);
+/// Of any universe.
+WinlayerList* VO_getWindowLayers(const VO_Universe* universe);
 std::vector<std::shared_ptr<ViewBookMark>>* VO_getBookmarks();
 std::vector<std::shared_ptr<ViewBookMarkGroup>>* VO_getBookmarkGroups();
 
@@ -147,8 +162,19 @@ struct VO_ShadingRoom {
     /// Of a shader, or of several in one; null for other entries.
     const char* (*shaderName)(const IR_ShaderEntry* entry) = [](const IR_ShaderEntry*) -> const
         char* { return nullptr; };
+    /// The words that no shader can be called.
+    void (*seedReservedNames)(NameSpace* names) = [](NameSpace*) {};
 };
 inline constinit VO_ShadingRoom VO_shadingRoom;
+
+/// What the animation room tells of things, by their ItemKind. Until it fills this in, nothing is animated.
+struct VO_AnimationRoom {
+    bool (*isAnimated)(int kind, const void* item) = [](int, const void*) { return false; };
+    /// Keyframes of a channel that hold one value get another one. False when there are none.
+    bool (*replaceKeyframes)(int kind, void* item, int channel, double from,
+                             double to) = [](int, void*, int, double, double) { return false; };
+};
+inline constinit VO_AnimationRoom VO_animationRoom;
 
 void VO_setUniverseAuthor(VO_Universe* universe, const char* author);
 const char* VO_getUniverseAuthor(const VO_Universe* universe);  ///< null when there is none
@@ -173,3 +199,14 @@ bool VO_makeUniqueShaderName(const char* name, std::string* unique);
 /// False when the name isn't taken.
 bool VO_removeShaderName(const char* name);
 bool VO_lookupShaderName(const char* name);
+/// Takes names that are in use already, as they are.
+void VO_seedShaderNameSpace(std::span<const std::string> names);
+/// Off: a number that was asked for is kept only above all others of its name. On from the start.
+bool VO_setShaderNameSpaceOption(bool reuseNumbers);
+
+// ---- Starting
+
+/// Starts what the rooms have to prepare, and makes the first scene. Once in a process.
+bool VO_initialize();
+/// Gives the first scene what was set before there was one.
+void VO_initialUniversePostSync();

@@ -1,6 +1,7 @@
 #include "universe/windows.h"
 
 #include "display/windows.h"
+#include "scene/item_kinds.h"
 #include "universe/universe.h"
 
 namespace {
@@ -30,6 +31,7 @@ Place findWindowOf(const AR_camera_info* camera) {
 
 Winlayer* VO_getMainWindowLayer() {
     if (!VO_getWindowUniverse()) VO_assignWindowUniverse(VO_getUniverse());
+    if (!VO_getWindowLayers(VO_getWindowUniverse())) WIN_create_standard_layers(VO_getWindowUniverse());
     return WIN_find_layer(VO_getWindowUniverse(), WIN_MAIN_LAYER);
 }
 
@@ -52,4 +54,27 @@ VO_Window* VO_findMarkedWindowOfCamera(const AR_camera_info* camera) {
 }
 VO_Universe* VO_findUniverseOfCamera(const AR_camera_info* camera) {
     return findWindowOf(camera).universe;
+}
+
+bool VO_anyUniverseHasWindows(const Winlayer* layer) {
+    for (VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next) {
+        if (!universe->windowLayers) continue;
+        for (const auto& each : universe->windowLayers->layers)
+            if (each.get() == layer) return true;
+    }
+    return false;
+}
+
+bool VO_remapWindowKeyframes(VO_Universe* universe, int from, int to) {
+    const WinlayerList* const list = VO_getWindowLayers(universe);
+    if (!list || list->layers.empty()) return false;
+    constexpr int kCamera = 0;
+    VO_Universe* const current = VO_getUniverse();
+    VO_setUniverse(universe);
+    bool changed = false;
+    for (const auto& window : list->layers.front()->windows)
+        if ((window->flags & (WIN_PERSPECTIVE | WIN_CHILD)) == WIN_PERSPECTIVE)
+            changed |= VO_animationRoom.replaceKeyframes(ITEM_WINDOW, window.get(), kCamera, from, to);
+    VO_setUniverse(current);
+    return changed;
 }

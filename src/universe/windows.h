@@ -18,3 +18,9 @@ VO_Window* VO_findWindowOfCamera(const AR_camera_info* camera);
 /// Among the windows that magnify another one.
 VO_Window* VO_findMarkedWindowOfCamera(const AR_camera_info* camera);
 VO_Universe* VO_findUniverseOfCamera(const AR_camera_info* camera);
+/// False for a layer that is gone, and for null.
+bool VO_anyUniverseHasWindows(const Winlayer* layer);
+
+/// Animated windows name the camera they show by its number. Those of the universe's first layer that named one name the
+/// other; true when there were any.
+bool VO_remapWindowKeyframes(VO_Universe* universe, int from, int to);

@@ -1,5 +1,7 @@
 #include <memory>
+#include <utility>
 
+#include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "surfaces.h"
 #include "vorel/VoIterator.h"
@@ -45,6 +47,28 @@ TEST_F(SurfaceCVs, MoveAndComeBack) {
     EXPECT_EQ(cv->setMultiplicity(2, 1), kInvalidArgument);
     node.deleteObject();
     EXPECT_EQ(cv->uIndex(), -1);
+}
+
+TEST_F(SurfaceCVs, RememberWhereTheyWereBeforeClusters) {
+    VoSurface surface;
+    const double centre[] = {0, 0, 0};
+    surface.createSphere(centre, 2);
+    VoSurfaceNode node;
+    node.create(&surface);
+    const CV cv(surface.getCV(2, 3));
+    double x, y, z, w, moved;
+    cv->worldPosition(moved, y, z, w);
+
+    static double kept[] = {7, 8, 9, 1};
+    const auto before =
+        std::exchange(MO_unmoved_position, [](int kind, void*) { return kind == 70 ? kept : nullptr; });
+    EXPECT_EQ(cv->unaffectedPosition(x, y, z, w), kSuccess);
+    EXPECT_EQ(x, 7);
+    EXPECT_EQ(cv->setUnaffectedPosition(6, 5, 4, 1), kSuccess);
+    MO_unmoved_position = before;
+    EXPECT_EQ(kept[0], 6);
+    cv->worldPosition(x, y, z, w);
+    EXPECT_EQ(x, moved) << "the cluster has yet to move it again";
 }
 
 TEST_F(SurfaceCVs, IteratorsWalkRows) {

@@ -16,12 +16,14 @@
 #include "vorel/VoShell.h"
 #include "vorel/VoShellNode.h"
 #include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
 #include "vorel/VoTrimRegion.h"
 #include "vorel/VoTrimRegionExt.h"
+#include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoZQFace.h"
 
@@ -172,6 +174,28 @@ TEST_F(Trimming, BoundariesAreWalkedAndDrawn) {
     EXPECT_NEAR(around, 2 * (2 + 1.5), 1e-4) << "half as long as the surface's";
 }
 
+TEST_F(Trimming, EdgesFollowTheShapeOfTheSurface) {
+    const auto half = rectangle(0, 0, 0.5, 1);
+    const VoCurveOnSurface* curves[] = {half.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const auto around = [this] {
+        double length = 0;
+        EXPECT_EQ(surface->circumference(length, true, 1), kSuccess);
+        return length;
+    };
+    EXPECT_NEAR(around(), 10, 1e-6);
+    edit([&] {
+        for (const int i : {0, 1}) {
+            const std::unique_ptr<VoSurfaceCV> top(surface->getCV(i, 1));
+            EXPECT_EQ(top->setWorldPosition(4 * i, 13, 0, true), kSuccess);
+        }
+    });
+    EXPECT_NEAR(area(), 26, 1e-5);
+    EXPECT_NEAR(around(), 30, 1e-6);
+    undo();
+    EXPECT_NEAR(around(), 10, 1e-6);
+}
+
 TEST_F(Trimming, EditsOfTheSurfaceKeepWhatItShows) {
     const auto outer = rectangle(0.5, 0, 1, 0.5);
     const VoCurveOnSurface* curves[] = {outer.get()};
@@ -264,6 +288,22 @@ TEST_F(Trimming, RegionsFollowNewParameters) {
     Ext::domain(region.get(), after);
     EXPECT_NEAR(after[2] - after[0], 4, 1e-6) << "as long as the surface";
     EXPECT_EQ(Ext::reparameterize(region.get(), 2, 1), kInvalidArgument);
+}
+
+TEST_F(Trimming, StepsFromBeforeAnEditOfTheRegionCantBeTakenBack) {
+    const auto half = rectangle(0, 0, 0.5, 1);
+    const VoCurveOnSurface* curves[] = {half.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, curves, 1e-4), kSuccess);
+    const double points[][4] = {{0, 0, 0, 1}, {0, 6, 0, 1}, {8, 0, 0, 1}, {8, 6, 0, 1}}, knots[] = {0, 4};
+    edit([&] { node.setTranslation(1, 0, 0); });
+    edit([&] { surface->replace(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points); });
+    const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+    const double before = area();
+    ASSERT_EQ(VoTrimRegionExt::reparameterizeUKnotVector(region.get(), 10, 30), kSuccess);
+    EXPECT_FALSE(VoUndo::canUndo()) << "the surface would get its former parameters without the trims";
+    EXPECT_NEAR(area(), before, 1e-5);
+    edit([&] { node.setTranslation(2, 0, 0); });
+    EXPECT_TRUE(VoUndo::canUndo());
 }
 
 TEST_F(Trimming, RegionsAreCutInTwo) {

@@ -17,7 +17,7 @@ TEST_F(Windows, GetTheirCamerasBack) {
     for (Dag_node* node :
          {DAG_new_camera_up(camera), DAG_new_camera_view(camera), DAG_new_camera_eye(camera)})
         DAG_insert_beside(VO_getWorld(), node);
-    auto& windows = WIN_layer_create(WIN_MAIN_LAYER, m_universe, 800, 600)->windows;
+    auto& windows = WIN_find_layer(m_universe, WIN_MAIN_LAYER)->windows;
     windows.push_back(std::make_unique<VO_Window>());
     VO_Window& window = *windows.front();
     window.camera = camera;
@@ -37,7 +37,8 @@ TEST_F(Windows, GetTheirCamerasBack) {
 TEST_F(Windows, AreWalkedWhereTheirLayerIsShown) {
     constexpr uint32_t kFlags[] = {WIN_SHOWN, 0, WIN_SHOWN | WIN_NOT_YET_SHOWN, WIN_SHOWN | WIN_PERSPECTIVE};
     for (const int number : {WIN_FIRST_FLOATING_LAYER, WIN_MAIN_LAYER, WIN_FIRST_FLOATING_LAYER + 1}) {
-        Winlayer* layer = WIN_layer_create(number, m_universe, 800, 600);
+        WIN_layer_create(number, m_universe, 800, 600);
+        Winlayer* layer = WIN_find_layer(m_universe, number);
         if (number == WIN_MAIN_LAYER) layer->flags = 0;
         for (const uint32_t flags : kFlags)
             layer->windows.emplace_back(std::make_unique<VO_Window>())->flags = flags;

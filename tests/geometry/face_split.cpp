@@ -114,6 +114,28 @@ TEST(FaceSplit, WhatRunsOverTheSeamComesBackIntoTheDomain) {
     EXPECT_EQ(MO_face_detach_periodic(face.get()), 1) << "once is enough";
 }
 
+TEST(FaceSplit, HolesOverTheSeamNeedNoStraightOutline) {
+    const Surface tube = revolve({{{2, 0, 1}, {2, 3, 1}, {2, 6, 1}}, ZQ_FORM_OPEN});
+    using Points = std::vector<std::array<double, 2>>;
+    const std::pair<const char*, Points> outlines[] = {
+        {"straight", {{0, 0.1}, {4, 0.1}, {4, 0.9}, {0, 0.9}}},
+        {"jagged",
+         {{0, 0.2}, {1, 0}, {2, 0.2}, {3, 0}, {4, 0.2}, {4, 0.8}, {3, 1}, {2, 0.8}, {1, 1}, {0, 0.8}}},
+        {"with a step at the seam", {{0, 0.2}, {4, 0}, {4, 0.8}, {0, 1}}},
+    };
+    for (const auto& [name, outline] : outlines)
+        for (const double from : {-0.5, 3.5}) {
+            SCOPED_TRACE(name);
+            const Points hole = {{from, 0.4}, {from, 0.6}, {from + 1, 0.6}, {from + 1, 0.4}};
+            const Face face = makeFace(tube.get(), {makeLoop(outline), makeLoop(hole)});
+            ASSERT_EQ(MO_face_detach_periodic(face.get()), 2);
+            double whole = 0;
+            for (const double area : areasOf(face)) whole += area;
+            // All round the tube has an area of 24 pi.
+            EXPECT_NEAR(whole, 24 * pi * (0.8 - 0.2 / 4), 1e-2);
+        }
+}
+
 TEST(FaceSplit, BothSeamsOfATorusCut) {
     const Surface torus = makeTorus(3, 1);
     const Face face = makeFace(torus.get(), {makeLoop({{3, 3}, {5, 3}, {5, 5}, {3, 5}})});

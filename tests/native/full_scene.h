@@ -105,7 +105,7 @@ inline Dag_node* showShell() {
 /// A window with that camera, one that magnifies it, and one that floats.
 inline void showWindows(AR_camera_info* camera) {
     VO_Universe* const universe = VO_getUniverse();
-    Winlayer* const main = WIN_layer_create(WIN_MAIN_LAYER, universe, 800, 600);
+    Winlayer* const main = WIN_find_layer(universe, WIN_MAIN_LAYER);
     Winlayer* const floating = WIN_layer_create(WIN_FIRST_FLOATING_LAYER + 1, universe, 300, 200);
     for (Winlayer* layer : {main, main, floating}) layer->windows.push_back(std::make_unique<VO_Window>());
     VO_Window &front = *main->windows[0], &magnifier = *main->windows[1];

@@ -292,7 +292,7 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
 }
 
 TEST_F(WholeScene, WindowsComeAlongWithTheirCameras) {
-    Winlayer* const main = WIN_layer_create(WIN_MAIN_LAYER, scene, 800, 600);
+    Winlayer* const main = WIN_find_layer(scene, WIN_MAIN_LAYER);
     AR_camera_info* cameras[2];
     for (AR_camera_info*& camera : cameras) {
         camera = DAG_new_camera_record();
@@ -430,6 +430,7 @@ TEST_F(WholeScene, WindowsJoinThoseThatAreThere) {
     ASSERT_TRUE(out.storeAllModel(path, true));
     const auto& main = WIN_find_layer(scene, WIN_MAIN_LAYER)->windows;
     const VO_Window* const front = main[0].get();
+    const size_t layers = scene->windowLayers->layers.size();
     scene->environmentSettings->offset[1] = 2;
     for (const bool wanted : {false, true}) {
         hpf_retrieveOptions.windows = wanted;
@@ -437,7 +438,7 @@ TEST_F(WholeScene, WindowsJoinThoseThatAreThere) {
         retrieveAndMerge(in, path.c_str(), scene, false);
         ASSERT_TRUE(in.isOk());
         EXPECT_EQ(main.size(), wanted ? 4u : 2u);
-        EXPECT_EQ(scene->windowLayers->layers.size(), wanted ? 3u : 2u);
+        EXPECT_EQ(scene->windowLayers->layers.size(), layers + wanted);
     }
     EXPECT_EQ(main[2].get(), front) << "those that come stand in front";
     ASSERT_TRUE(main[0]->camera);

@@ -57,6 +57,10 @@ TEST_F(Symmetry, APairShowsTheLeafAndItsReflection) {
     const Point mirrored = Point(3, 0, 0) * MO_global_affine(right, true);
     EXPECT_TRUE(qxLinear::equivalent(mirrored, Point(2 - 13, 0, 0), 1e-9));
 
+    edit([&] { DAG_insert_beside(leaves[0], make("beside")); });
+    EXPECT_EQ(children(group), "left_sym(spline) right_sym(spline) beside spline#2 last");
+    undo();
+
     EXPECT_EQ(DAG_instance_node_symmetry(group, true), nullptr);
     EXPECT_EQ(DAG_instance_node_symmetry(leaves[1], false), nullptr);
     edit([&] { EXPECT_EQ(DAG_instance_node_symmetry(leaves[0], false), leaves[0]); });

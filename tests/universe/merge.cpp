@@ -9,19 +9,25 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "base/undo.h"
+#include "display/surface_points.h"
+#include "display/windows.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/interfaces.h"
+#include "files/translation/dt_options.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/measure.h"
+#include "nurbs/primitives.h"
 #include "nurbs/surface_measure.h"
+#include "options/global.h"
 #include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/geometry.h"
 #include "scene/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
 #include "scene/polysets.h"
 #include "scene/sets.h"
@@ -29,11 +35,22 @@
 #include "scene/symmetry.h"
 #include "scene/transform.h"
 #include "universe/blind_data.h"
+#include "universe/retrieve.h"
 #include "universe/universe.h"
 
 using testing::ElementsAre;
 
 namespace {
+
+zq_spline* newPolygon(std::vector<std::array<double, 3>> corners) {
+    std::vector<double> knots, points;
+    for (const auto& corner : corners) {
+        knots.push_back(static_cast<double>(knots.size()));
+        points.insert(points.end(), corner.begin(), corner.end());
+        points.push_back(1);
+    }
+    return zq_bs_data(3, 1, static_cast<int>(corners.size()) - 1, 1, knots.data(), points.data());
+}
 
 /// Two scenes; the first one is current.
 class Merges : public testing::Test {
@@ -115,6 +132,104 @@ TEST_F(Merges, LayersOfTheSameNameAndFolderBecomeOne) {
     EXPECT_EQ(LY_current_layer_number(), LY_find_by_name("rubber"));
     EXPECT_EQ(LY_find_by_name("chrome"), chrome);
     EXPECT_EQ(LY_find_by_name("glass"), glass);
+}
+
+/// Options that are back as they were, or at least of no effect, behind the test.
+class Options {
+ public:
+    explicit Options(std::vector<std::pair<const char*, int>> values) : m_values(std::move(values)) {
+        for (const auto& [name, value] : m_values) tuiSetIntegerOption(name, value);
+    }
+    ~Options() {
+        for (const auto& [name, value] : m_values) tuiSetIntegerOption(name, -1);
+    }
+
+ private:
+    std::vector<std::pair<const char*, int>> m_values;
+};
+
+/// What becomes of a current layer "glass", a folder "trim" that has a layer "chrome", and of three nodes: one on either
+/// layer and one on the default layer.
+TEST_F(Merges, OptionsSayWhereWhatIsPastedGoes) {
+    const struct {
+        std::vector<std::pair<const char*, int>> options;
+        const char* layers;
+        std::vector<std::string> ofNodes;
+    } cases[] = {
+        {{{"ly_merge_mode", 0}}, "glass trim(chrome) paint", {"glass", "chrome", "DefaultLayer"}},
+        {{{"ly_merge_mode", 1}},
+         "glass trim(chrome) paint glass#2 trim#2(chrome#2)",
+         {"glass#2", "chrome#2", "DefaultLayer"}},
+        {{{"ly_merge_mode", 1}, {"mo_paste_duplicate_mode", 1}},
+         "glass trim(chrome chrome#2) paint glass#2",
+         {"glass#2", "chrome#2", "DefaultLayer"}},
+        {{{"ly_merge_mode", 1}, {"mo_paste_duplicate_mode", 2}},
+         "glass trim(chrome) paint glass#2 chrome#2",
+         {"glass#2", "chrome#2", "DefaultLayer"}},
+        {{{"ly_merge_mode", 2}, {"mo_paste_layer_number", 1}},
+         "glass trim(chrome) paint",
+         {"glass", "glass", "glass"}},
+        {{{"ly_merge_mode", 2}, {"mo_paste_by_name_or_number", 0}},
+         "glass trim(chrome) paint pasted",
+         {"pasted", "pasted", "pasted"}},
+        {{{"ly_merge_mode", 3}}, "glass trim(chrome) paint", {"paint", "paint", "paint"}},
+        {{{"ly_merge_mode", 4}},
+         "glass trim(chrome) trim#2(chrome#2) paint",
+         {"DefaultLayer", "chrome#2", "DefaultLayer"}},
+    };
+    tuiSetStringOption("mo_paste_layer_name", "pasted");
+    const auto fill = [] {
+        makeLayer("glass");
+        makeLayer("chrome", makeFolder("trim"));
+    };
+    for (const auto& each : cases) {
+        VO_Universe *into = VO_createUniverse_nostage(), *pasted = VO_createUniverse_nostage();
+        fill();
+        for (const char* layer : {"DefaultLayer", "chrome", "glass"})
+            show(DAG_new_node(layer))->layer = LY_find_by_name(layer);
+        VO_setUniverse(into);
+        fill();
+        LY_set_current(makeLayer("paint"));
+        LY_set_picked(LY_find_by_name("trim"), true);
+
+        const Options paste({{"mo_wire_keep_layers", 2}});
+        const Options options(each.options);
+        ASSERT_TRUE(mergeUniverseInto(pasted, into));
+        std::vector<std::string> layers;
+        for (const Dag_node* node = into->world->next; node; node = node->next)
+            layers.push_back(LY_layer_name_of(node->layer));
+        const int line = static_cast<int>(&each - cases);
+        EXPECT_EQ(shapeOf(into->layers->root->next), each.layers) << line;
+        EXPECT_EQ(layers, each.ofNodes) << line;
+        for (VO_Universe* universe : {into, pasted}) VO_freeUniverse(&universe, false);
+    }
+}
+
+TEST_F(Merges, PointsOnSurfacesComeWithThem) {
+    const auto addPoint = [&] {
+        const double corners[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+        Dag_node* node = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "plane"));
+        return DISP_add_to_list(DISP_create_surface_point(node, 0.5, 0.5));
+    };
+    VO_setUniverse(target);
+    const std::string name = addPoint()->name;
+    VO_setUniverse(source);
+    makeLayer("glass");
+    const int layer = makeLayer("chrome");
+    VO_Displayable* point = addPoint();
+    ASSERT_EQ(point->name, name);
+    DISP_set_layer(point, layer);
+
+    ASSERT_TRUE(mergeUniverseInto(source, target, true));
+    VO_freeUniverse(&source, false);
+    VO_setUniverse(target);
+    ASSERT_EQ(VO_getDisplayableList()->all.size(), 2);
+    EXPECT_EQ(VO_getDisplayableList()->all[1].get(), point);
+    EXPECT_NE(point->name, name);
+    EXPECT_EQ(point->layer, LY_find_by_name("chrome"));
+    EXPECT_FALSE(DISP_is_hidden(point));
+    DISP_free(&point);
+    EXPECT_EQ(VO_getDisplayableList()->all.size(), 1);
 }
 
 TEST_F(Merges, WhatCantJoinLeavesBothAsTheyWere) {
@@ -199,6 +314,19 @@ TEST_F(Merges, NumbersThatAreNoneSpoilNothingElse) {
     EXPECT_EQ(DAG_transform_ptr(read)->translation[1], 5);
 }
 
+TEST_F(Merges, PolylinesComeAsScanDataWhereATranslatorSaysSo) {
+    show(DAG_new_spline_node(newPolygon({{0, 0, 0}, {1, 0, 0}}), "curve"));
+    show(DAG_new_spline_node(newPolygon({{0, 0, 0}, {1, 0, 0}}), "edge"));
+    show(DAG_new_spline_node(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 1, 0, 1), "curve"));
+    DT_setImportFlag(true);
+    EXPECT_TRUE(retrieve());
+    EXPECT_EQ(namesBelow(target->world), "curve#2 edge sectiondata ");
+    EXPECT_FALSE(DAG_get_scan_data(target->world->next));
+    EXPECT_TRUE(DAG_get_scan_data(target->world->next->next));
+    EXPECT_TRUE(readSceneFileDriver(path.c_str()));
+    EXPECT_FALSE(DAG_get_scan_data(target->world->next->next)) << "scene files hold what they are";
+}
+
 TEST_F(Merges, GroupsThatHeldOnlyCamerasGoWithThem) {
     AR_camera_info* camera = DAG_new_camera_record();
     Dag_node* rig = show(DAG_new_node("rig"));
@@ -213,6 +341,36 @@ TEST_F(Merges, GroupsThatHeldOnlyCamerasGoWithThem) {
     EXPECT_TRUE(retrieve());
     hpf_retrieveOptions = {};
     EXPECT_EQ(namesBelow(target->world), "part ");
+}
+
+TEST_F(Merges, OnlyViewsInPerspectiveOutliveTheirWindows) {
+    for (const uint32_t flags : {0u, uint32_t(WIN_PERSPECTIVE)}) {
+        AR_camera_info* camera = DAG_new_camera_record();
+        const char* name = flags ? "camera" : "top";
+        for (Dag_node* node : {DAG_new_camera_eye(camera, name), DAG_new_camera_view(camera, name),
+                               DAG_new_camera_up(camera, name)})
+            show(node);
+        auto& windows = WIN_find_layer(source, WIN_MAIN_LAYER)->windows;
+        windows.push_back(std::make_unique<VO_Window>());
+        windows.back()->flags = flags;
+        windows.back()->camera = camera;
+    }
+    hpf_retrieveOptions.windows = false;
+    EXPECT_TRUE(retrieve());
+    hpf_retrieveOptions = {};
+    EXPECT_EQ(namesBelow(target->world), "camera#3 camera#2 camera ");
+    const auto& windows = WIN_find_layer(target, WIN_MAIN_LAYER)->windows;
+    EXPECT_TRUE(windows.empty());
+
+    const auto before = std::exchange(VO_animationRoom.isAnimated, [](int kind, const void* item) {
+        return kind == ITEM_WINDOW && !(static_cast<const VO_Window*>(item)->flags & WIN_PERSPECTIVE);
+    });
+    hpf_retrieveOptions.windows = false;
+    EXPECT_TRUE(retrieve());
+    hpf_retrieveOptions = {};
+    VO_animationRoom.isAnimated = before;
+    ASSERT_EQ(windows.size(), 1) << "which is animated";
+    EXPECT_TRUE(windows[0]->camera && windows[0]->camera->eyeNode);
 }
 
 TEST_F(Merges, WithoutTheirLayersNodesGoToTheCurrentOne) {
@@ -252,16 +410,6 @@ TEST_F(Merges, SetsWithMembersAreAnnouncedAfterARetrieve) {
 }
 
 // ---- What files hold of old
-
-zq_spline* newPolygon(std::vector<std::array<double, 3>> corners) {
-    std::vector<double> knots, points;
-    for (const auto& corner : corners) {
-        knots.push_back(static_cast<double>(knots.size()));
-        points.insert(points.end(), corner.begin(), corner.end());
-        points.push_back(1);
-    }
-    return zq_bs_data(3, 1, static_cast<int>(corners.size()) - 1, 1, knots.data(), points.data());
-}
 
 TEST_F(Merges, PolysetsBecomeMeshesWhereTheyWere) {
     auto* polyset = new PS_Polyset;

@@ -13,8 +13,10 @@
 #include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "shading/shader_entries.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
+#include "universe/names.h"
 #include "universe/retrieve.h"
 #include "universe/stages.h"
 #include "universe/universe.h"
@@ -124,13 +126,44 @@ TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
     EXPECT_EQ(VO_getWindowUniverse(), a);
 }
 
+TEST_F(Universes, ReservedNamesAreNobodys) {
+    const auto before = std::exchange(VO_shadingRoom.seedReservedNames,
+                                      [](NameSpace* names) { Ar_Seed_Name_Space(names, "surface"); });
+    VO_createUniverse(false);
+    VO_seedShaderNameSpace(std::vector<std::string>{"chrome"});
+    VO_shadingRoom.seedReservedNames = before;
+    for (const char* reserved : {"surface", "chrome"}) {
+        std::string name;
+        EXPECT_TRUE(VO_makeUniqueShaderName(reserved, &name));
+        EXPECT_NE(name, reserved);
+    }
+}
+
+TEST_F(Universes, ANewBackgroundIsAnnounced) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    int record = 0;
+    auto entry = std::make_shared<IR_ShaderEntry>();
+    entry->kind = IR_RenderInfoType::Environment;
+    entry->record = &record;
+    b->shaders = entry;
+    static std::vector<IR_ShaderEntry*> told;
+    const auto note = [](int, IR_ShaderEntry* modified) { told.push_back(modified); };
+    MSG_connect_environment_shader_modified(note);
+    for (const VO_Universe* each : {b, b, a}) VO_StageAPI_setBackgroundSource(each->name.c_str());
+    MSG_disconnect_environment_shader_modified(note);
+    EXPECT_THAT(told, ElementsAre(entry.get()));
+}
+
 TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
     VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
-    VO_setWindowUniverse(b);
+    VO_Universe* bare = VO_insertUniverse();
+    VO_setWindowUniverse(bare);
     EXPECT_EQ(VO_getWindowUniverse(), a) << "there are no windows to show";
-    Winlayer* main = WIN_layer_create(WIN_MAIN_LAYER, b, 800, 600);
+    VO_assignWindowUniverse(bare);
+    EXPECT_NE(VO_getMainWindowLayer(), nullptr) << "but place for some, as soon as it is asked for";
     VO_setWindowUniverse(b);
-    EXPECT_EQ(VO_getMainWindowLayer(), main);
+    Winlayer* main = VO_getMainWindowLayer();
+    EXPECT_EQ(main, WIN_find_layer(b, WIN_MAIN_LAYER));
 
     AR_camera_info* camera = DAG_new_camera_record();
     DAG_insert_beside(b->world, DAG_new_camera_eye(camera));
@@ -147,6 +180,30 @@ TEST_F(Universes, WindowsAreFoundWhereTheyAre) {
     EXPECT_EQ(VO_findMarkedWindowOfCamera(camera), main->windows[2].get());
     EXPECT_EQ(VO_findUniverseOfCamera(camera), b);
     EXPECT_EQ(VO_findWindowLayerOf(main->windows[0].get()), main);
+    EXPECT_TRUE(VO_anyUniverseHasWindows(main));
+    VO_freeUniverse(&b, false);
+    EXPECT_FALSE(VO_anyUniverseHasWindows(main));
+}
+
+TEST_F(Universes, AnimatedWindowsNameTheirCamerasNewNumber) {
+    VO_Universe *a = VO_createUniverse(false), *b = VO_createUniverse(false);
+    for (const uint32_t flags : {0u, uint32_t(WIN_PERSPECTIVE), uint32_t(WIN_PERSPECTIVE | WIN_CHILD)}) {
+        a->windowLayers->layers.front()->windows.push_back(std::make_unique<VO_Window>());
+        a->windowLayers->layers.front()->windows.back()->flags = flags;
+    }
+    EXPECT_FALSE(VO_remapWindowKeyframes(a, 1, 2)) << "nothing is animated";
+    static std::vector<VO_Universe*> asked;
+    const auto before = std::exchange(VO_animationRoom.replaceKeyframes,
+                                      [](int, void* window, int channel, double from, double to) {
+                                          asked.push_back(VO_getUniverse());
+                                          return static_cast<VO_Window*>(window)->flags == WIN_PERSPECTIVE &&
+                                                 channel == 0 && from == 1 && to == 2;
+                                      });
+    EXPECT_TRUE(VO_remapWindowKeyframes(a, 1, 2));
+    EXPECT_THAT(asked, ElementsAre(a)) << "one window, in its own scene";
+    EXPECT_EQ(VO_getUniverse(), b);
+    EXPECT_FALSE(VO_remapWindowKeyframes(nullptr, 1, 2));
+    VO_animationRoom.replaceKeyframes = before;
 }
 
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {

@@ -2,7 +2,6 @@
 #include "api/core/deleted_records.h"
 #include "api/core/dictionary.h"
 #include "api/core/friend.h"
-#include "base/initializer.h"
 #include "base/memory.h"
 #include "base/system.h"
 #include "events/events.h"
@@ -24,10 +23,9 @@ void wrappersMove(int, VO_Universe* merged, VO_Universe* target) {
 
 /// Rooms that have something to prepare file an initializer while the library is being loaded.
 void apiGeneralInit() {
-    qxUtil::Initializer::initializeAll();
     MA_init();
     MSG_initTrace();
-    if (!VO_getFirstUniverse()) VO_createUniverse(false);
+    VO_initialize();
 }
 
 }  // namespace

@@ -112,7 +112,7 @@ VoStatusCode VoCurve::insert(double t) {
     if (!(t >= spline->start() && t <= spline->end())) return kInvalidArgument;
     if (!DAG_edit_zq_spline(record, [t](zq_spline* s) { return MC_insert_edit_point(s, t); }))
         return fail(14044);
-    MSG_send_dag_modified_geometry(record->node);
+    updatePerform();
     return kSuccess;
 }
 

@@ -1,7 +1,5 @@
 #include "vorel/VoCurveNode.h"
 
-#include <cstring>
-
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
@@ -75,16 +73,7 @@ VoCurveNodeJoinErrors VoCurveNode::join(VoCurveNode* other) {
 // ---- Scan data
 
 VoStatusCode VoCurveNodeExt::convertToScanData(VoCurveNode* node) {
-    auto* record = recordOf<Dag_node>(node);
-    const zq_spline* spline = DAG_get_zq_spline(record);
-    if (!spline || spline->degree != 1) return kInvalidWrapper;
-    DAG_set_disp_draw_edit_points(record, false);
-    DAG_set_scan_data(record, true);
-    constexpr const char kUnnamed[] = "curve";
-    const char* name = DAG_get_name(record);
-    const char behind = name && std::strncmp(name, kUnnamed, 5) == 0 ? name[5] : '?';
-    if (behind == '\0' || behind == '#') DAG_set_name(record, "sectiondata");
-    return kSuccess;
+    return MO_convert_curve_to_scan_data(recordOf<Dag_node>(node)) ? kSuccess : kInvalidWrapper;
 }
 
 int VoCurveNodeExt::scanData(const VoCurveNode* node) {

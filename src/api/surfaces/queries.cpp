@@ -84,14 +84,13 @@ VoStatusCode getRealKnots(const zq_surface* surface, bool v, double* knots) {
     return kSuccess;
 }
 
-namespace {
-
-/// Where the vertex was before clusters moved it; null when none did. No cluster knows a vertex that has no node.
-const double* unmovedPosition(const zq_surface* surface, int i, int j) {
+double* unmovedPosition(const zq_surface* surface, int i, int j) {
     constexpr int kSurfaceVertex = 70;
-    if (!surface->nodes) return nullptr;
+    if (!surface->nodes) return nullptr;  // no cluster knows a vertex without one
     return MO_unmoved_position(kSurfaceVertex, zq_cv_node(const_cast<zq_surface*>(surface), i, j));
 }
+
+namespace {
 
 void getCV(const zq_surface* surface, const VoTM* matrix, int i, int j, double* position) {
     const double* unmoved = matrix ? nullptr : unmovedPosition(surface, i, j);

@@ -31,6 +31,8 @@ curveFormType formOf(const zq_surface* surface, bool v);
 VoStatusCode getKnots(const zq_surface* surface, bool v, double* knots);
 VoStatusCode getRealKnots(const zq_surface* surface, bool v, double* knots);
 
+/// Where the vertex was before clusters moved it; null when none did.
+double* unmovedPosition(const zq_surface* surface, int i, int j);
 /// Positions led through a matrix; null asks for those before clusters move the vertices.
 VoStatusCode getCVsInclMultiples(const zq_surface* surface, const VoTM* matrix, double (*CVs)[4]);
 /// The same, each vertex once.

@@ -36,7 +36,7 @@ void replaceSurface(Spline_surface* record, zq_surface* surface) {
     DAG_prepare_zq_surface(surface);
     zq_ob* before = DAG_ss_get_geometry_raw(record);
     DAG_ss_set_geometry_raw(record, surface);
-    if (Trim_info* trims = DAG_ss_get_zq_face(record)) MO_trim_record_set_surface(trims, surface);
+    MO_trim_record_reshape(DAG_ss_get_zq_face(record), surface);
     zq_delete(&before);
 }
 

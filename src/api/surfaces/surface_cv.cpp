@@ -8,8 +8,9 @@
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
 #include "api/surfaces/queries.h"
-#include "api/surfaces/records.h"
+#include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "scene/geometry.h"
 #include "scene/hangers.h"
 #include "scene/node.h"
 #include "scene/sets.h"
@@ -131,11 +132,21 @@ VoStatusCode VoSurfaceCV::affectedPosition(const VoTM& tm, double& x, double& y,
     return kSuccess;
 }
 VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, double& w) const {
-    return affectedPosition(VoTM::identity(), x, y, z, w);
+    auto* vertex = recordOf<zq_snode>(this);
+    if (!vertex) return kInvalidWrapper;
+    const double* kept = MO_unmoved_position(ST_SURFACE_CV, vertex);
+    const double* position = kept ? kept : vertex->Pw;
+    x = position[0], y = position[1], z = position[2], w = position[3];
+    return kSuccess;
 }
 
 VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
-    return setWorldPosition(x, y, z, w, false);
+    auto* vertex = recordOf<zq_snode>(this);
+    double* kept = vertex && m_parent->node ? MO_unmoved_position(ST_SURFACE_CV, vertex) : nullptr;
+    if (!kept) return setWorldPosition(x, y, z, w, false);
+    kept[0] = x, kept[1] = y, kept[2] = z, kept[3] = w;
+    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    return kSuccess;
 }
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, bool includeWorld) {
     return setWorldPosition(x, y, z, 1, includeWorld);
@@ -148,7 +159,6 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
     return setWorldPosition(x, y, z, w, api::worldMatrix(includeWorld ? m_parent->node : nullptr));
 }
 
-/// Vertices that a periodic direction repeats move along.
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double w, const VoTM& tm) {
     const auto* vertex = recordOf<zq_snode>(this);
     if (!vertex) return kInvalidWrapper;
@@ -157,11 +167,7 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
     GM_trans_Pw(inverse, position);
 
     const Place place = placeOf(this);
-    zq_surface* changed = zq_copy(vertex->surface);
-    for (int j = place.j; j < changed->v.cvCount(); j += api::CVsOf(changed, true))
-        for (int i = place.i; i < changed->u.cvCount(); i += api::CVsOf(changed, false))
-            std::copy_n(position, 4, changed->cv(i, j));
-    api::replaceSurface(m_parent, changed);
+    DAG_move_surface_cv(m_parent->node, place.i, place.j, position);
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return kSuccess;
 }

@@ -1,6 +1,7 @@
 // Trim curves show programs one spline for each trim edge, which the library keeps.
 #pragma once
 #include "api/core/friend.h"
+#include "application/undo.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 
@@ -13,6 +14,12 @@ inline void forgetEdgeSplines(const zq_face* faces) {
             zq_for_ring(boundary->first, VoFriend::deleteSplineOnTEdge);
         });
     });
+}
+
+/// Comes before the surface under the region changes for good: recorded steps that would give it former knots or control vertices
+/// leave the history.
+inline void forgetSteps(const VoTrimRegion* region) {
+    if (const Spline_surface* record = VoFriend::parentOf(region)) qxHearthBase::undoForget(record);
 }
 
 }  // namespace api

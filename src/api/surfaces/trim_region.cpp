@@ -216,6 +216,7 @@ VoStatusCode VoTrimRegionExt::cleanup(const VoTrimRegion* region) {
 VoStatusCode VoTrimRegionExt::shrink(const VoTrimRegion* region, bool refit) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
+    api::forgetSteps(region);
     if (!face->outer || zq_face_sub_trim(face) < 0) return kFailure;
     return !refit || ZQI_update3dBoundaries(face) == 0 ? kSuccess : kFailure;
 }

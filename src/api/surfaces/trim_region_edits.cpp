@@ -5,6 +5,7 @@
 #include "api/surfaces/extension.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
+#include "api/surfaces/trim_edges.h"
 #include "construction/trim_records.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -26,6 +27,7 @@ template <class Edit>
 VoStatusCode change(const VoTrimRegion* region, Edit edit) {
     zq_surface* surface = api::surfaceUnder(region);
     if (!surface) return VoFriend::isValid(region) ? kFailure : kInvalidWrapper;
+    api::forgetSteps(region);
     double before[4], after[4];
     const bool known = zq_domain(surface, before) == 0;
     const VoStatusCode status = edit(surface);

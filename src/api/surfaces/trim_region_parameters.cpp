@@ -56,6 +56,7 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     if (!(start < end)) return kInvalidArgument;
     double before[4], after[4];
     if (zq_domain(face->surface, before) != 0) return kFailure;
+    api::forgetSteps(region);
     if (zq_face_chv_ln(face, start, end, direction) != 0) return kFailure;
     api::forgetEdgeSplines(face);
     Spline_surface* record = recordWith(region, face->surface);
@@ -89,6 +90,7 @@ void carryAlong(Spline_surface* record, const zq_surface* surface, const Paramet
 template <class Reparameterize>
 VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparameterize reparameterize) {
     zq_surface* surface = face->surface;
+    api::forgetSteps(region);
     // Only between Bezier patches can knots move without the surface.
     if (Surface::periodicToNonPeriodic(surface) || Surface::bSplineToBezierPatches(surface)) return kFailure;
     ParameterMap map(surface);

@@ -136,12 +136,14 @@ VoStatusCode VoTesselate::number(VoDagNode*& outdag, const VoDagNode* dagNode, V
         MeshOwner best = tessellated(node, cells(1, 1));
         nurbs::MeshLimits limits;
         limits.turn = HUGE_VAL;
-        limits.chord = best ? diagonalOf(*best) : 0;
-        for (int halvings = 0; best && limits.chord > 0 && halvings < 24; ++halvings) {
-            limits.chord /= 2;
+        // First by halves, then in between as soon as there are too many.
+        double enough = best ? diagonalOf(*best) : 0, tooFine = 0;
+        for (int tries = 0; enough > 1.05 * tooFine && tries < 24; ++tries) {
+            limits.chord = tooFine > 0 ? std::sqrt(enough * tooFine) : enough / 2;
             MeshOwner finer = tessellated(node, limits);
-            if (!finer || finer->triangles.size() > static_cast<size_t>(total)) break;
-            best = std::move(finer);
+            const bool fits = finer && finer->triangles.size() <= static_cast<size_t>(total);
+            (fits ? enough : tooFine) = limits.chord;
+            if (fits) best = std::move(finer);
         }
         return best;
     });

@@ -91,6 +91,15 @@ bool setStoreSettings(const VoStoreOptions& options) {
 #undef OPTION
 #undef SETTING
 
+static constinit bool importsScanData = false;
+
+void DT_setImportFlag(bool on) {
+    importsScanData = on;
+}
+bool DT_getImportFlag() {
+    return importsScanData;
+}
+
 void publishDataTransferOptions() {
 #define SETTING(type, name, value)
 #define OPTION(type, name, value) publish("mo_" #name, settings.name);

@@ -15,5 +15,10 @@ extern DataTransfer_opt dt_options;
 bool setRetrieveSettings(const VoRetrieveOptions& options);
 bool setStoreSettings(const VoStoreOptions& options);
 
+/// While it is on, polylines come in as scan data. Translators of such files switch it on; each retrieve of a scene file
+/// begins with it off.
+void DT_setImportFlag(bool on);
+bool DT_getImportFlag();
+
 /// Gives every option symbol the value of its setting.
 void publishDataTransferOptions();

@@ -119,8 +119,16 @@ void linkFirst(MO_Layer& layer, MO_Layer*& first) {
 
 }  // namespace
 
+// Many layers are made one behind another: none of them looks for the end from the start.
 LayerPlace endOfFolder(const LayerTable& table, MO_Layer* folder) {
-    return {true, folder, VO_ll_last(folder ? folder->firstChild : table.root)};
+    MO_Layer* const first = folder ? folder->firstChild : table.root;
+    MO_Layer* const keeper = folder ? folder : table.root;
+    if (!first) return {true, folder, nullptr};
+    MO_Layer* const known = layer_table_find(table, keeper->lately);
+    const bool isInside = known && known->prev && known->parent == folder;
+    MO_Layer* const last = VO_ll_last(isInside ? known : first);
+    keeper->lately = last->number;
+    return {true, folder, last};
 }
 
 void placeLayer(const char* label, LayerTable& table, MO_Layer* layer, const LayerPlace& to) {

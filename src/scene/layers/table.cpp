@@ -83,7 +83,8 @@ int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
     }
     for (MO_Layer* layer : layers) {
         // What is left in a folder moves up, behind all that follows the folder.
-        for (MO_Layer* after = VO_ll_last(layer); MO_Layer* child = layer->firstChild; after = child)
+        for (MO_Layer* after = endOfFolder(table, layer->parent).after; MO_Layer* child = layer->firstChild;
+             after = child)
             placeLayer("layer_table_delete_layer", table, child, {true, layer->parent, after});
         placeLayer("layer_table_delete_layer", table, layer, LayerPlace());
     }

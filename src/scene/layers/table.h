@@ -52,6 +52,9 @@ struct MO_Layer {
     MO_Layer* prev = nullptr;
     MO_Layer* parent = nullptr;  ///< the folder; null at the top level
     MO_Layer* firstChild = nullptr;
+    /// Of the layer that was last in this folder when one came in, and close to the end still. The default layer keeps that
+    /// of the top level.
+    int32_t lately = 0;
 
     bool has(uint32_t flag) const { return flags & flag; }
     void put(uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }

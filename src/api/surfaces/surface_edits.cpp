@@ -1,0 +1,275 @@
+// VoSurface: changing a surface.
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "api/curves/numbers.h"
+#include "api/surfaces/extension.h"
+#include "api/surfaces/queries.h"
+#include "api/surfaces/records.h"
+#include "application/undo.h"
+#include "construction/trim_records.h"
+#include "events/events.h"
+#include "geometry/end_knots.h"
+#include "geometry/transforms.h"
+#include "nurbs/build.h"
+#include "nurbs/faces.h"
+#include "nurbs/rings.h"
+#include "nurbs/surface_forms.h"
+#include "nurbs/surface_knots.h"
+#include "nurbs/surfaces.h"
+#include "nurbs/tolerances.h"
+#include "scene/geometry.h"
+#include "scene/surface_curves.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
+
+using nurbs::directionOf;
+
+/// Gives the record a changed copy of its surface. The edit answers false when it fails, with an error of its own or none.
+template <class Edit>
+VoStatusCode VoSurface::change(int error, Edit edit) {
+    zq_surface* changed = zq_copy(api::surfaceUnder(this));
+    if (!changed || !edit(*changed)) {
+        zq_delete(&changed);
+        return error ? fail(error) : kFailure;
+    }
+    zq_boxdel(changed);
+    api::replaceSurface(recordOf<Spline_surface>(this), changed);
+    return kSuccess;
+}
+
+// ---- Control vertices
+
+VoStatusCode VoSurface::setCVs(const double (*CVs)[4], int rowLength) {
+    const zq_surface* surface = api::surfaceUnder(this);
+    const int countU = api::CVsOf(surface, false), countV = api::CVsOf(surface, true);
+    const VoStatusCode status = change(0, [&](zq_surface& changed) {
+        for (int i = 0; i < changed.u.cvCount(); ++i)
+            for (int j = 0; j < changed.v.cvCount(); ++j) {
+                const double* position = CVs[static_cast<size_t>(i % countU) * rowLength + j % countV];
+                double* kept = api::unmovedPosition(surface, i, j);
+                std::copy_n(position, 4, kept ? kept : changed.cv(i, j));
+            }
+        return true;
+    });
+    if (status == kSuccess) updatePerform();
+    return status;
+}
+
+VoStatusCode VoSurface::setCVsUnaffectedPosition(const double CVs[][4]) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (!CVs) return kInvalidArgument;
+    return VoFriend::getSurfaceDagNode(this) ? setCVs(CVs, vNumberOfCVs()) : kFailure;
+}
+VoStatusCode VoSurface::setCVsUnaffectedPositionInclMultiples(const double CVs[][4]) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (!api::surfaceUnder(this)) return fail(47049);
+    if (!CVs) return kInvalidArgument;
+    return VoFriend::getSurfaceDagNode(this) ? setCVs(CVs, vNumberOfCVsInclMultiples()) : fail(47050);
+}
+
+// ---- Knots
+
+VoStatusCode VoSurface::setKnots(bool v, const double* knots) {
+    const int count = api::knotsOf(api::surfaceUnder(this), v);
+    if (!VoIsValid(this) || count < 2) return kInvalidWrapper;
+    if (!knots) return fail(v ? 47047 : 47044, kInvalidArgument);
+    if (trimmed()) return kFailure;
+    if (!api::areAscending(knots, count)) return fail(v ? 47048 : 47045, kInvalidArgument);
+    if (!v && !api::haveOpenEnds(knots, count)) return fail(47046, kInvalidArgument);
+    if (!(knots[count - 1] - knots[0] > ZQ_tol_knot)) return kInvalidArgument;
+    const VoStatusCode status = change(0, [&](zq_surface& changed) {
+        zq_surface::Direction& d = directionOf(changed, v);
+        d.knots = api::allKnots(knots, d.degree, d.spans, d.form == ZQ_FORM_PERIODIC);
+        return true;
+    });
+    if (status == kSuccess) updatePerform();
+    return status;
+}
+VoStatusCode VoSurface::setuKnotVector(const double knots[]) {
+    return setKnots(false, knots);
+}
+VoStatusCode VoSurface::setvKnotVector(const double knots[]) {
+    return setKnots(true, knots);
+}
+
+VoStatusCode VoSurface::setRealKnots(bool v, const double* knots) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (!api::surfaceUnder(this)) return fail(v ? 47060 : 47058);
+    if (!knots) return kInvalidArgument;
+    if (trimmed()) return fail(v ? 47061 : 47059);
+    const VoStatusCode status = change(0, [&](zq_surface& changed) {
+        std::vector<double>& all = directionOf(changed, v).knots;
+        std::copy_n(knots, all.size(), all.begin());
+        zq_set_formuv(&changed);
+        return true;
+    });
+    if (status == kSuccess) updatePerform();
+    return status;
+}
+VoStatusCode VoSurface::setRealuKnotVector(const double knots[]) {
+    return setRealKnots(false, knots);
+}
+VoStatusCode VoSurface::setRealvKnotVector(const double knots[]) {
+    return setRealKnots(true, knots);
+}
+
+VoStatusCode VoSurface::insert(double parameter, Direction direction) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    Dag_node* node = VoFriend::getSurfaceDagNode(this);
+    const zq_surface* surface = api::surfaceUnder(this);
+    if (!node || !surface) return fail(47081);
+    if (direction != kU && direction != kV) return kInvalidArgument;
+    const zq_surface::Direction& d = directionOf(*surface, direction == kV);
+    if (!(parameter >= d.start() && parameter <= d.end())) return kInvalidArgument;
+    const VoStatusCode status = change(47082, [&](zq_surface& changed) {
+        const int added = zq_srf_add_kn(parameter, 1, direction, &changed, ZQ_tol_knot);
+        if (added) return added > 0;
+        return zq_srf_add_kn(parameter, d.degree, direction, &changed, ZQ_tol_knot) >= 0;
+    });
+    if (status == kSuccess) MSG_send_dag_modified_geometry(node);
+    return status;
+}
+
+VoStatusCode VoSurface::periodicToNonPeriodic(int uCode, int vCode) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (!api::surfaceUnder(this)) return fail(47067);
+    return change(47068, [&](zq_surface& changed) {
+        return VoSurfaceExtFriend::periodicToNonPeriodic(&changed, uCode, vCode) == kSuccess;
+    });
+}
+VoStatusCode VoSurface::periodicToNonPeriodic() {
+    return periodicToNonPeriodic(0, 0);
+}
+
+VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
+    const zq_surface* surface = api::surfaceUnder(this);
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (!surface) return kFailure;
+    constexpr double kShortest = 1e-9;
+    struct End {
+        int asked;
+        bool v, atEnd;
+        int code, error;
+    };
+    constexpr End kEnds[] = {{1, false, false, MO_U_START, 47055},
+                             {2, true, false, MO_V_START, 47056},
+                             {4, false, true, MO_U_END, 47055},
+                             {8, true, true, MO_V_END, 47056}};
+    struct Spread {
+        int code;
+        std::vector<double> distances;
+    };
+    std::vector<Spread> spreads;
+    for (const End& end : kEnds) {
+        if (!(whichEnds & end.asked)) continue;
+        const zq_surface::Direction& d = directionOf(*surface, end.v);
+        std::vector<double> all(d.degree - 1);
+        if (distances) {
+            std::copy_n(distances, all.size(), all.begin());
+            if (!std::ranges::all_of(all,
+                                     [](double each) { return each > kShortest && std::isfinite(each); }))
+                return fail(end.error, kInvalidArgument);
+        } else {
+            double inside = 0;
+            for (size_t i = 1; i < d.knots.size() && !(inside > kShortest); ++i) {
+                const size_t next = end.atEnd ? d.knots.size() - i : i;
+                inside = d.knots[next] - d.knots[next - 1];
+            }
+            if (!(inside > kShortest)) return kFailure;
+            std::ranges::fill(all, inside);
+        }
+        spreads.push_back({end.code, std::move(all)});
+    }
+    bool done = true;
+    change(0, [&](zq_surface& changed) {
+        for (const Spread& spread : spreads)
+            done = done && MO_srf_unpile_end_knots(&changed, spread.code, spread.distances.data());
+        return done;
+    });
+    if (done) return kSuccess;
+    return distances ? fail(47057, kInvalidArgument) : kInvalidArgument;
+}
+
+// ---- With all that lies in the parameters
+
+namespace {
+
+/// Leads trims and curves on surface from one range of parameters to another. Ranges that run backwards turn them round.
+void moveParameters(Spline_surface* record, const double* from, const double* to) {
+    double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    for (const int k : {0, 1}) {
+        matrix[k][k] = (to[k + 2] - to[k]) / (from[k + 2] - from[k]);
+        matrix[3][k] = to[k] - from[k] * matrix[k][k];
+    }
+    MO_transform_cos_list(matrix, record->curvesOnSurface);
+    Trim_info* trims = record->trimInfo.get();
+    if (!trims) return;
+    MO_trim_record_transform_uv(trims, matrix);
+    std::vector<zq_face*> rings = trims->stageFaces;
+    rings.push_back(trims->face);
+    for (zq_face* ring : rings) {
+        MO_transform_face_list_curves(matrix, ring, false);
+        if (matrix[0][0] * matrix[1][1] > 0) continue;
+        // Mirrored, the material would lie to the right.
+        zq_for_ring(ring, [](const zq_face* face) { zq_for_ring(face->outer, zq_bnd_rev_dir); });
+    }
+}
+
+}  // namespace
+
+VoStatusCode VoSurface::reverseDirection(bool u, bool v) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    Spline_surface* record = recordOf<Spline_surface>(this);
+    double d[4];
+    if (!record->node || zq_domain(api::surfaceUnder(this), d) != 0) return kFailure;
+    const auto turn = [&](zq_surface& changed) {
+        if (u && (zq_srf_rev_dir_u(&changed) != 0 || zq_srf_chv_lnu(&changed, d[0], d[2]) != 0)) return false;
+        return !v || (zq_srf_rev_dir_v(&changed) == 0 && zq_srf_chv_lnv(&changed, d[1], d[3]) == 0);
+    };
+    if (!trimmed() && !record->curvesOnSurface) return change(0, turn);
+
+    qxHearthBase::undoForget(record);
+    const qxHearthBase::Unrecorded unrecorded;
+    const VoStatusCode status = change(0, turn);
+    if (status != kSuccess) return status;
+    const double turned[] = {d[u ? 2 : 0], d[v ? 3 : 1], d[u ? 0 : 2], d[v ? 1 : 3]};
+    moveParameters(record, d, turned);
+    MSG_send_dag_modified_geometry(record->node);
+    return kSuccess;
+}
+
+VoStatusCode VoSurface::uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int vSpans, bool inU, bool inV,
+                                       bool keepParameterization) const {
+    const Spline_surface* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    const zq_surface* surface = api::surfaceUnder(this);
+    double before[4], after[4];
+    if (zq_domain(surface, before) != 0) return fail(47078);
+    if (uSpans < 1 || vSpans < 1 || (!inU && !inV)) return kInvalidArgument;
+    zq_surface* rebuilt =
+        VoSurfaceExtFriend::uniformParameterizationRebuild(surface, uSpans, vSpans, 0, 0, inU + 2 * inV);
+    if (!rebuilt) return fail(47079);
+    if (keepParameterization) {
+        zq_srf_chv_lnu(rebuilt, before[0], before[2]);
+        zq_srf_chv_lnv(rebuilt, before[1], before[3]);
+    }
+    zq_domain(rebuilt, after);
+    const std::unique_ptr<VoSurface> made(api::newSurface(rebuilt));
+    if (!made) return fail(47080);
+    auto node = std::make_unique<VoSurfaceNode>();
+    if (const VoStatusCode status = node->create(made.get())) return made->deleteObject(), status;
+
+    Spline_surface* copy = VoFriend::getSplineSurfacePtr(made.get());
+    MO_cos_copy_list(record, copy);
+    if (trimmed()) MO_copy_trim_faces(copy->node, record->trimInfo.get());
+    if (!std::equal(before, before + 4, after)) moveParameters(copy, before, after);
+    if (copy->trimInfo) MO_trim_record_reshape(copy->trimInfo.get(), api::surfaceUnder(made.get()));
+    DAG_update_trim_info(copy->node);
+    newNode = node.release();
+    return kSuccess;
+}
