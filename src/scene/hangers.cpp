@@ -144,6 +144,7 @@ constinit Rule rules[] = {
     {HL_DATA_BLOCK_2, releaseBlock},
     {2600, releaseMemory},
     {HL_SCALE_ROTATION, releaseMemory},
+    {HL_DATA_BLOCK_3, releaseBlock},
     {2630, releaseMemory},
     {HL_REVERSED_SURFACE, releaseMemory},
     {HL_BLIND_DATA, releaseBlock},

@@ -1,6 +1,7 @@
 // A universe is one loaded scene: the world root of its graph and everything that belongs to that scene. Any number
 // can be loaded; the current one is what every model operation acts on.
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <string>
@@ -49,6 +50,7 @@ struct VO_Universe {
     VO_Universe* prev = nullptr;
     std::string name;
 
+    int32_t state = 0;          ///< goes from file to file as it is
     Dag_node* world = nullptr;  ///< heads the top level of the graph
     std::shared_ptr<LayerTable> layers;
     std::unique_ptr<NameSpace> shaderNames;  ///< names of nodes and shaders

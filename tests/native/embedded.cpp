@@ -134,6 +134,21 @@ TEST_F(Embedded, ExtractedForGoodTheyStayWithTheUser) {
     EXPECT_EQ(found[2], found[0]);
 }
 
+TEST_F(Embedded, LooseNamesAreFoundAlongTheSearchPath) {
+    const std::string frame = makeFile("frames/run.0007.tif", "seventh"),
+                      packed = makeFile("pix/deep/wood.tif.Z", "packed");
+    setenv("VOREL_PIX_SEARCHPATH", ("/none;" + folder + "/frames;" + folder + "/pix").c_str(), 1);
+    references = {"C:\\project\\run.7.tif", "deep/wood.tif", "nowhere.tif", frame};
+    storeAndReadWith(1);
+    EXPECT_EQ(found, (std::vector<std::string>{frame, packed, "nowhere.tif", frame}));
+    storeAndReadWith(0);
+    EXPECT_EQ(found, references);
+    storeAndReadWith(3);
+    ASSERT_EQ(found.size(), 4u);
+    EXPECT_EQ(load(found[0]), "seventh") << "it travels under the name that objects know";
+    unsetenv("VOREL_PIX_SEARCHPATH");
+}
+
 TEST_F(Embedded, FilesThatFindNoRoomKeepTheirNames) {
     references = {makeFile("large.png", std::string(50'000, 'x')), makeFile("small.png", "small")};
     hearthPacketFile out(3);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 
@@ -9,9 +10,11 @@
 #include "base/report.h"
 #include "events/events.h"
 #include "files/native/messages.h"
+#include "fixture.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
 #include "scene/node.h"
+#include "shading/shader_entries.h"
 #include "universe/retrieve.h"
 #include "universe/store.h"
 #include "universe/universe.h"
@@ -87,6 +90,54 @@ TEST(Messages, AreReportedOnceNewestFirst) {
     EXPECT_EQ(lastStoreRetrieveMessage(), SR_SHADERS_FAILED) << "the warnings alone are done with";
     clearStoreRetrieveMessages();
     EXPECT_EQ(lastStoreRetrieveMessage(), 0);
+}
+
+TEST(Messages, TellWhatWasDamaged) {
+    postStoreRetrieveMessage(SR_DATA_NOT_WRITTEN, SR_ERROR, {},
+                             dumpWriteFailure({ENOSPC, {7, 40}, 24, reinterpret_cast<const void*>(0x1f0)}));
+    postStoreRetrieveMessage(SR_PACKET_UNKNOWN, SR_ERROR, {}, dumpPacketHeader({3, 16}));
+    postStoreRetrieveMessage(SR_PACKET_UNKNOWN, SR_ERROR, {}, dumpPacketHeader({4, 16}));
+    qx::ReportCapture report;
+    reportStoreRetrieveMessages(SR_ERROR);
+    EXPECT_EQ(
+        report.text(),
+        "Error: Unknown data packet encountered.\n   packet   ID = 4\n   packet size = 16\n"
+        "Error: Unknown data packet encountered.\n   packet   ID = 3\n   packet size = 16\n"
+        "Error: Wire file write error (Packet Data).\n   Attempted to write 24 bytes starting from 0x1f0\n"
+        "   Last packet header written:\n   packet   ID = 7\n   packet size = 40\n"
+        "Write error is:No space left on device\n");
+    EXPECT_EQ(lastStoreRetrieveMessage(), 0);
+}
+
+using Parts = SceneFiles;
+
+TEST_F(Parts, AreFilesOfTheirOwnKind) {
+    DAG_insert_beside(scene->world, DAG_new_node("not a part"));
+    IR_ShaderEntry before, entry, after;
+    before.next = after.prev = &entry;
+    entry.prev = &before, entry.next = &after;
+    using Store = bool (*)(IR_ShaderEntry*, const std::string&);
+    const std::pair<Store, int32_t> kinds[] = {{hpf_storeShader, kShaderFile},
+                                               {hpf_storeTexture, kTextureFile},
+                                               {hpf_storeLight, kLightFile},
+                                               {hpf_storeEnvironment, kEnvironmentFile},
+                                               {hpf_storeLayeredShader, kLayeredShaderFile},
+                                               {hpf_storeSwitchShader, kSwitchShaderFile},
+                                               {HPF_storeVisualState, kVisualStateFile}};
+    for (const auto& [store, kind] : kinds) {
+        qx::ReportCapture report;
+        EXPECT_FALSE(store(nullptr, path));
+        EXPECT_NE(report.text().find("FILE NOT STORED."), std::string::npos);
+        EXPECT_FALSE(std::filesystem::exists(path));
+        EXPECT_TRUE(store(&entry, path));
+        EXPECT_EQ(HPF_queryFileType(path.c_str()), kind);
+        EXPECT_TRUE(HPF_retrieve(path.c_str(), scene));
+        std::filesystem::remove(path);
+    }
+    EXPECT_TRUE(entry.prev == &before && entry.next == &after);
+    EXPECT_EQ(scene->world->next->next, nullptr) << "the scene graph is no part of them";
+    EXPECT_FALSE(HPF_storeVariants({}, path));
+    EXPECT_FALSE(HPF_storePreset(nullptr, path));
 }
 
 }  // namespace

@@ -38,20 +38,26 @@ pid_t startStoring(const std::string& path, int newNodes) {
     _exit(!file.storeAllModel(path, true));
 }
 
-/// Kills a store at random moments, and reads the file after each. Answers how often it was neither the old nor the new
-/// one, or -1 when the moments weren't spread over the whole store.
+/// Kills stores at random moments, and reads the file after each, until the moments were spread over the whole store.
+/// Answers how often it was neither the old nor the new one, or -1 when they never were.
 int killStores(const std::string& folder, int times) {
     const std::string path = folder + "/scene.wire";
     std::filesystem::create_directory(folder);
     addNodes(1500);
     const size_t before = countNodes(VO_getUniverse());
-    const qxOS::StopWatch watch;
-    waitpid(startStoring(path, 0), nullptr, 0);
-    const auto longest = static_cast<unsigned>(watch.check() * 2e6) + 1000;
+    unsigned longest = 0;  // of the moments, in microseconds
+    const auto storeWhole = [&] {
+        const qxOS::StopWatch watch;
+        waitpid(startStoring(path, 0), nullptr, 0);
+        longest =
+            static_cast<unsigned>(watch.check() * 2e6) + 1000;  // the machine's load changes all the time
+    };
+    storeWhole();
 
     std::mt19937 engine(11);
     int faults = 0, old = 0, fresh = 0, halfWritten = 0;
-    for (int i = 0; i < times; ++i) {
+    const auto isSpread = [&] { return old && fresh && halfWritten > times / 20; };
+    for (int i = 0; i < times || (!isSpread() && i < 20 * times); ++i) {
         const pid_t child = startStoring(path, 1);
         std::this_thread::sleep_for(std::chrono::microseconds(engine() % longest));
         kill(child, SIGKILL);
@@ -67,11 +73,11 @@ int killStores(const std::string& folder, int times) {
         const auto files = std::distance(std::filesystem::directory_iterator(folder), {});
         halfWritten += files == 2;
         faults += files > 2;  // each store clears away what the one before it has left
-        if (nodes == before + 1) waitpid(startStoring(path, 0), nullptr, 0);
+        if (nodes == before + 1) storeWhole();
     }
     std::filesystem::remove_all(folder);
     fprintf(stderr, "%d old, %d new, %d half written, %d faults\n", old, fresh, halfWritten, faults);
-    return faults || (old && fresh && halfWritten > times / 20) ? faults : -1;
+    return faults || isSpread() ? faults : -1;
 }
 
 TEST_F(Saving, SurvivesBeingKilledAtAnyMoment) {

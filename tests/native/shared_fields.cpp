@@ -1,5 +1,6 @@
 // Fields that records of many rooms have in common.
 
+#include "files/native/lists.h"
 #include "files/native/model/instances.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -18,6 +19,7 @@ namespace {
 
 DagNodeInstance written, found;
 std::unique_ptr<DS_Structure> wheels, foundWheels;
+VO_List *list = nullptr, *foundList = nullptr, *foundStrangers = nullptr;
 
 bool moreBolts(const void* wheel) {
     return static_cast<const Wheel*>(wheel)->bolts > 4;
@@ -30,12 +32,17 @@ const hpfRecordKind<Wheel> wheelKind("test.wheel");
 const hpfPacketKind fieldsKind("test.sharedFields", [](hpfReadInterface& read) {
     found = readDagNodeInstance(read);
     foundWheels = readDataStructure<Wheel>(read);
+    foundList = readItemList<Wheel>(read);
+    foundStrangers = readItemList<Dag_node>(read);
 });
 const hpfStepWriter write(hpfStep::Displayables, [](hpfWriteInterface& out, VO_Universe&) {
     if (!wheels) return;
+    writeItemListPacket(out, list);  // ahead of its items
     out.io.startPacket(fieldsKind.name, nullptr);
     writeDagNodeInstance(out, written);
     writeDataStructure<Wheel>(out, wheels.get(), [&](const Wheel& wheel) { wheelKind.write(out, wheel); });
+    out.io.writeReference(list);
+    out.io.writeReference(list);
     out.io.endPacket();
 });
 
@@ -56,6 +63,7 @@ TEST_F(SharedFields, AppearancesAndStructures) {
     DS_set_comparator(wheels.get(), byBolts);
     for (Wheel* wheel : {&six, &four, &five}) DS_insert(wheels.get(), wheel);
     DS_set_filter(wheels.get(), moreBolts);
+    for (Wheel* wheel : {&six, &four, &six}) VO_list_append(list, wheel);
 
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
@@ -67,12 +75,19 @@ TEST_F(SharedFields, AppearancesAndStructures) {
     EXPECT_EQ(foundWheels->comparator, byBolts);
     EXPECT_EQ(DS_count(foundWheels.get()), 2) << "the filter came along";
     DS_set_filter(foundWheels.get(), nullptr);
+    std::vector<int32_t> listed;
+    for (const VO_List* item = foundList; item; item = item->next)
+        listed.push_back(static_cast<Wheel*>(item->data)->bolts);
+    EXPECT_EQ(listed, (std::vector<int32_t>{6, 4, 6}));
+    EXPECT_EQ(foundStrangers, nullptr) << "nothing gets in under another type";
     int32_t bolts = 4;
     for (Wheel* wheel : DS_elements<Wheel>(foundWheels.get())) {
         EXPECT_EQ(wheel->bolts, bolts++);
         delete wheel;
     }
     EXPECT_EQ(bolts, 7);
+    VO_list_delete_all(list);
+    VO_list_delete_all(foundList);
     found = written = {};
     wheels.reset();
     foundWheels.reset();

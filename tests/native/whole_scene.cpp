@@ -76,6 +76,21 @@ TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     VO_freeUniverse(&read, false);
 }
 
+TEST_F(WholeScene, CurvesOnSurfaceAreRationalHoweverTheyWereStored) {
+    Dag_node* node = show(DAG_new_surface_node(newPlate(), "plate"));
+    MO_Curve_on_Surface* drawn = DAG_create_curve_on_surface(node, newOutline(0.2, 0.4));
+    const double knots[] = {0, 1}, points[] = {0.1, 0.2, 0.3, 0.4};
+    zq_db_bs(&drawn->spline);
+    drawn->spline = zq_bs_data(2, 1, 1, 0, knots, points);
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(read->world->next);
+    ASSERT_NE(curve, nullptr);
+    EXPECT_EQ(curve->spline->cvs, (std::vector<double>{0.1, 0.2, 0, 1, 0.3, 0.4, 0, 1}));
+    VO_freeUniverse(&read, false);
+}
+
 TEST_F(WholeScene, TheOuterSideOfEachShape) {
     const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
     const int32_t triangle[] = {0, 1, 2};
@@ -104,6 +119,8 @@ TEST_F(WholeScene, Attachments) {
     mo_lcl_axes_get_or_create(node)->rotation[1] = 30;
     MO_set_node_quaternion(node, MO_Quaternion{0.5, 0.5, 0.5, 0.5});
     MO_node_set_pid(node, 3);
+    scene->state = 0x1234;
+    MO_set_item_int_hanger(1, node, HL_DATA_BLOCK_3, 2, sizeof bytes, const_cast<char*>(bytes));
     scene->hangers =
         insert_hanger(nullptr, HL_BLIND_DATA, 9,
                       MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, const_cast<char*>(bytes)}));
@@ -123,6 +140,8 @@ TEST_F(WholeScene, Attachments) {
     Dag_node* back = lineBack->next;
     const Data_block block = MO_get_item_int_hanger(1, back, HL_BLIND_DATA, 77);
     ASSERT_EQ(block.size, static_cast<int>(sizeof bytes));
+    EXPECT_EQ(MO_get_item_int_hanger(1, back, HL_DATA_BLOCK_3, 2).size, block.size);
+    EXPECT_EQ(read->state, 0x1234);
     EXPECT_STREQ(static_cast<const char*>(block.data), bytes);
     EXPECT_EQ(MO_find_hanger(back->hangers, HL_BLIND_DATA, -5), nullptr) << "that of a session stays behind";
     EXPECT_EQ(mo_lcl_axes_get(back)->rotation[1], 30);

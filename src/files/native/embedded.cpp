@@ -11,6 +11,7 @@
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "files/native/sub_packets.h"
+#include "shading/image_names.h"
 
 namespace {
 
@@ -20,6 +21,9 @@ const hpfPacketKind blocks("qx.ht.binary_file",
 std::string resources() {
     return qxOS::AppMain::getInstance().getResourcesDirectory();
 }
+
+/// The embedding mode in which names are written as the paths that they stand for.
+constexpr int kResolveNames = 1;
 
 /// The folders and the name below the product's resources; none for a file that lies elsewhere.
 std::vector<std::string> placeInResources(const std::string& fileName) {
@@ -45,7 +49,10 @@ std::string baseNameOf(const std::string& storedName) {
 
 // ---- Names
 
-void writeFileName(hpfWriteInterface& out, const std::string& fileName) {
+void writeFileName(hpfWriteInterface& out, const std::string& looseName) {
+    const std::string found =
+        out.options.embedding == kResolveNames ? AR_expand_image_name(looseName) : std::string();
+    const std::string& fileName = found.empty() ? looseName : found;
     out.with<hpfEmbeddedWriteInterface>().store(fileName);
     writeSubPacket(out, fileName, placeInResources(fileName));
 }
@@ -70,11 +77,11 @@ void hpfEmbeddedWriteInterface::store(const std::string& fileName) {
     const int mode = m_out.options.embedding;
     const bool isWanted =
         mode == 2 || (mode == 3 && placeInResources(fileName).empty()) || isExtractedFile(fileName);
-    if (fileName.empty() || !isWanted || !std::filesystem::is_regular_file(fileName)) return;
-    if (!m_stored.insert(fileName).second) return;
-    std::ifstream file(fileName, std::ios::binary);
+    const std::string path = isWanted ? AR_expand_image_name(fileName) : std::string();
+    if (!std::filesystem::is_regular_file(path) || !m_stored.insert(fileName).second) return;
+    std::ifstream file(path, std::ios::binary);
     if (!file) {
-        rptUser("WARNING: Problem while storing embedded file reference %s\n", fileName.c_str());
+        rptUser("WARNING: Problem while storing embedded file reference %s\n", path.c_str());
         m_out.file.embeddedProblems = true;
         return;
     }

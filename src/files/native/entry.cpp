@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/report.h"
 #include "files/native/packet_file.h"
+#include "files/native/parts.h"
 #include "files/native/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "system/user_messages.h"
@@ -179,6 +180,65 @@ bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode) 
         activeOnly ? file.storeActiveModelToSocket(*socket, true) : file.storeAllModelToSocket(*socket, true);
     }
     return reportWrite(file, kSocketName, true);
+}
+
+// ---- Parts of a scene
+
+namespace {
+
+/// Embeds every file that the parts refer to.
+constexpr int kWithAllFiles = 2;
+
+bool storeParts(hpfFileKind kind, const hpfParts* parts, const std::string& fileName) {
+    hearthPacketFile file(kind == kPresetFile ? 0 : kWithAllFiles);
+    if (parts) file.header.setPresetNumber(parts->presetNumber);
+    {
+        const ProgressRelay relay(file, sizeOf(fileName.c_str()));
+        file.storeParts(parts ? parts->universe : nullptr, kind, fileName, true);
+    }
+    return reportWrite(file, fileName, false);
+}
+
+bool storeEntry(hpfFileKind kind, IR_ShaderEntry* entry, const std::string& fileName) {
+    if (!entry) return storeParts(kind, nullptr, fileName);
+    const hpfShaderParts parts(*entry, kind == kVisualStateFile);
+    return storeParts(kind, &parts, fileName);
+}
+
+}  // namespace
+
+bool hpf_storeShader(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kShaderFile, entry, fileName);
+}
+bool hpf_storeTexture(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kTextureFile, entry, fileName);
+}
+bool hpf_storeLight(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kLightFile, entry, fileName);
+}
+bool hpf_storeEnvironment(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kEnvironmentFile, entry, fileName);
+}
+bool hpf_storeLayeredShader(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kLayeredShaderFile, entry, fileName);
+}
+bool hpf_storeSwitchShader(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kSwitchShaderFile, entry, fileName);
+}
+bool HPF_storeVisualState(IR_ShaderEntry* entry, const std::string& fileName) {
+    return storeEntry(kVisualStateFile, entry, fileName);
+}
+
+bool HPF_storePreset(MO_Command* command, const std::string& fileName) {
+    if (!command) return storeParts(kPresetFile, nullptr, fileName);
+    const hpfPresetParts parts(*command);
+    return storeParts(kPresetFile, &parts, fileName);
+}
+
+bool HPF_storeVariants(const std::vector<ViewBookMark*>& bookmarks, const std::string& fileName) {
+    if (bookmarks.empty()) return storeParts(kVariantsFile, nullptr, fileName);
+    const hpfVariantParts parts(bookmarks);
+    return storeParts(kVariantsFile, &parts, fileName);
 }
 
 // ---- Kinds

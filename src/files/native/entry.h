@@ -3,8 +3,12 @@
 #pragma once
 #include <cstdint>
 #include <string>
+#include <vector>
 
+struct IR_ShaderEntry;
+struct MO_Command;
 struct VO_Universe;
+class ViewBookMark;
 namespace qxTCP {
 class Socket;
 }
@@ -17,6 +21,20 @@ bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe);
 bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake);
 /// The mode tells what becomes of files that the scene refers to.
 bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode);
+
+// Files that hold a part of the current universe. Nothing to store is a failure.
+
+bool hpf_storeShader(IR_ShaderEntry* entry, const std::string& fileName);
+bool hpf_storeTexture(IR_ShaderEntry* entry, const std::string& fileName);
+bool hpf_storeLight(IR_ShaderEntry* entry, const std::string& fileName);
+bool hpf_storeEnvironment(IR_ShaderEntry* entry, const std::string& fileName);
+/// These two bring the whole list, since their members are in it.
+bool hpf_storeLayeredShader(IR_ShaderEntry* entry, const std::string& fileName);
+bool hpf_storeSwitchShader(IR_ShaderEntry* entry, const std::string& fileName);
+bool HPF_storeVisualState(IR_ShaderEntry* entry, const std::string& fileName);
+/// The command's settings, without what it was applied to.
+bool HPF_storePreset(MO_Command* command, const std::string& fileName);
+bool HPF_storeVariants(const std::vector<ViewBookMark*>& bookmarks, const std::string& fileName);
 
 /// Whether retrieves of files, and stores of active objects, report progress. Answers the previous setting.
 bool HPF_setEnabledProgress(bool enabled);

@@ -1,9 +1,12 @@
 #include "files/native/messages.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstring>
 #include <vector>
 
 #include "base/report.h"
+#include "scene/node.h"
 
 namespace {
 
@@ -11,6 +14,7 @@ struct Message {
     int32_t code;
     StoreRetrieveClass messageClass;
     std::string text;
+    std::string details;
 };
 
 std::vector<Message>& messages() {
@@ -26,23 +30,23 @@ struct {
 } constexpr kTexts[] = {
     {1, "%1 Wire file %2 could not be opened."},
     {2, "%1 Wire file could not be closed."},
-    {3, "%1 Wire file write error (Packet Header)."},
-    {4, "%1 Wire file write error (Packet Data)."},
+    {SR_HEADER_NOT_WRITTEN, "%1 Wire file write error (Packet Header)."},
+    {SR_DATA_NOT_WRITTEN, "%1 Wire file write error (Packet Data)."},
     {5, "%1 There is no data to save/retrieve."},
     {6, "%1 There is no model to save/retrieve."},
     {7, "%1 Null node has geometry; node not stored."},
-    {8, "Unknown element encountered in DAG."},
+    {SR_UNKNOWN_NODE, "Unknown element encountered in DAG."},
     {9, "%1 Surface node has no geometry; node not stored."},
     {10, "%1 An attempt was made to create a Virtual Wire File when one already exists."},
     {SR_NO_MEMORY, "%1 Memory allocation error."},
     {12, "%1 Wire file read error (Packet Header)."},
     {13, "%1 Wire file read error (Packet Data)."},
     {14, "%1 Wire file read error (Packet Data)."},
-    {15, "%1 Reference to non-existent data found."},
-    {16, "%1 Unknown data packet encountered."},
+    {SR_PACKET_MISSING, "%1 Reference to non-existent data found."},
+    {SR_PACKET_UNKNOWN, "%1 Unknown data packet encountered."},
     {SR_MERGE_FAILED, "%1 Attempt to merge in retrieved data failed."},
     {19, "%1 Attempt to delete Virtual Wire File failed."},
-    {20, "%1 Function to load requested data does not exist."},
+    {SR_NO_READER, "%1 Function to load requested data does not exist."},
     {21, "%1 End of file reached before end of data. Wire file is corrupted."},
     {22, "%1 Attempt to convert old picklists failed."},
     {23, "%1 Attempt to skip background dataor validate TEXTURE file failed."},
@@ -77,6 +81,17 @@ struct {
     {56, "%1 Packet data address invalid."},
     {57, "%1 Packet data size invalid."},
     {58, "%1 Unable to retrieve file.  User defined filter not found."},
+    {SR_NO_UNCOMPRESS,
+     "%1 Unable to retrieve. Vorel is not installed properly.\n"
+     "There is a utility missing from system directories.\n  The missing utility is 'uncompress'\n"
+     "  The problem can be solved by installing uncompress in\n    /usr/local/bin or another standard "
+     "directory"},
+    {SR_NO_COMPRESS,
+     "%1 Unable to retrieve. Vorel is not installed properly.\n"
+     "There is a utility missing from system directories.\n  The missing utility is 'compress'\n"
+     "  The problem can be solved by installing compress in \n    /usr/local/bin or another standard "
+     "directory"},
+    {SR_PACKET_FAILED, "%1 Wire file read failure occurred for the following packet:"},
     {62,
      "%1 Channels were retrieved but their animtrons were not: correcting file...  See errlog for details."},
     {64, "%1 Could not resolve subtexture.\n"},
@@ -114,10 +129,12 @@ std::string filled(std::string text, const Message& message) {
 
 }  // namespace
 
-void postStoreRetrieveMessage(int32_t code, StoreRetrieveClass messageClass, std::string text) {
-    const bool known = std::any_of(messages().begin(), messages().end(),
-                                   [&](const Message& m) { return m.code == code && m.text == text; });
-    if (!known) messages().push_back({code, messageClass, std::move(text)});
+void postStoreRetrieveMessage(int32_t code, StoreRetrieveClass messageClass, std::string text,
+                              const std::string& details) {
+    const bool known = std::any_of(messages().begin(), messages().end(), [&](const Message& m) {
+        return m.code == code && m.text == text && m.details == details;
+    });
+    if (!known) messages().push_back({code, messageClass, std::move(text), details});
 }
 
 void reportStoreRetrieveMessages(int mask) {
@@ -131,7 +148,7 @@ void reportStoreRetrieveMessages(int mask) {
         if (!(message.messageClass & mask) || row == std::end(kTexts) || isSkipped) continue;
         const std::string text = filled(row->text, message);
         if (!row->confirmed)
-            rptError("%s\n", text.c_str());
+            rptError("%s\n%s", text.c_str(), message.details.c_str());
         else if (rptConfirm(message.text.empty() ? kOk : kOkAndSkipOthers, kOk, text.c_str()) == kSkipOthers)
             skipped.push_back(message.code);
     }
@@ -144,4 +161,26 @@ void clearStoreRetrieveMessages() {
 
 int32_t lastStoreRetrieveMessage() {
     return messages().empty() ? 0 : messages().back().code;
+}
+
+std::string dumpPacketHeader(const PacketHeaderDump& header) {
+    return "   packet   ID = " + std::to_string(header.id) +
+           "\n   packet size = " + std::to_string(header.size) + "\n";
+}
+
+std::string dumpWriteFailure(const PacketWriteFailure& failure) {
+    std::string dump;
+    if (failure.bytes) {
+        char start[32];
+        std::snprintf(start, sizeof start, "0x%zx", reinterpret_cast<uintptr_t>(failure.start));
+        dump = "   Attempted to write " + std::to_string(failure.bytes) + " bytes starting from " + start +
+               "\n   Last packet header written:\n";
+    }
+    return dump + dumpPacketHeader(failure.header) + "Write error is:" + std::strerror(failure.error) + "\n";
+}
+
+std::string dumpUnknownNode(const Dag_node* node) {
+    if (!node) return {};
+    return "Unknown dag type: " + std::to_string(DAG_get_type(node)) + "\n            name: " + node->name +
+           "\n";
 }

@@ -34,9 +34,13 @@ bool isWritten(hpfStep step, const hpfWriteInterface& out, bool publishing) {
 }
 
 // A file that ends before this packet holds only a part of a scene.
-const hpfPacketKind universePacket("qx.ht.universe", [](hpfReadInterface& read) { read.finishUniverse(); });
+const hpfPacketKind universePacket("qx.ht.universe", [](hpfReadInterface& read) {
+    read.io(read.universe().state);
+    read.finishUniverse();
+});
 const hpfStepWriter universeStep(hpfStep::Universe, [](hpfWriteInterface& out, VO_Universe& universe) {
     out.io.startPacket(universePacket.name, &universe);
+    out.io(universe.state);
     out.io.endPacket();
 });
 

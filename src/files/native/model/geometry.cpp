@@ -54,7 +54,8 @@ ZqKind kindOn(uint32_t type) {
     return type == DAG_CURVE || type == DAG_CURVE_2 || type == DAG_FACE ? ZqKind::Spline : ZqKind::Surface;
 }
 
-/// What everybody expects of geometry on nodes: three coordinates and a weight.
+}  // namespace
+
 bool makeSpatial(zq_ob* geometry) {
     const auto isSpatial = [](const auto* object) { return object->dim == 3 && object->rational == 1; };
     if (geometry->kind == ZqKind::Spline) {
@@ -69,6 +70,8 @@ bool makeSpatial(zq_ob* geometry) {
     }
     return true;
 }
+
+namespace {
 
 bool isFitFor(const Dag_node* node, Spline_surface* ss) {
     const uint32_t type = DAG_get_type(node);

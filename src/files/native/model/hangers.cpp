@@ -127,6 +127,7 @@ void* readBlock(hpfReadInterface& read) {
 }
 const hpfHangerKind blocks[] = {{HL_DATA_BLOCK, writeBlock, readBlock},
                                 {HL_DATA_BLOCK_2, writeBlock, readBlock},
+                                {HL_DATA_BLOCK_3, writeBlock, readBlock},
                                 {HL_BLIND_DATA, writeBlock, readBlock}};
 
 // ---- On control nodes. The packet stands behind that of the spline or surface; nodes are told by their place.

@@ -45,7 +45,7 @@ void readLayers(hpfReadInterface& read) {
         MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
         if (!layer) continue;
         if (std::ranges::all_of(values.symmetryPlane.normal, [](double x) { return x == 0; }))
-            values.symmetryPlane = {.origin = {}, .normal = {0, 1, 0}};  // no plane
+            values.symmetryPlane.normal[1] = 1;  // no plane has none
         layer->symmetryPlane = values.symmetryPlane;
         layer->length = values.length;
         layer->colour = values.colour;

@@ -6,6 +6,7 @@
 class hpfReadInterface;
 class hpfWriteInterface;
 struct Dag_node;
+struct zq_ob;
 
 /// What the leaves of some types hold: one row for each, a static object of the room that knows it.
 class hpfNodeContents {
@@ -18,3 +19,6 @@ class hpfNodeContents {
 
     hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker);
 };
+
+/// Gives geometry what everybody expects of it in a scene: three coordinates and a weight. False when it can't have them.
+bool makeSpatial(zq_ob* geometry);

@@ -5,6 +5,7 @@
 
 #include "construction/trim_records.h"
 #include "files/native/model/hangers.h"
+#include "files/native/model/nodes.h"
 #include "files/native/registry.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -30,7 +31,7 @@ void readCurve(hpfReadInterface& read) {
     read.io(*cos);
     cos->flags &= ~COS_LEAVING;
     readHangers(read, cos->hangers);
-    if (!cos->spline) read.io.rejectPacket();
+    if (!cos->spline || !makeSpatial(cos->spline)) read.io.rejectPacket();
 }
 const hpfPacketKind curves("qx.ht.curveOnSurface", readCurve);
 

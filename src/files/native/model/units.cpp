@@ -8,6 +8,7 @@
 #include "application/tolerances.h"
 #include "display/units.h"
 #include "files/native/order.h"
+#include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "files/native/retrieve.h"
 #include "options/global.h"
@@ -89,7 +90,8 @@ void applyOptions(const Settings& settings) {
 const hpfPacketKind units("qx.ht.units_tolerances", [](hpfReadInterface& read) {
     Settings settings;
     walk(read.io, settings);
-    if (read.options.unitsTolerances) settingsRead = settings;
+    const bool isModel = read.file.header.getKind() == kModelFile;
+    if (isModel && read.options.unitsTolerances) settingsRead = settings;
 });
 
 const hpfStepWriter write(hpfStep::UnitsTolerances, [](hpfWriteInterface& out, VO_Universe&) {
