@@ -75,8 +75,9 @@ class VOREL_API VoLayer : public VoObject {
     VoStatusCode setCustomColor(unsigned char red, unsigned char green, unsigned char blue,
                                 unsigned char alpha);
 
-    // ---- The plane that objects on a symmetric layer are reflected in. kInvalidWrapper also for layers that aren't. The
-    // library itself doesn't make the reflections yet.
+    // ---- The plane that objects on a symmetric layer are reflected in. kInvalidWrapper also for layers that aren't.
+    // Switching symmetry on reflects what lies on the layer. What comes to it later is reflected when that is said again, and
+    // after a retrieve.
 
     bool isSymmetric() const;
     VoStatusCode setSymmetric(bool on);

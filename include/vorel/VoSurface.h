@@ -169,6 +169,22 @@ class VOREL_API VoSurface : public VoObject {
     /// kInvalidArgument for periodic directions.
     VoStatusCode unpileEndKnots(int whichEnds, const double* distances = nullptr);
 
+    // ---- Trims and curves on surface
+
+    /// Puts a curve that lies on no surface on this one. kFailure for one that lies on a surface already.
+    VoStatusCode addCurveOnSurface(VoCurveOnSurface* curve);
+    /// Takes one off again, unless it bounds a trim: kInvalidArgument. It goes on existing. This can't be undone.
+    VoStatusCode removeCurveOnSurface(VoCurveOnSurface* curve);
+
+    /// Leaves what the curves bound: each is closed, by a line where it has to be, and the one around the largest area is the
+    /// outline, the others are holes. More calls add more regions. The curves count as bounding a trim then. kFailure, and the
+    /// surface as it was, where they bound nothing. The last argument has no effect. This can't be undone, here and below.
+    VoStatusCode trim(int count, const VoCurveOnSurface* const curves[], bool outerFirst = false);
+    /// With boundaries that are made of several curves each, one behind the other: as many as `counts` says.
+    VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);
+    /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
+    VoSurface* untrimmedToTrimmedSurface() const;
+
     // ---- Boundaries as curves. Each call puts a new curve into the scene, on a node of its own, and answers it. Null, and
     // nothing new, where there is none.
 

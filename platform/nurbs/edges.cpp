@@ -147,7 +147,7 @@ zq_tedge* zq_te_divide(zq_tedge* edge, double t) {
     if (!own || !std::isfinite(t) || !isInside(t, own)) return nullptr;
     double uv[2], point[3];
     if (!own.at(t, uv, point)) return nullptr;
-    zq_tedge* twin = edge->twin && edge->twin->twin == edge ? edge->twin : nullptr;
+    zq_tedge* twin = edge->twin;
     const TrimCurve other(twin);
     if (!twin || !other) return divide(edge, own, t);
 
@@ -163,12 +163,11 @@ zq_tedge* zq_te_divide(zq_tedge* edge, double t) {
     if (!behind) return nullptr;
     zq_tedge* twinBehind = divide(twin, other, s);
     if (!twinBehind) {
-        edge->twin = twin->twin = nullptr;
+        edge->twin = nullptr;
         return behind;
     }
-    const auto pair = [](zq_tedge* a, zq_tedge* b) { a->twin = b, b->twin = a; };
-    pair(edge, against ? twinBehind : twin);
-    pair(behind, against ? twin : twinBehind);
+    edge->twin = against ? twinBehind : twin;
+    behind->twin = against ? twin : twinBehind;
     return behind;
 }
 
@@ -209,7 +208,7 @@ int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints) {
         for (size_t j = i + 1; j < open.size() && !open[i]->twin; ++j) {
             if (open[j]->twin) continue;
             if (runTogether(TrimCurve(open[i]), TrimCurve(open[j]), tolerance, checkpoints) != 1) continue;
-            open[i]->twin = open[j], open[j]->twin = open[i];
+            open[i]->twin = open[j];
             ++joined;
         }
     return joined;
@@ -248,7 +247,7 @@ int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int chec
                 if (a->twin || b->twin) continue;
                 const int sense = runTogether(TrimCurve(a), TrimCurve(b), tolerance, checkpoints);
                 if (!sense) continue;
-                a->twin = b, b->twin = a;
+                a->twin = b;
                 ++joined;
                 sameSide += (sense > 0) == (!face->flipNormal == !other->flipNormal) ? 1 : -1;
             }

@@ -99,7 +99,6 @@ zq_tedge* zq_bld_te(zq_tedge* next, zq_tedge* prev, zq_boundary* boundary, zq_cu
     built->continuity = continuity, built->monotone = monotone;
     built->pedge = pedge, built->tol2d = tol2d;
     built->twin = twin;
-    if (twin) twin->twin = built;
     return built;
 }
 
@@ -117,8 +116,7 @@ zq_boundary* zq_bld_srf_bnd(const zq_surface* surface, int twins) {
         sides[i] = zq_bld_te(nullptr, nullptr, boundary, nullptr, 0, 0, 0, 3,
                              zq_crv_line_2pt(corners[i], corners[(i + 1) % 4], 2), 0);
     const auto join = [&](int a, int b, ZqForm form) {
-        if (twins && (form == ZQ_FORM_CLOSED || form == ZQ_FORM_PERIODIC))
-            sides[a]->twin = sides[b], sides[b]->twin = sides[a];
+        if (twins && (form == ZQ_FORM_CLOSED || form == ZQ_FORM_PERIODIC)) sides[a]->twin = sides[b];
     };
     join(0, 2, surface->v.form);
     join(1, 3, surface->u.form);

@@ -37,7 +37,7 @@ void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
 
 const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
     const zq_tedge* twin = edge->twin;
-    if (!twin || twin->twin != edge || !twin->pedge || !edge->pedge) return edge;
+    if (!twin || !twin->pedge || !edge->pedge) return edge;
     // By what they look like, so that the choice is the same in every run.
     const zq_spline *a = edge->pedge->first, *b = twin->pedge->first;
     if (a && b && a->cvs != b->cvs) return a->cvs < b->cvs ? edge : twin;
@@ -52,7 +52,7 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
     constexpr double kFinest = 1e-7;
     MeshLimits limits = given;
     limits.chord = std::max(given.chord, kFinest * roughLength());
-    if (edge->twin && edge->twin->twin == edge) m_other = TrimCurve(edge->twin);
+    if (edge->twin) m_other = TrimCurve(edge->twin);
     if (m_other) {
         m_twin = edge->twin;
         double uv[2], start[3], middle[3], from[3], to[3], quarter[3], distance;

@@ -116,12 +116,13 @@ constexpr double kFolded = 0.3;
 class FaceMesher {
  public:
     FaceMesher(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
-               const MeshLimits& limits, FaceMesh& mesh)
+               const MeshLimits& limits, bool evenly, FaceMesh& mesh)
         : m_surface(surface),
           m_view(*surface),
           m_rectangle(r),
           m_loops(loops),
           m_limits(limits),
+          m_evenly(evenly),
           m_mesh(mesh) {}
 
     MeshStatus run(std::vector<std::pair<int, int>>* finer);
@@ -162,6 +163,7 @@ class FaceMesher {
     const Rectangle m_rectangle;
     const std::vector<BoundaryLoop>& m_loops;
     MeshLimits m_limits;
+    const bool m_evenly;
     FaceMesh& m_mesh;
     bool m_seamU = false, m_seamV = false;
     bool m_pole[4] = {};  ///< lowest v, highest u, highest v, lowest u
@@ -384,8 +386,9 @@ MeshStatus FaceMesher::fillStrip(const Corners& corners, const Bending& bending,
     const double needed[2] = {size[0] * bending.densityU, size[1] * bending.densityV};
     m_centre[0] = 0.5 * (r.u0 + r.u1), m_centre[1] = 0.5 * (r.v0 + r.v1);
     for (int c = 0; c < 2; ++c) {
-        // The narrow direction keeps at least a 256th of the lattice, however stretched the domain is.
-        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), 1.0 / 1024);
+        // The narrow direction keeps its part of the lattice, however stretched the domain is.
+        const double least = m_evenly ? 1.0 / 8 : 1.0 / 1024;
+        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), least);
         m_scale[c] = share * (2.0 * Triangulation::kLimit - 2) / size[c];
     }
 
@@ -611,12 +614,13 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
 }  // namespace
 
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
-                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer) {
+                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer,
+                    bool evenly) {
     mesh.vertices.clear(), mesh.triangles.clear();
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;
-    return FaceMesher(surface, r, loops, limits, mesh).run(finer);
+    return FaceMesher(surface, r, loops, limits, evenly, mesh).run(finer);
 }
 
 }  // namespace nurbs

@@ -31,9 +31,10 @@ enum class MeshStatus { Done, NoSurface, BadBoundary, Crossing, Empty };
 
 /// Without loops the whole rectangle is meshed and the face chooses the points on its edges. `finer` receives loop
 /// and number of the boundary points before and behind which the boundary is too coarse: it crosses itself, or folds a
-/// triangle. Only the first is a failure.
+/// triangle. Only the first is a failure. Points are told apart as finely as the surface's bending asks for along u and v;
+/// an `evenly` fine net keeps boundaries apart that nearly touch, at the price of more triangles.
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& rectangle,
                     const std::vector<BoundaryLoop>& loops, const MeshLimits& limits, FaceMesh& mesh,
-                    std::vector<std::pair<int, int>>* finer = nullptr);
+                    std::vector<std::pair<int, int>>* finer = nullptr, bool evenly = false);
 
 }  // namespace nurbs

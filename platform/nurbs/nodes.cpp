@@ -33,12 +33,14 @@ struct NodeStore {
     }
 };
 
+thread_local int quiet = 0;  // how many computations have asked for it
+
 void report(zq_cnode* node) {
-    if (zq_node_hooks.curveNodeDeleted) zq_node_hooks.curveNodeDeleted(node);
+    if (quiet == 0 && zq_node_hooks.curveNodeDeleted) zq_node_hooks.curveNodeDeleted(node);
     if (zq_node_hooks.curveNodeFreed) zq_node_hooks.curveNodeFreed(node);
 }
 void report(zq_snode* node) {
-    if (zq_node_hooks.surfaceNodeDeleted) zq_node_hooks.surfaceNodeDeleted(node);
+    if (quiet == 0 && zq_node_hooks.surfaceNodeDeleted) zq_node_hooks.surfaceNodeDeleted(node);
     if (zq_node_hooks.surfaceNodeFreed) zq_node_hooks.surfaceNodeFreed(node);
 }
 
@@ -51,6 +53,13 @@ std::vector<const double*> sharedKnots(const std::vector<double>& knots) {
 }
 
 }  // namespace
+
+void vo_zq_clear_callbacks() {
+    ++quiet;
+}
+void vo_zq_set_callbacks() {
+    if (quiet > 0) --quiet;
+}
 
 struct zq_cnodes : NodeStore<zq_cnode> {
     std::vector<double> knots;  ///< as the nodes last saw them

@@ -46,21 +46,28 @@ zq_crvl::~zq_crvl() {
     for (zq_curve* curve : curves) delete curve;
 }
 
+zq_twin& zq_twin::operator=(zq_tedge* other) {
+    if (other == m_other) return *this;
+    if (m_other) m_other->twin.m_other = nullptr;
+    m_other = other;
+    if (!other) return *this;
+    if (zq_tedge* former = other->twin.m_other) former->twin.m_other = nullptr;
+    other->twin.m_other = &m_owner;
+    return *this;
+}
+
 zq_tedge::~zq_tedge() {
     if (next) tellOfEnd(this);  // one outside any ring is the kernel's own, and nobody has seen it
     if (boundary)
         unlink(*this, boundary->first);
     else
         unlink(*this);
-    if (twin && twin != this && twin->twin == this) {
-        twin->twin = nullptr;
-        // The space curve may have served both.
-        if (!twin->edge && edge) {
-            std::swap(twin->edge, edge);
-            twin->tol3d = tol3d;
-            twin->reversed = !reversed;
-        }
+    if (twin && !twin->edge && edge) {  // the space curve may have served both
+        std::swap(twin->edge, edge);
+        twin->tol3d = tol3d;
+        twin->reversed = !reversed;
     }
+    twin = nullptr;
     delete pedge;
     delete edge;
     freeHangers(hangers);

@@ -139,6 +139,23 @@ struct zq_surface : zq_ob {
     std::unique_ptr<zq_snodes> nodes;
 };
 
+/// The edge of the neighbouring face. Setting one side sets both and frees former partners, so that no edge names one that
+/// is gone or doesn't name it back.
+class zq_twin {
+ public:
+    explicit zq_twin(zq_tedge& owner) : m_owner(owner) {}
+    zq_twin(const zq_twin&) = delete;
+    zq_twin& operator=(const zq_twin&) = delete;
+    zq_twin& operator=(zq_tedge* other);
+
+    operator zq_tedge*() const { return m_other; }
+    zq_tedge* operator->() const { return m_other; }
+
+ private:
+    zq_tedge& m_owner;
+    zq_tedge* m_other = nullptr;
+};
+
 /// One trim edge: a curve in the face's parameter space, and where built the curve in space.
 /// Two edges of neighbouring faces are each other's twin; one of them may carry the space curve for both.
 struct zq_tedge : zq_ob {
@@ -148,7 +165,7 @@ struct zq_tedge : zq_ob {
     zq_tedge* next = nullptr;
     zq_tedge* prev = nullptr;
     zq_boundary* boundary = nullptr;
-    zq_tedge* twin = nullptr;
+    zq_twin twin{*this};
 
     zq_curve* pedge = nullptr;  ///< parameter-space curve; owned
     double tol2d = 0;
@@ -250,6 +267,11 @@ struct ZqNodeHooks {
     void (*trimFreed)(zq_ob*) = nullptr;
 };
 extern ZqNodeHooks zq_node_hooks;
+
+/// Computations on copies keep the data model out of it: between these two, nodes that this thread deletes aren't reported
+/// as deleted. What hangs on them is still given back. Pairs may nest.
+void vo_zq_clear_callbacks();
+void vo_zq_set_callbacks();
 
 namespace nurbs {
 

@@ -155,7 +155,7 @@ void joinSides(const std::vector<std::pair<Stretch, zq_tedge*>>& sides) {
             if (a.side() > 1 || b.side() != a.side() + 2 || zq_q_te_sing(edge)) continue;
             const double sum = 3 + 2 * a.side();
             if (std::abs(a.from + b.to - sum) < 2 * kSame && std::abs(a.to + b.from - sum) < 2 * kSame)
-                edge->twin = other, other->twin = edge;
+                edge->twin = other;
         }
 }
 

@@ -84,7 +84,10 @@ bool tieTouch(std::vector<BoundaryLoop>& loops, std::pair<int, int> piece, std::
                                       (point.uv[1] - line->a[1]) * (line->b[1] - line->a[1])) /
                                      (length * length);
                 const double off = std::abs(turn(line->a, line->b, point.uv)) / length;
-                if (along > 0 && along < 1 && off < least) least = off, taken = &point, taker = *line;
+                const bool isShared = std::equal(point.uv, point.uv + 2, line->a) ||
+                                      std::equal(point.uv, point.uv + 2, line->b);
+                if (!isShared && along > 0 && along < 1 && off < least)
+                    least = off, taken = &point, taker = *line;
             }
     }
     if (!taken) return false;
@@ -161,8 +164,7 @@ void ShellMesher::drawLines() {
                 const int line = static_cast<int>(leaders.size());
                 leaders.push_back(leader);
                 m_uses[leader] = {line, false};
-                if (leader != edge || (edge->twin && edge->twin->twin == edge))
-                    m_uses[leader == edge ? edge->twin : edge] = {line, true};
+                if (edge->twin) m_uses[leader == edge ? edge->twin : edge] = {line, true};
             }
     }
     const auto creasesOf = [&](const zq_tedge* edge) {
@@ -181,8 +183,7 @@ void ShellMesher::drawLines() {
             const int edges = edge && edge->boundary ? zq_ring_length(edge->boundary->first) : 3;
             return edges < 3 ? (edges == 1 ? 4 : 2) : 1;
         };
-        const zq_tedge *leader = leaders[i],
-                       *twin = leader->twin && leader->twin->twin == leader ? leader->twin : nullptr;
+        const zq_tedge *leader = leaders[i], *twin = leader->twin;
         lines[i] = std::make_unique<EdgeLine>(leader, creasesOf(leader), creasesOf(twin), m_limits,
                                               std::max(least(leader), least(twin)));
     });
@@ -312,13 +313,19 @@ bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>
 
 MeshStatus ShellMesher::meshTouching(size_t face, FaceMesh& mesh) const {
     constexpr int kMostTouches = 200;
-    std::vector<BoundaryLoop> loops = m_loops[face];
-    for (int i = 0; i < kMostTouches; ++i) {
-        std::vector<std::pair<int, int>> crossing;
-        const MeshStatus status =
-            meshFace(m_faces[face]->surface, rectangleAround(loops), loops, m_limits, mesh, &crossing);
-        if (status != MeshStatus::Crossing) return status;
-        if (crossing.size() < 2 || !tieTouch(loops, crossing[0], crossing[1])) break;
+    for (const bool evenly : {false, true}) {
+        std::vector<BoundaryLoop> loops = m_loops[face];
+        bool tied = true;
+        for (int i = 0; i < kMostTouches && tied; ++i) {
+            std::vector<std::pair<int, int>> crossing;
+            const MeshStatus status = meshFace(m_faces[face]->surface, rectangleAround(loops), loops,
+                                               m_limits, mesh, &crossing, evenly);
+            if (status != MeshStatus::Crossing) return status;
+            tied = false;
+            // Each piece that crosses is followed by the point it crosses next to.
+            for (size_t k = 0; k + 1 < crossing.size() && !tied; k += 2)
+                tied = tieTouch(loops, crossing[k], crossing[k + 1]);
+        }
     }
     return MeshStatus::Crossing;
 }

@@ -173,7 +173,7 @@ class Cut {
         zq_tedge* edge = lineEdge(m_across, m_t, from, to);
         for (const auto& [other, itsFrom, itsTo] : m_cuts)
             if (std::abs(itsFrom - to) <= ZQ_tol_knot && std::abs(itsTo - from) <= ZQ_tol_knot)
-                edge->twin = other, other->twin = edge;
+                edge->twin = other;
         m_cuts.push_back({edge, from, to});
         return edge;
     }

@@ -216,6 +216,17 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
     return cos;
 }
 
+bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
+    if (!cos || cos->surfaceNode || !canLieOn(node, cos->spline)) return false;
+    DAG_upperRooms.curvesFromTrimEdges(node);
+    Spline_surface* ss = surfaceRecord(node);
+    cos->trimStage = DAG_get_trim_face_list(node);
+    constexpr const char* kLabel = "DAG_add_curve_on_surface";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagCurveOnSurfaceUndo>(kLabel, ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    return true;
+}
+
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
     MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
     if (!cos) return;
@@ -332,6 +343,16 @@ void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
     zq_delete(&cos->spline);
     cos->spline = copy;
     cos->flags |= COS_CHANGED;
+}
+
+void MO_cos_take(MO_Curve_on_Surface* cos) {
+    Dag_node* node = cos->surfaceNode;
+    if (!node) return;
+    VO_undo_call_unsupported("MO_cos_take");
+    VO_ll_remove(surfaceRecord(node)->curvesOnSurface, cos);
+    cos->surfaceNode = nullptr;
+    DAG_update_trim_info(node);
+    dag_undo_refresh(node);
 }
 
 void MO_cos_free(MO_Curve_on_Surface** handle) {

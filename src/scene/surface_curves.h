@@ -45,6 +45,8 @@ bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos);
 
 /// The node's new last curve. Null, with the spline still the caller's, where there is no surface or no curve.
 MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spline);
+/// The same for a record that lies on no surface yet. False where it can't lie there.
+bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos);
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n);
 void DAG_delete_curves_on_surface(Dag_node* node);
 /// Deletes, in the whole scene, the curves that nothing has been made of.
@@ -72,6 +74,8 @@ void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to);
 /// Gives the record a copy of the spline.
 void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline);
 
+/// Takes the record out of its surface's list. It is the caller's then.
+void MO_cos_take(MO_Curve_on_Surface* cos);
 /// Takes the record out of its surface's list, frees it and clears the pointer.
 void MO_cos_free(MO_Curve_on_Surface** cos);
 void MO_cos_free_list(MO_Curve_on_Surface** list);

@@ -107,6 +107,11 @@ TEST_F(Nodes, OnSymmetricLayersAreReflected) {
     const auto reflection = [&] { return DAG_get_next_instance(DAG_get_parent(leaf)); };
     EXPECT_EQ(layer.setSymmetric(true), kSuccess);
     ASSERT_TRUE(DAG_get_right_symmetric(reflection()));
+    Dag_node* later = DAG_new_spline_node(scene_test::newSpline());
+    const Node second = wrap(later, car.get());
+    second->setLayer(&layer);
+    EXPECT_EQ(layer.setSymmetric(true), kSuccess);
+    EXPECT_TRUE(DAG_get_symmetric(DAG_get_parent(later)));
     EXPECT_EQ(layer.setSymmetricOrigin(0, 3, 0), kSuccess);
     EXPECT_EQ(DAG_transform_get(reflection()).translation[1], 6);
     EXPECT_EQ(layer.setSymmetric(false), kSuccess);

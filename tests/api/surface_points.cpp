@@ -24,6 +24,8 @@ constexpr double kOrigin[] = {0, 0, 0}, kTop[] = {0, 0, 6};
 
 class SurfacePoints : public Surfaces {
  protected:
+    SurfacePoints() { VoUniverse::initialize(); }
+
     ~SurfacePoints() override { UNITS_choose({{0, 6, 6}}, {{0, 1, 3}}); }
 
     static Triple ask(const VoSurfacePoint& point,

@@ -99,6 +99,48 @@ TEST_F(Trimming, CurvesThatBoundNothingAreShown) {
     }
 }
 
+TEST_F(Trimming, CurvesLieOnTheSurfaceAndBoundIt) {
+    const auto hole = rectangle(0.25, 0.25, 0.75, 0.75, false), loose = rectangle(0.1, 0.1, 0.2, 0.2);
+    std::unique_ptr<VoCurveOnSurface> added(static_cast<VoCurveOnSurface*>(hole->copyWrapper()));
+    edit([&] { EXPECT_EQ(surface->addCurveOnSurface(loose.get()), kSuccess); });
+    EXPECT_EQ(surface->addCurveOnSurface(loose.get()), kFailure) << "it lies there already";
+    EXPECT_TRUE(surface->isTargetSurface());
+    EXPECT_EQ(surface->removeCurveOnSurface(added.get()), kInvalidArgument) << "it doesn't lie there";
+    EXPECT_EQ(surface->removeCurveOnSurface(loose.get()), kSuccess);
+    EXPECT_FALSE(surface->isTargetSurface());
+    EXPECT_EQ(loose->numberOfSpans(), 4) << "it goes on existing";
+
+    // An outline of two halves, and a hole that lacks its last side
+    const double left[][4] = {{2, 0, 0, 1}, {0, 0, 0, 1}, {0, 3, 0, 1}, {2, 3, 0, 1}},
+                 right[][4] = {{2, 3, 0, 1}, {4, 3, 0, 1}, {4, 0, 0, 1}, {2, 0, 0, 1}},
+                 knots[] = {0, 1, 2, 3};
+    const Outline first(new VoCurveOnSurface), second(new VoCurveOnSurface);
+    first->create(1, kOpen, 4, knots, 4, left);
+    second->create(1, kOpen, 4, knots, 4, right);
+    EXPECT_EQ(surface->addCurveOnSurface(first.get()), kSuccess);
+    const auto closed = rectangle(0.8, 0.8, 0.9, 0.9);
+    const VoCurveOnSurface* curves[] = {first.get(), second.get(), hole.get(), closed.get()};
+    const int counts[] = {2, 1, 1}, none[] = {2, 0};
+    EXPECT_EQ(surface->trim(2, none, curves), kInvalidArgument);
+    EXPECT_FALSE(surface->trimmed());
+    ASSERT_EQ(surface->trim(3, counts, curves), kSuccess);
+    EXPECT_NEAR(area(), 12 - 3 - 0.12, 1e-5);
+    EXPECT_TRUE(first->inTrim());
+    EXPECT_EQ(surface->removeCurveOnSurface(first.get()), kInvalidArgument) << "it bounds the trim";
+}
+
+TEST_F(Trimming, WholeSurfacesCanHaveTheirEdgesAsATrim) {
+    const std::unique_ptr<VoSurface> copy(surface->untrimmedToTrimmedSurface());
+    ASSERT_NE(copy, nullptr);
+    EXPECT_TRUE(copy->trimmed());
+    EXPECT_EQ(copy->untrimmedToTrimmedSurface(), nullptr);
+    VoSurfaceNode shown;
+    EXPECT_EQ(shown.create(copy.get()), kSuccess);
+    double length = 0;
+    EXPECT_EQ(copy->circumference(length, true, 1), kSuccess);
+    EXPECT_NEAR(length, 14, 1e-6);
+}
+
 TEST_F(Trimming, RegionsAreWalkedBothWays) {
     for (const double from : {0.0, 0.35, 0.7}) {
         const auto outline = rectangle(from, 0, from + 0.3, 1);

@@ -36,10 +36,9 @@ struct Shells : testing::Test {
 TEST_F(Shells, AreClosedWhenEveryEdgeHasItsTwin) {
     zq_tedge* a = add(1)->outer->first;
     zq_tedge* b = add(1)->outer->first;
-    a->twin = b;
     MO_shell_fix_null_twin(shell);
     EXPECT_FALSE(shell->closed);
-    b->twin = a;
+    a->twin = b;
     MO_shell_fix_null_twin(shell);
     EXPECT_TRUE(shell->closed);
 }

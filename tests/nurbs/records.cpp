@@ -43,6 +43,23 @@ TEST(ControlNodes, StandForOneKnotAndFromTheFirstPointOnOnePoint) {
     EXPECT_EQ(s, nullptr);
 }
 
+TEST(ControlNodes, GoUnreportedWhileCallbacksAreOff) {
+    const HookedNodes hooked;
+    const auto makeAndDelete = [] {
+        zq_spline* s = cubic();
+        startt_node(s);
+        zq_delete(&s);
+    };
+    vo_zq_clear_callbacks();
+    vo_zq_clear_callbacks();
+    vo_zq_set_callbacks();
+    makeAndDelete();
+    EXPECT_TRUE(deletedNodes.empty());
+    vo_zq_set_callbacks();
+    makeAndDelete();
+    EXPECT_EQ(deletedNodes.size(), 8u);
+}
+
 TEST(ControlNodes, KeepTheirAddressWhileTheirPointLives) {
     const HookedNodes hooked;
     zq_spline* s = cubic();
@@ -137,7 +154,7 @@ TEST(Records, SharedSurfaceLivesUntilItsLastFaceDies) {
 
 TEST(Records, DyingTrimEdgeLeavesItsSpaceCurveToItsTwin) {
     auto *a = new zq_tedge, *b = new zq_tedge;
-    a->twin = b, b->twin = a;
+    a->twin = b;
     a->edge = zq_crv_bs(cubic());
     zq_curve* curve = a->edge;
     zq_delete(&a);
@@ -145,6 +162,18 @@ TEST(Records, DyingTrimEdgeLeavesItsSpaceCurveToItsTwin) {
     EXPECT_EQ(b->reversed, 1);
     EXPECT_EQ(b->twin, nullptr);
     zq_delete(&b);
+}
+
+TEST(Records, TrimEdgesAreTwinsOfEachOtherOrOfNobody) {
+    auto *a = new zq_tedge, *b = new zq_tedge, *c = new zq_tedge;
+    a->twin = b;
+    c->twin = b;
+    EXPECT_EQ(a->twin, nullptr);
+    EXPECT_EQ(b->twin, c);
+    zq_delete(&b);
+    EXPECT_EQ(c->twin, nullptr);
+    zq_delete(&a);
+    zq_delete(&c);
 }
 
 TEST(Records, CurvesTakeSplinesOverAndGiveCopies) {

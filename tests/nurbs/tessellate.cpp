@@ -464,6 +464,20 @@ TEST(Tessellate, BoundariesMayTouch) {
     }
 }
 
+TEST(Tessellate, RoundHolesMayTouchEachOtherAndTheSides) {
+    // Bent along u only, and finely meshed: the net along v is coarse where the circles part.
+    const Surface waves = makeSheet(9, 10, [](double x, double) { return 3 * std::sin(2 * x); });
+    const Face face =
+        makeFace(waves.get(), {makeLoop({{0, 0}, {6, 0}, {6, 6}, {0, 6}}),
+                               makeCircle(4.5197430853882432, 5.0847236144835861, 0.91527638551641399),
+                               makeCircle(4.5197430853882432, 3.7021735229587369, 0.4672737060084351),
+                               makeCircle(0.57981227253671352, 1.6562059656474903, 0.57981227253671352),
+                               makeCircle(5.3216684299771266, 4.2120464832449587, 0.26990277126996853)});
+    const Tessellation t = tessellate(face.get(), {.chord = 1e-4});
+    ASSERT_TRUE(t.done());
+    EXPECT_NEAR(measure(t, face.get()).area, zq_mp_area_fac(face.get(), 1e-6), 0.01);
+}
+
 TEST(Tessellate, CreasesAreEdges) {
     // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge.
     const Surface roof(zq_bld_srf(3, 2, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));

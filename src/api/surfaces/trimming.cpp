@@ -1,23 +1,31 @@
 // Faces become trimmed surfaces of the scene.
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <span>
 #include <vector>
 
 #include "api/core/guards.h"
 #include "api/curves/kernel_objects.h"
+#include "api/surfaces/records.h"
+#include "construction/trim_records.h"
+#include "events/events.h"
+#include "geometry/curves/pieces.h"
 #include "geometry/face_split.h"
+#include "geometry/trim_curves.h"
 #include "nurbs/build.h"
 #include "nurbs/curves.h"
 #include "nurbs/face_edit.h"
 #include "nurbs/faces.h"
 #include "nurbs/region.h"
 #include "nurbs/rings.h"
+#include "nurbs/surface_forms.h"
 #include "nurbs/tolerances.h"
 #include "nurbs/trim_curve.h"
 #include "scene/edits.h"
 #include "scene/geometry.h"
 #include "scene/surface_curves.h"
+#include "shapes/spline_knots.h"
 #include "universe/universe.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
@@ -163,6 +171,35 @@ void divideAtCorners(zq_face* face) {
     });
 }
 
+/// The regions that closed curves in the surface's parameters bound, as a ring. It takes the curves over. Null where they bound
+/// none: `boundaries` is then what there is to look at, and the caller's.
+zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance) {
+    int error = -1;
+    zq_face* face = boundaries.empty() ? nullptr
+                                       : zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()),
+                                                              boundaries.data(), tolerance, &error);
+    if (!face) return nullptr;
+    divideAtCorners(face);
+    MO_face_detach_periodic(face);
+    bool isSound = true;
+    zq_for_ring(face, [&](const zq_face* region) {
+        isSound = isSound && holesLieInside(region, std::max(tolerance, ZQ_tol_knot));
+    });
+    if (isSound) {
+        ZQI_updateNull3dBoundaries(face);
+        return face;
+    }
+    boundaries = boundariesOf(face);
+    zq_db_face_l(&face);
+    return nullptr;
+}
+
+VoStatusCode addFaces(Dag_node* node, zq_face* faces) {
+    bool added = true;
+    zq_empty_ring(faces, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });
+    return added ? kSuccess : kFailure;
+}
+
 }  // namespace
 
 VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOnSurface* const curves[],
@@ -178,27 +215,105 @@ VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOn
     for (const VoCurveOnSurface* curve : std::span(curves, count))
         if (const zq_spline* spline = VoFriend::splineOf(curve))
             boundaries.push_back(zq_crv_bs(zq_copy(spline)));
-    int error = -1;
-    zq_face* face = boundaries.empty() ? nullptr
-                                       : zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()),
-                                                              boundaries.data(), tolerance, &error);
-    if (!face) {
-        showFailedTrim(surface, boundaries, tolerance);
-        return kFailure;
+    if (zq_face* faces = facesWithin(surface, boundaries, tolerance)) return addFaces(node, faces);
+    showFailedTrim(surface, boundaries, tolerance);
+    return kFailure;
+}
+
+// ---- VoSurface
+
+VoStatusCode VoSurface::trim(int count, const VoCurveOnSurface* const curves[], bool) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (count < 1 || !curves || !curves[0]) return kInvalidArgument;
+    std::vector<const VoCurveOnSurface*> valid;
+    std::ranges::copy_if(std::span(curves, count), std::back_inserter(valid),
+                         [](const VoCurveOnSurface* curve) { return VoFriend::splineOf(curve) != nullptr; });
+    const std::vector<int> alone(valid.size(), 1);
+    return valid.empty() ? fail(47076) : trim(static_cast<int>(valid.size()), alone.data(), valid.data());
+}
+
+VoStatusCode VoSurface::trim(int count, const int counts[], const VoCurveOnSurface* const curves[]) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    if (count < 1 || !counts || !curves) return kInvalidArgument;
+    int all = 0;
+    for (const int each : std::span(counts, count)) {
+        if (each < 1 || std::ranges::count(std::span(curves + all, each), nullptr)) return kInvalidArgument;
+        all += each;
     }
-    divideAtCorners(face);
-    MO_face_detach_periodic(face);
-    bool isSound = true;
-    zq_for_ring(face, [&](const zq_face* region) {
-        isSound = isSound && holesLieInside(region, std::max(tolerance, ZQ_tol_knot));
-    });
-    if (!isSound) {
-        showFailedTrim(surface, boundariesOf(face), tolerance);
-        zq_db_face_l(&face);
-        return kFailure;
+    const zq_surface* surface = VoFriend::getSurfacePtr(this);
+    Dag_node* const node = VoFriend::getSurfaceDagNode(this);
+    if (!surface) return fail(47072);
+    if (!node) return fail(47073);
+
+    std::vector<zq_curve*> boundaries;
+    const auto drop = [&boundaries] {
+        for (zq_curve*& boundary : boundaries) zq_delete(&boundary);
+    };
+    const VoCurveOnSurface* const* next = curves;
+    for (const int each : std::span(counts, count)) {
+        zq_spline* chain = nullptr;
+        for (int i = 0; i < each; ++i, ++next) {
+            zq_spline* piece = zq_copy(VoFriend::splineOf(*next));
+            if (piece) MC_remove_excess_knots_rel(piece);
+            chain = zq_bs_app_bsl(chain, piece);
+        }
+        zq_curve* closed = chain ? DT_closeCurve(chain) : nullptr;
+        if (!closed) return zq_db_bs_loop(&chain), drop(), kFailure;
+        boundaries.push_back(closed);
     }
-    ZQI_updateNull3dBoundaries(face);
-    bool added = true;
-    zq_empty_ring(face, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });
-    return added ? kSuccess : kFailure;
+    constexpr double kTolerance = 0.001;
+    zq_face* faces = facesWithin(surface, boundaries, kTolerance);
+    if (!faces) return drop(), fail(47076);
+    if (const VoStatusCode status = addFaces(node, faces)) return status;
+
+    for (const VoCurveOnSurface* curve : std::span(curves, all))
+        if (auto* record = recordOf<MO_Curve_on_Surface>(curve)) record->flags |= COS_TRIM_EDGE;
+    MO_record_trim_selectors_from_faces(node);
+    MO_cos_rebuild_from_trims(node);
+    DAG_update_trim_info(node);
+    return kSuccess;
+}
+
+VoSurface* VoSurface::untrimmedToTrimmedSurface() const {
+    const zq_surface* surface = VoFriend::getSurfacePtr(this);
+    if (!surface || trimmed()) return nullptr;
+    zq_surface* copy = zq_copy(surface);
+    zq_set_poleuv(copy);
+    zq_set_formuv(copy);
+    VoSurface* made = api::newSurface(copy);
+    if (!made) return nullptr;
+    zq_face* whole = zq_face_srf(copy);
+    whole->outer = zq_bld_srf_bnd(copy, 1);
+    whole->outer->face = whole;
+    Spline_surface* record = VoFriend::getSplineSurfacePtr(made);
+    record->trimInfo = std::make_unique<Trim_info>();
+    MO_face_ring_insert(record->trimInfo.get(), whole);
+    return made;
+}
+
+// ---- Curves on surface
+
+VoStatusCode VoSurface::addCurveOnSurface(VoCurveOnSurface* curve) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    auto* record = recordOf<MO_Curve_on_Surface>(curve);
+    if (!record) return kInvalidArgument;
+    Dag_node* const node = VoFriend::getSurfaceDagNode(this);
+    if (!node || !VoFriend::getSurfacePtr(this)) return fail(47062);
+    if (MO_cos_is_internal(record)) return kInvalidWrapper;
+    if (record->surfaceNode || !DAG_add_curve_on_surface(node, record)) return fail(47063);
+    MSG_send_cos_modified(record);
+    return kSuccess;
+}
+
+VoStatusCode VoSurface::removeCurveOnSurface(VoCurveOnSurface* curve) {
+    if (!VoIsValid(this)) return kInvalidWrapper;
+    auto* record = recordOf<MO_Curve_on_Surface>(curve);
+    if (!record) return fail(47064, kInvalidArgument);
+    const Dag_node* const node = VoFriend::getSurfaceDagNode(this);
+    if (!node) return kFailure;
+    if (record->surfaceNode != node) return fail(47065, kInvalidArgument);
+    if (record->flags & COS_TRIM_EDGE) return fail(47066, kInvalidArgument);
+    MO_cos_take(record);
+    if (!MO_cos_is_internal(record)) MSG_send_cos_modified(record);
+    return kSuccess;
 }

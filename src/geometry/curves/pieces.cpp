@@ -41,6 +41,7 @@ zq_curve* DT_closeCurve(zq_spline* pieces) {
         piece = next;
     } while (piece != pieces);
 
+    if (pieces->next == pieces) zq_set_form_bs(pieces);  // a scene doesn't note which curves are closed
     zq_curve* curve = zq_crv_bs(pieces);
     if (!curve) return nullptr;
     zq_crv_re_par(pieces->start(), curve);
