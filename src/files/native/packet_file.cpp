@@ -1,10 +1,12 @@
 #include "files/native/packet_file.h"
 
+#include <algorithm>
 #include <ctime>
 #include <utility>
 
 #include "application/application.h"
 #include "application/undo.h"
+#include "base/large_pages.h"
 #include "base/report.h"
 #include "base/system.h"
 #include "files/native/interfaces.h"
@@ -225,6 +227,8 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
     stream.compress(header.getCompressed());
     stream.async(header.getCompressed() && async);
 
+    // Scenes take up somewhat more in memory than in their file.
+    const qx::HeapInLargePages room(static_cast<size_t>(std::max<int64_t>(stream.remaining(), 0)) / 2 * 3);
     const qxHearthBase::Unrecorded unrecorded;  // before all that may have to go again
     const auto context = ioReadContextAlloc(stream);
     hpfReadInterface read(*context, *this, fileName ? fileName : "", m_drain);
