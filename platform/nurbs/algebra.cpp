@@ -17,10 +17,7 @@ using namespace nurbs;
 
 namespace {
 
-struct Delete {
-    void operator()(zq_spline* s) const { zq_delete(&s); }
-};
-using Owned = std::unique_ptr<zq_spline, Delete>;
+using Owned = ZqOwned<zq_spline>;
 
 /// One coordinate of one Bezier piece.
 using Function = std::vector<double>;

@@ -1,6 +1,8 @@
 // The life of kernel objects: building, copying, freeing, their boxes and what kind they are.
 // Who builds or copies an object owns it and gives it back with `zq_delete`, or hands it on.
 #pragma once
+#include <memory>
+
 #include "nurbs/records.h"
 
 /// A spline with room for its control points and knots, all zero, linked between two pieces of a chain where given.
@@ -55,6 +57,17 @@ void zq_delete(Object** object) {
     nurbs::deleteObject(*object);
     *object = nullptr;
 }
+
+struct ZqDelete {
+    template <class Object>
+    void operator()(Object* object) const {
+        zq_delete(&object);
+    }
+};
+/// A kernel object that goes when its owner does.
+template <class Object>
+using ZqOwned = std::unique_ptr<Object, ZqDelete>;
+
 void zq_db_bs(zq_spline** spline);
 void zq_db_bs_loop(zq_spline** spline);  ///< the whole chain
 void zq_db_crv(zq_curve** curve);

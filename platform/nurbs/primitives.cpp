@@ -26,14 +26,8 @@ using std::numbers::pi;
 
 namespace {
 
-struct Delete {
-    template <class Object>
-    void operator()(Object* object) const {
-        zq_delete(&object);
-    }
-};
-using Spline = std::unique_ptr<zq_spline, Delete>;
-using Surface = std::unique_ptr<zq_surface, Delete>;
+using Spline = ZqOwned<zq_spline>;
+using Surface = ZqOwned<zq_surface>;
 
 bool areFinite(std::initializer_list<const double*> points) {
     return std::all_of(points.begin(), points.end(), [](const double* p) {

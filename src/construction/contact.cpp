@@ -30,14 +30,8 @@ namespace {
 
 constexpr double kSameParameter = 1e-6;
 
-struct Delete {
-    template <class Object>
-    void operator()(Object* object) const {
-        zq_delete(&object);
-    }
-};
-using Spline = std::unique_ptr<zq_spline, Delete>;
-using Surface = std::unique_ptr<zq_surface, Delete>;
+using Spline = ZqOwned<zq_spline>;
+using Surface = ZqOwned<zq_surface>;
 
 struct Domain {
     double u[2], v[2];

@@ -16,10 +16,7 @@
 
 namespace {
 
-struct Delete {
-    void operator()(zq_spline* spline) const { zq_delete(&spline); }
-};
-using Spline = std::unique_ptr<zq_spline, Delete>;
+using Spline = ZqOwned<zq_spline>;
 
 struct Range {
     double from, to;
