@@ -20,11 +20,6 @@ struct Kept {
     bool isStale = true;
 };
 
-bool isGroup(const Dag_node* node) {
-    const uint32_t type = DAG_get_type(node);
-    return type == DAG_GROUP_EMPTY || type == DAG_GROUP;
-}
-
 bool isGeometry(const Dag_node* node) {
     switch (DAG_get_type(node)) {
         case DAG_CURVE:
@@ -91,7 +86,8 @@ class BBmgrImpl final : public qxDMD::BBmgr {
     }
     const BoundingBox& geometryNodesBox() override { return boxOfAll(m_geometry, isGeometry); }
     const BoundingBox& otherNodesBox() override {
-        return boxOfAll(m_others, [](const Dag_node* node) { return !isGroup(node) && !isGeometry(node); });
+        return boxOfAll(m_others,
+                        [](const Dag_node* node) { return !DAG_is_group_type(node) && !isGeometry(node); });
     }
 
     const BoundingBox& nodeBox(Dag_node* node) override {
@@ -126,7 +122,7 @@ class BBmgrImpl final : public qxDMD::BBmgr {
     /// A group moves whatever lies in it.
     void markSummaries(const Dag_node* node) {
         m_nodes.isStale = m_scene.isStale = true;
-        m_geometry.isStale |= isGroup(node) || isGeometry(node);
+        m_geometry.isStale |= DAG_is_group_type(node) || isGeometry(node);
         m_others.isStale |= !isGeometry(node);
     }
     /// Above a stale box all are stale already.

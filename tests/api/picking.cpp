@@ -7,6 +7,7 @@
 #include "scene/item_kinds.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoLayer.h"
 
 namespace {
 
@@ -71,6 +72,30 @@ TEST_F(Picking, DecidesWhatAStoreOfActiveObjectsHolds) {
     EXPECT_EQ(VoUniverse::store(path.c_str(), &door), kSuccess);
     EXPECT_FALSE(roof.isPicked() || door.isPicked()) << "the store of one node needs the pick list";
     EXPECT_EQ(stored(), "door ");
+    std::filesystem::remove(path);
+}
+
+TEST_F(Picking, StoresOneOfAReflectedPairAlone) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    VoCurve curve;
+    VoCurveNode node;
+    makeCubic(curve, 4);
+    show(curve, node);
+    node.setName("roofline");
+    VoLayer layer;
+    ASSERT_EQ(layer.create("mirrored"), kSuccess);
+    node.setLayer(&layer);
+    ASSERT_EQ(layer.setSymmetric(true), kSuccess);
+    node.pick();
+    ASSERT_EQ(VoUniverse::storeActive(path.c_str()), kSuccess);
+    EXPECT_TRUE(node.isPicked());
+
+    VoUniverse::deleteAll();
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    const std::unique_ptr<VoDagNode> read(VoUniverse::firstDagNode());
+    ASSERT_TRUE(read);
+    EXPECT_STREQ(read->name(), "roofline") << "and not half of a pair";
+    EXPECT_EQ(read->createSymmetricGeometry(), kSuccess) << "it is reflected again";
     std::filesystem::remove(path);
 }
 

@@ -1,9 +1,6 @@
 #include "files/native/embedded.h"
 
-#include <sys/resource.h>
-
 #include <algorithm>
-#include <csignal>
 
 #include "base/system.h"
 #include "files/native/extracted.h"
@@ -153,15 +150,12 @@ TEST_F(Embedded, FilesThatFindNoRoomKeepTheirNames) {
     references = {makeFile("large.png", std::string(50'000, 'x')), makeFile("small.png", "small")};
     hearthPacketFile out(3);
     ASSERT_TRUE(out.storeAllModel(path, true));
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit old, small;
-    getrlimit(RLIMIT_FSIZE, &old);
-    small = old;
-    small.rlim_cur = 20'000;
-    setrlimit(RLIMIT_FSIZE, &small);
     hearthPacketFile in;
-    VO_Universe* read = in.readSceneStream(path.c_str());
-    setrlimit(RLIMIT_FSIZE, &old);
+    VO_Universe* read = nullptr;
+    {
+        const FullDisk full;
+        read = in.readSceneStream(path.c_str());
+    }
     ASSERT_TRUE(read) << "the scene is whole";
     VO_freeUniverse(&read, false);
     EXPECT_TRUE(in.embeddedProblems);

@@ -1,7 +1,9 @@
 // A scene of its own, and a folder for the files of one test.
 #pragma once
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -13,6 +15,23 @@
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "universe/universe.h"
+
+/// While it lives, the disk is full for files of more bytes than this.
+class FullDisk {
+ public:
+    explicit FullDisk(rlim_t mostBytes = 20'000) {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit limit = {mostBytes, m_before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &m_before); }
+    FullDisk(const FullDisk&) = delete;
+    FullDisk& operator=(const FullDisk&) = delete;
+
+ private:
+    rlimit m_before;
+};
 
 class SceneFiles : public testing::Test {
  protected:

@@ -1,5 +1,4 @@
 // Whatever happens to a store, a whole scene stays readable, and the caller hears of it.
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -104,15 +103,9 @@ TEST_F(Saving, TheOldFileOutlivesEveryFailure) {
     } failures[] = {
         {"full disk",
          [&] {
-             signal(SIGXFSZ, SIG_IGN);
-             rlimit old, small;
-             getrlimit(RLIMIT_FSIZE, &old);
-             small = old;
-             small.rlim_cur = 20'000;
-             setrlimit(RLIMIT_FSIZE, &small);
+             const FullDisk full;
              hearthPacketFile file;
              file.storeAllModel(path, true);
-             setrlimit(RLIMIT_FSIZE, &old);
              return file.getStatus();
          },
          hpfNoRoom},

@@ -10,6 +10,7 @@
 #include "files/native/parts.h"
 #include "files/native/retrieve.h"
 #include "files/translation/dt_options.h"
+#include "scene/symmetry.h"
 #include "system/user_messages.h"
 #include "universe/retrieve.h"
 
@@ -140,6 +141,20 @@ bool retrieve(const std::string& name, int64_t size, bool shown, Retrieve retrie
     return reportRead(file, name);
 }
 
+/// Of a leaf and its reflection only one can be picked: it is stored alone, and reflected again where it is read.
+class WithoutReflections {
+ public:
+    explicit WithoutReflections(bool activeOnly) {
+        if (activeOnly) m_lifted = DAG_lift_symmetric_leaves(nullptr);
+    }
+    ~WithoutReflections() { DAG_restore_symmetric_leaves(m_lifted); }
+    WithoutReflections(const WithoutReflections&) = delete;
+    WithoutReflections& operator=(const WithoutReflections&) = delete;
+
+ private:
+    DAG_LiftedLeaves m_lifted;
+};
+
 constexpr const char* kSocketName = "TCP Stream";
 
 }  // namespace
@@ -167,6 +182,7 @@ bool hpf_store(const std::string& fileName, bool activeOnly, bool noBake) {
     {
         const bool shown = progressEnabled || !activeOnly;
         const auto relay = shown ? std::make_unique<ProgressRelay>(file, sizeOf(fileName.c_str())) : nullptr;
+        const WithoutReflections withoutReflections(activeOnly);
         activeOnly ? file.storeActiveModel(fileName, true, noBake) : file.storeAllModel(fileName, true);
     }
     return reportWrite(file, fileName, false);
@@ -177,6 +193,7 @@ bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode) 
     hearthPacketFile file(embeddingMode);
     {
         const ProgressRelay relay(file, 0);
+        const WithoutReflections withoutReflections(activeOnly);
         activeOnly ? file.storeActiveModelToSocket(*socket, true) : file.storeAllModelToSocket(*socket, true);
     }
     return reportWrite(file, kSocketName, true);
