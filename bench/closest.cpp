@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "nurbs/closest.h"
+#include "nurbs/closest/closest.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 
 #include "base/undo.h"
 #include "nurbs/build.h"
-#include "scene/copies.h"
-#include "scene/duplicate.h"
+#include "scene/copies/copies.h"
+#include "scene/copies/duplicate.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {

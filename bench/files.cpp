@@ -12,7 +12,7 @@
 #include "files/native/packet_file.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {

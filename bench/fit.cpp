@@ -11,9 +11,9 @@
 #include <cmath>
 
 #include "nurbs/build.h"
-#include "nurbs/closest.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/fit.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/node.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 namespace {

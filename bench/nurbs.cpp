@@ -12,7 +12,7 @@
 #include <random>
 
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
+#include "nurbs/evaluate/evaluate.h"
 
 namespace {
 

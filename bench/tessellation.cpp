@@ -20,8 +20,8 @@
 
 #include "base/tasks.h"
 #include "nurbs/build.h"
-#include "nurbs/tessellate.h"
-#include "nurbs/vectors.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/triangles/tessellate.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
-#include "nurbs/measure.h"
+#include "nurbs/curves/measure.h"
 
 namespace {
 

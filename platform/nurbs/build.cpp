@@ -4,7 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "nurbs/basis.h"
+#include "nurbs/numbers/basis.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <unordered_set>
 
 #include "nurbs/build.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
-#include "nurbs/tolerances.h"
 
 ZqNodeHooks zq_node_hooks;
 

@@ -3,9 +3,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "nurbs/basis.h"
 #include "nurbs/build.h"
-#include "nurbs/faces.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/basis.h"
 #include "nurbs/rings.h"
 #include "packets/registry.h"
 

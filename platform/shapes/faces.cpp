@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "nurbs/build.h"
-#include "nurbs/curves.h"
-#include "nurbs/forms.h"
-#include "nurbs/pullback.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/tolerances.h"
 #include "shapes/spline_knots.h"
 
 void TR_setFaceSurface(zq_face* ring, zq_surface* surface) {

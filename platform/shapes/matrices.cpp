@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "nurbs/vectors.h"
+#include "nurbs/numbers/vectors.h"
 
 bool GM_matrix_decomp_TRS(const double (*matrix)[4], double* translation, double* scale, double* rotation,
                           double* shear) {

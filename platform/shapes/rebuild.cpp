@@ -4,13 +4,13 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/fit.h"
-#include "nurbs/forms.h"
-#include "nurbs/knot_removal.h"
-#include "nurbs/knots.h"
-#include "nurbs/measure.h"
-#include "nurbs/polygon.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/polygon.h"
 
 namespace {
 

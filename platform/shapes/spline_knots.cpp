@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "nurbs/basis.h"
 #include "nurbs/build.h"
-#include "nurbs/knot_removal.h"
-#include "nurbs/polygon.h"
-#include "nurbs/tolerances.h"
-#include "nurbs/vectors.h"
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/weights.h"
 
 using nurbs::Polygon;

@@ -3,7 +3,7 @@
 #pragma once
 #include <vector>
 
-#include "nurbs/knots.h"
+#include "nurbs/curves/knots.h"
 
 /// Spans that aren't empty.
 inline int MC_count_spans(const zq_spline* spline) {

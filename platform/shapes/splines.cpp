@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
-#include "nurbs/conics.h"
-#include "nurbs/curves.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/forms.h"
-#include "nurbs/knot_removal.h"
-#include "nurbs/knots.h"
-#include "nurbs/polygon.h"
-#include "nurbs/queries.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/weights.h"
 
 zq_spline* MC_line_spline(const double* from, const double* to, int dim) {

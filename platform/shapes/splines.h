@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "nurbs/curves.h"
-#include "nurbs/measure.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/records.h"
 
 inline zq_spline* MC_copy(const zq_spline* spline) {

@@ -4,11 +4,11 @@
 #include <cmath>
 #include <utility>
 
-#include "nurbs/fit.h"
-#include "nurbs/polygon.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surfaces.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/spline_knots.h"
 
 using nurbs::directionOf;

@@ -1,7 +1,7 @@
 // Surfaces as the modelling core asks for them.
 #pragma once
 #include "nurbs/build.h"
-#include "nurbs/surface_knots.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 inline zq_surface* MS_copy(const zq_surface* surface) {
     return zq_srf_copy(surface);

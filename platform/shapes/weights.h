@@ -3,8 +3,8 @@
 //
 // Control points keep their place when their weight changes.
 #pragma once
-#include "nurbs/forms.h"
-#include "nurbs/surface_forms.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/surfaces/surface_forms.h"
 
 /// 1 when some weight differs from 1 by more than the tolerance.
 int MC_is_rational(const zq_spline* spline, double tolerance);

@@ -4,7 +4,7 @@
 
 #include "base/progress.h"
 #include "base/tasks.h"
-#include "nurbs/tessellate.h"
+#include "nurbs/triangles/tessellate.h"
 
 namespace qxTess {
 

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "nurbs/fwd.h"
-#include "scene/instance.h"
+#include "scene/places/instance.h"
 
 struct MO_Curve_on_Surface;
 class XSection;

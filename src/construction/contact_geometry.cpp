@@ -5,11 +5,11 @@
 #include "application/tolerances.h"
 #include "base/report.h"
 #include "construction/contact.h"
-#include "nurbs/closest.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/measure.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
-#include "nurbs/tolerances.h"
 
 using qxLinear::Normal;
 using qxLinear::Point;

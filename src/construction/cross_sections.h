@@ -5,7 +5,7 @@
 
 #include "base/linear/shapes.h"
 #include "nurbs/shared.h"
-#include "scene/instance.h"
+#include "scene/places/instance.h"
 
 class XSectionObject;
 

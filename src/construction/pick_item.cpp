@@ -12,8 +12,8 @@
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/splines.h"
 #include "shapes/surfaces.h"
 

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "nurbs/fwd.h"
-#include "scene/instance.h"
 #include "scene/item_kinds.h"
+#include "scene/places/instance.h"
 
 struct MO_Curve_on_Surface;
 struct PickRecord;

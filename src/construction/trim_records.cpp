@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "nurbs/faces.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/faces.h"
 

@@ -1,9 +1,9 @@
 #include "display/drawable.h"
 
 #include "options/global.h"
-#include "scene/cameras.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/viewing/cameras.h"
 
 namespace {
 

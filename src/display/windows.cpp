@@ -8,9 +8,9 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
-#include "scene/cameras.h"
-#include "scene/hangers.h"
+#include "scene/hanging/hangers.h"
 #include "scene/upper_rooms.h"
+#include "scene/viewing/cameras.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 

@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "nurbs/build.h"
-#include "nurbs/polygon.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surfaces.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 
 namespace {
 

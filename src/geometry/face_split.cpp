@@ -7,16 +7,16 @@
 
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/face_edit.h"
-#include "nurbs/faces.h"
-#include "nurbs/forms.h"
-#include "nurbs/region.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/tolerances.h"
-#include "nurbs/trim_curve.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/knots.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surfaces.h"
-#include "scene/hangers.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
 

@@ -9,9 +9,9 @@
 #include "events/events.h"
 #include "meshes/mesh_cache.h"
 #include "meshes/polyset.h"
-#include "scene/hangers.h"
+#include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
-#include "scene/polysets.h"
+#include "scene/shapes/polysets.h"
 #include "scene/upper_rooms.h"
 
 namespace {

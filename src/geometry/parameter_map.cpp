@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "nurbs/bezier.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/face_edit.h"
-#include "nurbs/knots.h"
+#include "nurbs/curves/bezier.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
-#include "nurbs/surface_knots.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 using nurbs::directionOf;
 

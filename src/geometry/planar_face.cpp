@@ -5,11 +5,11 @@
 
 #include "base/linear/matrix.h"
 #include "nurbs/build.h"
-#include "nurbs/curves.h"
-#include "nurbs/faces.h"
-#include "nurbs/forms.h"
-#include "nurbs/queries.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 
 namespace {

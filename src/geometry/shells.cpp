@@ -1,10 +1,10 @@
 #include "geometry/shells.h"
 
 #include "nurbs/build.h"
-#include "nurbs/faces.h"
-#include "nurbs/forms.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
-#include "nurbs/surface_forms.h"
+#include "nurbs/surfaces/surface_forms.h"
 
 void MO_face_make_rational(zq_face* face) {
     if (!face) return;

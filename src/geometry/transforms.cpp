@@ -7,9 +7,9 @@
 #include "base/linear.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
-#include "nurbs/surface_forms.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/transform.h"
-#include "scene/curve_attributes.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/node.h"
 
 namespace {

@@ -6,10 +6,10 @@
 #include "geometry/curves/pieces.h"
 #include "geometry/trim_matching.h"
 #include "nurbs/build.h"
-#include "nurbs/faces.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/tolerances.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/upper_rooms.h"
 
 void MO_record_trim_selectors_from_faces(Dag_node* surface) {

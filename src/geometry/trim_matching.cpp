@@ -6,12 +6,12 @@
 
 #include "geometry/curves/pieces.h"
 #include "nurbs/build.h"
-#include "nurbs/closest.h"
-#include "nurbs/evaluate.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
-#include "nurbs/tolerances.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/splines.h"
 
 namespace {

@@ -4,11 +4,11 @@
 
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
-#include "scene/duplicate.h"
+#include "scene/copies/duplicate.h"
+#include "scene/hanging/program_data.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
-#include "scene/program_data.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 #include "system/user_messages.h"
 
 namespace {

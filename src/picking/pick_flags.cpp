@@ -10,12 +10,12 @@
 #include "nurbs/records.h"
 #include "picking/part_marks.h"
 #include "picking/pick_lists.h"
-#include "scene/cameras.h"
-#include "scene/cv_walker.h"
 #include "scene/flags.h"
-#include "scene/geometry.h"
-#include "scene/iterators.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/viewing/cameras.h"
+#include "scene/walks/cv_walker.h"
+#include "scene/walks/iterators.h"
 #include "universe/universe.h"
 
 namespace {

@@ -14,10 +14,10 @@
 #include "events/scene_access.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
-#include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
+#include "scene/viewing/cameras.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/graph.h"
-#include "scene/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
 

@@ -4,12 +4,12 @@
 
 #include "events/events.h"
 #include "scene/edits.h"
-#include "scene/hangers.h"
-#include "scene/polysets.h"
-#include "scene/render_info.h"
+#include "scene/hanging/hangers.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/polysets.h"
 #include "scene/undo.h"
 #include "scene/upper_rooms.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "system/user_messages.h"
 
 namespace {

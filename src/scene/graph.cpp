@@ -7,7 +7,7 @@
 #include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/layers/assignment.h"
-#include "scene/matrices.h"
+#include "scene/places/matrices.h"
 
 DagRun::DagRun(Dag_node* node, DagRange range) : first(node), last(node) {
     if (range == DagRange::Node) return;

@@ -1,5 +1,5 @@
 #include "scene/leaf_nodes.h"
-#include "scene/display_modes.h"
+#include "scene/look/display_modes.h"
 
 #include <algorithm>
 #include <iterator>

@@ -7,7 +7,7 @@
 #include "events/events.h"
 #include "events/scene_access.h"
 #include "scene/flags.h"
-#include "scene/matrices.h"
+#include "scene/places/matrices.h"
 #include "universe/universe.h"
 
 Dag_node::Dag_node() = default;

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "scene/contents.h"
-#include "scene/copies.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 

@@ -1,7 +1,7 @@
 #include "universe/blind_data.h"
 
 #include "base/memory.h"
-#include "scene/hangers.h"
+#include "scene/hanging/hangers.h"
 #include "universe/universe.h"
 
 Hanger* VO_findUniverseHanger(Hanger* list, int32_t type, int32_t index, int occurrence) {

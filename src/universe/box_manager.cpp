@@ -4,11 +4,11 @@
 
 #include "base/signals.h"
 #include "events/events.h"
-#include "scene/bounding_boxes.h"
-#include "scene/cameras.h"
-#include "scene/instance.h"
-#include "scene/lights.h"
-#include "scene/walkers.h"
+#include "scene/places/bounding_boxes.h"
+#include "scene/places/instance.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 using qxGeom::BoundingBox;

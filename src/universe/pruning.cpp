@@ -7,14 +7,14 @@
 #include "events/events.h"
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
-#include "scene/cameras.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "scene/layers/table.h"
-#include "scene/lights.h"
 #include "scene/node.h"
-#include "scene/symmetry.h"
+#include "scene/symmetry/symmetry.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
 #include "universe/universe.h"
 
 namespace {

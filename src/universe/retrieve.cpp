@@ -14,7 +14,7 @@
 #include "files/native/header.h"
 #include "files/native/interfaces.h"
 #include "files/translation/dt_options.h"
-#include "scene/sets.h"
+#include "scene/sets/sets.h"
 #include "system/locations.h"
 #include "system/processes.h"
 #include "system/user_messages.h"

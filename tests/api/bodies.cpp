@@ -7,7 +7,7 @@
 #include "files/stl/writer.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/build.h"
-#include "scene/instance.h"
+#include "scene/places/instance.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"

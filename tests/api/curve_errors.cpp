@@ -5,8 +5,8 @@
 
 #include "curve_fixture.h"
 #include "nurbs/records.h"
-#include "scene/geometry.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoTM.h"

@@ -8,8 +8,8 @@
 #include "events/events.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "vorel/VoPtrTable.h"
 #include "wrappers.h"
 

@@ -7,7 +7,7 @@
 
 #include "base/files.h"
 #include "options/global.h"
-#include "scene/construction_plane.h"
+#include "scene/places/construction_plane.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoRetrieveOptions.h"

@@ -3,11 +3,11 @@
 #include "../scene/shapes.h"
 #include "api/surfaces/extension.h"
 #include "calls.h"
-#include "scene/curve_attributes.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
 #include "scene/layers/layers.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "wrappers.h"
 
 namespace {

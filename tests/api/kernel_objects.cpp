@@ -3,8 +3,8 @@
 
 #include "../scene/shapes.h"
 #include "api/curves/kernel_objects.h"
-#include "nurbs/conics.h"
-#include "nurbs/faces.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/faces/faces.h"
 #include "vorel/VoCompactSpline.h"
 #include "vorel/VoCompactSurface.h"
 

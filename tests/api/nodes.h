@@ -4,9 +4,9 @@
 #include <string>
 
 #include "../scene/shapes.h"
-#include "scene/cameras.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
+#include "scene/viewing/cameras.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoUniverse.h"

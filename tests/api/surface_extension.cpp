@@ -4,13 +4,13 @@
 
 #include "api/surfaces/extension.h"
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/primitives.h"
-#include "nurbs/queries.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "surfaces.h"
 
 namespace {

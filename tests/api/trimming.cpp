@@ -4,8 +4,8 @@
 
 #include "api/surfaces/extension.h"
 #include "nurbs/build.h"
-#include "nurbs/surface_knots.h"
-#include "scene/surface_curves.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/shapes/surface_curves.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"

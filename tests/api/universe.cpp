@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "api/core/classes.h"
-#include "scene/sets.h"
+#include "scene/sets/sets.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"

@@ -6,12 +6,12 @@
 #include "construction/contact.h"
 #include "construction/pick_item.h"
 #include "geometry/meshes.h"
-#include "nurbs/evaluate.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
-#include "scene/polysets.h"
-#include "scene/surface_curves.h"
-#include "scene/transform.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

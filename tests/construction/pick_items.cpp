@@ -2,10 +2,10 @@
 
 #include "../scene/scene.h"
 #include "construction/pick_item.h"
-#include "nurbs/conics.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 
 using namespace scene_test;
 using qxDMD::PickItem;

@@ -2,8 +2,8 @@
 
 #include "../scene/scene.h"
 #include "application/undo.h"
-#include "scene/cameras.h"
 #include "scene/edits.h"
+#include "scene/viewing/cameras.h"
 #include "universe/universe.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <numbers>
 
 #include "../nurbs/face_fixtures.h"
-#include "nurbs/face_edit.h"
-#include "nurbs/region.h"
-#include "nurbs/surface_measure.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/surfaces/surface_measure.h"
 
 namespace {
 

@@ -10,15 +10,15 @@
 #include "base/linear.h"
 #include "geometry/kernel_records.h"
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/curves.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/forms.h"
-#include "nurbs/primitives.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces.h"
-#include "scene/curve_attributes.h"
-#include "scene/hangers.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/hanging/hangers.h"
 
 namespace {
 

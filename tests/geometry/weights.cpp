@@ -7,8 +7,8 @@
 
 #include "geometry/offset_matrix.h"
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/evaluate.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "options/global.h"
 #include "shapes/weights.h"
 

@@ -7,7 +7,7 @@
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "full_scene.h"
-#include "scene/symmetry.h"
+#include "scene/symmetry/symmetry.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/build.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "nurbs/closest.h"
+#include "nurbs/closest/closest.h"
 
 #include <gtest/gtest.h>
 
@@ -7,9 +7,9 @@
 
 #include "meeting_fixtures.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/faces.h"
-#include "nurbs/vectors.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/vectors.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
-#include "nurbs/conics.h"
+#include "nurbs/curves/conics.h"
 
 #include <numbers>
 
 #include "base/linear.h"
 #include "fixtures.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/numbers/tolerances.h"
 
 using qxLinear::Vector;
 using std::numbers::pi;

@@ -1,9 +1,9 @@
-#include "nurbs/curves.h"
+#include "nurbs/curves/curves.h"
 
 #include <limits>
 
 #include "fixtures.h"
-#include "nurbs/queries.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/transform.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "nurbs/evaluate.h"
+#include "nurbs/evaluate/evaluate.h"
 
 #include <Geom_BSplineSurface.hxx>
 #include <TColStd_Array1OfInteger.hxx>
@@ -8,9 +8,9 @@
 #include <numbers>
 
 #include "fixtures.h"
-#include "nurbs/algebra.h"
-#include "nurbs/bezier.h"
-#include "nurbs/compact.h"
+#include "nurbs/curves/algebra.h"
+#include "nurbs/curves/bezier.h"
+#include "nurbs/evaluate/compact.h"
 #include "nurbs/shared.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <gtest/gtest.h>
 
 #include "face_fixtures.h"
-#include "nurbs/conics.h"
-#include "nurbs/forms.h"
-#include "nurbs/points.h"
-#include "nurbs/primitives.h"
-#include "nurbs/surface_measure.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "nurbs/faces.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 
 namespace face_tests {

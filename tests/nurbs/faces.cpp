@@ -1,18 +1,18 @@
-#include "nurbs/faces.h"
+#include "nurbs/faces/faces.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
 #include "face_fixtures.h"
-#include "nurbs/closest.h"
-#include "nurbs/conics.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/face_edit.h"
-#include "nurbs/queries.h"
-#include "nurbs/region.h"
-#include "nurbs/tolerances.h"
-#include "nurbs/vectors.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 
 namespace {
 

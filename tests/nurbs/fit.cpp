@@ -1,10 +1,10 @@
-#include "nurbs/fit.h"
+#include "nurbs/fitting/fit.h"
 
-#include "nurbs/closest.h"
-#include "nurbs/conics.h"
-#include "nurbs/points.h"
-#include "nurbs/primitives.h"
-#include "nurbs/vectors.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 #include "surface_fixtures.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include <random>
 
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/forms.h"
-#include "nurbs/knots.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
 
 struct DeleteSpline {
     void operator()(zq_spline* s) const { zq_delete(&s); }

@@ -1,4 +1,4 @@
-#include "nurbs/knots.h"
+#include "nurbs/curves/knots.h"
 
 #include <limits>
 

@@ -1,8 +1,8 @@
-#include "nurbs/least_squares.h"
+#include "nurbs/fitting/least_squares.h"
 
-#include "nurbs/fit.h"
-#include "nurbs/primitives.h"
-#include "nurbs/vectors.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 #include "surface_fixtures.h"
 
 using enum Kind::Ends;

@@ -1,9 +1,9 @@
-#include "nurbs/measure.h"
+#include "nurbs/curves/measure.h"
 
 #include <numbers>
 
 #include "fixtures.h"
-#include "nurbs/curves.h"
+#include "nurbs/curves/curves.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <sstream>
 
 #include "meeting_fixtures.h"
-#include "nurbs/intersect.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
-#include "nurbs/vectors.h"
 
 namespace {
 

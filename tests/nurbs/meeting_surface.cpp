@@ -4,10 +4,10 @@
 #include <functional>
 
 #include "meeting_fixtures.h"
-#include "nurbs/closest.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/intersect.h"
-#include "nurbs/vectors.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/vectors.h"
 
 namespace {
 

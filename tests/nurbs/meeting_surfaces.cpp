@@ -6,11 +6,11 @@
 #include <sstream>
 
 #include "meeting_fixtures.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/measure.h"
-#include "nurbs/sections.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/sections.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
-#include "nurbs/vectors.h"
 
 namespace {
 

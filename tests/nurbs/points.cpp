@@ -1,4 +1,4 @@
-#include "nurbs/points.h"
+#include "nurbs/curves/points.h"
 
 #include "fixtures.h"
 

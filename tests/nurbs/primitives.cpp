@@ -1,14 +1,14 @@
 // Known shapes are exact, and measured against what is known of them.
-#include "nurbs/primitives.h"
+#include "nurbs/surfaces/primitives.h"
 
 #include <functional>
 #include <numbers>
 
 #include "base/linear.h"
-#include "nurbs/conics.h"
-#include "nurbs/curves.h"
-#include "nurbs/surface_measure.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "surface_fixtures.h"
 
 using qxLinear::Vector;

@@ -1,13 +1,13 @@
-#include "nurbs/pullback.h"
+#include "nurbs/closest/pullback.h"
 
 #include <gtest/gtest.h>
 
 #include "meeting_fixtures.h"
-#include "nurbs/curves.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/face_edit.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
-#include "nurbs/vectors.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "nurbs/build.h"
-#include "nurbs/forms.h"
+#include "nurbs/curves/forms.h"
 
 namespace {
 

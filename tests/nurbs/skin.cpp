@@ -1,6 +1,6 @@
-#include "nurbs/skin.h"
+#include "nurbs/fitting/skin.h"
 
-#include "nurbs/vectors.h"
+#include "nurbs/numbers/vectors.h"
 #include "surface_fixtures.h"
 
 namespace {

@@ -1,7 +1,7 @@
-#include "nurbs/fit.h"
-#include "nurbs/primitives.h"
-#include "nurbs/queries.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 #include "surface_fixtures.h"
 
 using enum Kind::Ends;

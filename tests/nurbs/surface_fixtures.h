@@ -1,9 +1,9 @@
 // Surfaces of every kind, and how far an edit moved one.
 #pragma once
 #include "fixtures.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surfaces.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 
 namespace surface_tests {
 

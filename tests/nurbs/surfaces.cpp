@@ -3,9 +3,9 @@
 
 #include <functional>
 
-#include "nurbs/face_edit.h"
-#include "nurbs/surface_measure.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_measure.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "nurbs/tessellate.h"
+#include "nurbs/triangles/tessellate.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 
 #include "bodies.h"
 #include "face_fixtures.h"
-#include "nurbs/face_edit.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_measure.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
-#include "nurbs/vectors.h"
 
 using namespace nurbs;
 

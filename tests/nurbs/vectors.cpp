@@ -1,11 +1,11 @@
-#include "nurbs/vectors.h"
+#include "nurbs/numbers/vectors.h"
 
 #include <cstring>
 
 #include "fixtures.h"
 #include "nurbs/boxes.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/lists.h"
-#include "nurbs/queries.h"
 #include "nurbs/write.h"
 
 namespace {

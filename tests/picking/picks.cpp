@@ -11,9 +11,9 @@
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
 #include "scene/item_kinds.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/upper_rooms.h"
 #include "universe/universe.h"
 

@@ -2,11 +2,11 @@
 #include "../packets/fixture.h"
 #include "events/events.h"
 #include "scene.h"
-#include "scene/colour.h"
-#include "scene/copies.h"
-#include "scene/draw_info.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
-#include "scene/metadata.h"
+#include "scene/hanging/draw_info.h"
+#include "scene/hanging/metadata.h"
+#include "scene/look/colour.h"
 #include "scene/node.h"
 
 using namespace scene_test;

@@ -2,11 +2,11 @@
 
 #include "events/events.h"
 #include "scene.h"
+#include "scene/copies/instances.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
-#include "scene/instance.h"
-#include "scene/instances.h"
-#include "scene/transform.h"
+#include "scene/places/instance.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
 #include "shapes.h"
 #include "universe/universe.h"
 

@@ -7,15 +7,15 @@
 
 #include "construction/trim_records.h"
 #include "nurbs/records.h"
-#include "scene/cameras.h"
-#include "scene/construction_plane.h"
-#include "scene/curve_attributes.h"
+#include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/lights.h"
-#include "scene/surface_curves.h"
-#include "scene/transform.h"
-#include "scene/world_matrices.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
 
 namespace scene_test {
 

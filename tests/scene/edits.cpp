@@ -7,11 +7,11 @@
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
-#include "scene/bounding_boxes.h"
 #include "scene/contents.h"
+#include "scene/copies/instances.h"
 #include "scene/flags.h"
-#include "scene/hangers.h"
-#include "scene/instances.h"
+#include "scene/hanging/hangers.h"
+#include "scene/places/bounding_boxes.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -6,7 +6,7 @@
 #include "events/events.h"
 #include "scene.h"
 #include "scene/edits.h"
-#include "scene/transform.h"
+#include "scene/places/transform.h"
 
 using namespace scene_test;
 

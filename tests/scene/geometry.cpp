@@ -1,4 +1,4 @@
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 
 #include "application/redraw.h"
 #include "base/undo.h"
@@ -6,8 +6,8 @@
 #include "scene.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
-#include "scene/hangers.h"
-#include "scene/spline_edits.h"
+#include "scene/hanging/hangers.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"

@@ -1,4 +1,4 @@
-#include "scene/hangers.h"
+#include "scene/hanging/hangers.h"
 
 #include "base/memory.h"
 #include "base/report.h"
@@ -6,7 +6,7 @@
 #include "events/deletions.h"
 #include "scene.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 #include "shapes.h"
 #include "universe/universe.h"
 

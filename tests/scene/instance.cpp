@@ -1,10 +1,10 @@
-#include "scene/instance.h"
+#include "scene/places/instance.h"
 
 #include "scene.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/transform.h"
-#include "scene/walkers.h"
+#include "scene/places/transform.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -1,10 +1,10 @@
 #include "scene.h"
 
 #include "nurbs/build.h"
-#include "scene/curve_attributes.h"
-#include "scene/described_curves.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/described/described_curves.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 #include "shapes.h"
 #include "universe/universe.h"
 

@@ -7,7 +7,7 @@
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/layers/neighbours.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

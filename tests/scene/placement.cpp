@@ -1,11 +1,11 @@
-#include "scene/placement.h"
+#include "scene/places/placement.h"
 
 #include "scene.h"
-#include "scene/construction_plane.h"
 #include "scene/edits.h"
-#include "scene/pivots.h"
-#include "scene/transform.h"
-#include "scene/world_matrices.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/pivots.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -1,11 +1,11 @@
 #include "base/memory.h"
 #include "picking/pick_lists.h"
 #include "scene.h"
-#include "scene/cv_walker.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/transform.h"
+#include "scene/places/transform.h"
 #include "scene/undo.h"
+#include "scene/walks/cv_walker.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -3,12 +3,12 @@
 
 #include "base/memory.h"
 #include "scene.h"
-#include "scene/cameras.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
-#include "scene/hangers.h"
-#include "scene/lights.h"
-#include "scene/surface_curves.h"
+#include "scene/hanging/hangers.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
 #include "shapes.h"
 
 using namespace scene_test;

@@ -11,8 +11,8 @@
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/node.h"
-#include "scene/transform.h"
-#include "scene/walkers.h"
+#include "scene/places/transform.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 namespace scene_test {

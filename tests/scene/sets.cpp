@@ -1,4 +1,4 @@
-#include "scene/sets.h"
+#include "scene/sets/sets.h"
 
 #include <gtest/gtest.h>
 

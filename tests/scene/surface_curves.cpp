@@ -1,4 +1,4 @@
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 
 #include "../nurbs/face_fixtures.h"
 #include "construction/trim_records.h"
@@ -7,7 +7,7 @@
 #include "scene.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 #include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"

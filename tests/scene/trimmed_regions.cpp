@@ -3,13 +3,13 @@
 #include "../nurbs/face_fixtures.h"
 #include "application/lists.h"
 #include "construction/trim_records.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surface_measure.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

@@ -1,12 +1,12 @@
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 
 #include <gmock/gmock.h>
 
 #include "base/report.h"
 #include "scene.h"
-#include "scene/dag_path.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
+#include "scene/places/dag_path.h"
 #include "universe/universe.h"
 
 using namespace scene_test;

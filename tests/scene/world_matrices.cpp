@@ -1,4 +1,4 @@
-#include "scene/world_matrices.h"
+#include "scene/places/world_matrices.h"
 
 #include <gtest/gtest.h>
 
@@ -8,17 +8,17 @@
 #include "display/windows.h"
 #include "events/events.h"
 #include "nurbs/records.h"
-#include "scene/cameras.h"
-#include "scene/construction_plane.h"
-#include "scene/copies.h"
-#include "scene/dag_path.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
 #include "scene/item_kinds.h"
-#include "scene/matrices.h"
 #include "scene/node.h"
-#include "scene/transform.h"
-#include "scene/vertices.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/dag_path.h"
+#include "scene/places/matrices.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/vertices.h"
+#include "scene/viewing/cameras.h"
 #include "shapes.h"
 #include "universe/universe.h"
 

@@ -1,7 +1,7 @@
 #include "shapes/faces.h"
 
 #include "../nurbs/surface_fixtures.h"
-#include "nurbs/faces.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 
 TEST(ShapeFaces, MarkedBoundariesGo) {

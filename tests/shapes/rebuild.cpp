@@ -1,8 +1,8 @@
 #include "shapes/rebuild.h"
 
 #include "../nurbs/fixtures.h"
-#include "nurbs/measure.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/numbers/vectors.h"
 
 using enum Kind::Ends;
 

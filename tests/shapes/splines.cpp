@@ -1,9 +1,9 @@
 #include "shapes/splines.h"
 
 #include "../nurbs/fixtures.h"
-#include "nurbs/conics.h"
-#include "nurbs/curves.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/spline_knots.h"
 #include "shapes/weights.h"
 

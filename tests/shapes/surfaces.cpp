@@ -1,7 +1,7 @@
 #include "shapes/surfaces.h"
 
 #include "../nurbs/surface_fixtures.h"
-#include "nurbs/polygon.h"
+#include "nurbs/numbers/polygon.h"
 #include "shapes/matrices.h"
 #include "shapes/weights.h"
 

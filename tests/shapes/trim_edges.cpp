@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "../nurbs/face_fixtures.h"
-#include "nurbs/curves.h"
-#include "nurbs/face_edit.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/faces/face_edit.h"
 #include "shapes/faces.h"
 
 TEST(TrimEdges, FindTheirCurveUnderTheOneInSpace) {

@@ -4,10 +4,10 @@
 #include "base/signals.h"
 #include "events/deletions.h"
 #include "events/events.h"
-#include "scene/copies.h"
+#include "scene/copies/copies.h"
 #include "scene/flags.h"
-#include "scene/hangers.h"
-#include "scene/render_info.h"
+#include "scene/hanging/hangers.h"
+#include "scene/look/render_info.h"
 
 namespace {
 

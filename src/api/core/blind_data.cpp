@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "api/core/guards.h"
-#include "scene/hangers.h"
+#include "scene/hanging/hangers.h"
 #include "universe/blind_data.h"
 #include "vorel/VoUniverse.h"
 

@@ -6,10 +6,10 @@
 #include "api/core/classes.h"
 #include "api/core/friend.h"
 #include "api/core/kinds.h"
-#include "scene/cameras.h"
-#include "scene/curve_attributes.h"
-#include "scene/metadata.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/hanging/metadata.h"
 #include "scene/node.h"
+#include "scene/viewing/cameras.h"
 
 namespace {
 

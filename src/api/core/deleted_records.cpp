@@ -10,7 +10,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
-#include "scene/metadata.h"
+#include "scene/hanging/metadata.h"
 #include "scene/node.h"
 #include "vorel/VoSetMember.h"
 

@@ -5,8 +5,8 @@
 #include "api/core/dictionary.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
-#include "scene/lights.h"
 #include "scene/node.h"
+#include "scene/viewing/lights.h"
 #include "universe/universe.h"
 
 // ---- What wrappers stand for

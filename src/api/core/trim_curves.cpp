@@ -3,7 +3,7 @@
 #include "api/core/friend.h"
 #include "geometry/curves/pieces.h"
 #include "nurbs/build.h"
-#include "nurbs/forms.h"
+#include "nurbs/curves/forms.h"
 
 VoPtrTable* VoUniverse::trimCurveTable = new VoPtrTable;
 

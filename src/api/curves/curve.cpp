@@ -9,13 +9,13 @@
 #include "application/lists.h"
 #include "base/linear/points.h"
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/forms.h"
-#include "nurbs/knots.h"
-#include "nurbs/vectors.h"
-#include "scene/described_curves.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/numbers/vectors.h"
+#include "scene/described/described_curves.h"
 #include "scene/edits.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 
 // ---- Life
 

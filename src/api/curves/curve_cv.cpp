@@ -6,9 +6,9 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
-#include "scene/hangers.h"
-#include "scene/spline_edits.h"
-#include "scene/world_matrices.h"
+#include "scene/hanging/hangers.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/spline_edits.h"
 #include "shapes/matrices.h"
 #include "vorel/VoTM.h"
 

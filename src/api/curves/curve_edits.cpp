@@ -8,12 +8,12 @@
 #include "api/curves/splines.h"
 #include "events/events.h"
 #include "geometry/curves/growing.h"
-#include "nurbs/curves.h"
-#include "nurbs/forms.h"
-#include "nurbs/knots.h"
-#include "scene/attribute_edits.h"
-#include "scene/spline_edits.h"
-#include "scene/world_matrices.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "scene/described/attribute_edits.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/spline_edits.h"
 #include "vorel/VoCurve.h"
 
 void VoCurve::updatePerform() {

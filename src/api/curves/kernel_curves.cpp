@@ -4,12 +4,12 @@
 
 #include "api/curves/kernel_objects.h"
 #include "geometry/curves/pieces.h"
-#include "nurbs/curves.h"
-#include "nurbs/forms.h"
-#include "nurbs/knots.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/vectors.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "vorel/VoCompactSpline.h"
 #include "vorel/VoCompactSurface.h"
 

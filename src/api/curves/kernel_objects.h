@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "nurbs/compact.h"
+#include "nurbs/evaluate/compact.h"
 #include "vorel/VoZQBoundary.h"
 #include "vorel/VoZQCNode.h"
 #include "vorel/VoZQCurve.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "nurbs/tolerances.h"
+#include "nurbs/numbers/tolerances.h"
 
 namespace api {
 

@@ -5,9 +5,9 @@
 #include <span>
 
 #include "nurbs/build.h"
-#include "nurbs/forms.h"
-#include "nurbs/tolerances.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/spline_knots.h"
 
 namespace api {

@@ -2,7 +2,7 @@
 
 #include "api/core/guards.h"
 #include "scene/layers/layers.h"
-#include "scene/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 
 namespace {
 

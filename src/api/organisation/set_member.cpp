@@ -1,7 +1,7 @@
 #include "vorel/VoSetMember.h"
 
 #include "api/core/guards.h"
-#include "scene/sets.h"
+#include "scene/sets/sets.h"
 #include "vorel/VoSet.h"
 
 VoSetMember::VoSetMember(Set* set) : m_parent(set) {}

@@ -2,7 +2,7 @@
 
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
-#include "scene/sets.h"
+#include "scene/sets/sets.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoSetMember.h"
 

@@ -1,7 +1,7 @@
 #include "vorel/VoToolMetaData.h"
 
 #include "api/core/guards.h"
-#include "scene/metadata.h"
+#include "scene/hanging/metadata.h"
 
 using qxDMD::DagNodeMetadata;
 

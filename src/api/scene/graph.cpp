@@ -3,8 +3,8 @@
 #include "api/scene/walks.h"
 #include "display/drawable.h"
 #include "scene/edits.h"
-#include "scene/symmetry.h"
-#include "scene/symmetry_view.h"
+#include "scene/symmetry/symmetry.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
 

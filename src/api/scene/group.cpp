@@ -2,8 +2,8 @@
 #include "api/scene/graph.h"
 #include "api/scene/walks.h"
 #include "scene/node.h"
-#include "scene/symmetry_view.h"
-#include "scene/world_matrices.h"
+#include "scene/places/world_matrices.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoTM.h"
 

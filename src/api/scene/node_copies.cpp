@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "scene/duplicate.h"
+#include "scene/copies/duplicate.h"
+#include "scene/hanging/program_data.h"
 #include "scene/node.h"
-#include "scene/program_data.h"
 #include "vorel/VoDagNode.h"
 
 using Options = VoDagNode::VoCopyOptions;

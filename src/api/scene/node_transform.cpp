@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "api/core/guards.h"
-#include "scene/local_axes.h"
-#include "scene/pivots.h"
-#include "scene/transform.h"
-#include "scene/world_matrices.h"
+#include "scene/places/local_axes.h"
+#include "scene/places/pivots.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoTM.h"
 

@@ -4,7 +4,7 @@
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 #include "vorel/VoPickable.h"
 
 namespace {

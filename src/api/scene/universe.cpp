@@ -4,9 +4,9 @@
 #include "api/scene/graph.h"
 #include "api/scene/walks.h"
 #include "scene/layers/layers.h"
-#include "scene/sets.h"
-#include "scene/symmetry_view.h"
-#include "scene/walkers.h"
+#include "scene/sets/sets.h"
+#include "scene/symmetry/symmetry_view.h"
+#include "scene/walks/walkers.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoUniverse.h"
 

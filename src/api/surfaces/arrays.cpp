@@ -7,11 +7,11 @@
 
 #include "api/core/guards.h"
 #include "api/curves/numbers.h"
-#include "nurbs/basis.h"
 #include "nurbs/build.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 using api::SurfaceArrays;
 

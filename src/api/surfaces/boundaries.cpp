@@ -4,9 +4,9 @@
 #include "geometry/curves/pieces.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/points.h"
-#include "nurbs/surfaces.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "vorel/VoSurface.h"
 
 namespace {

@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "nurbs/build.h"
-#include "nurbs/fit.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surfaces.h"
-#include "nurbs/tolerances.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/surfaces.h"
 #include "shapes/weights.h"
 

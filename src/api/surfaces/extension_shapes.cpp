@@ -8,15 +8,15 @@
 #include "api/surfaces/records.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/measure.h"
-#include "nurbs/primitives.h"
-#include "nurbs/surface_forms.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surfaces.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
-#include "nurbs/vectors.h"
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 
 using nurbs::directionOf;
 

@@ -4,17 +4,17 @@
 
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/face_edit.h"
-#include "nurbs/faces.h"
-#include "nurbs/measure.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
-#include "nurbs/surface_knots.h"
-#include "nurbs/surface_measure.h"
-#include "nurbs/surfaces.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
-#include "nurbs/vectors.h"
-#include "scene/world_matrices.h"
+#include "scene/places/world_matrices.h"
 
 using nurbs::directionOf;
 

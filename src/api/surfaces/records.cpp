@@ -5,8 +5,8 @@
 #include "api/core/friend.h"
 #include "construction/trim_records.h"
 #include "nurbs/build.h"
-#include "nurbs/primitives.h"
-#include "scene/geometry.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/shapes/geometry.h"
 #include "vorel/VoSurface.h"
 
 namespace api {

@@ -2,12 +2,12 @@
 
 #include "api/core/guards.h"
 #include "scene/contents_swap.h"
-#include "scene/display_modes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/geometry.h"
-#include "scene/render_info.h"
-#include "scene/surface_curves.h"
+#include "scene/look/display_modes.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 
 VoSurfaceNode::VoSurfaceNode() = default;
 VoSurfaceNode::~VoSurfaceNode() = default;

@@ -11,7 +11,7 @@
 #include "geometry/parameter_map.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/face_edit.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
 #include "scene/node.h"
 #include "vorel/VoTrimRegion.h"

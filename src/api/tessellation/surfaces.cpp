@@ -7,8 +7,8 @@
 
 #include "api/core/guards.h"
 #include "geometry/tessellation.h"
-#include "nurbs/bending.h"
 #include "nurbs/records.h"
+#include "nurbs/triangles/bending.h"
 #include "scene/node.h"
 #include "tessellation/tessellation.h"
 #include "vorel/VoDagNode.h"

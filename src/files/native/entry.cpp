@@ -10,7 +10,7 @@
 #include "files/native/parts.h"
 #include "files/native/retrieve.h"
 #include "files/translation/dt_options.h"
-#include "scene/symmetry.h"
+#include "scene/symmetry/symmetry.h"
 #include "system/user_messages.h"
 #include "universe/retrieve.h"
 

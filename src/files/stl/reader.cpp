@@ -5,7 +5,7 @@
 
 #include "base/report.h"
 #include "geometry/meshes.h"
-#include "scene/polysets.h"
+#include "scene/shapes/polysets.h"
 #include "system/user_messages.h"
 
 namespace {

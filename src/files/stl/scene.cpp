@@ -10,7 +10,7 @@
 #include "geometry/tessellation.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
-#include "scene/instance.h"
+#include "scene/places/instance.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 

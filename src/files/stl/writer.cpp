@@ -12,9 +12,9 @@
 #include "geometry/tessellation.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
-#include "scene/instance.h"
-#include "scene/polysets.h"
-#include "scene/render_info.h"
+#include "scene/look/render_info.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/polysets.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 

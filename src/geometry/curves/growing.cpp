@@ -5,12 +5,12 @@
 
 #include "application/tolerances.h"
 #include "nurbs/build.h"
-#include "nurbs/curves.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/fit.h"
-#include "nurbs/knots.h"
-#include "nurbs/points.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/points.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/spline_knots.h"
 #include "shapes/weights.h"
 

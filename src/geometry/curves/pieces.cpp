@@ -1,11 +1,11 @@
 #include "geometry/curves/pieces.h"
 
 #include "nurbs/build.h"
-#include "nurbs/conics.h"
-#include "nurbs/curves.h"
-#include "nurbs/forms.h"
-#include "nurbs/knots.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/numbers/vectors.h"
 
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);

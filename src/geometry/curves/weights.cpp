@@ -4,10 +4,10 @@
 
 #include "application/tolerances.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate.h"
-#include "nurbs/function_fit.h"
-#include "nurbs/knots.h"
-#include "nurbs/vectors.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/vectors.h"
 #include "options/global.h"
 #include "shapes/weights.h"
 

@@ -7,9 +7,9 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
-#include "scene/symmetry_upkeep.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "scene/layers/cache.h"
 #include "scene/layers/neighbours.h"
 #include "scene/layers/notices.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 
 namespace {
 

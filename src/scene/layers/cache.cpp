@@ -5,7 +5,7 @@
 #include "events/events.h"
 #include "options/global.h"
 #include "scene/layers/notices.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "picking/pick_lists.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/neighbours.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 
@@ -95,7 +95,7 @@ bool LY_current_inside_folder(int folder) {
     bool recordForm(const MO_Layer* layer) { \
         return layer && (answer);            \
     }
-#define COMMAND(recordForm, numberForm, call)                     \
+#define COMMAND(recordForm, numberForm, call)                    \
     bool recordForm(MO_Layer* layer) {                           \
         if (!layer || !LY_layers_exist()) return false;          \
         [[maybe_unused]] LayerTable& table = *VO_getLayerData(); \

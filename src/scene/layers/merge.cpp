@@ -8,7 +8,7 @@
 #include "options/global.h"
 #include "scene/layers/places.h"
 #include "scene/layers/table.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "scene/layers/cache.h"
 #include "scene/layers/neighbours.h"
 #include "scene/layers/places.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 

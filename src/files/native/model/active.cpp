@@ -4,10 +4,10 @@
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "picking/pick_lists.h"
-#include "scene/cameras.h"
 #include "scene/layers/table.h"
-#include "scene/lights.h"
 #include "scene/node.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
 #include "universe/universe.h"
 
 namespace {

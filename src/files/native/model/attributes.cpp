@@ -1,8 +1,8 @@
 // What curves and surfaces were built as: the lists of attribute records on their first control nodes.
 #include "files/native/interfaces.h"
 #include "files/native/model/hangers.h"
-#include "scene/curve_attributes.h"
-#include "scene/hangers.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/hanging/hangers.h"
 
 // clang-format off
 template <class Io> void fields(Io& io, Keypoint& k) { io(k.position, k.id, k.flags, k.display); }

@@ -1,5 +1,5 @@
 // Cameras and lights. Each is one record that several nodes show.
-#include "scene/cameras.h"
+#include "scene/viewing/cameras.h"
 
 #include <algorithm>
 
@@ -9,9 +9,9 @@
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/contents.h"
-#include "scene/hangers.h"
-#include "scene/lights.h"
-#include "scene/walkers.h"
+#include "scene/hanging/hangers.h"
+#include "scene/viewing/lights.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 // ---- Cameras

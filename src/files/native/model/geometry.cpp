@@ -1,5 +1,5 @@
 // The geometry records of curves, surfaces, faces and shells. The kernel's packets stand before them.
-#include "scene/geometry.h"
+#include "scene/shapes/geometry.h"
 
 #include <utility>
 
@@ -7,7 +7,7 @@
 #include "files/native/model/nodes.h"
 #include "files/native/model/surface_curves.h"
 #include "files/native/registry.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 

@@ -8,12 +8,12 @@
 #include "base/memory.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
-#include "scene/bounding_boxes.h"
-#include "scene/construction_plane.h"
-#include "scene/hangers.h"
-#include "scene/local_axes.h"
-#include "scene/program_data.h"
-#include "scene/world_matrices.h"
+#include "scene/hanging/hangers.h"
+#include "scene/hanging/program_data.h"
+#include "scene/places/bounding_boxes.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/local_axes.h"
+#include "scene/places/world_matrices.h"
 
 namespace {
 

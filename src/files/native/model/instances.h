@@ -1,6 +1,6 @@
 // Appearances of nodes in packets: which node, and below which instances of its groups.
 #pragma once
-#include "scene/instance.h"
+#include "scene/places/instance.h"
 
 class hpfReadInterface;
 class hpfWriteInterface;

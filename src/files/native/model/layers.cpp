@@ -6,7 +6,7 @@
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/layers/table.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 template <class Io>

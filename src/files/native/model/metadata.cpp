@@ -1,10 +1,10 @@
 // What programs have written down about nodes. It stands behind the graph, node by node.
-#include "scene/metadata.h"
+#include "scene/hanging/metadata.h"
 
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/node.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 namespace {

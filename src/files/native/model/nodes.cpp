@@ -9,13 +9,13 @@
 #include "files/native/registry.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
-#include "scene/matrices.h"
+#include "scene/look/render_info.h"
 #include "scene/node.h"
-#include "scene/render_info.h"
-#include "scene/surface_curves.h"
-#include "scene/transform.h"
+#include "scene/places/matrices.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/upper_rooms.h"
-#include "scene/walkers.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "files/native/registry.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
-#include "scene/polysets.h"
+#include "scene/shapes/polysets.h"
 
 template <class Io>
 void fields(Io& io, qxGeom::CompactMesh& mesh) {

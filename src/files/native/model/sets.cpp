@@ -5,12 +5,12 @@
 #include "files/native/registry.h"
 #include "meshes/polyset.h"
 #include "nurbs/rings.h"
-#include "scene/cameras.h"
-#include "scene/geometry.h"
-#include "scene/lights.h"
-#include "scene/polysets.h"
 #include "scene/records.h"
-#include "scene/sets.h"
+#include "scene/sets/sets.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "scene/viewing/cameras.h"
+#include "scene/viewing/lights.h"
 #include "universe/universe.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "files/native/registry.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
-#include "scene/surface_curves.h"
+#include "scene/shapes/surface_curves.h"
 
 // ---- Curves on surface
 

@@ -6,7 +6,7 @@
 #include "files/native/model/hangers.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
-#include "scene/cameras.h"
+#include "scene/viewing/cameras.h"
 #include "universe/universe.h"
 
 template <class Io>

@@ -1,0 +1,239 @@
+#include "nurbs/closest/pullback.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/hermite.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/records.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+using namespace nurbs;
+
+namespace {
+
+/// A surface whose closed directions go round without end.
+class Unrolled {
+ public:
+    explicit Unrolled(const zq_surface& surface) : m_view(surface) {
+        const zq_surface::Direction* directions[2] = {&surface.u, &surface.v};
+        for (int i = 0; i < 2; ++i) {
+            m_start[i] = directions[i]->start();
+            const double range = directions[i]->end() - m_start[i];
+            m_period[i] =
+                directions[i]->form == ZQ_FORM_CLOSED || directions[i]->form == ZQ_FORM_PERIODIC ? range : 0;
+        }
+    }
+
+    bool at(const double* uv, int order, double* out) const {
+        double inside[2];
+        for (int i = 0; i < 2; ++i) {
+            inside[i] = uv[i];
+            if (m_period[i] > 0 && (uv[i] < m_start[i] || uv[i] > m_start[i] + m_period[i]))
+                inside[i] -= m_period[i] * std::floor((uv[i] - m_start[i]) / m_period[i]);
+        }
+        return evaluate(m_view, inside[0], inside[1], order, out);
+    }
+
+    /// Moves parameters by whole periods to where they lie nearest to others.
+    void moveNear(const double* near, double* uv) const {
+        for (int i = 0; i < 2; ++i)
+            if (m_period[i] > 0) uv[i] += m_period[i] * std::round((near[i] - uv[i]) / m_period[i]);
+    }
+
+ private:
+    SurfaceView m_view;
+    double m_start[2], m_period[2];
+};
+
+std::vector<double> distinctKnots(const zq_spline& s, double from, double to) {
+    std::vector<double> values = {from};
+    for (int i = 0; i <= s.spans; ++i)
+        if (const double t = s.knots[s.degree - 1 + i]; t > values.back() && t < to) values.push_back(t);
+    values.push_back(to);
+    return values;
+}
+
+/// Follows the feet of a curve's points over a surface.
+class Feet {
+ public:
+    Feet(const zq_surface& surface, const zq_spline& spline)
+        : m_surface(surface), m_search(&surface), m_spline(spline) {}
+
+    /// Walks along once, so that every later question knows which turn of the surface it is on.
+    bool follow(const std::vector<double>& breaks, const double* uv0, const double* uv1) {
+        constexpr int kSteps = 16;
+        double last[2];
+        for (size_t i = 1; i < breaks.size(); ++i)
+            for (int k = i == 1 ? 0 : 1; k <= kSteps; ++k) {
+                Step step;
+                step.t = breaks[i - 1] + (breaks[i] - breaks[i - 1]) * k / kSteps;
+                const bool isFirst = m_steps.empty();
+                if (!footAt(step.t, isFirst ? uv0 : last, step.uv)) return false;
+                std::copy_n(step.uv, 2, last);
+                m_steps.push_back(step);
+            }
+        if (uv1) std::copy_n(uv1, 2, m_steps.back().uv);
+        if (uv0) std::copy_n(uv0, 2, m_steps.front().uv);
+        return true;
+    }
+
+    bool at(double t, HermiteNode& node) const {
+        double near[2], p[6], s[18];
+        turnAt(t, near);
+        node.t = t;
+        if (!footAt(t, near, node.place)) return false;
+        for (const bool behind : {false, true}) {
+            if (!evaluate(SplineView(m_spline), t, 1, p, behind ? Side::Right : Side::Left)) return false;
+            if (!m_surface.at(node.place, 2, s)) return false;
+            slope(p, s, behind ? node.after : node.before);
+        }
+        return true;
+    }
+
+    /// How far the surface's point at uv lies from the foot at t.
+    double off(double t, const double* uv) const {
+        double near[2], foot[2], p[3], q[3];
+        turnAt(t, near);
+        if (!footAt(t, near, foot) || !m_surface.at(foot, 0, p) || !m_surface.at(uv, 0, q)) return HUGE_VAL;
+        return zq_v_dist(p, q, 3);
+    }
+
+ private:
+    struct Step {
+        double t, uv[2];
+    };
+
+    void turnAt(double t, double* uv) const {
+        const auto next = std::upper_bound(m_steps.begin() + 1, m_steps.end() - 1, t,
+                                           [](double value, const Step& step) { return value < step.t; });
+        const Step &a = *(next - 1), &b = *next;
+        const double share = (t - a.t) / (b.t - a.t);
+        for (int i = 0; i < 2; ++i) uv[i] = a.uv[i] + share * (b.uv[i] - a.uv[i]);
+    }
+
+    bool footAt(double t, const double* near, double* uv) const {
+        double point[3];
+        SurfacePoint foot;
+        if (zq_eval_bs_0(t, &m_spline, point) != 0 || !m_search.closest(point, foot)) return false;
+        uv[0] = foot.u, uv[1] = foot.v;
+        if (!near) return true;
+        m_surface.moveNear(near, uv);
+        // At a pole any parameter is right: the one it comes from runs on.
+        double s[9];
+        if (!m_surface.at(uv, 1, s)) return false;
+        const double u = zq_v_len(s + 3, 3), v = zq_v_len(s + 6, 3);
+        if (u < 1e-7 * v) uv[0] = near[0];
+        if (v < 1e-7 * u) uv[1] = near[1];
+        return true;
+    }
+
+    /// How the foot moves with the curve's point p, whose derivative follows it.
+    static void slope(const double* p, const double* s, double* out) {
+        double a = 0, b = 0, c = 0, gu = 0, gv = 0, uu = 0, vv = 0;
+        for (int k = 0; k < 3; ++k) {
+            const double r = s[k] - p[k], su = s[3 + k], sv = s[6 + k];
+            uu += su * su, vv += sv * sv;
+            a += su * su + r * s[9 + k], b += su * sv + r * s[12 + k], c += sv * sv + r * s[15 + k];
+            gu += su * p[3 + k], gv += sv * p[3 + k];
+        }
+        const double det = a * c - b * b;
+        if (std::abs(det) > 1e-12 * uu * vv) {
+            out[0] = (c * gu - b * gv) / det, out[1] = (a * gv - b * gu) / det;
+        } else {
+            out[0] = uu > vv ? gu / uu : 0, out[1] = vv > uu ? gv / vv : 0;
+        }
+    }
+
+    const Unrolled m_surface;
+    const SurfaceSearch m_search;
+    const zq_spline& m_spline;
+    std::vector<Step> m_steps;
+};
+
+/// Turns a derivative into a given direction; its length stays.
+void turn(double* derivative, const double* direction) {
+    const double length = zq_v_len(direction, 2), speed = zq_v_len(derivative, 2);
+    if (length > 0) zq_V_aA(speed / length, direction, derivative, 2);
+}
+
+bool areNumbers(const double* uv) {
+    return !uv || (std::isfinite(uv[0]) && std::isfinite(uv[1]));
+}
+
+}  // namespace
+
+int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, const double* uv0,
+                 const double* direction0, double t1, const double* uv1, const double* direction1,
+                 double tolerance, int spans, zq_spline** result) {
+    if (!result || !isSound(surface) || surface->dim != 3 || !isSound(spline) || spline->dim != 3) return -1;
+    if (surface->rational < 0 || spline->rational < 0 || !(tolerance > 0)) return -1;
+    if (!(t0 >= spline->start() && t0 < t1 && t1 <= spline->end())) return -1;
+    for (const double* pair : {uv0, direction0, uv1, direction1})
+        if (!areNumbers(pair)) return -1;
+
+    Feet feet(*surface, *spline);
+    HermiteTask task;
+    task.dim = 2;
+    task.breaks = distinctKnots(*spline, t0, t1);
+    task.tolerance = tolerance;
+    task.spans = spans;
+    if (!feet.follow(task.breaks, uv0, uv1)) return -1;
+    task.off = [&](double t, const double* uv) { return feet.off(t, uv); };
+    task.at = [&](double t, const double*, HermiteNode& node) {
+        if (!feet.at(t, node)) return false;
+        if (t == t0) {
+            if (uv0) std::copy_n(uv0, 2, node.place);
+            if (direction0) turn(node.after, direction0);
+        } else if (t == t1) {
+            if (uv1) std::copy_n(uv1, 2, node.place);
+            if (direction1) turn(node.before, direction1);
+        }
+        return true;
+    };
+    zq_spline* made = hermiteFit(task);
+    if (made) *result = made;
+    return made ? 0 : -1;
+}
+
+int rma_pushforward(const zq_surface* surface, const zq_spline* uvSpline, double tolerance,
+                    zq_spline** result) {
+    if (!result || !isSound(surface) || surface->dim != 3 || !isSound(uvSpline) || uvSpline->dim < 2)
+        return -1;
+    if (surface->rational < 0 || uvSpline->rational < 0 || !(tolerance > 0)) return -1;
+    const Unrolled unrolled(*surface);
+    const SplineView curve(*uvSpline);
+    // Knots that the curve doesn't need are taken out afterwards, for a share of the tolerance.
+    constexpr double kForSpans = 0.7, kForKnots = 0.2;
+    HermiteTask task;
+    task.breaks = distinctKnots(*uvSpline, uvSpline->start(), uvSpline->end());
+    task.tolerance = kForSpans * tolerance;
+    task.at = [&](double t, const double*, HermiteNode& node) {
+        node.t = t;
+        for (const bool behind : {false, true}) {
+            double uv[2 * 5], s[9];
+            if (!evaluate(curve, t, 1, uv, behind ? Side::Right : Side::Left) || !unrolled.at(uv, 1, s))
+                return false;
+            std::copy_n(s, 3, node.place);
+            const double* speed = uv + curve.dim;
+            zq_V_aApbB(speed[0], s + 3, speed[1], s + 6, behind ? node.after : node.before, 3);
+        }
+        return true;
+    };
+    task.off = [&](double t, const double* place) {
+        double uv[5], s[3];
+        if (!evaluate(curve, t, 0, uv) || !unrolled.at(uv, 0, s)) return HUGE_VAL;
+        return zq_v_dist(s, place, 3);
+    };
+    zq_spline* made = hermiteFit(task);
+    if (!made) return -1;
+    zq_bs_rem_kn_red(made, kForKnots * tolerance);
+    zq_set_form_bs(made);
+    *result = made;
+    return 0;
+}

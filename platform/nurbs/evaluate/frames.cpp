@@ -1,0 +1,170 @@
+// Directions: tangents, curvature and frames of curves, normals of surfaces, also where derivatives vanish.
+#include <cmath>
+#include <limits>
+
+#include "base/linear.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/records.h"
+
+using namespace nurbs;
+using qxLinear::Vector;
+
+namespace {
+
+/// Beside the other direction's speed a vanishing derivative is this small, or two have the same direction.
+constexpr double kVanishing = 1e-9;
+
+Vector inSpace(const double* values, int dim) {
+    return {values[0], dim > 1 ? values[1] : 0, dim > 2 ? values[2] : 0};
+}
+
+void give(const Vector& v, double* out, int dim = 3) {
+    if (out) std::copy_n(v.data(), dim, out);
+}
+
+/// A surface at one parameter pair, with the way that leads inside from there.
+struct Patch {
+    SurfaceView surface;
+    double u, v;
+    Side sideU, sideV;
+
+    double lengthU() const { return surface.knotsU[surface.degreeU - 1 + surface.spansU] - startU(); }
+    double lengthV() const { return surface.knotsV[surface.degreeV - 1 + surface.spansV] - startV(); }
+    double startU() const { return surface.knotsU[surface.degreeU - 1]; }
+    double startV() const { return surface.knotsV[surface.degreeV - 1]; }
+    static double inwards(double t, double start, double length, Side side) {
+        if (t >= start + length) return -1;
+        return t <= start || side == Side::Right ? 1 : -1;
+    }
+    double inwardsU() const { return inwards(u, startU(), lengthU(), sideU); }
+    double inwardsV() const { return inwards(v, startV(), lengthV(), sideV); }
+};
+
+bool isNormal(const Vector& n, double sizes) {
+    return n.length() > kVanishing * sizes;
+}
+
+/// The normal from the first derivatives. Fails where one of them vanishes or they are parallel.
+bool plainNormal(const Patch& p, Vector& normal, double* values) {
+    if (!evaluate(p.surface, p.u, p.v, 1, values, p.sideU, p.sideV)) return false;
+    // Speeds over the whole domain compare whatever the parameters are scaled to.
+    const Vector pu = Vector(values + 3) * p.lengthU(), pv = Vector(values + 6) * p.lengthV();
+    const double fast = std::max(pu.length(), pv.length()), slow = std::min(pu.length(), pv.length());
+    normal = cross(pu, pv);
+    return slow > kVanishing * fast && isNormal(normal, fast * slow);
+}
+
+/// Towards the inside the normal grows with the first step; that step's share of it has its direction.
+bool limitNormal(const Patch& p, Vector& normal) {
+    double values[18];
+    if (!evaluate(p.surface, p.u, p.v, 2, values, p.sideU, p.sideV)) return false;
+    const double a = p.lengthU(), b = p.lengthV();
+    const Vector pu = Vector(values + 3) * a, pv = Vector(values + 6) * b;
+    const Vector puu = Vector(values + 9) * (a * a), puv = Vector(values + 12) * (a * b),
+                 pvv = Vector(values + 15) * (b * b);
+    normal =
+        (cross(puu, pv) + cross(pu, puv)) * p.inwardsU() + (cross(puv, pv) + cross(pu, pvv)) * p.inwardsV();
+    const double speed = std::max(pu.length(), pv.length());
+    return isNormal(normal, speed * (puu.length() + puv.length() + pvv.length()));
+}
+
+/// Where even that vanishes, what the surface does a little further inside.
+bool normalInside(Patch p, Vector& normal) {
+    const double u = p.u, v = p.v;
+    for (const double step : {1e-6, 1e-5, 1e-4, 1e-3, 1e-2}) {
+        p.u = u + p.inwardsU() * step * p.lengthU();
+        p.v = v + p.inwardsV() * step * p.lengthV();
+        double values[9];
+        if (plainNormal(p, normal, values)) return true;
+    }
+    return false;
+}
+
+int evalNormal(double u, double v, const zq_ob* object, int quadrant, double* P, double* Pu, double* Pv,
+               double* N) {
+    if (!object) return -1;
+    const zq_face* face = object->kind == ZqKind::Face ? static_cast<const zq_face*>(object) : nullptr;
+    const zq_surface* surface = face                              ? face->surface
+                                : object->kind == ZqKind::Surface ? static_cast<const zq_surface*>(object)
+                                                                  : nullptr;
+    if (!surface || surface->dim != 3 || surface->rational < 0 || zq_eval2_0(u, v, surface, nullptr) != 0)
+        return -1;
+
+    const bool beforeU = quadrant == ZQ_BEFORE_U || quadrant == ZQ_BEFORE_BOTH;
+    const bool beforeV = quadrant == ZQ_BEFORE_V || quadrant == ZQ_BEFORE_BOTH;
+    const Patch patch{SurfaceView(*surface), u, v, beforeU ? Side::Left : Side::Right,
+                      beforeV ? Side::Left : Side::Right};
+    double values[9];
+    Vector normal;
+    if (!plainNormal(patch, normal, values) && !limitNormal(patch, normal) && !normalInside(patch, normal))
+        return -1;
+    normal /= normal.length();
+    give(Vector(values), P);
+    give(Vector(values + 3), Pu);
+    give(Vector(values + 6), Pv);
+    give(face && face->flipNormal ? -normal : normal, N);
+    return 0;
+}
+
+/// First derivative, and the part of the second one across it, over the squared speed.
+bool curvatureAt(double t, const zq_spline* spline, Vector& d1, Vector& curvature) {
+    double first[5], second[5];
+    if (zq_eval_bs_2(t, spline, nullptr, first, second) != 0 || spline->dim > 3) return false;
+    d1 = inSpace(first, spline->dim);
+    const double speed2 = d1.length2();
+    if (!(speed2 > std::numeric_limits<double>::min())) return false;
+    curvature = cross(cross(d1, inSpace(second, spline->dim)), d1) / (speed2 * speed2);
+    return true;
+}
+
+}  // namespace
+
+int zq_eval1_t(double t, const zq_ob* object, double* tangent) {
+    double d1[5] = {};
+    if (!tangent || zq_eval1_1(t, object, nullptr, d1) != 0) return -1;
+    const int dim = object->kind == ZqKind::Curve ? static_cast<const zq_curve*>(object)->dim
+                                                  : static_cast<const zq_spline*>(object)->dim;
+    if (zq_V_unit(d1, dim) != 0) return -1;
+    zq_V_copy(d1, tangent, dim);
+    return 0;
+}
+
+int zq_eval_bs_frenet(double t, const zq_spline* spline, double* tangent, double* curvature, double* normal,
+                      double* binormal, double* torsion) {
+    Vector d1, bend;
+    if (!curvatureAt(t, spline, d1, bend)) return -1;
+    double second[5], third[5];
+    zq_eval1_3(t, spline, nullptr, nullptr, second, third);
+    const Vector axis = cross(d1, inSpace(second, spline->dim));
+    const double k = bend.length(), axis2 = axis.length2();
+    const Vector along = d1 / d1.length();
+    const bool straight = !(k > std::numeric_limits<double>::min());
+    const Vector across = straight ? along.orthogonalVector() : bend / k;
+    give(along, tangent);
+    give(across, normal);
+    give(cross(along, across), binormal);
+    if (curvature) *curvature = straight ? 0 : k;
+    if (torsion) *torsion = straight || !(axis2 > 0) ? 0 : dot(axis, inSpace(third, spline->dim)) / axis2;
+    return 0;
+}
+
+int zq_curva_V_bs(double t, const zq_spline* spline, double* curvature) {
+    Vector d1, bend;
+    if (!curvatureAt(t, spline, d1, bend)) return -1;
+    give(bend, curvature, spline->dim);
+    return 0;
+}
+
+int zq_eval2_normal(double u, double v, const zq_ob* object, int quadrant, double* N) {
+    return evalNormal(u, v, object, quadrant, nullptr, nullptr, nullptr, N);
+}
+
+int zq_eval2_0normal(double u, double v, const zq_ob* object, double* P, double* N) {
+    return evalNormal(u, v, object, ZQ_AFTER, P, nullptr, nullptr, N);
+}
+
+int zq_eval2_1normal(double u, double v, const zq_ob* object, int quadrant, double* P, double* Pu, double* Pv,
+                     double* N) {
+    return evalNormal(u, v, object, quadrant, P, Pu, Pv, N);
+}

@@ -1,0 +1,99 @@
+// Areas of trimmed faces, as integrals along their boundaries.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "base/linear.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/seams.h"
+#include "nurbs/numbers/integrate.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
+
+using namespace nurbs;
+using qxLinear::Vector;
+
+namespace {
+
+/// The area of a strip of the surface that is as thin as a line of constant v, from the domain's start to u.
+class Strip {
+ public:
+    explicit Strip(const zq_surface& surface)
+        : m_view(surface),
+          m_bounds(surface.u.knots.begin() + surface.u.degree - 1,
+                   surface.u.knots.end() - surface.u.degree + 1) {}
+
+    double upTo(double u, double v) const {
+        const auto speed = [&](double at) {
+            double values[9];
+            evaluate(m_view, at, v, 1, values);
+            return cross(Vector(values + 3), Vector(values + 6)).length();
+        };
+        double sum = 0, from = m_bounds.front();
+        for (size_t i = 1; i < m_bounds.size() && m_bounds[i] < u; from = m_bounds[i++])
+            if (from < m_bounds[i]) sum += gauss16(speed, from, m_bounds[i]);
+        return sum + gauss16(speed, from, u);
+    }
+
+ private:
+    SurfaceView m_view;
+    std::vector<double> m_bounds;
+};
+
+struct Stretch {
+    const zq_spline* spline;
+    double from, to, estimate;
+};
+
+/// How the area inside a boundary grows along it, after Green.
+auto growthAlong(const zq_spline* spline, const Strip& strip) {
+    return [spline, &strip](double t) {
+        double uv[3], step[3];
+        if (zq_eval_bs_1(t, spline, uv, step) != 0 || step[1] == 0) return 0.0;
+        return strip.upTo(uv[0], uv[1]) * step[1];
+    };
+}
+
+std::vector<Stretch> stretchesOf(const std::vector<const zq_tedge*>& loop, const Strip& strip) {
+    std::vector<Stretch> stretches;
+    for (const zq_tedge* edge : loop) {
+        if (!edge->pedge) continue;
+        zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
+            for (int i = piece->degree; i < piece->degree + piece->spans; ++i) {
+                const double from = piece->knots[i - 1], to = piece->knots[i];
+                if (from < to)
+                    stretches.push_back({piece, from, to, gauss16(growthAlong(piece, strip), from, to)});
+            }
+        });
+    }
+    return stretches;
+}
+
+}  // namespace
+
+double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const zq_surface* moved) {
+    const zq_surface* surface = moved || !face ? moved : face->surface;
+    if (!face || !face->outer) return zq_area_srf(face ? surface : nullptr, tolerance, error);
+    const bool usable = isSound(surface) && surface->dim == 3 && surface->rational >= 0;
+    if (error) *error = usable ? 0 : -1;
+    if (!usable) return 0;
+
+    const Strip strip(*surface);
+    double sum = 0;
+    const FaceLoops loops(face);
+    const std::vector<bool> holes = holesAmong(loops);  // whichever way round each of them runs
+    for (size_t i = 0; i < holes.size(); ++i) {
+        const std::vector<Stretch> stretches = stretchesOf(loops.all()[i], strip);
+        double size = 0, area = 0;
+        for (const Stretch& s : stretches) size += std::abs(s.estimate);
+        const double allowed = std::clamp(tolerance, 1e-8 * size, 1e-6 * size) / std::sqrt(stretches.size());
+        int halvings = 4096 * static_cast<int>(stretches.size());
+        for (const Stretch& s : stretches)
+            area +=
+                integrate(growthAlong(s.spline, strip), s.from, s.to, s.estimate, allowed, 0, 12, halvings);
+        sum += holes[i] ? -std::abs(area) : std::abs(area);
+    }
+    return sum;
+}

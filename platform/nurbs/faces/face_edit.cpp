@@ -1,0 +1,220 @@
+#include "nurbs/faces/face_edit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "nurbs/closest/pullback.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/seams.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+
+using namespace nurbs;
+
+namespace {
+
+template <class Visit>
+void forEdges(zq_face* face, Visit visit) {
+    zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
+}
+
+/// The faces of the ring that lie on this face's surface.
+std::vector<zq_face*> facesOnSurface(zq_face* face) {
+    std::vector<zq_face*> faces;
+    zq_for_ring(face, [&](zq_face* other) {
+        if (other->surface == face->surface) faces.push_back(other);
+    });
+    return faces;
+}
+
+/// Moves an end of a curve's first or last piece, both clamped.
+void moveEnd(zq_curve* curve, bool last, const double* uv) {
+    zq_spline* piece = last ? curve->first->prev : curve->first;
+    double* cv = piece->cv(last ? piece->cvCount() - 1 : 0);
+    const double weight = piece->rational > 0 ? cv[piece->dim] : 1;
+    for (int c = 0; c < 2; ++c) cv[c] = uv[c] * weight;
+    zq_boxdel(curve);
+}
+
+bool endOf(const zq_curve* curve, bool last, double* uv) {
+    double d[2], p[5];
+    if (!curve || zq_domain(curve, d) != 0 || zq_eval1_0(d[last], curve, p) != 0) return false;
+    std::copy_n(p, 2, uv);
+    return true;
+}
+
+bool hasLength(const zq_tedge* edge) {
+    const zq_mmbox* box = edge->pedge ? zq_box(edge->pedge) : nullptr;
+    return box && std::max(box->max[0] - box->min[0], box->max[1] - box->min[1]) > ZQ_tol_knot;
+}
+
+int drawSpaceCurves(zq_face* faces, bool anew) {
+    int failed = 0;
+    zq_for_ring(faces, [&](zq_face* face) {
+        forEdges(face, [&](zq_tedge* edge) {
+            if (!edge->pedge || (!anew && zq_edge_of_te(edge)) || zq_q_te_sing(edge)) return;
+            if (anew && edge->twin && edge->twin->edge && !edge->edge)
+                return;  // the twin carries it for both
+            zq_curve* drawn = zq_crv_srf_xyz_uv(face->surface, edge->pedge, ZQ_tol_cfit);
+            if (!drawn) {
+                ++failed;
+                return;
+            }
+            zq_db_crv(&edge->edge);
+            edge->edge = drawn;
+            edge->reversed = 0;
+            edge->tol3d = ZQ_tol_cfit;
+        });
+    });
+    return failed;
+}
+
+}  // namespace
+
+int zq_face_chv_ln(zq_face* face, double a, double b, int direction) {
+    double d[4];
+    if (!face || zq_domain(face->surface, d) != 0 || !(a < b) || direction < 0 || direction > 1) return -1;
+    const double start = d[direction], factor = (b - a) / (d[direction + 2] - start);
+    if (!std::isfinite(factor)) return -1;
+    const int status = direction ? zq_srf_chv_lnv(face->surface, a, b) : zq_srf_chv_lnu(face->surface, a, b);
+    if (status != 0) return -1;
+    for (zq_face* other : facesOnSurface(face))
+        forEdges(other, [&](zq_tedge* edge) {
+            if (!edge->pedge) return;
+            zq_for_ring(edge->pedge->first, [&](zq_spline* piece) {
+                for (int i = 0; i < piece->cvCount(); ++i) {
+                    double* cv = piece->cv(i);
+                    const double weight = piece->rational > 0 ? cv[piece->dim] : 1;
+                    cv[direction] = (cv[direction] - start * weight) * factor + a * weight;
+                }
+            });
+            zq_boxdel(edge->pedge);
+            zq_box_set(edge->boundary, nullptr);
+        });
+    return 0;
+}
+
+int zq_srf_sub_trim(zq_surface* surface, double u0, double v0, double u1, double v1) {
+    double d[4];
+    if (!isSound(surface) || zq_domain(surface, d) != 0) return -1;
+    const double low[2] = {std::max(u0, d[0]), std::max(v0, d[1])},
+                 high[2] = {std::min(u1, d[2]), std::min(v1, d[3])};
+    if (!(high[0] - low[0] > ZQ_tol_knot) || !(high[1] - low[1] > ZQ_tol_knot)) return -1;
+    for (const int c : {0, 1})
+        if ((low[c] > d[c] || high[c] < d[c + 2]) && partIn(*surface, c, low[c], high[c]) != 0) return -1;
+    return 0;
+}
+
+int zq_face_sub_trim(zq_face* face) {
+    if (!face || !face->surface || !face->outer) return -1;
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    for (const zq_face* other : facesOnSurface(face)) {
+        const Region region(other);
+        if (region.empty()) return -1;
+        for (int c = 0; c < 2; ++c)
+            low[c] = std::min(low[c], region.min()[c]), high[c] = std::max(high[c], region.max()[c]);
+    }
+    return zq_srf_sub_trim(face->surface, low[0], low[1], high[0], high[1]);
+}
+
+int zq_crv_uv_knots_at_srf_knots(zq_curve* curve, const zq_surface* surface, int directions) {
+    const TrimCurve path(curve, surface);
+    if (!path || directions < 0 || directions > 2) return -1;
+    std::vector<double> at;
+    for (const int c : {0, 1}) {
+        if (directions != 2 && directions != c) continue;
+        const auto& d = c ? surface->v : surface->u;
+        std::vector<double> lines(d.knots.begin() + d.degree - 1, d.knots.begin() + d.degree + d.spans);
+        lines.erase(std::unique(lines.begin(), lines.end()), lines.end());
+        path.addCrossings(lines, c, at);
+    }
+    int added = 0;
+    zq_for_ring(curve->first, [&](zq_spline* piece) {
+        for (const double t : at)
+            if (t > piece->start() + ZQ_tol_knot && t < piece->end() - ZQ_tol_knot)
+                added += zq_bs_add_kn(t, 1, piece) == 0;
+    });
+    return added;
+}
+
+int zq_face_pedges_add_iso_kn(zq_face* face, int directions) {
+    if (!face || !face->surface) return -1;
+    int added = 0;
+    forEdges(face, [&](zq_tedge* edge) {
+        const int here = zq_crv_uv_knots_at_srf_knots(edge->pedge, face->surface, directions);
+        added = here < 0 || added < 0 ? -1 : added + here;
+    });
+    return added;
+}
+
+zq_curve* zq_crv_srf_xyz_uv(const zq_surface* surface, const zq_curve* uvCurve, double tolerance) {
+    if (!uvCurve) return nullptr;
+    zq_curve* drawn = zq_bld_crv(3);
+    const zq_spline* failed = zq_find_in_ring(uvCurve->first, [&](const zq_spline* piece) {
+        if (!(piece->start() < piece->end())) return false;
+        zq_spline* inSpace = nullptr;
+        return rma_pushforward(surface, piece, tolerance, &inSpace) != 0 ||
+               zq_crv_app_bs(drawn, inSpace) != 0;
+    });
+    if (failed || !drawn->first) zq_delete(&drawn);
+    return drawn;
+}
+
+int ZQI_update3dBoundaries(zq_face* faces) {
+    return drawSpaceCurves(faces, true);
+}
+int ZQI_updateNull3dBoundaries(zq_face* faces) {
+    return drawSpaceCurves(faces, false);
+}
+
+int qxZQ::zqCleanupFace(zq_face* face) {
+    double d[4];
+    if (!face || zq_domain(face->surface, d) != 0) return -1;
+    zq_face_add_seams(face);
+    std::vector<zq_boundary*> boundaries;
+    zq_for_ring(face->outer, [&](zq_boundary* boundary) { boundaries.push_back(boundary); });
+    for (zq_boundary* boundary : boundaries) {
+        std::vector<zq_tedge*> edges;
+        zq_for_ring(boundary->first, [&](zq_tedge* edge) { edges.push_back(edge); });
+        for (zq_tedge* edge : edges)
+            if (!hasLength(edge)) delete edge;
+        if (!boundary->first || zq_get_bnd_dir(boundary) == 0) {
+            delete boundary;
+            continue;
+        }
+        // Gaps that fitting leaves, not those that are a mistake: there both ends stay where they are.
+        const double gap = 1e-4 * std::max(d[2] - d[0], d[3] - d[1]);
+        zq_for_ring(boundary->first, [&](zq_tedge* edge) {
+            double end[2], next[2];
+            if (!edge->next || !endOf(edge->pedge, true, end) || !endOf(edge->next->pedge, false, next))
+                return;
+            const double distance = std::hypot(end[0] - next[0], end[1] - next[1]);
+            if (distance == 0 || distance > gap) return;
+            const double middle[2] = {0.5 * (end[0] + next[0]), 0.5 * (end[1] + next[1])};
+            moveEnd(edge->pedge, true, middle), moveEnd(edge->next->pedge, false, middle);
+        });
+    }
+    zq_boundary* outer = zq_outermost(face);
+    if (outer) face->outer = outer;
+    const std::vector<bool> holes = holesAmong(FaceLoops(face));
+    size_t i = 0;
+    zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+        if (zq_get_bnd_dir(boundary) != (holes[i++] ? -1 : 1)) zq_bnd_rev_dir(boundary);
+    });
+    return 0;
+}
+
+int qxZQ::zqCleanupShell(zq_shell* shell) {
+    if (!shell) return -1;
+    int status = 0;
+    zq_for_ring(shell->first, [&](zq_face* face) { status = std::min(status, zqCleanupFace(face)); });
+    return status;
+}

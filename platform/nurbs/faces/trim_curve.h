@@ -1,0 +1,47 @@
+// A trim edge as the curve in space that it draws on its face's surface.
+#pragma once
+#include <vector>
+
+#include "nurbs/evaluate/evaluate.h"
+
+namespace nurbs {
+
+class TrimCurve {
+ public:
+    TrimCurve() = default;
+    explicit TrimCurve(const zq_tedge* edge);
+    TrimCurve(const zq_curve* pedge, const zq_surface* surface);
+
+    explicit operator bool() const { return !m_pieces.empty(); }
+    double start() const { return startOf(m_pieces.front()); }
+    double end() const { return endOf(m_pieces.back()); }
+
+    /// Parameters and point at t, with the first derivatives by t where asked for.
+    bool at(double t, double* uv, double* point, double* duv = nullptr, double* derivative = nullptr,
+            Side side = Side::Right) const;
+    bool onSurface(const double* uv, double* point) const {
+        return evaluate(m_surface, uv[0], uv[1], 0, point);
+    }
+
+    /// The parameter between `from` and `to` whose point is nearest. Starts from the best of some samples.
+    double nearest(const double* point, double from, double to, double* distance = nullptr) const;
+    /// The same from a good guess only.
+    double nearestFrom(const double* point, double guess, double* distance) const;
+
+    /// Parameters that no chord may leap: piece ends and knots.
+    std::vector<double> breaks() const;
+    /// Appends the parameters where the curve crosses lines of constant u (c = 0) or v (c = 1).
+    void addCrossings(const std::vector<double>& lines, int c, std::vector<double>& out) const;
+    const SurfaceView& surface() const { return m_surface; }
+
+ private:
+    static double startOf(const SplineView& s) { return s.knots[s.degree - 1]; }
+    static double endOf(const SplineView& s) { return s.knots[s.degree - 1 + s.spans]; }
+
+    double towards(const double* point, double t, double low, double high, double* distance2) const;
+
+    std::vector<SplineView> m_pieces;
+    SurfaceView m_surface;
+};
+
+}  // namespace nurbs

@@ -1,0 +1,399 @@
+#include "nurbs/fitting/fit.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/build.h"
+#include "nurbs/curves/algebra.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+
+using namespace nurbs;
+
+namespace {
+
+/// A whole cubic as a spline.
+zq_spline* asSpline(Polygon&& p, int dim, bool periodic) {
+    zq_spline* s =
+        zq_bld_bs(dim, nullptr, nullptr, 0, p.degree, p.spans, 0, periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN);
+    if (!s) return nullptr;
+    setPolygon(*s, std::move(p));
+    if (!periodic) zq_set_form_bs(s);
+    return s;
+}
+
+// Points
+
+/// Fits cubics to points. Each point's parameter moves along to where the curve comes nearest, so that only distances
+/// count and not how fast the curve runs.
+class PointSearch final : public SpanSearch {
+ public:
+    PointSearch(const zq_cpl& points, std::vector<double> parameters, double length, double tolerance,
+                bool periodic)
+        : SpanSearch(0, length, points.dim, periodic),
+          m_points(points),
+          m_chordal(std::move(parameters)),
+          m_tolerance(tolerance) {}
+
+    const double* startDirection = nullptr;
+    const double* endDirection = nullptr;
+
+    bool holds(const Polygon& cubic) const {
+        std::vector<double> parameters = m_chordal, errors(cubic.spans);
+        return measure(cubic, parameters, errors) <= 1;
+    }
+
+ private:
+    bool fit(Polygon& cubic, std::vector<double>& errors) override {
+        constexpr int kRounds = 8;
+        constexpr double kHopeless = 30;  // moving parameters gains no more than that
+        std::vector<double> parameters = m_chordal;
+        double before = HUGE_VAL;
+        for (int round = 0; round < kRounds; ++round) {
+            if (!solve(cubic, parameters)) return false;
+            const double worst = measure(cubic, parameters, errors);
+            if (worst <= 1 || worst > kHopeless || worst > 0.9 * before) break;
+            before = worst;
+        }
+        return true;
+    }
+
+    bool solve(Polygon& cubic, const std::vector<double>& parameters) {
+        NormalEquations equations(cubic, m_periodic);
+        const int count = m_points.count(), last = cubic.cvCount() - 1;
+        for (int i = 0; i < count; ++i) equations.add(parameters[i], 0, m_points.point(i), 1.0 / count);
+        if (!m_periodic) {
+            std::copy_n(m_points.point(0), m_size, cubic.cv(0));
+            std::copy_n(m_points.point(count - 1), m_size, cubic.cv(last));
+            equations.hold(0), equations.hold(last);
+            if (startDirection) {
+                zq_V_ApbB(cubic.cv(0), (cubic.knots[3] - cubic.knots[2]) / 3, startDirection, cubic.cv(1),
+                          m_size);
+                equations.hold(1);
+            }
+            if (endDirection) {
+                const double span = cubic.knots[cubic.spans + 2] - cubic.knots[cubic.spans + 1];
+                zq_V_AmbB(cubic.cv(last), span / 3, endDirection, cubic.cv(last - 1), m_size);
+                equations.hold(last - 1);
+            }
+        }
+        return equations.solve(cubic);
+    }
+
+    /// The largest distance, after each parameter has taken a step towards the nearest place.
+    double measure(const Polygon& cubic, std::vector<double>& parameters, std::vector<double>& errors) const {
+        constexpr double kNearEnough = 0.3;
+        std::fill(errors.begin(), errors.end(), 0.0);
+        double worst = 0;
+        SplineView view;
+        view.knots = cubic.knots.data(), view.cvs = cubic.cvs.data();
+        view.degree = 3, view.spans = cubic.spans, view.dim = view.stride = m_size,
+        view.periodic = m_periodic;
+        std::vector<double> at(3 * static_cast<size_t>(m_size)), away(m_size);
+        for (int i = 0; i < m_points.count(); ++i) {
+            double& t = parameters[i];
+            double distance = HUGE_VAL;
+            for (int step = 0; step < 2; ++step) {
+                if (!evaluate(view, t, 2, at.data())) return HUGE_VAL;
+                zq_V_AmB(m_points.point(i), at.data(), away.data(), m_size);
+                distance = zq_v_len(away.data(), m_size);
+                if (distance < kNearEnough * m_tolerance) break;
+                if (!m_periodic && (i == 0 || i == m_points.count() - 1)) break;
+                const double* first = at.data() + m_size;
+                const double along = zq_v_dot(away.data(), first, m_size),
+                             speed2 = zq_v_dot(first, first, m_size);
+                const double bend = speed2 - zq_v_dot(away.data(), first + m_size, m_size);
+                const double move = along / std::max(bend, speed2 / 2);
+                if (!(std::abs(move) > 1e-9 * (m_to - m_from))) break;
+                t = std::clamp(t + move, m_from, m_to);
+            }
+            worst = std::max(worst, distance / m_tolerance);
+            double& error = errors[findSpan(cubic.knots.data(), 3, cubic.spans, t)];
+            error = std::max(error, distance / m_tolerance);
+        }
+        return worst;
+    }
+
+    /// Every part has to hold points, or nothing would tell it where to go.
+    std::vector<double> cuts(double from, double to, int parts) const override {
+        const auto at = [this](double t) { return std::upper_bound(m_chordal.begin(), m_chordal.end(), t); };
+        const auto first = at(from), end = std::lower_bound(first, m_chordal.end(), to);
+        if (end - first < 2) return {};
+        std::vector<double> even = SpanSearch::cuts(from, to, parts);
+        auto before = first;
+        for (const double t : even) {
+            const auto next = at(t);
+            if (next == before || next == end) {
+                const auto middle = first + (end - first) / 2;
+                return {(middle[-1] + middle[0]) / 2};
+            }
+            before = next;
+        }
+        return even;
+    }
+
+    const zq_cpl& m_points;
+    const std::vector<double> m_chordal;
+    const double m_tolerance;
+};
+
+/// Points that are told apart, with the chords' lengths up to each.
+struct Chain {
+    zq_cpl points;
+    std::vector<double> lengths{0.0};
+};
+
+Chain chainOf(const zq_cpl* points, double apart) {
+    Chain chain{distinctPoints(points, apart)};
+    if (chain.points.count() < 3)
+        chain.points = distinctPoints(points);  // small beside the tolerance, but a curve
+    for (int i = 1; i < chain.points.count(); ++i)
+        chain.lengths.push_back(chain.lengths.back() +
+                                zq_v_dist(chain.points.point(i), chain.points.point(i - 1), points->dim));
+    return chain;
+}
+
+/// The same with points between them, from the spline through all.
+Chain denser(const Chain& chain, const zq_spline& through) {
+    Chain dense;
+    dense.lengths.clear();
+    dense.points.dim = chain.points.dim;
+    std::vector<double> between(chain.points.dim);
+    for (int i = 0; i < chain.points.count(); ++i) {
+        if (i > 0)
+            for (const double share : {1 / 3.0, 2 / 3.0}) {
+                const double t = chain.lengths[i - 1] + share * (chain.lengths[i] - chain.lengths[i - 1]);
+                zq_eval_bs_0(t, &through, between.data());
+                zq_cpl_app_pt(&dense.points, between.data());
+                dense.lengths.push_back(t);
+            }
+        zq_cpl_app_pt(&dense.points, chain.points.point(i));
+        dense.lengths.push_back(chain.lengths[i]);
+    }
+    return dense;
+}
+
+/// Points nearer to each other than this share of the tolerance count as one; the fit has the rest.
+constexpr double kShareForNeighbours = 0.1;
+
+}  // namespace
+
+zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const double* startDirection,
+                             const double* endDirection) {
+    if (!(tolerance > 0)) return zq_bs_cub_intp_cpl(points, startDirection, endDirection);
+    const Chain chain = chainOf(points, kShareForNeighbours * tolerance);
+    const int count = chain.points.count(), dim = chain.points.dim;
+    if (count < 2 || !(chain.lengths.back() > 0)) return nullptr;
+    const double kept = (1 - kShareForNeighbours) * tolerance;
+    if (count == 2) return zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
+
+    std::vector<double> unit(2 * static_cast<size_t>(dim));
+    const auto unitOf = [&](const double* direction, double* out) -> const double* {
+        if (!direction) return nullptr;
+        zq_V_copy(direction, out, dim);
+        return zq_V_unit_eps(out, dim, 0) == 0 ? out : nullptr;
+    };
+    const auto searchIn = [&](const Chain& in) {
+        PointSearch search(in.points, in.lengths, in.lengths.back(), kept, false);
+        search.startDirection = unitOf(startDirection, unit.data());
+        search.endDirection = unitOf(endDirection, unit.data() + dim);
+        return search;
+    };
+    std::optional<Polygon> cubic = searchIn(chain).run(count);
+
+    // Between the points it should run like a spline through all of them. Only points that jump about prevent that: they
+    // would take many more spans.
+    zq_spline* through = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
+    const Chain dense = denser(chain, *through);
+    PointSearch closer = searchIn(dense);
+    if (!cubic || !closer.holds(*cubic))
+        if (std::optional<Polygon> better = closer.run(through->spans);
+            better && (!cubic || better->spans <= cubic->spans + cubic->spans / 2 + 4))
+            cubic = std::move(better);
+    if (!cubic) {
+        zq_bs_rem_kn_red(through, kept);
+        return through;
+    }
+    zq_delete(&through);
+    return asSpline(std::move(*cubic), dim, false);
+}
+
+zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
+    Chain chain = chainOf(points, std::max(0.0, kShareForNeighbours * tolerance));
+    if (chain.points.count() < 3) return nullptr;
+    const int dim = chain.points.dim;
+    // The way back to the first point closes the curve.
+    const double gap = zq_v_dist(chain.points.point(chain.points.count() - 1), chain.points.point(0), dim);
+    if (gap <= std::max(kShareForNeighbours * tolerance, 1e-14 * chain.lengths.back())) {
+        zq_cpl_set_n(&chain.points, chain.points.count() - 1);
+        chain.lengths.pop_back();
+    }
+    const int count = chain.points.count();
+    if (count < 3) return nullptr;
+    const double length =
+        chain.lengths.back() + zq_v_dist(chain.points.point(count - 1), chain.points.point(0), dim);
+    if (tolerance > 0) {
+        PointSearch search(chain.points, chain.lengths, length, (1 - kShareForNeighbours) * tolerance, true);
+        if (std::optional<Polygon> cubic = search.run(count)) return asSpline(std::move(*cubic), dim, true);
+    }
+    zq_spline* spline = zq_bld_bs(dim, nullptr, nullptr, 0, 3, count, 0, ZQ_FORM_PERIODIC);
+    if (!spline) return nullptr;
+    std::copy(chain.lengths.begin(), chain.lengths.end(), spline->knots.begin() + 2);
+    std::fill(spline->knots.begin() + count + 2, spline->knots.end(), length);
+    zq_bsp_end_kn(spline);
+    if (zq_bsp_cub_coef(&chain.points, spline) != 0) zq_delete(&spline);
+    return spline;
+}
+
+zq_curve* zq_crv_cub_fit_cpl(const zq_cpl* points, double tolerance) {
+    return zq_crv_bs(zq_bs_cub_fit_cpl(points, tolerance));
+}
+
+// Curves on surfaces
+
+namespace {
+
+/// The part of the surface's own line that a straight curve along u or v runs over.
+zq_spline* isoparametricLine(const zq_spline& uv, const zq_surface& surface) {
+    double start[2], end[2], at[2];
+    if (zq_eval_bs_0(uv.start(), &uv, start) != 0 || zq_eval_bs_0(uv.end(), &uv, end) != 0) return nullptr;
+    const bool alongV = std::abs(start[0] - end[0]) < std::abs(start[1] - end[1]);
+    const double from = start[alongV], to = end[alongV], constant = start[!alongV];
+    const zq_surface::Direction &across = directionOf(surface, !alongV),
+                                &along = directionOf(surface, alongV);
+    if (along.form == ZQ_FORM_PERIODIC || constant < across.start() || constant > across.end() ||
+        std::min(from, to) < along.start() || std::max(from, to) > along.end())
+        return nullptr;
+    const int samples = 4 * uv.cvCount();
+    for (int i = 0; i <= samples; ++i) {
+        const double share = static_cast<double>(i) / samples;
+        zq_eval_bs_0(uv.start() + share * (uv.end() - uv.start()), &uv, at);
+        if (std::abs(at[!alongV] - constant) > ZQ_tol_mach10 * (across.end() - across.start()) ||
+            std::abs(at[alongV] - from - share * (to - from)) > ZQ_tol_mach10 * (along.end() - along.start()))
+            return nullptr;
+    }
+    zq_spline* line = zq_bs_srf_u_v(!alongV ? 1 : 0, constant, &surface);
+    zq_spline* part = line ? zq_bs_trim(std::min(from, to), std::max(from, to), line) : nullptr;
+    zq_delete(&line);
+    if (!part) return nullptr;
+    if (from > to) zq_bs_dir_rev(part);
+    zq_bs_chv_ln(part, uv.start(), uv.end());
+    return part;
+}
+
+/// Where the curve has a knot of its own, or crosses a line of the surface, that leaves room for a corner or a jump of the
+/// curvature.
+std::vector<double> jointsOf(const zq_spline& uv, const zq_surface& surface) {
+    std::vector<double> joints;
+    const auto forJoints = [](const std::vector<double>& knots, int degree, double from, double to,
+                              auto visit) {
+        for (auto i = std::upper_bound(knots.begin(), knots.end(), from); i != knots.end() && *i < to;) {
+            const auto next = std::upper_bound(i, knots.end(), *i);
+            if (degree - (next - i) < 2) visit(*i);
+            i = next;
+        }
+    };
+    forJoints(uv.knots, uv.degree, uv.start(), uv.end(), [&](double t) { joints.push_back(t); });
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& d = directionOf(surface, v);
+        forJoints(d.knots, d.degree, d.start(), d.end(), [&](double knot) {
+            zq_spline* height = zq_bs_copy(&uv);
+            const double point[2] = {knot, knot};
+            zq_bs_minus_C(height, point);
+            for (int i = 0; v && i < height->cvCount(); ++i) height->cv(i)[0] = height->cv(i)[1];
+            const auto crossings = zq_zeros_bs_tol(height, 1e-12 * (uv.end() - uv.start()));
+            joints.insert(joints.end(), crossings.begin(), crossings.end());
+            zq_delete(&height);
+        });
+    }
+    return joints;
+}
+
+zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolerance) {
+    if (!isSound(uv) || !isMesh(surface) || uv->dim != 2 || !(tolerance > 0)) return nullptr;
+    if (zq_spline* line = isoparametricLine(*uv, *surface)) return line;
+    const SplineView curve(*uv);
+    const SurfaceView under(*surface);
+    FittedFunction image;
+    image.from = uv->start(), image.to = uv->end();
+    image.size = image.dim = surface->dim;
+    image.joints = jointsOf(*uv, *surface);
+    image.value = [&](double t, double* out) {
+        double place[2];
+        return evaluate(curve, t, 0, place) && evaluate(under, place[0], place[1], 0, out);
+    };
+    std::optional<Polygon> cubic = fitFunction(image, tolerance);
+    return cubic ? asSpline(std::move(*cubic), surface->dim, false) : nullptr;
+}
+
+}  // namespace
+
+zq_curve* zq_crv_fit_bs_uv(const zq_spline* uvSpline, const zq_surface* surface, double tolerance,
+                           int* error) {
+    zq_curve* curve = zq_crv_bs(imageOf(uvSpline, surface, tolerance));
+    if (error) *error = curve ? 0 : -1;
+    return curve;
+}
+
+zq_curve* zq_crv_fit_bs_uv(const zq_curve* uvCurve, const zq_surface* surface, double tolerance, int* error) {
+    zq_curve* curve = uvCurve && uvCurve->first && surface ? zq_bld_crv(surface->dim) : nullptr;
+    for (const zq_spline* piece = curve ? uvCurve->first : nullptr; piece;
+         piece = piece->next == uvCurve->first ? nullptr : piece->next)
+        if (zq_crv_app_bs(curve, imageOf(piece, surface, tolerance)) != 0) {
+            zq_delete(&curve);
+            break;
+        }
+    if (curve) zq_set_form_crv(curve);
+    if (error) *error = curve ? 0 : -1;
+    return curve;
+}
+
+// Given knots
+
+int zq_bs_lsq_fit_1(zq_spline* spline, int count, const double* const* points, const double* parameters,
+                    const ZqHeldEnds& ends, double bend, double twist) {
+    if (!isSound(spline) || count < 1 || !points || !parameters) return -1;
+    const int dim = spline->dim;
+    Polygon p{spline->degree, spline->spans, dim, spline->knots,
+              std::vector<double>(static_cast<size_t>(spline->cvCount()) * dim)};
+    const bool periodic = spline->form == ZQ_FORM_PERIODIC;
+    if (!periodic && (ends.startPoint || ends.endPoint || ends.startDerivative || ends.endDerivative))
+        clampStart(p), clampEnd(p);
+    NormalEquations equations(p, periodic);
+    for (int i = 0; i < count; ++i) {
+        if (!std::isfinite(parameters[i]) || !points[i] ||
+            !std::all_of(points[i], points[i] + dim, [](double x) { return std::isfinite(x); }))
+            return -1;
+        equations.add(std::clamp(parameters[i], p.start(), p.end()), 0, points[i], 1.0 / count);
+    }
+    equations.smooth(2, bend / count);
+    equations.smooth(3, twist / count);
+
+    const auto hold = [&](const double* point, const double* derivative, int end, int next, double span) {
+        if (point) std::copy_n(point, dim, p.cv(end)), equations.hold(end);
+        if (!point || !derivative) return;
+        zq_V_ApbB(point, span / p.degree, derivative, p.cv(next), dim);
+        equations.hold(next);
+    };
+    const int last = p.cvCount() - 1;
+    if (!periodic) {
+        hold(ends.startPoint, ends.startDerivative, 0, 1, p.knots[p.degree] - p.start());
+        hold(ends.endPoint, ends.endDerivative, last, last - 1, p.knots[p.degree - 2 + p.spans] - p.end());
+    }
+    if (!equations.solve(p)) return -1;
+
+    if (spline->rational)
+        for (int i = last; i >= 0; --i)
+            p.cvs.insert(p.cvs.begin() + static_cast<std::ptrdiff_t>(i + 1) * dim, 1.0);
+    p.size = spline->stride();
+    setPolygon(*spline, std::move(p));
+    return 0;
+}

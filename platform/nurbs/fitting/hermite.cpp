@@ -1,0 +1,83 @@
+#include "nurbs/fitting/hermite.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/build.h"
+
+namespace nurbs {
+namespace {
+
+void cubicAt(const HermiteNode& a, const HermiteNode& b, double t, int dim, double* out) {
+    const double length = b.t - a.t, s = (t - a.t) / length, r = 1 - s;
+    const double atA = r * r * (1 + 2 * s), atB = s * s * (1 + 2 * r);
+    for (int c = 0; c < dim; ++c)
+        out[c] = atA * a.place[c] + atB * b.place[c] + length * s * r * (r * a.after[c] - s * b.before[c]);
+}
+
+bool isCorner(const HermiteNode& node, int dim) {
+    double off = 0, size = 0;
+    for (int c = 0; c < dim; ++c) {
+        off = std::max(off, std::abs(node.after[c] - node.before[c]));
+        size = std::max({size, std::abs(node.after[c]), std::abs(node.before[c])});
+    }
+    return off > 1e-9 * size;
+}
+
+}  // namespace
+
+zq_spline* hermiteSpline(const std::vector<HermiteNode>& nodes, int dim) {
+    if (nodes.size() < 2) return nullptr;
+    std::vector<double> knots(3, nodes.front().t), cvs(nodes.front().place, nodes.front().place + dim);
+    for (size_t i = 1; i < nodes.size(); ++i) {
+        const HermiteNode &a = nodes[i - 1], &b = nodes[i];
+        const double third = (b.t - a.t) / 3;
+        for (int c = 0; c < dim; ++c) cvs.push_back(a.place[c] + third * a.after[c]);
+        for (int c = 0; c < dim; ++c) cvs.push_back(b.place[c] - third * b.before[c]);
+        const bool isLast = i + 1 == nodes.size(), hasPlace = isLast || isCorner(b, dim);
+        if (hasPlace) cvs.insert(cvs.end(), b.place, b.place + dim);
+        knots.insert(knots.end(), hasPlace ? 3 : 2, b.t);
+    }
+    const int spans = static_cast<int>(cvs.size()) / dim - 3;
+    zq_spline* spline = zq_bld_bs(dim, nullptr, nullptr, 0, 3, spans, 0, ZQ_FORM_OPEN);
+    if (spline) spline->knots = std::move(knots), spline->cvs = std::move(cvs);
+    return spline;
+}
+
+zq_spline* hermiteFit(const HermiteTask& task) {
+    constexpr size_t kMostNodes = 20000;
+    if (task.breaks.size() < 2) return nullptr;
+    const size_t most = task.spans > 0 ? std::min<size_t>(task.spans + 1, kMostNodes) : kMostNodes;
+    const double shortest = 1e-9 * (task.breaks.back() - task.breaks.front());
+
+    std::vector<HermiteNode> nodes(1), waiting;
+    if (!task.at(task.breaks[0], nullptr, nodes[0])) return nullptr;
+    for (size_t next = 1; next < task.breaks.size() || !waiting.empty();) {
+        if (waiting.empty()) {
+            waiting.emplace_back();
+            if (!task.at(task.breaks[next++], nodes.back().place, waiting.back())) return nullptr;
+        }
+        const HermiteNode &a = nodes.back(), &b = waiting.back();
+        double place[3];
+        bool isClose = true;
+        for (const double share : {0.5, 0.2, 0.8}) {
+            const double t = a.t + share * (b.t - a.t);
+            cubicAt(a, b, t, task.dim, place);
+            isClose = isClose && task.off(t, place) <= task.tolerance;
+        }
+        if (isClose || b.t - a.t < shortest) {
+            if (!isClose || nodes.size() >= most) return nullptr;
+            nodes.push_back(b);
+            waiting.pop_back();
+            continue;
+        }
+        HermiteNode middle;
+        const double t = 0.5 * (a.t + b.t);
+        cubicAt(a, b, t, task.dim, place);
+        if (nodes.size() + waiting.size() >= most || !task.at(t, place, middle)) return nullptr;
+        waiting.push_back(middle);
+    }
+    return hermiteSpline(nodes, task.dim);
+}
+
+}  // namespace nurbs

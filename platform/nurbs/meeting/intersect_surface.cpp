@@ -1,0 +1,271 @@
+#include <algorithm>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/meeting/meetings.h"
+#include "nurbs/meeting/patches.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/records.h"
+
+using namespace nurbs;
+
+namespace {
+
+using Pieces = std::vector<SplineView>;
+
+/// Only curves that keep the tolerance's distance over long stretches need more steps than this.
+constexpr int kMostSteps = 200000;
+
+class SurfaceMeeting {
+ public:
+    SurfaceMeeting(const Pieces& curve, const zq_surface& surface, double tolerance)
+        : m_surface(surface),
+          m_search(&surface, SurfaceSearch::Use::Once),
+          m_tolerance(tolerance),
+          m_findings(curve, tolerance) {}
+
+    /// False when the search had to be given up.
+    bool run(const std::vector<Arc>& arcs) {
+        const double *u = m_surface.knotsU + m_surface.degreeU - 1,
+                     *v = m_surface.knotsV + m_surface.degreeV - 1;
+        for (const Arc& arc : arcs) {
+            std::vector<Patch> patches;
+            m_search.forSpansNear(arc.min.data(), arc.max.data(), m_tolerance, [&](int i, int j) {
+                patches.emplace_back(m_surface, i, j, Window{{u[i], v[j]}, {u[i + 1], v[j + 1]}});
+            });
+            meet(arc, patches);
+        }
+        return m_steps < kMostSteps;
+    }
+
+    std::vector<Stretch> result() {
+        return m_findings.result({
+            [&](const Partner::Place& uv) { return at(uv); },
+            [&](const Vector3& point, const Stretch&, Partner::Place& uv, double& distance) {
+                SurfacePoint found;
+                if (!m_search.closest(point.data(), found)) return false;
+                uv = {found.u, found.v}, distance = found.distance;
+                return true;
+            },
+            [&](const Partner::Place& uv) {
+                return uv[0] == start(0) || uv[0] == end(0) || uv[1] == start(1) || uv[1] == end(1);
+            },
+        });
+    }
+
+    Vector3 at(const Partner::Place& uv) const {
+        Vector3 place = {};
+        evaluate(m_surface, uv[0], uv[1], 0, place.data());
+        return place;
+    }
+
+ private:
+    double start(int i) const {
+        return i ? m_surface.knotsV[m_surface.degreeV - 1] : m_surface.knotsU[m_surface.degreeU - 1];
+    }
+    double end(int i) const {
+        return i ? m_surface.knotsV[m_surface.degreeV - 1 + m_surface.spansV]
+                 : m_surface.knotsU[m_surface.degreeU - 1 + m_surface.spansU];
+    }
+
+    void meet(const Arc& arc, const std::vector<Patch>& others) {
+        if (++m_steps >= kMostSteps) return;
+        std::vector<Patch> near;
+        for (const Patch& patch : others)
+            if (!areApart(arc, patch)) near.push_back(patch);
+        const bool isSteep =
+            std::all_of(near.begin(), near.end(), [&](const Patch& p) { return crossOnce(arc, p, kSteep); });
+        if (near.empty() || (!isSteep && follows(arc))) return;
+        std::erase_if(near, [&](const Patch& patch) {
+            const bool isSolved = crossOnce(arc, patch);
+            if (isSolved) solve(arc, patch);
+            return isSolved;
+        });
+        if (near.empty() || arc.size() <= 0.25 * m_tolerance || !arc.canHalve()) return;
+        std::vector<Patch> parts;
+        for (const Patch& patch : near)
+            refine(patch, std::max(0.75 * arc.size(), 0.25 * m_tolerance), 2, parts);
+        for (const Arc& half : arc.halves()) meet(half, parts);
+    }
+
+    static void refine(const Patch& patch, double size, int levels, std::vector<Patch>& out) {
+        if (levels == 0 || patch.size() <= size) return out.push_back(patch);
+        for (const Patch& half : patch.halves()) refine(half, size, levels - 1, out);
+    }
+
+    bool areApart(const Arc& arc, const Patch& patch) const {
+        for (int c = 0; c < 3; ++c)
+            if (arc.min[c] - patch.max[c] > m_tolerance || patch.min[c] - arc.max[c] > m_tolerance)
+                return true;
+        if (gapAlong(patch.normals.axis, arc.points, patch.points) > m_tolerance) return true;
+        const Vector3 chord = unit(arc.points.back() - arc.points.front());
+        const Vector3 way = 0.5 * (patch.min + patch.max) - 0.5 * (arc.min + arc.max);
+        return gapAlong(unit(way - dot(way, chord) * chord), arc.points, patch.points) > m_tolerance;
+    }
+
+    /// No chord of the arc lies in a plane that the patch's chords can span.
+    static bool crossOnce(const Arc& arc, const Patch& patch, double margin = 0) {
+        const double rise = std::asin(std::min(1.0, std::abs(dot(arc.directions.axis, patch.normals.axis))));
+        return rise > arc.directions.angle + patch.normals.angle + margin;
+    }
+
+    void solve(const Arc& arc, const Patch& patch) {
+        const Window& w = patch.window;
+        const double from[3] = {arc.from, w.from[0], w.from[1]}, to[3] = {arc.to, w.to[0], w.to[1]};
+        double x[3];
+        for (int i = 0; i < 3; ++i) x[i] = 0.5 * (from[i] + to[i]);
+        double distance = approachSurface(*arc.spline, m_surface, from, to, x);
+        if (!(distance <= m_tolerance)) return;
+        // The nearest place of all may lie just beyond: then both patches find the same.
+        const SplineView& s = *arc.spline;
+        const double first[3] = {s.knots[s.degree - 1], start(0), start(1)};
+        const double last[3] = {s.knots[s.degree - 1 + s.spans], end(0), end(1)};
+        double polished[3] = {x[0], x[1], x[2]};
+        const double nearer = approachSurface(s, m_surface, first, last, polished);
+        if (nearer < distance && length(arc.at(polished[0]) - arc.at(x[0])) <= 100 * m_tolerance)
+            distance = nearer, std::copy_n(polished, 3, x);
+        for (int i = 0; i < 3; ++i)
+            for (const double edge : {first[i], last[i]})
+                if (std::abs(x[i] - edge) <= 1e-12 * (last[i] - first[i])) x[i] = edge;
+        m_findings.addPlace(x[0], {x[1], x[2]}, distance);
+    }
+
+    /// Notes an arc that keeps within the tolerance of the surface.
+    bool follows(const Arc& arc) {
+        const int samples = 2 * (arc.spline->degree + m_surface.degreeU + m_surface.degreeV);
+        Stretch::End ends[2];
+        for (int i = 0; i <= samples; ++i) {
+            // Both ends first: they fail most often.
+            const int k = i == 0 ? 0 : i == 1 ? samples : i - 1;
+            const double t = k == samples ? arc.to : arc.from + (arc.to - arc.from) * k / samples;
+            SurfacePoint found;
+            if (!m_search.closest(arc.at(t).data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
+                return false;
+            if (i < 2) ends[i] = {t, {found.u, found.v}};
+        }
+        m_findings.addStretch(ends[0], ends[1]);
+        return true;
+    }
+
+    const SurfaceView m_surface;
+    const SurfaceSearch m_search;
+    const double m_tolerance;
+    Findings m_findings;
+    int m_steps = 0;
+};
+
+int meet(const Pieces& curve, const zq_surface* surface, double tolerance, std::vector<zq_csxd>& hits) {
+    hits.clear();
+    if (curve.empty() || curve[0].dim != 3 || !isMeetable(surface)) return -1;
+    if (!(tolerance > 0 && std::isfinite(tolerance))) return -1;
+    SurfaceMeeting meeting(curve, *surface, tolerance);
+    if (!meeting.run(arcsOf(curve))) return -1;
+    for (const Stretch& s : meeting.result()) {
+        zq_csxd hit;
+        hit.t = s.from.t, hit.end = s.to.t, hit.overlap = s.isOverlap;
+        std::copy_n(s.from.other.begin(), 2, hit.uv);
+        std::copy_n(s.to.other.begin(), 2, hit.endUv);
+        for (const SplineView& piece : curve)
+            if (hit.t <= piece.knots[piece.degree - 1 + piece.spans] || &piece == &curve.back()) {
+                evaluate(piece, hit.t, 0, hit.curvePoint);
+                break;
+            }
+        const Vector3 place = meeting.at(s.from.other);
+        std::copy_n(place.begin(), 3, hit.surfacePoint);
+        hit.distance = zq_v_dist(hit.curvePoint, hit.surfacePoint, 3);
+        hits.push_back(hit);
+    }
+    return 0;
+}
+
+/// The part of a line that can meet a surface, from the box of its points. False when there is none.
+bool rangeOnLine(const zq_surface& surface, const double* point, const double* direction, double tolerance,
+                 double& from, double& to) {
+    const double length2 = zq_v_dot(direction, direction, 3);
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (size_t i = 0; i < surface.cvs.size(); i += surface.stride()) {
+        const double weight = surface.rational ? surface.cvs[i + 3] : 1;
+        double along = 0;
+        for (int c = 0; c < 3; ++c) along += (surface.cvs[i + c] / weight - point[c]) * direction[c];
+        low = std::min(low, along / length2), high = std::max(high, along / length2);
+    }
+    const double margin = 2 * tolerance / std::sqrt(length2) + 1e-3 * (high - low);
+    from = std::max(from, low - margin), to = high + margin;
+    return from < to;
+}
+
+}  // namespace
+
+std::unique_ptr<zq_csxh> zq_bld_csxh_eps(const zq_curve* curve, const zq_surface* surface, double tolerance) {
+    auto header = std::make_unique<zq_csxh>();
+    header->curve = curve, header->surface = surface, header->tolerance = tolerance;
+    return header;
+}
+
+int zq_x_crv_srf_eps(zq_csxh* header) {
+    return header ? meet(piecesOf(header->curve), header->surface, header->tolerance, header->hits) : -1;
+}
+
+int zq_x_bs_srf_spec_eps(const zq_spline* spline, const zq_surface* surface, zq_csxh* header) {
+    return header ? meet(pieceOf(spline), surface, header->tolerance, header->hits) : -1;
+}
+
+int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surface* surface, int ahead,
+                     double tolerance, std::vector<ZqRayHit>* hits) {
+    if (!hits) return -1;
+    hits->clear();
+    if (!point || !direction || !isMeetable(surface) || !(tolerance > 0)) return -1;
+    for (int c = 0; c < 3; ++c)
+        if (!std::isfinite(point[c]) || !std::isfinite(direction[c])) return -1;
+    if (zq_v_len(direction, 3) == 0) return -1;
+    double from = ahead ? 0 : -HUGE_VAL, to = 0;
+    if (!rangeOnLine(*surface, point, direction, tolerance, from, to)) return 0;
+
+    // Many short spans: each has a small box, and few patches near it.
+    constexpr int kSpans = 16;
+    double knots[kSpans + 1], points[3 * (kSpans + 1)];
+    for (int i = 0; i <= kSpans; ++i) {
+        knots[i] = from + (to - from) * i / kSpans;
+        zq_V_ApbB(point, knots[i], direction, points + 3 * i, 3);
+    }
+    SplineView line;
+    line.knots = knots, line.cvs = points;
+    line.degree = 1, line.spans = kSpans, line.dim = line.stride = 3;
+    std::vector<zq_csxd> found;
+    if (meet({line}, surface, tolerance, found) != 0) return -1;
+    for (const zq_csxd& f : found) {
+        ZqRayHit hit;
+        hit.t = f.t;
+        std::copy_n(f.uv, 2, hit.uv);
+        std::copy_n(f.surfacePoint, 3, hit.point);
+        hits->push_back(hit);
+    }
+    return 0;
+}
+
+int zq_x_ebs_pln_it(const zq_spline* spline, const double* origin, const double* normal, double tolerance,
+                    double* t, double* point) {
+    const Pieces piece = pieceOf(spline);
+    if (piece.empty() || piece[0].dim != 3 || !origin || !normal || !t || !std::isfinite(*t)) return 0;
+    const double start = spline->start(), end = spline->end(), size = zq_v_len(normal, 3);
+    if (!(size > 0)) return 0;
+    double at = std::clamp(*t, start, end), p[6];
+    for (int i = 0; i < 100; ++i) {
+        if (!evaluate(piece[0], at, 1, p)) return 0;
+        const double height = zq_v_difdot(p, origin, normal, 3) / size,
+                     climb = zq_v_dot(p + 3, normal, 3) / size;
+        if (std::abs(height) <= 1e-3 * tolerance || (i > 20 && std::abs(height) <= tolerance)) {
+            *t = at;
+            if (point) std::copy_n(p, 3, point);
+            return 1;
+        }
+        // No step is longer than a fifth of the curve: where it runs along the plane the next root is far.
+        const double most = 0.2 * (end - start);
+        const double step = climb != 0 ? std::clamp(-height / climb, -most, most) : most;
+        const double next = std::clamp(at + step, start, end);
+        if (next == at) return 0;
+        at = next;
+    }
+    return 0;
+}

@@ -1,0 +1,384 @@
+#include "nurbs/meeting/locus.h"
+
+#include <algorithm>
+
+#include "nurbs/build.h"
+#include "nurbs/fitting/hermite.h"
+#include "nurbs/numbers/vectors.h"
+
+namespace nurbs {
+
+zq_xseg::Point Locus::pointAt(const Frame& frame, const Vector3& direction) const {
+    zq_xseg::Point point;
+    const PairPlace change = along(frame.x, direction);
+    std::copy_n(frame.x.data(), 2, point.uv1);
+    std::copy_n(frame.x.data() + 2, 2, point.uv2);
+    std::copy_n(change.data(), 2, point.duv1);
+    std::copy_n(change.data() + 2, 2, point.duv2);
+    std::copy_n(frame.place.data(), 3, point.place);
+    std::copy_n(direction.data(), 3, point.direction);
+    return point;
+}
+
+namespace {
+
+/// Below this sine the normals' cross product is no direction any more.
+constexpr double kTouching = 1e-5;
+constexpr int kMostPoints = 20000;
+
+class Tracer {
+ public:
+    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
+
+    enum class End { Edge, Closed, Lost };
+
+    End run(const Locus::Frame& start, Vector3 direction, std::vector<zq_xseg::Point>& points) {
+        Locus::Frame here = start;
+        double step = 0.1 * m_longest;
+        points.push_back(m_locus.pointAt(here, direction));
+        while (points.size() < kMostPoints) {
+            Locus::Frame next;
+            const int edge = advance(here, direction, step, next);
+            if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
+                // It comes in here, but the whole step lies beyond its end: a short arc across a corner or an edge.
+                step *= 0.5;
+                continue;
+            }
+            const Vector3 turned = directionAt(next, here, direction, step);
+            const double cosine = dot(turned, direction);
+            const double moved = length(next.place - here.place);
+            if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
+                isRough(here, next, step) || leaps(here, next)) {
+                step *= 0.5;
+                if (step < 1e-3 * m_locus.tolerance()) return End::Lost;
+                continue;
+            }
+            if (edge < 0 && strays(here, direction, next, turned)) {
+                if (step < 4 * m_locus.tolerance()) return End::Edge;
+                step *= 0.5;
+                continue;
+            }
+            if (points.size() > 2 && passes(start, here, next)) {
+                points.push_back(points.front());
+                return End::Closed;
+            }
+            if (moved > 1e-9 * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
+            if (edge >= 0) return End::Edge;
+            here = next, direction = turned;
+            if (cosine > 0.995) step = std::min(1.6 * step, m_longest);
+        }
+        return End::Lost;
+    }
+
+ private:
+    /// One step, shortened where it meets an edge. Answers the parameter whose edge that is, or -1.
+    int advance(const Locus::Frame& here, const Vector3& direction, double step, Locus::Frame& next) const {
+        const PairPlace change = m_locus.along(here.x, direction);
+        PairPlace x = here.x;
+        for (int i = 0; i < 4; ++i) x[i] += step * change[i];
+        const PairPlace &from = m_locus.from(), &to = m_locus.to();
+        // A little room beyond the edges shows that the curve goes on there.
+        PairPlace low, high;
+        for (int i = 0; i < 4; ++i) {
+            const double room = 2 * step * std::abs(change[i]) + 1e-3 * (to[i] - from[i]);
+            low[i] = from[i] - room, high[i] = to[i] + room;
+        }
+        const Vector3 plane = here.place + step * direction;
+        m_locus.join(x, low, high, &plane, direction);
+        int edge = -1;
+        double share = 1;
+        for (int i = 0; i < 4; ++i) {
+            const double limit = x[i] < from[i] ? from[i] : to[i];
+            if (x[i] >= from[i] && x[i] <= to[i]) continue;
+            const double part = x[i] != here.x[i] ? (limit - here.x[i]) / (x[i] - here.x[i]) : 0;
+            // Along an edge rounding alone leads out.
+            const double slack = 0.1 * m_locus.tolerance() * std::abs(x[i] - here.x[i]) / step;
+            if (std::abs(x[i] - limit) <= std::max(slack, 1e-10 * (to[i] - from[i]))) {
+                x[i] = limit;
+                continue;
+            }
+            if (part < share) share = part, edge = i;
+        }
+        if (edge >= 0) {
+            const double limit = x[edge] < from[edge] ? from[edge] : to[edge];
+            for (int i = 0; i < 4; ++i)
+                x[i] = std::clamp(here.x[i] + share * (x[i] - here.x[i]), from[i], to[i]);
+            x[edge] = limit;
+            PairPlace lowEdge = from, highEdge = to;
+            lowEdge[edge] = highEdge[edge] = limit;
+            m_locus.join(x, lowEdge, highEdge);
+        }
+        next = m_locus.frameAt(x);
+        return edge;
+    }
+
+    /// Whether a branch that stands on an edge goes into the domain from there.
+    bool leadsIn(const Locus::Frame& here, const Vector3& direction, int edge) const {
+        const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = 1e-9 * (to - from);
+        const double change = m_locus.along(here.x, direction)[edge];
+        return (here.x[edge] <= from + near && change > near) ||
+               (here.x[edge] >= to - near && change < -near);
+    }
+
+    /// Whether the curve leaves the domain between two places inside and comes back. It ends where it leaves.
+    bool strays(const Locus::Frame& here, const Vector3& direction, const Locus::Frame& next,
+                const Vector3& turned) const {
+        const double length = nurbs::length(next.place - here.place);
+        const PairPlace a = m_locus.along(here.x, direction), b = m_locus.along(next.x, turned);
+        for (int i = 0; i < 4; ++i) {
+            const double from = m_locus.from()[i], to = m_locus.to()[i];
+            const double slack =
+                2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + 1e-9 * (to - from);
+            for (const double s : {0.2, 0.5, 0.8}) {
+                const double r = 1 - s;
+                const double x = r * r * (1 + 2 * s) * here.x[i] + s * s * (1 + 2 * r) * next.x[i] +
+                                 length * s * r * (r * a[i] - s * b[i]);
+                if (x < from - slack || x > to + slack) return true;
+            }
+        }
+        return false;
+    }
+
+    /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
+    /// shows; it changes only where branches cross, which short steps pass straight. Between touching surfaces the way
+    /// so far tells the direction.
+    Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction,
+                        double step) const {
+        const Vector3 chord = unit(next.place - here.place);
+        if (chord == Vector3{}) return direction;
+        if (next.sine > kTouching && here.sine > kTouching) {
+            const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
+            const bool isCrossing =
+                step < 0.02 * m_longest && dot(turned, direction) < -0.97 && dot(chord, direction) > 0.99;
+            return isCrossing ? -1 * turned : turned;
+        }
+        if (next.sine > kTouching)
+            return dot(next.direction, direction) < 0 ? -1 * next.direction : next.direction;
+        // On an arc the tangent turns as far behind the chord as before it.
+        return unit(2 * dot(chord, direction) * chord - direction);
+    }
+
+    /// A step that jumped to another branch leaves the direction it took.
+    static bool isRough(const Locus::Frame& here, const Locus::Frame& next, double step) {
+        for (int i = 0; i < 2; ++i)
+            if (dot(here.normals[i], next.normals[i]) < 0.9 && here.normals[i] != Vector3{} &&
+                next.normals[i] != Vector3{})
+                return length(next.place - here.place) > 0.01 * step;
+        return false;
+    }
+
+    /// Whether the parameters went somewhere else than the places: across a seam, or round a pole.
+    bool leaps(const Locus::Frame& here, const Locus::Frame& next) const {
+        PairPlace middle;
+        for (int i = 0; i < 4; ++i) middle[i] = 0.5 * (here.x[i] + next.x[i]);
+        return m_locus.off(middle, 0.5 * (here.place + next.place)) >
+               0.5 * length(next.place - here.place) + m_locus.tolerance();
+    }
+
+    /// Whether the branch comes back to its start between two places.
+    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next) const {
+        const Vector3 chord = next.place - here.place, way = start.place - here.place;
+        const double run = dot(way, chord) / dot(chord, chord);
+        if (!(run >= 0 && run <= 1 + 1e-9) || length(way - run * chord) > 0.2 * length(chord)) return false;
+        PairPlace x;
+        for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
+        const Vector3 across = unit(chord);
+        m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
+        // On the other side of a seam the branch only comes to its edge.
+        for (int i = 0; i < 4; ++i)
+            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i])) return false;
+        return length(m_locus.frameAt(x).place - start.place) <=
+               2 * m_locus.tolerance() + 1e-3 * length(chord);
+    }
+
+    const Locus& m_locus;
+    const double m_longest;
+};
+
+}  // namespace
+
+bool trace(const Locus& locus, const PairPlace& start, const Vector3* given, zq_xseg& branch) {
+    const Locus::Frame frame = locus.frameAt(start);
+    const Vector3 direction = given ? *given : frame.direction;
+    if (direction == Vector3{}) return false;
+    branch.tangent = frame.sine <= kTouching;
+
+    Tracer tracer(locus);
+    std::vector<zq_xseg::Point> ahead, back;
+    const auto end = tracer.run(frame, direction, ahead);
+    branch.closed = end == Tracer::End::Closed;
+    bool isWhole = end != Tracer::End::Lost;
+    if (!branch.closed) isWhole &= tracer.run(frame, -1 * direction, back) != Tracer::End::Lost;
+
+    // The way back is turned round and put before the way ahead.
+    for (auto p = back.rbegin(); p != back.rend() && back.size() > 1; ++p) {
+        if (p + 1 == back.rend()) break;
+        for (double* d : {p->duv1, p->duv2}) d[0] = -d[0], d[1] = -d[1];
+        for (double& d : p->direction) d = -d;
+        branch.points.push_back(*p);
+    }
+    branch.points.insert(branch.points.end(), ahead.begin(), ahead.end());
+    return isWhole;
+}
+
+namespace {
+
+PairPlace placeOf(const zq_xseg::Point& p) {
+    return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
+}
+
+Vector3 vectorOf(const double* v) {
+    return {v[0], v[1], v[2]};
+}
+
+/// The place on the common curve that lies in the plane across a chord, a fraction of the way along it.
+Locus::Frame between(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b, double run) {
+    const PairPlace from = placeOf(a), to = placeOf(b);
+    PairPlace x;
+    for (int i = 0; i < 4; ++i) x[i] = from[i] + run * (to[i] - from[i]);
+    const Vector3 chord = vectorOf(b.place) - vectorOf(a.place), plane = vectorOf(a.place) + run * chord;
+    locus.join(x, locus.from(), locus.to(), &plane, unit(chord));
+    return locus.frameAt(x);
+}
+
+/// Length of the arc that has these tangents at its ends.
+double arcLength(const zq_xseg::Point& a, const zq_xseg::Point& b) {
+    const double chord = zq_v_dist(a.place, b.place, 3);
+    const double half = 0.5 * std::acos(std::clamp(zq_v_dot(a.direction, b.direction, 3), -1.0, 1.0));
+    return half > 1e-4 ? chord * half / std::sin(half) : chord;
+}
+
+/// The cubic between two points a fraction f of the way along it.
+void hermiteAt(double f, const double* a, const double* da, const double* b, const double* db, double length,
+               int dim, double* out) {
+    const double r = 1 - f, toB = f * f * (3 - 2 * f);
+    for (int c = 0; c < dim; ++c)
+        out[c] = a[c] + toB * (b[c] - a[c]) + length * f * r * (r * da[c] - f * db[c]);
+}
+
+/// How far the cubics between two points lie off the surfaces, and off each other.
+double worstBetween(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b, double length) {
+    double worst = 0;
+    for (const double f : {0.5, 0.25, 0.75}) {
+        PairPlace x;
+        Vector3 place;
+        hermiteAt(f, a.uv1, a.duv1, b.uv1, b.duv1, length, 2, x.data());
+        hermiteAt(f, a.uv2, a.duv2, b.uv2, b.duv2, length, 2, x.data() + 2);
+        hermiteAt(f, a.place, a.direction, b.place, b.direction, length, 3, place.data());
+        worst = std::max(worst, locus.off(x, place));
+    }
+    return worst;
+}
+
+/// Adds points until the cubics between them keep within the tolerance, all three at once.
+bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
+    constexpr size_t kMostPoints = 20000;
+    std::vector<zq_xseg::Point> done, waiting(points.rbegin(), points.rend());
+    done.push_back(waiting.back());
+    waiting.pop_back();
+    while (!waiting.empty()) {
+        const zq_xseg::Point &a = done.back(), &b = waiting.back();
+        const double length = arcLength(a, b);
+        if (worstBetween(locus, a, b, length) > 0.5 * locus.tolerance() && length > locus.tolerance()) {
+            const Locus::Frame frame = between(locus, a, b, 0.5);
+            const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
+            Vector3 direction = frame.sine > 1e-5 ? frame.direction : unit(chord);
+            if (dot(direction, chord) < 0) direction = -1 * direction;
+            if (frame.distance > locus.tolerance() || done.size() + waiting.size() > kMostPoints)
+                return false;
+            waiting.push_back(locus.pointAt(frame, direction));
+            continue;
+        }
+        done.push_back(b);
+        waiting.pop_back();
+        done.back().length = done[done.size() - 2].length + length;
+    }
+    points.swap(done);
+    return true;
+}
+
+/// Cubics through all points with their derivatives.
+zq_curve* cubics(const std::vector<zq_xseg::Point>& points, int dim,
+                 const double* (*place)(const zq_xseg::Point&),
+                 const double* (*slope)(const zq_xseg::Point&)) {
+    std::vector<HermiteNode> nodes(points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        nodes[i].t = points[i].length;
+        std::copy_n(place(points[i]), dim, nodes[i].place);
+        std::copy_n(slope(points[i]), dim, nodes[i].before);
+        std::copy_n(slope(points[i]), dim, nodes[i].after);
+    }
+    return zq_crv_bs(hermiteSpline(nodes, dim));
+}
+
+}  // namespace
+
+bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& seed) {
+    const double close = 4 * locus.tolerance();
+    for (size_t i = 1; i < branch.points.size(); ++i) {
+        const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
+        const Vector3 chord = vectorOf(b.place) - vectorOf(a.place), way = seed.place - vectorOf(a.place);
+        const double length2 = dot(chord, chord), run = length2 > 0 ? dot(way, chord) / length2 : 0;
+        // The curve leaves its chord by a quarter of it at most.
+        if (run < -0.01 || run > 1.01 || length(way - run * chord) > 0.25 * std::sqrt(length2) + close)
+            continue;
+        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
+        const Locus::Frame frame = between(locus, a, b, std::clamp(run, 0.0, 1.0));
+        if (length(frame.place - seed.place) <=
+            close + 1e-3 * std::abs(run < 0 || run > 1) * std::sqrt(length2))
+            return true;
+    }
+    return false;
+}
+
+namespace {
+
+/// The chord nearest to a place, by the number of its end, and how far along it that is.
+std::pair<size_t, double> nearestChord(const zq_xseg& branch, const Vector3& place, double& distance) {
+    std::pair<size_t, double> nearest{0, 0};
+    distance = HUGE_VAL;
+    for (size_t i = 1; i < branch.points.size(); ++i) {
+        const Vector3 from = vectorOf(branch.points[i - 1].place),
+                      chord = vectorOf(branch.points[i].place) - from, way = place - from;
+        const double length2 = dot(chord, chord);
+        const double run = length2 > 0 ? std::clamp(dot(way, chord) / length2, 0.0, 1.0) : 0;
+        if (const double here = length(way - run * chord); here < distance)
+            distance = here, nearest = {i, run};
+    }
+    return nearest;
+}
+
+}  // namespace
+
+double distanceTo(const zq_xseg& branch, const Vector3& place) {
+    double distance;
+    nearestChord(branch, place, distance);
+    return distance;
+}
+
+bool nearestOn(const Locus& locus, const zq_xseg& branch, const Vector3& place, Locus::Frame& frame) {
+    double distance;
+    const auto [i, run] = nearestChord(branch, place, distance);
+    if (i == 0) return false;
+    const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
+    frame = between(locus, a, b, run);
+    // Between touching surfaces the chord's ends tell the direction better than the normals.
+    if (frame.sine <= kTouching)
+        frame.direction = unit((1 - run) * vectorOf(a.direction) + run * vectorOf(b.direction));
+    return frame.distance <= locus.tolerance();
+}
+
+bool fitCurves(const Locus& locus, zq_xseg& s) {
+    for (zq_curve** curve : {&s.curve1, &s.curve2, &s.space}) zq_delete(curve);
+    if (s.points.size() < 2 || !refine(locus, s.points)) return false;
+    using Point = zq_xseg::Point;
+    s.curve1 = cubics(
+        s.points, 2, [](const Point& p) { return p.uv1; }, [](const Point& p) { return p.duv1; });
+    s.curve2 = cubics(
+        s.points, 2, [](const Point& p) { return p.uv2; }, [](const Point& p) { return p.duv2; });
+    s.space = cubics(
+        s.points, 3, [](const Point& p) { return p.place; }, [](const Point& p) { return p.direction; });
+    return s.curve1 && s.curve2 && s.space;
+}
+
+}  // namespace nurbs

@@ -1,0 +1,38 @@
+// Parts of surfaces with what bounds them: the points around them and the directions they take.
+#pragma once
+#include <memory>
+
+#include "nurbs/closest/surface_walk.h"
+#include "nurbs/meeting/arcs.h"
+
+namespace nurbs {
+
+/// Part of one span of a surface in space.
+struct Patch {
+    Patch(const SurfaceView& surface, int spanU, int spanV, const Window& window);
+
+    /// Both halves of the direction that is longer in space. Made once: searches come back to them with every partner.
+    const std::vector<Patch>& halves() const;
+    double size() const { return length(max - min); }
+
+    const SurfaceView* surface;
+    int spanU, spanV;
+    Window window;
+    std::vector<Vector3> points;  ///< of the Bezier form, v running fastest
+    Vector3 min, max;
+    double lengthU = 0, lengthV = 0;
+    /// Around the normals of all planes that two chords can span, one of each direction.
+    Cone normals;
+
+ private:
+    mutable std::shared_ptr<const std::vector<Patch>> m_halves;
+};
+
+/// A surface in space with positive weights. False for any other.
+bool isMeetable(const zq_surface* surface);
+
+/// Brings a curve and a surface together: x is t, u, v. Answers the distance left.
+double approachSurface(const SplineView& curve, const SurfaceView& surface, const double* from,
+                       const double* to, double* x);
+
+}  // namespace nurbs

@@ -1,0 +1,165 @@
+#include "nurbs/numbers/span_search.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/vectors.h"
+
+namespace nurbs {
+
+void evaluatePolygon(const Polygon& p, double t, double* out) {
+    double values[kMaxDegree + 1];
+    const int span = findSpan(p.knots.data(), p.degree, p.spans, t);
+    basisValues(p.knots.data(), p.degree, span, t, values);
+    std::fill_n(out, p.size, 0.0);
+    for (int i = 0; i <= p.degree; ++i) {
+        const double* cv = p.cv(span + i);
+        for (int c = 0; c < p.size; ++c) out[c] += values[i] * cv[c];
+    }
+}
+
+SpanSearch::SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks)
+    : m_from(from), m_to(to), m_size(size), m_periodic(periodic), m_breaks(std::move(breaks)) {
+    std::sort(m_breaks.begin(), m_breaks.end(), [](const Break& a, const Break& b) { return a.t < b.t; });
+}
+
+/// `knots` bound the spans, with the copies that breaks take.
+Polygon SpanSearch::layout(const std::vector<double>& knots) const {
+    Polygon p;
+    p.degree = 3;
+    p.spans = static_cast<int>(knots.size()) - 1;
+    p.size = m_size;
+    // Knots go on outside as the form says.
+    const auto outside = [&, n = p.spans](int i) {
+        if (!m_periodic) return i < 0 ? m_from : m_to;
+        const int periods = i < 0 ? -1 - (-1 - i) / n : i / n;
+        return knots[i - periods * n] + periods * (m_to - m_from);
+    };
+    for (const int i : {-2, -1}) p.knots.push_back(outside(i));
+    p.knots.insert(p.knots.end(), knots.begin(), knots.end());
+    for (const int i : {1, 2}) p.knots.push_back(outside(p.spans + i));
+    p.cvs.resize(static_cast<size_t>(p.cvCount()) * m_size);
+    return p;
+}
+
+bool SpanSearch::attempt(const std::vector<double>& knots, Polygon& cubic) {
+    cubic = layout(knots);
+    m_errors.assign(cubic.spans, 0.0);
+    return fit(cubic, m_errors) &&
+           std::all_of(m_errors.begin(), m_errors.end(), [](double error) { return error <= 1; });
+}
+
+std::vector<double> SpanSearch::cuts(double from, double to, int parts) const {
+    std::vector<double> inside;
+    if (to - from > 1e-9 * (m_to - m_from))
+        for (int k = 1; k < parts; ++k) inside.push_back(from + (to - from) * k / parts);
+    return inside;
+}
+
+bool SpanSearch::divideFailing(const Polygon& cubic, std::vector<double>& knots) const {
+    const auto length = [&](int i) { return knots[i + 1] - knots[i]; };
+    // A short span that fails beside a long one suffers from that: the long one has to give way.
+    const auto spoils = [&](int i, int step) {
+        int beside = i + step;
+        while (beside >= 0 && beside < cubic.spans && !(length(beside) > 0)) beside += step;
+        return beside >= 0 && beside < cubic.spans && m_errors[beside] > 1 &&
+               length(i) > 1.5 * length(beside);
+    };
+    std::vector<double> finer{knots.front()};
+    for (int i = 0; i < cubic.spans; ++i) {
+        int parts = spoils(i, -1) || spoils(i, 1) ? 2 : 1;
+        // The error falls with the fourth power of the length.
+        if (m_errors[i] > 1)
+            parts = std::clamp(static_cast<int>(std::ceil(std::pow(m_errors[i], 0.25))), 2, 6);
+        if (parts > 1)
+            for (const double t : cuts(knots[i], knots[i + 1], parts)) finer.push_back(t);
+        finer.push_back(knots[i + 1]);
+    }
+    const bool divided = finer.size() > knots.size();
+    knots.swap(finer);
+    return divided;
+}
+
+std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
+    // The third derivative is constant in each span; how it jumps between them tells the fourth.
+    const double* knot = p.knots.data() + p.degree - 1;
+    std::vector<double> third(static_cast<size_t>(p.spans) * p.size), bounds{knot[0]};
+    std::vector<int> full;
+    for (int i = 0; i < p.spans; ++i) {
+        if (!(knot[i + 1] > knot[i])) continue;
+        double table[16];
+        basisDerivatives(p.knots.data(), 3, i, (knot[i] + knot[i + 1]) / 2, 3, table);
+        double* out = third.data() + full.size() * p.size;
+        for (int k = 0; k < 4; ++k)
+            for (int c = 0; c < p.size; ++c) out[c] += table[12 + k] * p.cv(i + k)[c];
+        full.push_back(i);
+        bounds.push_back(knot[i + 1]);
+    }
+    const int count = static_cast<int>(full.size());
+    std::vector<double> jumps(count + 1), density(count), sums{0.0};
+    for (int i = 1; i < count; ++i)
+        jumps[i] = 2 *
+                   zq_v_dist(&third[static_cast<size_t>(i) * p.size],
+                             &third[static_cast<size_t>(i - 1) * p.size], p.size) /
+                   (bounds[i + 1] - bounds[i - 1]);
+    jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;
+    for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 0.25);
+    const double least = std::max(0.05 * *std::max_element(density.begin(), density.end()), 1e-100);
+    for (int i = 0; i < count; ++i)
+        sums.push_back(sums.back() + std::max(density[i], least) * (bounds[i + 1] - bounds[i]));
+
+    const auto sumAt = [&](double t) {
+        const int i = std::clamp<int>(std::upper_bound(bounds.begin(), bounds.end(), t) - bounds.begin() - 1,
+                                      0, count - 1);
+        return sums[i] + (sums[i + 1] - sums[i]) * (t - bounds[i]) / (bounds[i + 1] - bounds[i]);
+    };
+    const auto placeOf = [&](double sum) {
+        const int i =
+            std::clamp<int>(std::upper_bound(sums.begin(), sums.end(), sum) - sums.begin() - 1, 0, count - 1);
+        return bounds[i] + (bounds[i + 1] - bounds[i]) * (sum - sums[i]) / (sums[i + 1] - sums[i]);
+    };
+
+    std::vector<double> knots{m_from};
+    const auto fill = [&](double to) {
+        const double from = knots.back(), start = sumAt(from), end = sumAt(to);
+        const int parts = std::max(1, static_cast<int>(std::lround(spans * (end - start) / sums.back())));
+        for (int k = 1; k < parts; ++k) knots.push_back(placeOf(start + (end - start) * k / parts));
+    };
+    for (const Break& b : m_breaks) {
+        fill(b.t);
+        knots.insert(knots.end(), b.knots, b.t);
+    }
+    fill(m_to);
+    knots.push_back(m_to);
+    return knots;
+}
+
+std::optional<Polygon> SpanSearch::run(int mostSpans) {
+    std::vector<double> knots{m_from};
+    for (const Break& b : m_breaks) knots.insert(knots.end(), b.knots, b.t);
+    // With fewer a periodic cubic meets its own end within a span.
+    if (m_periodic)
+        for (const double share : {0.25, 0.5, 0.75}) knots.push_back(m_from + share * (m_to - m_from));
+    knots.push_back(m_to);
+    const int fewest = static_cast<int>(knots.size()) - 1;
+
+    Polygon best;
+    while (!attempt(knots, best))
+        if (static_cast<int>(knots.size()) > mostSpans || !divideFailing(best, knots)) return std::nullopt;
+
+    for (int low = fewest, high = best.spans; low < high;) {
+        const int middle = (low + high) / 2;
+        Polygon fewer;
+        const auto spreadKnots = spread(best, middle);
+        if (static_cast<int>(spreadKnots.size()) - 1 < best.spans && attempt(spreadKnots, fewer)) {
+            best = std::move(fewer);
+            high = std::min(middle, best.spans);
+        } else {
+            low = middle + 1;
+        }
+    }
+    return best;
+}
+
+}  // namespace nurbs

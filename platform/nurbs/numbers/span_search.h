@@ -1,0 +1,49 @@
+// Finds few spans for a cubic that has to keep within a tolerance: spans that fail are divided, and once all pass, the knots
+// are spread anew by how strongly the curve bends, as long as fewer will do.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "nurbs/numbers/polygon.h"
+
+namespace nurbs {
+
+/// Where what is fitted isn't smooth, and how many knots that takes: 2 for a jump of the curvature, 3 for a corner.
+struct Break {
+    double t;
+    int knots;
+};
+
+class SpanSearch {
+ public:
+    SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks = {});
+    virtual ~SpanSearch() = default;
+
+    /// Nothing when spans fail that can't be divided, or with more than so many.
+    std::optional<Polygon> run(int mostSpans);
+
+ protected:
+    /// Fills the points, and each span's error in units of the tolerance. False when there is no such cubic.
+    virtual bool fit(Polygon& cubic, std::vector<double>& errors) = 0;
+    /// Where to divide a span into about so many parts; nothing when it is too short.
+    virtual std::vector<double> cuts(double from, double to, int parts) const;
+
+    const double m_from, m_to;
+    const int m_size;
+    const bool m_periodic;
+
+ private:
+    Polygon layout(const std::vector<double>& knots) const;
+    /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
+    bool attempt(const std::vector<double>& knots, Polygon& cubic);
+    bool divideFailing(const Polygon& cubic, std::vector<double>& knots) const;
+    std::vector<double> spread(const Polygon& cubic, int spans) const;
+
+    std::vector<Break> m_breaks;
+    std::vector<double> m_errors;
+};
+
+/// The point of a cubic (of any degree) at t.
+void evaluatePolygon(const Polygon& polygon, double t, double* out);
+
+}  // namespace nurbs

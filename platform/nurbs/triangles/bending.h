@@ -1,0 +1,77 @@
+// How strongly a surface bends away from flat triangles, sampled over a rectangle of its parameters.
+#pragma once
+#include <vector>
+
+#include "nurbs/evaluate/evaluate.h"
+
+namespace nurbs {
+
+struct MeshLimits {
+    double chord = 0.01;               ///< how far the surface may lie from a triangle
+    double turn = 1.0;                 ///< how far the normal may turn along one edge, in radians
+    double maxEdge = 0;                ///< longest edge, 0 for any
+    int maxHalvings = 12;              ///< how often a first cell may be halved in each direction
+    int minCellsU = 1, minCellsV = 1;  ///< first cells in each direction, at least
+    int minSamples = 8;                ///< lines of constant u and of constant v that are looked at, at least
+};
+
+struct Rectangle {
+    double u0, v0, u1, v1;
+};
+
+/// Knot lines inside the rectangle along which a surface has an edge, and lines towards which weights squeeze it.
+struct Creases {
+    Creases() = default;
+    Creases(const SurfaceView& surface, const Rectangle& rectangle);
+    std::vector<double> u, v;
+};
+
+class Bending {
+ public:
+    /// The second derivatives' part along the normal, in units of what the limits allow: a step (du, dv) has the error
+    /// a du² + 2 b du dv + c dv² at its middle, 1 being the most.
+    struct Sample {
+        float a, b, c;
+        float speedU, speedV;
+        float bowU,
+            bowV;  ///< how fast lines of constant v, and of constant u, turn sideways within the surface
+    };
+    /// The samples that a range of parameters touches, those around it included.
+    struct Span {
+        int from, to;
+    };
+
+    Bending(const SurfaceView& surface, const Rectangle& rectangle, const MeshLimits& limits);
+
+    /// Narrows a span that held a larger range.
+    static Span narrow(const std::vector<double>& at, Span span, double from, double to) {
+        while (span.from + 1 < span.to && at[span.from + 1] <= from) ++span.from;
+        while (span.to - 1 > span.from && at[span.to - 1] >= to) --span.to;
+        return span;
+    }
+    static Span around(const std::vector<double>& at, double from, double to);
+    Span wholeU() const { return {0, static_cast<int>(u.size()) - 1}; }
+    Span wholeV() const { return {0, static_cast<int>(v.size()) - 1}; }
+    const Sample& at(int i, int j) const { return samples[static_cast<size_t>(j) * u.size() + i]; }
+
+    /// The error of an edge, the largest by the samples in a range.
+    double ofStep(const double* step, Span columns, Span rows) const;
+    /// The errors of a triangle, by the samples around it: in the middle of each side and in its own.
+    struct Errors {
+        double atSide[3] = {}, inMiddle = 0;
+    };
+    Errors ofTriangle(const double (*uv)[2]) const;
+
+    std::vector<double> u, v;  ///< where the samples lie; a knot that breaks the curvature is there twice
+    std::vector<Sample> samples;
+    Creases creases;
+    double densityU = 1, densityV = 1;  ///< cells that a unit of each parameter needs, roughly
+    double chord =
+        0;  ///< what the errors are measured by: the limits', or more where that would take too many cells
+    bool usable = false;
+
+ private:
+    void coverPeaks();
+};
+
+}  // namespace nurbs

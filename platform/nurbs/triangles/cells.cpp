@@ -1,0 +1,231 @@
+#include "nurbs/triangles/cells.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace nurbs {
+
+LatticeAxis::LatticeAxis(double from, double to, const std::vector<double>& creases,
+                         const std::vector<int>& cells, int halvings)
+    : m_start{0}, m_at{from}, m_halvings(halvings) {
+    for (size_t i = 0; i < cells.size(); ++i) {
+        m_start.push_back(m_start.back() + (cells[i] << halvings));
+        m_at.push_back(i < creases.size() ? creases[i] : to);
+    }
+}
+
+void Outline::index(const Rectangle& r) {
+    if (m_sides.empty()) return;
+    const int rows = static_cast<int>(std::min<size_t>(m_sides.size(), 2048));
+    m_low = r.v0, m_scale = rows / (r.v1 - r.v0);
+    const auto rowOf = [&](double y) {
+        return std::clamp(static_cast<int>((y - m_low) * m_scale), 0, rows - 1);
+    };
+    m_rowStart.assign(rows + 1, 0);
+    const auto forRows = [&](auto visit) {
+        for (size_t i = 0; i < m_sides.size(); ++i) {
+            const auto [low, high] = std::minmax(m_sides[i].from[1], m_sides[i].to[1]);
+            for (int row = rowOf(low); row <= rowOf(high); ++row) visit(row, static_cast<int>(i));
+        }
+    };
+    forRows([&](int row, int) { ++m_rowStart[row + 1]; });
+    for (int row = 0; row < rows; ++row) m_rowStart[row + 1] += m_rowStart[row];
+    m_rows.resize(m_rowStart[rows]);
+    std::vector<int> next(m_rowStart);
+    forRows([&](int row, int side) { m_rows[next[row]++] = side; });
+}
+
+bool Outline::contains(double u, double v) const {
+    if (m_rowStart.empty()) return true;
+    const int row =
+        std::clamp(static_cast<int>((v - m_low) * m_scale), 0, static_cast<int>(m_rowStart.size()) - 2);
+    bool inside = false;
+    for (int i = m_rowStart[row]; i < m_rowStart[row + 1]; ++i) {
+        const Side& s = m_sides[m_rows[i]];
+        if ((s.from[1] > v) == (s.to[1] > v)) continue;
+        inside ^= u < s.from[0] + (v - s.from[1]) / (s.to[1] - s.from[1]) * (s.to[0] - s.from[0]);
+    }
+    return inside;
+}
+
+namespace {
+
+/// The number of first cells whose halvings come nearest to what most of the surface needs: one of the small odd ones,
+/// and every other number is one of them doubled. `wanted` is the logarithm of the cells' number that each sample asks
+/// for, `weight` how many cells depend on it.
+int firstCells(const std::vector<float>& wanted, const std::vector<float>& weight, int least) {
+    int best = least;
+    float lowest = HUGE_VALF;
+    for (const int odd : {1, 3, 5, 7, 9, 11, 13, 15}) {
+        int count = odd;
+        while (count < least) count *= 2;
+        const float log = std::log2(static_cast<float>(count));
+        float cost = 0;
+        for (size_t i = 0; i < wanted.size(); ++i) {
+            const int halvings = std::max(0, static_cast<int>(wanted[i] - log + 0.9999f));
+            cost += weight[i] * static_cast<float>(count * (1 << std::min(halvings, 20)));
+        }
+        if (cost < lowest * 0.999f) lowest = cost, best = count;
+    }
+    return best;
+}
+
+/// First cells of every section between creases.
+std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double to,
+                            const std::vector<double>& creases, int least) {
+    const std::vector<double>&at = alongU ? b.u : b.v, &across = alongU ? b.v : b.u;
+    const double length = to - from, breadth = across.back() - across.front();
+    std::vector<int> counts;
+    for (size_t section = 0; section <= creases.size(); ++section) {
+        const double start = section ? creases[section - 1] : from;
+        const double end = section < creases.size() ? creases[section] : to;
+        // A few hundred samples tell as much as all of them.
+        const size_t stepAlong = 1 + at.size() / (16 * (creases.size() + 1)),
+                     stepAcross = 1 + across.size() / 16;
+        std::vector<float> wanted, weight;
+        for (size_t i = 0; i < at.size(); i += stepAlong) {
+            if (at[i] < start || at[i] > end) continue;
+            for (size_t j = 0; j < across.size(); j += stepAcross) {
+                const Bending::Sample& s = alongU ? b.at(int(i), int(j)) : b.at(int(j), int(i));
+                // Where the surface bends the same way across, both legs share what the diagonal may be off.
+                const double bend = alongU ? s.a : s.c, other = alongU ? s.c : s.a;
+                const double share =
+                    bend * other > 0 ? std::min(0.5, std::abs(other) * breadth * breadth) : 0;
+                const double cells = (end - start) * std::sqrt(std::abs(bend) / (1 - share));
+                wanted.push_back(float(std::log2(std::max(cells, 1.0))));
+                weight.push_back(float(1 + breadth * std::sqrt(2 * std::abs(alongU ? s.c : s.a))));
+            }
+        }
+        counts.push_back(
+            firstCells(wanted, weight, std::max(1, int(std::ceil(least * (end - start) / length - 1e-9)))));
+    }
+    return counts;
+}
+
+class Divider {
+ public:
+    Divider(const Bending& bending, const Outline& outline, double chord, Cells& out)
+        : m_bending(bending), m_outline(outline), m_chord(chord), m_out(out) {}
+
+    void run() {
+        const int columns = m_out.u.size() / m_out.u.first(), rows = m_out.v.size() / m_out.v.first();
+        const auto& sides = m_outline.sides();
+        for (size_t i = 0; i < sides.size(); ++i) m_near.push_back(static_cast<int>(i));
+        for (int i = 0; i < columns; ++i)
+            for (int j = 0; j < rows; ++j) {
+                const int a = m_out.u.first(), b = m_out.v.first();
+                divide({i * a, j * b, (i + 1) * a, (j + 1) * b, false}, m_bending.wholeU(),
+                       m_bending.wholeV(), 0, m_near.size());
+            }
+    }
+
+ private:
+    /// `from` and `to` bound the outline's sides, in `m_near`, that came near the cell that held this one.
+    void divide(Cell cell, Bending::Span iu, Bending::Span iv, size_t from, size_t to) {
+        const double u0 = m_out.u.at(cell.x0), u1 = m_out.u.at(cell.x1), v0 = m_out.v.at(cell.y0),
+                     v1 = m_out.v.at(cell.y1);
+        const size_t kept = m_near.size();
+        if (from < to) {
+            keepNear({u0, v0, u1, v1}, from, to);
+            if (m_near.size() == kept && !m_outline.contains(0.5 * (u0 + u1), 0.5 * (v0 + v1))) return;
+        }
+        iu = Bending::narrow(m_bending.u, iu, u0, u1);
+        iv = Bending::narrow(m_bending.v, iv, v0, v1);
+        bool splitU;
+        if (fits(cell, u1 - u0, v1 - v0, iu, iv, splitU)) {
+            if (m_near.size() == kept) m_out.cells.push_back(cell);
+        } else {
+            Cell one = cell, two = cell;
+            if (splitU)
+                one.x1 = two.x0 = (cell.x0 + cell.x1) / 2;
+            else
+                one.y1 = two.y0 = (cell.y0 + cell.y1) / 2;
+            const size_t end = m_near.size();
+            divide(one, iu, iv, kept, end);
+            divide(two, iu, iv, kept, end);
+        }
+        m_near.resize(kept);
+    }
+
+    /// Appends the sides that cross the cell or come so near that triangles between them would be slivers.
+    void keepNear(const Rectangle& r, size_t from, size_t to) {
+        constexpr double kMargin = 0.3;
+        const double cu = 0.5 * (r.u0 + r.u1), cv = 0.5 * (r.v0 + r.v1);
+        const double hu = (0.5 + kMargin) * (r.u1 - r.u0), hv = (0.5 + kMargin) * (r.v1 - r.v0);
+        for (size_t i = from; i < to; ++i) {
+            const Outline::Side& s = m_outline.sides()[m_near[i]];
+            const double mu = 0.5 * (s.from[0] + s.to[0]) - cu, mv = 0.5 * (s.from[1] + s.to[1]) - cv;
+            const double eu = 0.5 * (s.to[0] - s.from[0]), ev = 0.5 * (s.to[1] - s.from[1]);
+            if (std::abs(mu) > hu + std::abs(eu) || std::abs(mv) > hv + std::abs(ev)) continue;
+            if (std::abs(mu * ev - mv * eu) > hu * std::abs(ev) + hv * std::abs(eu)) continue;
+            m_near.push_back(m_near[i]);
+        }
+    }
+
+    /// What a cell may still be made of. `splitU` tells which way to halve it when that is nothing.
+    struct Verdict {
+        double du, dv;
+        double bowU,
+            bowV;  ///< how far lines of constant v and u may turn sideways; on an open border no further than the chord
+        double leastBow;  ///< no cell is so narrow that less than this would matter
+        bool rising = true, falling = true, splitU = false;
+        double risingWorst = 0, fallingWorst = 0;
+
+        bool accepts(const Bending::Sample& s) {
+            const double A = s.a * du * du, B = s.b * du * dv, C = s.c * dv * dv, det = A * C - B * B;
+            const double a = std::abs(A), b = std::abs(B), c = std::abs(C);
+            const double up = std::abs(A + C + 2 * B), down = std::abs(A + C - 2 * B);
+            risingWorst = std::max(risingWorst, up), fallingWorst = std::max(fallingWorst, down);
+            rising = rising && up <= 1, falling = falling && down <= 1;
+            // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
+            // Sides that bow by half the cell's breadth would fold its triangles.
+            const double sideU = s.bowU * du * du, sideV = s.bowV * dv * dv;
+            if (sideU > std::min(bowU, std::max(2 * s.speedV * dv, leastBow)) ||
+                sideV > std::min(bowV, std::max(2 * s.speedU * du, leastBow))) {
+                splitU = sideU * s.speedU * du > sideV * s.speedV * dv;
+                return false;
+            }
+            const bool middleFits = det <= 0 || b >= std::min(a, c) || A * C * std::min(up, down) <= det;
+            if (std::max(a, c) <= 1 && (rising || falling) && middleFits) return true;
+            splitU = b > std::max(a, c) ? s.speedU * du > s.speedV * dv : a > c;
+            return false;
+        }
+    };
+
+    /// Whether two triangles are enough for the cell. Otherwise tells which way to halve it.
+    bool fits(Cell& cell, double du, double dv, Bending::Span iu, Bending::Span iv, bool& splitU) const {
+        const double border = m_outline.sides().empty() ? 8 * m_chord : HUGE_VAL;
+        const bool lowOrHigh = cell.y0 == 0 || cell.y1 == m_out.v.size(),
+                   leftOrRight = cell.x0 == 0 || cell.x1 == m_out.u.size();
+        Verdict verdict{du, dv, lowOrHigh ? border : HUGE_VAL, leftOrRight ? border : HUGE_VAL,
+                        0.01 * m_chord};
+        bool good = true;
+        for (int j = iv.from; j <= iv.to && good; ++j)
+            for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));
+        const bool canU = cell.x1 - cell.x0 > 1, canV = cell.y1 - cell.y0 > 1;
+        if (good || (!canU && !canV)) {
+            cell.rising = verdict.rising && (!verdict.falling || verdict.risingWorst <= verdict.fallingWorst);
+            return true;
+        }
+        splitU = canU && (verdict.splitU || !canV);
+        return false;
+    }
+
+    const Bending& m_bending;
+    const Outline& m_outline;
+    const double m_chord;
+    Cells& m_out;
+    std::vector<int> m_near;
+};
+
+}  // namespace
+
+Cells::Cells(const Bending& b, const Rectangle& r, const Outline& outline, const MeshLimits& limits)
+    : u(r.u0, r.u1, b.creases.u, sectionsOf(b, true, r.u0, r.u1, b.creases.u, limits.minCellsU),
+        limits.maxHalvings),
+      v(r.v0, r.v1, b.creases.v, sectionsOf(b, false, r.v0, r.v1, b.creases.v, limits.minCellsV),
+        limits.maxHalvings) {
+    Divider(b, outline, limits.chord, *this).run();
+}
+
+}  // namespace nurbs

@@ -1,0 +1,328 @@
+#include "nurbs/triangles/mesh_edges.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+#include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/vectors.h"
+
+namespace nurbs {
+namespace {
+
+/// Distance of a point from the chord between two others, squared.
+double offChord2(const double* p, const double* a, const double* b) {
+    double d[3], e[3];
+    zq_V_AmB(b, a, d, 3), zq_V_AmB(p, a, e, 3);
+    const double length2 = zq_v_dot(d, d, 3);
+    const double f = length2 > 0 ? std::clamp(zq_v_dot(d, e, 3) / length2, 0.0, 1.0) : 0;
+    double sum = 0;
+    for (int c = 0; c < 3; ++c) sum += (e[c] - f * d[c]) * (e[c] - f * d[c]);
+    return sum;
+}
+
+bool turns(const double* before, const double* after, int n) {
+    constexpr double kStraight = 0.9995;  // the cosine of about 2 degrees
+    return zq_v_dot(before, after, n) < kStraight * zq_v_len(before, n) * zq_v_len(after, n);
+}
+
+/// A point that was put on a crease lies on it to the last bit.
+void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
+    for (const double line : lines)
+        if (std::abs(value - line) <= tolerance) value = line;
+}
+
+}  // namespace
+
+const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
+    const zq_tedge* twin = edge->twin;
+    if (!twin || !twin->pedge || !edge->pedge) return edge;
+    // By what they look like, so that the choice is the same in every run.
+    const zq_spline *a = edge->pedge->first, *b = twin->pedge->first;
+    if (a && b && a->cvs != b->cvs) return a->cvs < b->cvs ? edge : twin;
+    return std::less<>()(edge, twin) ? edge : twin;
+}
+
+EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& twinCreases,
+                   const MeshLimits& given, int leastPieces)
+    : m_edge(edge), m_curve(edge) {
+    if (!m_curve) return;
+    // A finer polygon would be all points and no edge.
+    constexpr double kFinest = 1e-7;
+    MeshLimits limits = given;
+    limits.chord = std::max(given.chord, kFinest * roughLength());
+    if (edge->twin) m_other = TrimCurve(edge->twin);
+    if (m_other) {
+        m_twin = edge->twin;
+        double uv[2], start[3], middle[3], from[3], to[3], quarter[3], distance;
+        const double a = m_curve.start(), b = m_curve.end();
+        m_curve.at(a, uv, start), m_curve.at(a + 0.25 * (b - a), uv, quarter),
+            m_curve.at(0.5 * (a + b), uv, middle);
+        m_other.at(m_other.start(), uv, from), m_other.at(m_other.end(), uv, to);
+        m_against = zq_v_dist2(start, to, 3) <= zq_v_dist2(start, from, 3);
+        if (zq_v_dist(from, to, 3) <= ZQ_tol_dist10)  // closed: the ends don't tell
+            m_against = m_other.nearest(quarter, m_other.start(), m_other.end(), &distance) >
+                        m_other.nearest(middle, m_other.start(), m_other.end(), &distance);
+    }
+    const std::vector<double> hard = hardPoints(creases, twinCreases);
+    const int least =
+        std::max(1, (leastPieces + static_cast<int>(hard.size()) - 2) / (static_cast<int>(hard.size()) - 1));
+    for (size_t i = 1; i < hard.size(); ++i)
+        if (standsStill(hard[i - 1], hard[i]))
+            samplePole(hard[i - 1], hard[i], limits);
+        else
+            samplePart(hard[i - 1], hard[i], least, limits);
+
+    for (Point& p : m_points) {
+        const double tiny = 1e-9 * (1 + std::abs(p.uv[0]) + std::abs(p.uv[1]));
+        snapTo(creases.u, tiny, p.uv[0]), snapTo(creases.v, tiny, p.uv[1]);
+        snapTo(twinCreases.u, tiny, p.twinUV[0]), snapTo(twinCreases.v, tiny, p.twinUV[1]);
+    }
+}
+
+double EdgeLine::roughLength() const {
+    constexpr int kSteps = 16;
+    double uv[2], last[3], p[3], length = 0;
+    for (int i = 0; i <= kSteps; ++i) {
+        if (!m_curve.at(m_curve.start() + (m_curve.end() - m_curve.start()) * i / kSteps, uv, p)) return 0;
+        if (i > 0) length += zq_v_dist(p, last, 3);
+        std::copy_n(p, 3, last);
+    }
+    return length;
+}
+
+bool EdgeLine::pointAt(double t, Point& out) const {
+    out.t = t, out.twinT = 0, out.twinUV[0] = out.twinUV[1] = 0;
+    if (!m_curve.at(t, out.uv, out.point)) return false;
+    if (!m_other) return true;
+    const double start = m_other.start(), end = m_other.end();
+    if (t == m_curve.start())
+        out.twinT = m_against ? end : start;
+    else if (t == m_curve.end())
+        out.twinT = m_against ? start : end;
+    else {
+        // Twins mostly run at proportional speeds.
+        const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
+        double distance;
+        out.twinT = m_other.nearestFrom(
+            out.point, m_against ? end - f * (end - start) : start + f * (end - start), &distance);
+        if (distance > ZQ_tol_dist) out.twinT = m_other.nearest(out.point, start, end);
+    }
+    return m_other.at(out.twinT, out.twinUV, nullptr);
+}
+
+/// Ends, corners of the curve, places on creases, and where it reaches or leaves a pole.
+std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& twinCreases) const {
+    const std::vector<double> breaks = m_curve.breaks();
+    std::vector<double> hard{breaks.front(), breaks.back()};
+    const double length = hard[1] - hard[0];
+    for (size_t i = 1; i + 1 < breaks.size(); ++i) {
+        double uv[2], p[3], before[2], after[2], d0[3], d1[3];
+        const double step = 1e-7 * length;
+        if (!m_curve.at(breaks[i] - step, uv, p, before, d0) ||
+            !m_curve.at(breaks[i] + step, uv, p, after, d1))
+            continue;
+        const double slow = 1e-9 * std::max(zq_v_len(d0, 3), zq_v_len(d1, 3));
+        if (turns(d0, d1, 3) || zq_v_len(d0, 3) <= slow || zq_v_len(d1, 3) <= slow) hard.push_back(breaks[i]);
+    }
+    m_curve.addCrossings(creases.u, 0, hard), m_curve.addCrossings(creases.v, 1, hard);
+    if (m_other) {
+        std::vector<double> theirs;
+        m_other.addCrossings(twinCreases.u, 0, theirs), m_other.addCrossings(twinCreases.v, 1, theirs);
+        for (const double s : theirs) {
+            double uv[2], p[3];
+            if (m_other.at(s, uv, p)) hard.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
+        }
+    }
+    std::sort(hard.begin(), hard.end());
+    const auto same = [&](double a, double b) { return b - a <= 1e-9 * length; };
+    hard.erase(std::unique(hard.begin(), hard.end(), same), hard.end());
+    hard.back() = breaks.back();
+    if (hard.size() < 2) hard.insert(hard.begin(), breaks.front());
+    return hard;
+}
+
+/// How far the curve and both surfaces lie off a chord, at a few places along it.
+double EdgeLine::errorOf(const Point& a, const Point& b) const {
+    double worst = 0;
+    for (const double f : {0.5, 0.25, 0.75}) {
+        double uv[2], p[3];
+        if (m_curve.at(a.t + f * (b.t - a.t), uv, p)) worst = std::max(worst, offChord2(p, a.point, b.point));
+        for (int c = 0; c < 2; ++c) uv[c] = a.uv[c] + f * (b.uv[c] - a.uv[c]);
+        if (m_curve.onSurface(uv, p)) worst = std::max(worst, offChord2(p, a.point, b.point));
+        if (!m_other) continue;
+        for (int c = 0; c < 2; ++c) uv[c] = a.twinUV[c] + f * (b.twinUV[c] - a.twinUV[c]);
+        if (m_other.onSurface(uv, p)) worst = std::max(worst, offChord2(p, a.point, b.point));
+    }
+    return std::sqrt(worst);
+}
+
+/// How far the normals turn from the start of a part up to each of its steps, on the surface where they turn more. No
+/// triangle fits a surface that winds round one of its sides, however straight that side is.
+std::vector<double> EdgeLine::windings(double from, double to, int steps) const {
+    std::vector<double> sum(steps + 1);
+    const auto add = [&](const TrimCurve& curve, double first, double last) {
+        double before[3], turned = 0;
+        bool known = false;
+        for (int i = 0; i <= steps; ++i) {
+            // Not at the very ends, which may lie on creases.
+            const double f = std::clamp(double(i) / steps, 0.01 / steps, 1 - 0.01 / steps);
+            double uv[2], d[9], normal[3];
+            const bool here = curve.at(first + f * (last - first), uv, nullptr) &&
+                              evaluate(curve.surface(), uv[0], uv[1], 1, d);
+            if (here) zq_V_AxB(d + 3, d + 6, normal);
+            if (here && zq_V_unit(normal, 3) == 0) {
+                if (known) turned += std::acos(std::clamp(zq_v_dot(before, normal, 3), -1.0, 1.0));
+                std::copy_n(normal, 3, before);
+                known = true;
+            }
+            sum[i] = std::max(sum[i], turned);
+        }
+    };
+    add(m_curve, from, to);
+    if (!m_other) return sum;
+    const auto onOther = [&](double t) {  // twins mostly run at proportional speeds
+        const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
+        return m_other.start() + (m_against ? 1 - f : f) * (m_other.end() - m_other.start());
+    };
+    add(m_other, onOther(from), onOther(to));
+    return sum;
+}
+
+/// Puts the points where the curve bends: each piece gets the same share of what has to be halved away.
+void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& limits) {
+    const auto inPart = [&](const std::vector<double>& at) {
+        return std::count_if(at.begin(), at.end(), [&](double t) { return t > from && t < to; });
+    };
+    const SurfaceView& s = m_curve.surface();
+    double a[2], b[2];
+    if (!m_curve.at(from, a, nullptr) || !m_curve.at(to, b, nullptr)) return;
+    const auto crossed = [](const double* knots, int count, double low, double high) {
+        if (low > high) std::swap(low, high);
+        return std::count_if(knots, knots + count, [&](double k) { return k > low && k < high; });
+    };
+    // A few samples for each polynomial piece that the curve runs through.
+    const int pieces = static_cast<int>(1 + inPart(m_curve.breaks()) +
+                                        crossed(s.knotsU, s.spansU + 2 * s.degreeU - 1, a[0], b[0]) +
+                                        crossed(s.knotsV, s.spansV + 2 * s.degreeV - 1, a[1], b[1]));
+    const int steps = std::clamp(4 * pieces, 8, 4000);
+    constexpr double kShare = 0.9;  // leaves room for where the samples judge the bend too small
+    std::vector<double> points(3 * (steps + 1)), share(steps + 1);
+    double uv[2];
+    for (int i = 0; i <= steps; ++i)
+        if (!m_curve.at(from + (to - from) * i / steps, uv, &points[3 * i])) return;
+    for (int i = 1; i < steps; ++i) {
+        const double *p = &points[3 * i], off = std::sqrt(offChord2(p, p - 3, p + 3));
+        // An arc that lies so far off its chord turns by eight times that over the chord's length.
+        const double chord = zq_v_dist(p - 3, p + 3, 3);
+        const double turn = chord > 0 ? 8 * off / chord / limits.turn : 0;
+        const double edge = limits.maxEdge > 0 ? chord / limits.maxEdge : 0;
+        share[i] = 0.5 * std::max({std::sqrt(off / (kShare * limits.chord)), turn, edge});
+    }
+    share[0] = share[1], share[steps] = share[steps - 1];
+    std::vector<double> sum = windings(from, to, steps);
+    for (int i = steps; i > 0; --i) sum[i] = (sum[i] - sum[i - 1]) / limits.turn;
+    for (int i = 1; i <= steps; ++i) sum[i] = sum[i - 1] + std::max(sum[i], 0.5 * (share[i - 1] + share[i]));
+
+    constexpr int kMostPieces = 1 << 16;
+    const int count = std::clamp(static_cast<int>(std::ceil(sum[steps] - 1e-6)), least, kMostPieces);
+    std::vector<double> at{from};
+    for (int i = 1, k = 1; i < count; ++i) {
+        const double wanted = sum[steps] * i / count;
+        if (!(sum[steps] > 1e-6)) {  // straight: evenly
+            at.push_back(from + (to - from) * i / count);
+            continue;
+        }
+        while (k < steps && sum[k] < wanted) ++k;
+        const double f = sum[k] > sum[k - 1] ? (wanted - sum[k - 1]) / (sum[k] - sum[k - 1]) : 0.5;
+        at.push_back(from + (to - from) * (k - 1 + f) / steps);
+    }
+    at.push_back(to);
+
+    Point last;
+    if (m_points.empty()) {
+        if (!pointAt(from, last)) return;
+        m_points.push_back(last);
+    }
+    for (size_t i = 1; i < at.size(); ++i) {
+        Point next;
+        if (!pointAt(at[i], next)) continue;
+        // What the shares have missed is halved until it fits, or until halving no longer helps: twins may lie further
+        // apart than the chord may.
+        struct Piece {
+            Point end;
+            double before;
+        };
+        std::vector<Piece> rest{{next, HUGE_VAL}};
+        while (!rest.empty()) {
+            Piece& piece = rest.back();
+            const double error = errorOf(m_points.back(), piece.end);
+            Point middle;
+            if (error > 0.95 * limits.chord && error < 0.8 * piece.before &&
+                pointAt(0.5 * (m_points.back().t + piece.end.t), middle)) {
+                piece.before = error;
+                rest.push_back({middle, error});
+                continue;
+            }
+            m_points.push_back(piece.end);
+            rest.pop_back();
+        }
+    }
+}
+
+bool EdgeLine::standsStill(double from, double to) const {
+    constexpr int kPlaces = 8;
+    double uv[2], start[3], p[3];
+    if (!m_curve.at(from, uv, start)) return false;
+    const double same = std::max(ZQ_tol_dist, 1e-14 * zq_v_len(start, 3));
+    for (int i = 1; i <= kPlaces; ++i)
+        if (!m_curve.at(from + (to - from) * i / kPlaces, uv, p) || !zq_q_dist(p, start, same, 3))
+            return false;
+    return true;
+}
+
+/// A pole is one point in space, but cells meet it at many parameters: as many as the line a little further in needs.
+void EdgeLine::samplePole(double from, double to, const MeshLimits& limits) {
+    Point p, last;
+    if (!pointAt(from, p) || !pointAt(to, last)) return;
+    const SurfaceView& s = m_curve.surface();
+    const int c =
+        std::abs(last.uv[0] - p.uv[0]) > std::abs(last.uv[1] - p.uv[1]) ? 1 : 0;  // what stays the same
+    const double centre = c ? 0.5 * (s.knotsV[s.degreeV - 1] + s.knotsV[s.degreeV - 1 + s.spansV])
+                            : 0.5 * (s.knotsU[s.degreeU - 1] + s.knotsU[s.degreeU - 1 + s.spansU]);
+    constexpr int kSteps = 64;
+    double ring[kSteps + 1][3], needed = 0;
+    for (int i = 0; i <= kSteps; ++i) {
+        double uv[2];
+        for (int k = 0; k < 2; ++k) uv[k] = p.uv[k] + (last.uv[k] - p.uv[k]) * i / kSteps;
+        uv[c] += 0.05 * (centre - uv[c]);
+        m_curve.onSurface(uv, ring[i]);
+        if (i > 1)
+            needed += 0.5 * std::sqrt(std::sqrt(offChord2(ring[i - 1], ring[i - 2], ring[i])) / limits.chord);
+    }
+    const int count = std::clamp(static_cast<int>(std::ceil(needed)), 1, 256);
+    if (m_points.empty()) m_points.push_back(p);
+    const Point start = m_points.back();
+    for (int i = 1; i <= count; ++i) {
+        Point next;
+        if (!pointAt(i == count ? to : from + (to - from) * i / count, next)) continue;
+        std::copy_n(start.point, 3, next.point);
+        m_points.back().still = true;
+        m_points.push_back(next);
+    }
+}
+
+bool EdgeLine::halve(int piece) {
+    if (piece < 0 || piece + 1 >= static_cast<int>(m_points.size())) return false;
+    const double from = m_points[piece].t, to = m_points[piece + 1].t;
+    Point middle;
+    if (to - from < 1e-9 * (m_curve.end() - m_curve.start()) || !pointAt(0.5 * (from + to), middle))
+        return false;
+    middle.still = m_points[piece].still;
+    if (middle.still) std::copy_n(m_points[piece].point, 3, middle.point);
+    m_points.insert(m_points.begin() + piece + 1, middle);
+    return true;
+}
+
+}  // namespace nurbs

@@ -1,0 +1,53 @@
+// Trim edges as polygons that the faces on both sides share.
+#pragma once
+#include <vector>
+
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/triangles/bending.h"
+
+namespace nurbs {
+
+/// An edge and, where it has one, its twin, sampled once.
+class EdgeLine {
+ public:
+    struct Point {
+        double t, uv[2];          ///< on the edge
+        double twinT, twinUV[2];  ///< on its twin
+        double point[3];
+        bool still = false;  ///< the piece that starts here is one point in space: it runs along a pole
+    };
+
+    /// Creases are those of the faces' surfaces: the line has a point on each.
+    EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& twinCreases,
+             const MeshLimits& limits, int leastPieces);
+
+    const zq_tedge* edge() const { return m_edge; }
+    const zq_tedge* twin() const { return m_twin; }
+    bool usable() const { return m_points.size() > 1; }
+    bool twinRunsAgainst() const { return m_against; }
+    const std::vector<Point>& points() const { return m_points; }
+
+    /// One more point in the middle of a piece. False when it is too short.
+    bool halve(int piece);
+
+    /// The one of two twins that is sampled, whichever of them somebody starts from.
+    static const zq_tedge* leader(const zq_tedge* edge);
+
+ private:
+    double roughLength() const;
+    bool pointAt(double t, Point& out) const;
+    std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases) const;
+    void samplePart(double from, double to, int least, const MeshLimits& limits);
+    double errorOf(const Point& a, const Point& b) const;
+    std::vector<double> windings(double from, double to, int steps) const;
+    bool standsStill(double from, double to) const;
+    void samplePole(double from, double to, const MeshLimits& limits);
+
+    const zq_tedge* m_edge;
+    const zq_tedge* m_twin = nullptr;
+    TrimCurve m_curve, m_other;
+    bool m_against = true;
+    std::vector<Point> m_points;
+};
+
+}  // namespace nurbs

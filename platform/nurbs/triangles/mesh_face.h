@@ -1,0 +1,40 @@
+// One face as triangles: the engine below every tessellation. Plain arrays in, plain arrays out, nothing shared, so
+// any number of faces can run at once.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "nurbs/triangles/bending.h"
+
+namespace nurbs {
+
+/// A corner of triangles. Corners of different parameters can be one point in space: at seams and poles. `place` tells:
+/// from 0 on it is the number of a point that the boundary brought along, below 0 the face's own, equal for equal points.
+struct MeshVertex {
+    double point[3], normal[3], uv[2];
+    int place;
+};
+
+struct FaceMesh {
+    std::vector<MeshVertex> vertices;
+    std::vector<std::array<int, 3>> triangles;  ///< counter-clockwise in the parameter plane
+};
+
+/// A point of a boundary, sampled by whoever knows both faces at that edge.
+struct BoundaryPoint {
+    double uv[2], point[3];
+    int place;
+};
+using BoundaryLoop = std::vector<BoundaryPoint>;  ///< closed; the first point isn't repeated
+
+enum class MeshStatus { Done, NoSurface, BadBoundary, Crossing, Empty };
+
+/// Without loops the whole rectangle is meshed and the face chooses the points on its edges. `finer` receives loop
+/// and number of the boundary points before and behind which the boundary is too coarse: it crosses itself, or folds a
+/// triangle. Only the first is a failure. Points are told apart as finely as the surface's bending asks for along u and v;
+/// an `evenly` fine net keeps boundaries apart that nearly touch, at the price of more triangles.
+MeshStatus meshFace(const zq_surface* surface, const Rectangle& rectangle,
+                    const std::vector<BoundaryLoop>& loops, const MeshLimits& limits, FaceMesh& mesh,
+                    std::vector<std::pair<int, int>>* finer = nullptr, bool evenly = false);
+
+}  // namespace nurbs

@@ -1,0 +1,421 @@
+#include "nurbs/triangles/tessellate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "application/tolerances.h"
+#include "base/tasks.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/seams.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+#include "nurbs/triangles/mesh_edges.h"
+
+namespace nurbs {
+namespace {
+
+/// How often boundaries are drawn finer where they cross or fold triangles.
+constexpr int kMostRounds = 12;
+constexpr int kRoundsForFolds = 5;
+
+Rectangle rectangleAround(const std::vector<BoundaryLoop>& loops) {
+    Rectangle r{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+    for (const BoundaryLoop& loop : loops)
+        for (const BoundaryPoint& p : loop) {
+            r.u0 = std::min(r.u0, p.uv[0]), r.u1 = std::max(r.u1, p.uv[0]);
+            r.v0 = std::min(r.v0, p.uv[1]), r.v1 = std::max(r.v1, p.uv[1]);
+        }
+    return r;
+}
+
+class Joined {
+ public:
+    int add() {
+        m_first.push_back(static_cast<int>(m_first.size()));
+        return m_first.back();
+    }
+    int find(int i) const {
+        while (m_first[i] != i) i = m_first[i];
+        return i;
+    }
+    void join(int a, int b) {
+        a = find(a), b = find(b);
+        m_first[std::max(a, b)] = std::min(a, b);
+    }
+
+ private:
+    std::vector<int> m_first;
+};
+
+/// Round boundaries that touch cross however finely they are drawn. There one takes over a point of the other. False when
+/// the place isn't a touch.
+bool tieTouch(std::vector<BoundaryLoop>& loops, std::pair<int, int> piece, std::pair<int, int> nextToOther) {
+    constexpr double kTouching = 0.05;  // the sine of the angle between them
+    struct Piece {
+        int loop, from;
+        const double *a, *b;
+    };
+    const auto pieceAt = [&](int loop, int from) {
+        const int n = static_cast<int>(loops[loop].size());
+        from = (from + n) % n;
+        return Piece{loop, from, loops[loop][from].uv, loops[loop][(from + 1) % n].uv};
+    };
+    const auto turn = [](const double* a, const double* b, const double* p) {
+        return (b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0]);
+    };
+    // The end of a piece that lies beside the other one, and nearest to it.
+    const BoundaryPoint* taken = nullptr;
+    Piece taker{};
+    double least = HUGE_VAL;
+    const Piece p = pieceAt(piece.first, piece.second);
+    for (const int before : {0, 1}) {
+        const Piece q = pieceAt(nextToOther.first, nextToOther.second - before);
+        const double lengthP = std::hypot(p.b[0] - p.a[0], p.b[1] - p.a[1]),
+                     lengthQ = std::hypot(q.b[0] - q.a[0], q.b[1] - q.a[1]);
+        const double sine = turn(p.a, p.b, q.b) - turn(p.a, p.b, q.a);
+        if (std::abs(sine) > kTouching * lengthP * lengthQ) continue;
+        for (const auto& [line, length, other] : {std::tuple{&p, lengthP, &q}, {&q, lengthQ, &p}})
+            for (const int end : {0, 1}) {
+                const BoundaryLoop& loop = loops[other->loop];
+                const BoundaryPoint& point = loop[(other->from + end) % loop.size()];
+                const double along = ((point.uv[0] - line->a[0]) * (line->b[0] - line->a[0]) +
+                                      (point.uv[1] - line->a[1]) * (line->b[1] - line->a[1])) /
+                                     (length * length);
+                const double off = std::abs(turn(line->a, line->b, point.uv)) / length;
+                const bool isShared = std::equal(point.uv, point.uv + 2, line->a) ||
+                                      std::equal(point.uv, point.uv + 2, line->b);
+                if (!isShared && along > 0 && along < 1 && off < least)
+                    least = off, taken = &point, taker = *line;
+            }
+    }
+    if (!taken) return false;
+    const BoundaryPoint copy = *taken;
+    loops[taker.loop].insert(loops[taker.loop].begin() + taker.from + 1, copy);
+    return true;
+}
+
+class ShellMesher {
+ public:
+    ShellMesher(std::vector<const zq_face*> faces, const MeshLimits& limits)
+        : m_faces(std::move(faces)), m_limits(limits), m_loops(m_faces.size()), m_origins(m_faces.size()) {
+        for (const zq_face* face : m_faces) m_edges.emplace_back(isWhole(face) ? nullptr : face);
+    }
+
+    Tessellation run();
+
+ private:
+    /// A boundary point's line and the piece that starts there, seen in the line's own direction.
+    struct Origin {
+        int line, piece;
+    };
+    struct Use {
+        int line;
+        bool twin;
+    };
+
+    static bool isWhole(const zq_face* face);
+    void drawLines();
+    void numberPoints();
+    MeshStatus buildLoops(size_t face);
+    int addPlace(const EdgeLine::Point& point);
+    bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
+    MeshStatus meshTouching(size_t face, FaceMesh& mesh) const;
+    void numberPlaces(Tessellation& out);
+
+    std::vector<const zq_face*> m_faces;
+    const MeshLimits m_limits;
+    std::vector<FaceLoops> m_edges;  ///< none for faces that choose their points themselves
+    std::vector<EdgeLine> m_lines;
+    std::unordered_map<const zq_tedge*, Use> m_uses;
+    std::vector<std::vector<int>> m_places;  ///< a number for each point of each line
+    Joined m_joined;                         ///< numbers that mean one point
+    std::vector<std::array<double, 3>> m_points;
+    std::vector<std::vector<BoundaryLoop>> m_loops;
+    std::vector<std::vector<std::vector<Origin>>> m_origins;
+};
+
+/// A face that covers its surface and has no neighbours may choose the points on its edges itself.
+bool ShellMesher::isWhole(const zq_face* face) {
+    if (!face->outer) return true;
+    if (face->outer->next != face->outer || !zq_q_bnd_nat(face->outer)) return false;
+    bool alone = true;
+    zq_for_ring(face->outer->first, [&](const zq_tedge* edge) {
+        alone = alone && (!edge->twin || edge->twin->boundary == edge->boundary);
+    });
+    return alone;
+}
+
+void ShellMesher::drawLines() {
+    std::vector<const zq_tedge*> leaders;
+    std::vector<Creases> creases(m_faces.size());
+    std::unordered_map<const zq_face*, int> numbers;
+    for (size_t i = 0; i < m_faces.size(); ++i) {
+        const zq_face* face = m_faces[i];
+        numbers[face] = static_cast<int>(i);
+        double d[4];
+        if (zq_domain(face->surface, d) == 0)
+            creases[i] = Creases(SurfaceView(*face->surface), {d[0], d[1], d[2], d[3]});
+        for (const auto& loop : m_edges[i].all())
+            for (const zq_tedge* edge : loop) {
+                if (m_uses.count(edge)) continue;
+                const zq_tedge* leader = EdgeLine::leader(edge);
+                const int line = static_cast<int>(leaders.size());
+                leaders.push_back(leader);
+                m_uses[leader] = {line, false};
+                if (edge->twin) m_uses[leader == edge ? edge->twin : edge] = {line, true};
+            }
+    }
+    const auto creasesOf = [&](const zq_tedge* edge) {
+        const zq_face* face = edge && edge->boundary ? edge->boundary->face : nullptr;
+        const auto found = numbers.find(face);
+        if (found != numbers.end()) return creases[found->second];
+        double d[4];
+        return face && zq_domain(face->surface, d) == 0
+                   ? Creases(SurfaceView(*face->surface), {d[0], d[1], d[2], d[3]})
+                   : Creases();
+    };
+    std::vector<std::unique_ptr<EdgeLine>> lines(leaders.size());
+    qxUtil::parallelFor(lines.size(), 1, [&](size_t i) {
+        // A polygon needs three corners, however few edges there are.
+        const auto least = [](const zq_tedge* edge) {
+            const int edges = edge && edge->boundary ? zq_ring_length(edge->boundary->first) : 3;
+            return edges < 3 ? (edges == 1 ? 4 : 2) : 1;
+        };
+        const zq_tedge *leader = leaders[i], *twin = leader->twin;
+        lines[i] = std::make_unique<EdgeLine>(leader, creasesOf(leader), creasesOf(twin), m_limits,
+                                              std::max(least(leader), least(twin)));
+    });
+    for (auto& line : lines) m_lines.push_back(std::move(*line));
+}
+
+int ShellMesher::addPlace(const EdgeLine::Point& p) {
+    m_points.push_back({p.point[0], p.point[1], p.point[2]});
+    return m_joined.add();
+}
+
+/// Numbers every point of every line once: the ends of edges that follow each other are one point, and so are those of
+/// twins.
+void ShellMesher::numberPoints() {
+    for (const EdgeLine& line : m_lines) {
+        auto& places = m_places.emplace_back();
+        for (const EdgeLine::Point& p : line.points()) places.push_back(addPlace(p));
+        for (size_t i = 1; i < places.size(); ++i)
+            if (line.points()[i - 1].still) m_joined.join(places[i - 1], places[i]);
+    }
+    const auto endOf = [&](const Use& use, bool last) {
+        const bool backwards = use.twin && m_lines[use.line].twinRunsAgainst();
+        return last != backwards ? m_places[use.line].back() : m_places[use.line].front();
+    };
+    for (const FaceLoops& loops : m_edges)
+        for (const auto& loop : loops.all())
+            for (size_t i = 0; i < loop.size(); ++i) {
+                const Use use = m_uses.at(loop[i]), next = m_uses.at(loop[(i + 1) % loop.size()]);
+                if (m_lines[use.line].usable() && m_lines[next.line].usable())
+                    m_joined.join(endOf(use, true), endOf(next, false));
+            }
+}
+
+MeshStatus ShellMesher::buildLoops(size_t number) {
+    auto& loops = m_loops[number];
+    auto& origins = m_origins[number];
+    loops.clear(), origins.clear();
+    const zq_face* face = m_faces[number];
+    double domain[4];
+    if (zq_domain(face->surface, domain) != 0) return MeshStatus::NoSurface;
+    const double size[2] = {domain[2] - domain[0], domain[3] - domain[1]};
+    MeshStatus status = MeshStatus::Done;
+    for (const auto& edges : m_edges[number].all()) {
+        BoundaryLoop loop;
+        std::vector<Origin> from;
+        for (const zq_tedge* edge : edges) {
+            const Use use = m_uses.at(edge);
+            const EdgeLine& line = m_lines[use.line];
+            if (!line.usable()) {
+                status = MeshStatus::BadBoundary;
+                continue;
+            }
+            const auto& points = line.points();
+            const int n = static_cast<int>(points.size());
+            const bool backwards = use.twin && line.twinRunsAgainst();
+            for (int i = 0; i < n; ++i) {
+                const int k = backwards ? n - 1 - i : i;
+                const double* uv = use.twin ? points[k].twinUV : points[k].uv;
+                const int place = m_joined.find(m_places[use.line][k]);
+                BoundaryPoint p{{uv[0], uv[1]}, {}, place};
+                std::copy_n(m_points[place].data(), 3, p.point);
+                if (!std::isfinite(uv[0] + uv[1] + p.point[0] + p.point[1] + p.point[2]))
+                    status = MeshStatus::BadBoundary;
+                if (i == 0 && !loop.empty()) {
+                    // Ends that meet in space but not in the parameters need a pole between them.
+                    const BoundaryPoint& last = loop.back();
+                    if (std::hypot((last.uv[0] - uv[0]) / size[0], (last.uv[1] - uv[1]) / size[1]) < 1e-6)
+                        loop.pop_back(), from.pop_back();
+                }
+                loop.push_back(p);
+                from.push_back({use.line, backwards ? k - 1 : k});
+            }
+        }
+        if (loop.size() > 1) {
+            const double *a = loop.front().uv, *b = loop.back().uv;
+            if (std::hypot((a[0] - b[0]) / size[0], (a[1] - b[1]) / size[1]) < 1e-6)
+                loop.pop_back(), from.pop_back();
+        }
+        // What is joined has to lie together in space as well: as near as faces are when they are stitched, on both sides of
+        // a corner.
+        const double apart = std::max(m_limits.chord, 2 * get_max_continuity_gap());
+        for (size_t i = 0; i < loop.size(); ++i) {
+            const BoundaryPoint& p = loop[i];
+            double there[3];
+            if (!evaluate(SurfaceView(*face->surface), p.uv[0], p.uv[1], 0, there) ||
+                zq_v_dist(there, p.point, 3) > apart)
+                status = MeshStatus::BadBoundary;
+        }
+        if (loop.size() < 3) status = MeshStatus::BadBoundary;
+        loops.push_back(std::move(loop));
+        origins.push_back(std::move(from));
+    }
+    return status;
+}
+
+/// Halves the pieces next to every place where boundaries are too coarse, and opens the faces that this changes. False when
+/// there is none.
+bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse,
+                              std::vector<char>& open) {
+    std::vector<std::pair<int, int>> pieces;
+    for (size_t face = 0; face < coarse.size(); ++face)
+        for (const auto& [loop, point] : coarse[face]) {
+            const auto& origins = m_origins[face][loop];
+            for (const size_t i : {size_t(point), (point + origins.size() - 1) % origins.size()})
+                pieces.push_back({origins[i].line, origins[i].piece});
+        }
+    std::sort(pieces.begin(), pieces.end());
+    pieces.erase(std::unique(pieces.begin(), pieces.end()), pieces.end());
+    for (auto piece = pieces.rbegin(); piece != pieces.rend(); ++piece) {
+        EdgeLine& line = m_lines[piece->first];
+        auto& places = m_places[piece->first];
+        if (!line.halve(piece->second)) continue;
+        const int place = addPlace(line.points()[piece->second + 1]);
+        places.insert(places.begin() + piece->second + 1, place);
+        if (line.points()[piece->second].still) m_joined.join(places[piece->second], place);
+    }
+    for (size_t face = 0; face < m_faces.size(); ++face) {
+        open[face] = 0;
+        for (const auto& loop : m_origins[face])
+            for (const Origin& origin : loop)
+                open[face] |=
+                    std::binary_search(pieces.begin(), pieces.end(), std::pair{origin.line, 0},
+                                       [](const auto& a, const auto& b) { return a.first < b.first; });
+    }
+    return !pieces.empty();
+}
+
+MeshStatus ShellMesher::meshTouching(size_t face, FaceMesh& mesh) const {
+    constexpr int kMostTouches = 200;
+    for (const bool evenly : {false, true}) {
+        std::vector<BoundaryLoop> loops = m_loops[face];
+        bool tied = true;
+        for (int i = 0; i < kMostTouches && tied; ++i) {
+            std::vector<std::pair<int, int>> crossing;
+            const MeshStatus status = meshFace(m_faces[face]->surface, rectangleAround(loops), loops,
+                                               m_limits, mesh, &crossing, evenly);
+            if (status != MeshStatus::Crossing) return status;
+            tied = false;
+            // Each piece that crosses is followed by the point it crosses next to.
+            for (size_t k = 0; k + 1 < crossing.size() && !tied; k += 2)
+                tied = tieTouch(loops, crossing[k], crossing[k + 1]);
+        }
+    }
+    return MeshStatus::Crossing;
+}
+
+/// One numbering for the points on edges and those inside.
+void ShellMesher::numberPlaces(Tessellation& out) {
+    std::vector<int> shared(m_points.size(), -1);
+    for (FaceMesh& mesh : out.faces) {
+        std::vector<int> own(mesh.vertices.size(), -1);
+        for (MeshVertex& vertex : mesh.vertices) {
+            int& number = vertex.place >= 0 ? shared[vertex.place] : own[-1 - vertex.place];
+            if (number < 0) number = out.places++;
+            vertex.place = number;
+        }
+    }
+}
+
+Tessellation ShellMesher::run() {
+    Tessellation out;
+    out.faces.resize(m_faces.size());
+    out.status.resize(m_faces.size(), MeshStatus::NoSurface);
+    drawLines();
+    std::vector<char> open(m_faces.size(), 1);
+    numberPoints();
+    for (int round = 0; round < kMostRounds; ++round) {
+        std::vector<std::vector<std::pair<int, int>>> coarse(m_faces.size());
+        qxUtil::parallelFor(m_faces.size(), 1, [&](size_t i) {
+            const zq_face* face = m_faces[i];
+            double d[4];
+            if (!open[i]) return;
+            if (!face->surface || zq_domain(face->surface, d) != 0) return;
+            Rectangle r{d[0], d[1], d[2], d[3]};
+            if (!isWhole(face)) {
+                out.status[i] = buildLoops(i);
+                if (out.status[i] != MeshStatus::Done) return;
+                r = rectangleAround(m_loops[i]);
+                // Trims may run on across a seam, but not round and round.
+                constexpr double kMostRounds = 8;
+                const bool isVast =
+                    r.u1 - r.u0 > kMostRounds * (d[2] - d[0]) || r.v1 - r.v0 > kMostRounds * (d[3] - d[1]);
+                if (!(r.u0 < r.u1) || !(r.v0 < r.v1) || isVast) {
+                    out.status[i] = MeshStatus::BadBoundary;
+                    return;
+                }
+            }
+            out.status[i] = meshFace(face->surface, r, m_loops[i], m_limits, out.faces[i], &coarse[i]);
+            if (out.status[i] == MeshStatus::Done && round >= kRoundsForFolds) coarse[i].clear();
+        });
+        if (!refineLines(coarse, open)) break;
+    }
+    qxUtil::parallelFor(m_faces.size(), 1, [&](size_t i) {
+        if (out.status[i] == MeshStatus::Crossing) out.status[i] = meshTouching(i, out.faces[i]);
+    });
+    for (size_t i = 0; i < m_faces.size(); ++i) {
+        FaceMesh& mesh = out.faces[i];
+        if (out.status[i] == MeshStatus::Done && mesh.triangles.empty()) out.status[i] = MeshStatus::Empty;
+        if (out.status[i] != MeshStatus::Done) mesh.vertices.clear(), mesh.triangles.clear();
+        if (!m_faces[i]->flipNormal) continue;
+        for (auto& triangle : mesh.triangles) std::swap(triangle[1], triangle[2]);
+        for (MeshVertex& vertex : mesh.vertices) zq_V_neg(vertex.normal, 3);
+    }
+    numberPlaces(out);
+    return out;
+}
+
+}  // namespace
+
+bool Tessellation::done() const {
+    return !status.empty() &&
+           std::all_of(status.begin(), status.end(), [](MeshStatus s) { return s == MeshStatus::Done; });
+}
+
+Tessellation tessellateFace(const zq_face* face, const MeshLimits& limits) {
+    return face && limits.chord > 0 ? ShellMesher({face}, limits).run() : Tessellation();
+}
+
+Tessellation tessellate(const zq_ob* object, const MeshLimits& limits) {
+    if (!object || !(limits.chord > 0)) return {};
+    std::vector<const zq_face*> faces;
+    const auto add = [&](const zq_face* face) { faces.push_back(face); };
+    if (object->kind == ZqKind::Surface) {
+        zq_face whole;  // holds no share of its own
+        whole.surface = const_cast<zq_surface*>(static_cast<const zq_surface*>(object));
+        Tessellation out = tessellateFace(&whole, limits);
+        whole.surface = nullptr;
+        return out;
+    }
+    if (object->kind == ZqKind::Face) zq_for_ring(static_cast<const zq_face*>(object), add);
+    if (object->kind == ZqKind::Shell) zq_for_ring(static_cast<const zq_shell*>(object)->first, add);
+    return faces.empty() ? Tessellation() : ShellMesher(std::move(faces), limits).run();
+}
+
+}  // namespace nurbs

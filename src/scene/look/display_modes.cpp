@@ -1,0 +1,120 @@
+#include "scene/look/display_modes.h"
+
+#include <span>
+
+#include "base/report.h"
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/hanging/draw_info.h"
+#include "scene/node.h"
+#include "scene/places/bounding_boxes.h"
+#include "scene/shapes/geometry.h"
+#include "scene/undo.h"
+
+namespace {
+
+uint32_t setInvisible(Dag_node* node, uint32_t mask, bool invisible) {
+    if (DAG_get_disp_invisible(node) == invisible) return 0;
+    node->displayFlags ^= mask;
+    MSG_send_dag_disp_modified(node, static_cast<int>(mask), invisible, 1);
+    MSG_send_dag_visible(node, !invisible, 1);
+    return mask;
+}
+
+bool show(Dag_node* node, bool visible) {
+    if (!node || DAG_get_disp_invisible(node) != visible) return false;
+    dagUndoSetFlag(setInvisible, node, DU_INVISIBLE, !visible, "DU_show_node");
+    return true;
+}
+
+bool setBoundingBox(Dag_node* node, bool on) {
+    if (!on) {
+        DAG_for_each_below(node, [](Dag_node* each) { DAG_set_disp_bounding_box(each, false); });
+        return true;
+    }
+    if (!MO_bbox_update(node)) return false;
+    DAG_set_disp_bounding_box(node, true);
+    return true;
+}
+
+void setTemplate(Dag_node* node, bool on) {
+    DAG_for_each_below(node, [on](Dag_node* each) {
+        for (Dag_node* instance = DAG_get_first_instance(each); instance; instance = instance->nextInstance)
+            DAG_set_templated(instance, on);
+    });
+}
+
+bool isSet(const Dag_node* node, int mode) {
+    return mode == DU_TEMPLATE ? DAG_get_templated(node)
+                               : DAG_test_disp_flags(node, static_cast<uint32_t>(mode));
+}
+
+}  // namespace
+
+bool DU_hide_node(Dag_node* node) {
+    return show(node, false);
+}
+bool DU_show_node(Dag_node* node) {
+    return show(node, true);
+}
+
+bool DU_set_dagnode_display_type(Dag_node* node, int mode, int action) {
+    if (!node) return false;
+    const bool on = action == 1 || (action != 0 && !isSet(node, mode));
+    switch (mode) {
+        case DU_BOUNDING_BOX:
+            return setBoundingBox(node, on);
+        case DU_INVISIBLE:
+            show(node, !on);
+            return true;
+        case DU_MOTION_PIPS:
+            DAG_set_disp_motion_pips(node, on);
+            return true;
+        case DU_SKELETON:
+            DAG_for_each_below(node, [on](Dag_node* each) { DAG_set_disp_skeleton(each, on); });
+            return true;
+        case DU_TEMPLATE:
+            setTemplate(node, on);
+            return true;
+        default:
+            rptError("Illegal flag in DU_set_dagnode_display_type (%d)\n", mode);
+            return false;
+    }
+}
+
+// ---- What is drawn of geometry
+
+namespace {
+
+using Switch = void (*)(Dag_node* node, bool on);
+constexpr Switch kOfSurfaces[] = {DAG_set_disp_draw_hull, DAG_set_disp_draw_cvs, DAG_set_disp_draw_iso_u,
+                                  DAG_set_disp_draw_iso_v};
+constexpr Switch kOfCurves[] = {DAG_set_disp_draw_hull, DAG_set_disp_draw_cvs, DAG_set_disp_draw_edit_points,
+                                DAG_set_disp_draw_blend_points, DAG_set_disp_draw_key_points};
+constexpr Switch kOfShells[] = {DAG_set_disp_draw_hull,        DAG_set_disp_draw_cvs,
+                                DAG_set_disp_draw_edit_points, DAG_set_disp_draw_blend_points,
+                                DAG_set_disp_draw_iso_u,       DAG_set_disp_draw_iso_v};
+
+void switchOn(Dag_node* node, std::span<const Switch> switches) {
+    for (const Switch each : switches) each(node, true);
+}
+
+}  // namespace
+
+void pk_reset_display_toggles(Dag_node* top) {
+    if (!top) return;
+    DAG_for_each_below(top, [](Dag_node* node) {
+        using qxDMD::DrawInfoAttribute;
+        if (DrawInfoAttribute* info = DrawInfoAttribute::find(node))
+            return info->setFlag(DrawInfoAttribute::kHull | DrawInfoAttribute::kControlVertices);
+        if (DAG_get_zq_surface(node)) {
+            switchOn(node, kOfSurfaces);
+            if (DAG_get_patch_precision(node) != 2) DAG_set_patch_precision(node, 2);
+        } else if (DAG_get_zq_spline(node)) {
+            switchOn(node, kOfCurves);
+        } else if (DAG_get_type(node) == DAG_SHELL) {
+            switchOn(node, kOfShells);
+        }
+    });
+}

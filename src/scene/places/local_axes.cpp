@@ -1,0 +1,119 @@
+#include "scene/places/local_axes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "base/memory.h"
+#include "scene/flags.h"
+#include "scene/hanging/hangers.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// Joints are turned by what follows them: their axes stay where the bone is, unless a constraint turns them.
+bool turnsWithNode(const Dag_node* node) {
+    return !DAG_get_joint(node) || DAG_get_xflag_0002(node);
+}
+
+/// Right angles and unit lengths; x keeps its direction and z its side. None where the axes don't span space.
+std::optional<AffineMatrix> straightened(const AffineMatrix& frame) {
+    const Vector x = frame.axis(0);
+    Vector z = cross(x, frame.axis(1));
+    if (!(x.length() > 0) || !(z.length() > 0)) return {};
+    if (dot(z, frame.axis(2)) < 0) z = -z;
+    const Vector y = cross(z, x);
+    AffineMatrix straight;
+    straight.setFrame(frame.translation(), x / x.length(), y / y.length(), z / z.length());
+    return straight;
+}
+
+/// From the node's axes, or its joint's, to those of its group.
+AffineMatrix nodeRotation(const Dag_node* node) {
+    return turnsWithNode(node) ? DAG_rotation_to_matrix(Vector(DAG_transform_get(node).rotation))
+                               : AffineMatrix();
+}
+
+[[maybe_unused]] const bool axesFollowCopies = [] {
+    MO_set_hanger_copy(HL_LOCAL_ROTATE, [](const Hanger* hanger) -> void* {
+        auto* copy = qx::newRecord<MO_LocalAxes>();
+        std::copy_n(static_cast<const MO_LocalAxes*>(hanger->data)->rotation, 3, copy->rotation);
+        return copy;
+    });
+    return true;
+}();
+
+}  // namespace
+
+const MO_LocalAxes* mo_lcl_axes_get(const Dag_node* node) {
+    const Hanger* hanger = DAG_find_hanger(node, HL_LOCAL_ROTATE);
+    return hanger ? static_cast<const MO_LocalAxes*>(hanger->data) : nullptr;
+}
+
+MO_LocalAxes* mo_lcl_axes_get_or_create(Dag_node* node) {
+    if (!node) return nullptr;
+    if (!DAG_find_hanger(node, HL_LOCAL_ROTATE))
+        node->hangers = insert_hanger(node->hangers, HL_LOCAL_ROTATE, -1, qx::newRecord<MO_LocalAxes>());
+    return static_cast<MO_LocalAxes*>(DAG_find_hanger(node, HL_LOCAL_ROTATE)->data);
+}
+
+AffineMatrix mo_lcl_axes_compute(const Dag_node* node) {
+    AffineMatrix frame = MO_global_affine(node, false);
+    frame.translate(Vector(DAG_get_rotate_pivot(DAG_transform_get(node))));
+    frame.preMult(nodeRotation(node));
+    if (const MO_LocalAxes* own = mo_lcl_axes_get(node))
+        frame.preMult(DAG_rotation_to_matrix(Vector(own->rotation)));
+    return straightened(frame).value_or(AffineMatrix());
+}
+
+bool mo_lcl_axes_set_axes(Dag_node* node, const Vector& x, const Vector& y) {
+    AffineMatrix wanted;
+    wanted.setFrame(Point(), x, y, cross(x, y));
+    const auto frame = straightened(wanted);
+    if (!node || !frame) return false;
+    const AffineMatrix standing = nodeRotation(node) * MO_global_affine(node, false);
+    const auto fromWorld = standing.inverse();
+    const auto own = fromWorld ? straightened(*frame * *fromWorld) : std::nullopt;
+    if (!own) return false;
+    const Vector angles = DAG_rotation_angles(*own, Vector());
+    std::copy_n(angles.data(), 3, mo_lcl_axes_get_or_create(node)->rotation);
+    return true;
+}
+
+bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
+    if (!node) return false;
+    if (degrees == Vector()) return true;
+    const AffineMatrix toWorld = MO_global_affine(node, false);
+    const auto fromWorld = toWorld.inverse();
+    if (!fromWorld) return false;
+
+    AffineMatrix axes = mo_lcl_axes_compute(node);
+    axes.setTranslation(Point());
+    const AffineMatrix turn = *axes.inverse() * DAG_rotation_to_matrix(degrees) * axes;
+
+    DagTransform transform = DAG_transform_get(node);
+    const auto rotation =
+        straightened(DAG_rotation_to_matrix(Vector(transform.rotation)) * toWorld * turn * *fromWorld);
+    if (!rotation) return false;
+    const Vector turned = DAG_rotation_angles(*rotation, Vector(transform.rotation));
+    std::copy_n(turned.data(), 3, transform.rotation);
+    DAG_transform_set(node, transform);
+    return true;
+}
+
+bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
+    if (!node) return false;
+    if (distances == Vector()) return true;
+    const auto fromWorld = MO_global_affine(node, false).inverse();
+    if (!fromWorld) return false;
+    const Vector step = distances * mo_lcl_axes_compute(node) * *fromWorld;
+    DagTransform transform = DAG_transform_get(node);
+    for (int i = 0; i < 3; ++i) transform.translation[i] += step[i];
+    DAG_transform_set(node, transform);
+    return true;
+}

@@ -1,0 +1,378 @@
+#include "scene/sets/sets.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "application/undo.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/node.h"
+#include "scene/upper_rooms.h"
+#include "universe/universe.h"
+
+namespace {
+
+using Sets = std::vector<std::unique_ptr<Set>>;
+
+Sets& allSets() {
+    static Sets none;
+    const SetList* list = VO_getSetList();
+    if (!list && VO_getUniverse()) VO_setSetList(std::make_shared<SetList>());
+    return VO_getSetList() ? VO_getSetList()->sets : none;
+}
+
+Sets::iterator placeOf(const std::string& name) {
+    return std::lower_bound(
+        allSets().begin(), allSets().end(), name,
+        [](const std::unique_ptr<Set>& set, const std::string& n) { return set->name < n; });
+}
+
+std::unique_ptr<Set> unlist(const Set* set) {
+    const auto place = placeOf(set->name);
+    std::unique_ptr<Set> taken = std::move(*place);
+    allSets().erase(place);
+    return taken;
+}
+
+/// The name is unique, so it finds one place.
+Set* putIn(std::unique_ptr<Set> set, const char* name) {
+    VO_makeUniqueShaderName(name, &set->name);
+    return allSets().insert(placeOf(set->name), std::move(set))->get();
+}
+
+SetItem keyOf(int type, void* item, Dag_node* node) {
+    return {type == ST_NODE ? nullptr : node, item, type};
+}
+
+bool isNodeInSet(const Set& set, Dag_node* node) {
+    return set.items.count({nullptr, node, ST_NODE}) != 0;
+}
+
+/// Instances stand for each other.
+bool isHeldByGroup(const Set& set, Dag_node* node) {
+    for (; node; node = DAG_get_parent(node))
+        for (Dag_node* instance = DAG_get_first_instance(node); instance; instance = instance->nextInstance)
+            if (isNodeInSet(set, instance)) return true;
+    return false;
+}
+
+auto partsOf(const Set& set, Dag_node* node) {
+    void* const last = reinterpret_cast<void*>(UINTPTR_MAX);
+    return std::pair(set.items.lower_bound({node, nullptr, 0}), set.items.upper_bound({node, last, 0}));
+}
+
+bool holdsSomethingBelow(const Set& set, Dag_node* top) {
+    bool found = false;
+    DAG_for_each_below(top, [&](Dag_node* node) {
+        const auto [first, last] = partsOf(set, node);
+        found = found || first != last || (node != top && isNodeInSet(set, node));
+    });
+    return found;
+}
+
+/// Programs hold on to members.
+void notifyDeleted(Set& set, const SetItem& member) {
+    api_notify_set_member_deleted(&set, member.type, member.item, member.node);
+}
+
+}  // namespace
+
+// ---- Sets
+
+Set* ST_firstSet() {
+    return allSets().empty() ? nullptr : allSets().front().get();
+}
+
+Set* ST_nextSet(const Set* set) {
+    if (!ST_isSet(set)) return nullptr;
+    const auto next = std::next(placeOf(set->name));
+    return next == allSets().end() ? nullptr : next->get();
+}
+
+Set* ST_prevSet(const Set* set) {
+    if (!ST_isSet(set)) return nullptr;
+    const auto place = placeOf(set->name);
+    return place == allSets().begin() ? nullptr : std::prev(place)->get();
+}
+
+int ST_setCount() {
+    return int(allSets().size());
+}
+
+bool ST_isSet(const Set* set) {
+    return set &&
+           std::any_of(allSets().begin(), allSets().end(), [set](auto& other) { return other.get() == set; });
+}
+
+Set* ST_findSet(const char* name) {
+    if (!name) return nullptr;
+    const auto place = placeOf(name);
+    return place != allSets().end() && (*place)->name == name ? place->get() : nullptr;
+}
+
+Set* ST_findOrCreateSet(const char* name, bool always) {
+    if (!name || !VO_getUniverse()) return nullptr;
+    if (Set* standing = always ? nullptr : ST_findSet(name)) return standing;
+    return putIn(std::make_unique<Set>(), name);
+}
+
+Set* ST_createSet(const Set* source) {
+    Set* set = ST_findOrCreateSet(source ? source->name.c_str() : "set", true);
+    if (set) MSG_send_sel_set_added(set);
+    return set;
+}
+
+Set* ST_duplicateSet(const Set* set) {
+    Set* copy = set && !set->exclusive ? ST_createSet(set) : nullptr;
+    if (!copy) return nullptr;
+    copy->items = set->items;
+    for (const SetItem& member : copy->items) MSG_send_set_member_added(copy, member.type, member.item);
+    MSG_send_sel_set_modified_content(copy);
+    return copy;
+}
+
+void ST_renameSet(Set* set, const char* name) {
+    if (!ST_isSet(set) || !name || set->name == name) return;
+    std::unique_ptr<Set> moved = unlist(set);
+    VO_removeShaderName(set->name.c_str());
+    putIn(std::move(moved), name);
+    MSG_send_sel_set_modified(set);
+}
+
+bool ST_deleteSet(Set* set) {
+    if (!ST_isSet(set)) return false;
+    MSG_send_sel_set_removed(set);
+    api_notify_set_deleted(set);
+    for (const SetItem& member : set->items) notifyDeleted(*set, member);
+    const std::unique_ptr<Set> deleted = unlist(set);
+    qxHearthBase::undoForget(set);
+    VO_removeShaderName(set->name.c_str());
+    MSG_send_sel_set_destroyed(set);
+    return true;
+}
+
+void ST_deleteAllSets() {
+    while (Set* set = ST_firstSet()) ST_deleteSet(set);
+}
+
+int ST_deleteEmptySets() {
+    std::vector<Set*> empty;
+    for (auto& set : allSets())
+        if (set->items.empty()) empty.push_back(set.get());
+    for (Set* set : empty) ST_deleteSet(set);
+    return int(empty.size());
+}
+
+bool ST_canBeExclusive(const Set* set) {
+    if (!set) return false;
+    return set->exclusive || std::all_of(set->items.begin(), set->items.end(), [set](const SetItem& member) {
+               return std::none_of(allSets().begin(), allSets().end(), [&](auto& other) {
+                   return other.get() != set && other->items.count(member);
+               });
+           });
+}
+
+void ST_setExclusive(Set* set, bool exclusive) {
+    if (!set) return;
+    set->exclusive = exclusive;
+    MSG_send_sel_set_modified(set);
+}
+
+// ---- Members
+
+int ST_memberCount(const Set* set) {
+    return set ? int(set->items.size()) : 0;
+}
+
+Dag_node* ST_memberNode(const SetItem& member) {
+    return member.type == ST_NODE ? DAG_get_parent(static_cast<Dag_node*>(member.item)) : member.node;
+}
+
+bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node) {
+    return set && set->items.count(keyOf(type, item, node));
+}
+bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
+    return std::any_of(allSets().begin(), allSets().end(),
+                       [&](auto& set) { return ST_itemInSet(set.get(), type, item, node); });
+}
+bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node) {
+    return std::any_of(allSets().begin(), allSets().end(), [&](auto& set) {
+        return set->exclusive && ST_itemInSet(set.get(), type, item, node);
+    });
+}
+
+SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node) {
+    if (!set) return ST_NO_SET;
+    if (!item || (type != ST_NODE && !node)) return ST_FAILED;
+    if (ST_itemInSet(set, type, item, node)) return ST_PRESENT;
+    auto* self = static_cast<Dag_node*>(item);
+    if (isHeldByGroup(*set, type == ST_NODE ? self : node)) return ST_ANCESTOR_IS_MEMBER;
+    if (type == ST_NODE && holdsSomethingBelow(*set, self)) return ST_DESCENDANT_IS_MEMBER;
+    set->items.insert(keyOf(type, item, node));
+    MSG_send_set_member_added(set, type, item);
+    MSG_send_sel_set_modified_content(set);
+    return ST_ADDED;
+}
+
+namespace {
+
+/// What goes with an item that is taken out of a set: itself or, of a node that is no member, its parts.
+std::vector<SetItem> membersOf(const Set& set, int type, void* item, Dag_node* node) {
+    const auto member = set.items.find(keyOf(type, item, node));
+    if (member != set.items.end()) return {*member};
+    if (type != ST_NODE) return {};
+    const auto [first, last] = partsOf(set, static_cast<Dag_node*>(item));
+    return {first, last};
+}
+
+/// The same where the node lives on: its mesh vertices are members in their own right.
+std::vector<SetItem> membersToRemove(const Set& set, int type, void* item, Dag_node* node) {
+    std::vector<SetItem> members = membersOf(set, type, item, node);
+    if (type == ST_NODE) std::erase_if(members, [](const SetItem& m) { return m.type == ST_MESH_VERTEX; });
+    return members;
+}
+
+bool takeOut(Set& set, const std::vector<SetItem>& members) {
+    for (const SetItem& member : members) {
+        notifyDeleted(set, member);
+        set.items.erase(member);
+        MSG_send_set_member_removed(&set, member.type, member.item);
+    }
+    if (!members.empty()) MSG_send_sel_set_modified_content(&set);
+    return !members.empty();
+}
+
+void putBack(Set& set, const std::vector<SetItem>& members) {
+    for (const SetItem& member : members)
+        if (set.items.insert(member).second) MSG_send_set_member_added(&set, member.type, member.item);
+    if (!members.empty()) MSG_send_sel_set_modified_content(&set);
+}
+
+}  // namespace
+
+bool ST_removeItem(Set* set, int type, void* item, Dag_node* node) {
+    return set && takeOut(*set, membersToRemove(*set, type, item, node));
+}
+
+bool ST_removeFromAllSets(int type, void* item, Dag_node* node) {
+    bool changed = false;
+    for (auto& set : allSets()) changed |= ST_removeItem(set.get(), type, item, node);
+    return changed;
+}
+
+bool ST_forEachMember(const Set* set, const std::function<int(const SetItem&)>& visit) {
+    if (!set) return false;
+    for (auto member = set->items.begin(); member != set->items.end();)
+        if (visit(*member++)) return false;
+    return true;
+}
+
+// ---- Undo
+
+namespace {
+
+class RemoveSetItemUndo final : public qxHearthBase::UndoCommand {
+ public:
+    RemoveSetItemUndo(qxUndo::Group* group, const char* label, Set* set, std::vector<SetItem> members)
+        : UndoCommand(group, label), m_set(set), m_members(std::move(members)) {
+        declare(set);
+    }
+    bool apply() override { return takeOut(*m_set, m_members); }
+    bool undo() override { return putBack(*m_set, m_members), true; }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_members.capacity() * sizeof(SetItem); }
+
+ private:
+    Set* m_set;
+    std::vector<SetItem> m_members;
+};
+
+class UpdateSetPivotUndo final : public qxHearthBase::UndoCommand {
+ public:
+    UpdateSetPivotUndo(qxUndo::Group* group, const char* label, Set* set, const qxLinear::AffineMatrix& pivot)
+        : UndoCommand(group, label), m_set(set), m_other(pivot) {
+        declare(set);
+    }
+    bool apply() override { return std::swap(m_set->pivot, m_other), true; }
+    bool undo() override { return apply(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this); }
+
+ private:
+    Set* m_set;
+    qxLinear::AffineMatrix m_other;
+};
+
+// While a deleted node waits for an undo, its places in the sets wait with it.
+std::unordered_map<Dag_node*, std::vector<std::pair<Set*, std::vector<SetItem>>>> waiting;
+
+void nodeDeleted(int, Dag_node* node) {
+    for (auto& set : allSets()) {
+        std::vector<SetItem> members = membersOf(*set, ST_NODE, node, nullptr);
+        if (takeOut(*set, members)) waiting[node].emplace_back(set.get(), std::move(members));
+    }
+}
+
+void nodeUndeleted(int, Dag_node* node) {
+    const auto places = waiting.extract(node);
+    if (!places) return;
+    for (auto& [set, members] : places.mapped())
+        if (ST_isSet(set)) putBack(*set, members);
+}
+
+void nodeDestroyed(int, Dag_node* node) {
+    waiting.erase(node);
+}
+
+/// Mesh vertices don't know the node that shows them. Members of one node lie side by side: each is one look-up.
+void meshVertexDeleted(void* vertex) {
+    for (auto& set : allSets())
+        for (auto member = set->items.begin(); member != set->items.end();) {
+            Dag_node* node = member->node;
+            if (node && ST_removeItem(set.get(), ST_MESH_VERTEX, vertex, node)) break;
+            member = partsOf(*set, node).second;
+        }
+}
+
+/// What a node holds has moved to another, and its parts with it.
+void passParts(Dag_node* from, Dag_node* to) {
+    for (auto& set : allSets()) {
+        const auto [first, last] = partsOf(*set, from);
+        const std::vector<SetItem> parts(first, last);
+        set->items.erase(first, last);
+        for (SetItem part : parts) {
+            notifyDeleted(*set, part);
+            part.node = to;
+            set->items.insert(part);
+        }
+    }
+}
+
+const bool listening = [] {
+    MSG_connect_dag_deleted(nodeDeleted);
+    MSG_connect_dag_undeleted(nodeUndeleted);
+    MSG_connect_dag_destroyed(nodeDestroyed);
+    MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
+    MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
+    DAG_upperRooms.itemDeleted = [](int type, void* item, Dag_node* node) {
+        type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
+    };
+    return true;
+}();
+
+}  // namespace
+
+bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
+    if (!set) return false;
+    std::vector<SetItem> members = membersToRemove(*set, type, item, node);
+    if (members.empty()) return false;
+    return qxHearthBase::runCommand<RemoveSetItemUndo>("RemoveSetItemUndo", set, std::move(members));
+}
+
+bool ST_getPivot(const Set* set, qxLinear::AffineMatrix* pivot) {
+    if (!set || set->pivot == qxLinear::AffineMatrix()) return false;
+    *pivot = set->pivot;
+    return true;
+}
+
+void ST_setPivotUndoable(Set* set, const qxLinear::AffineMatrix& pivot) {
+    if (set) qxHearthBase::runCommand<UpdateSetPivotUndo>("UpdateSetPivotUndo", set, pivot);
+}

@@ -1,0 +1,112 @@
+#include "scene/shapes/geometry_change.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "nurbs/build.h"
+#include "scene/shapes/geometry.h"
+
+namespace {
+
+/// Number by number: control nodes point into the arrays.
+void exchangeNumbers(std::vector<double>& a, std::vector<double>& b) {
+    std::swap_ranges(a.begin(), a.end(), b.begin());
+}
+
+void exchangeValues(zq_spline& a, zq_spline& b) {
+    std::swap(a.type, b.type);
+    std::swap(a.form, b.form);
+    std::swap(a.rational, b.rational);
+    exchangeNumbers(a.knots, b.knots);
+    exchangeNumbers(a.cvs, b.cvs);
+}
+
+void exchangeValues(zq_surface& a, zq_surface& b) {
+    std::swap(a.rational, b.rational);
+    for (auto [ours, theirs] : {std::pair(&a.u, &b.u), std::pair(&a.v, &b.v)}) {
+        std::swap(ours->form, theirs->form);
+        std::swap(ours->pole, theirs->pole);
+        exchangeNumbers(ours->knots, theirs->knots);
+    }
+    exchangeNumbers(a.cvs, b.cvs);
+}
+
+std::vector<double>* cvsOf(zq_ob* geometry) {
+    if (!geometry) return nullptr;
+    if (geometry->kind == ZqKind::Spline) return &static_cast<zq_spline*>(geometry)->cvs;
+    return geometry->kind == ZqKind::Surface ? &static_cast<zq_surface*>(geometry)->cvs : nullptr;
+}
+
+/// For objects of the same make.
+bool differInCVsAlone(const zq_ob* a, const zq_ob* b) {
+    if (a->kind == ZqKind::Spline) {
+        const auto &s = *static_cast<const zq_spline*>(a), &t = *static_cast<const zq_spline*>(b);
+        return s.type == t.type && s.form == t.form && s.rational == t.rational && s.knots == t.knots;
+    }
+    const auto &s = *static_cast<const zq_surface*>(a), &t = *static_cast<const zq_surface*>(b);
+    const auto same = [](const zq_surface::Direction& c, const zq_surface::Direction& d) {
+        return c.form == d.form && c.pole == d.pole && c.knots == d.knots;
+    };
+    return s.rational == t.rational && same(s.u, t.u) && same(s.v, t.v);
+}
+
+/// It may have control nodes, or be shared.
+bool isKnownToOthers(const zq_ob* geometry) {
+    if (geometry->kind == ZqKind::Spline) return static_cast<const zq_spline*>(geometry)->nodes != nullptr;
+    const auto& surface = *static_cast<const zq_surface*>(geometry);
+    return surface.nodes || surface.shares > 1;
+}
+
+}  // namespace
+
+GeometryChange::GeometryChange(zq_ob* geometry, bool lends) : m_geometry(geometry), m_lends(lends) {
+    if (!lends || !isKnownToOthers(geometry)) return;
+    m_geometry = zq_copy(geometry);
+    zq_delete(&geometry);
+}
+
+GeometryChange::~GeometryChange() {
+    zq_delete(&m_geometry);
+}
+
+void GeometryChange::keepFewNumbers(const zq_ob* place) {
+    if (!differInCVsAlone(place, m_geometry)) return;
+    m_few = FewNumbers::of(*cvsOf(m_geometry), *cvsOf(const_cast<zq_ob*>(place)));
+    if (m_few) zq_delete(&m_geometry);
+}
+
+size_t GeometryChange::bytes() const {
+    return DAG_zq_bytes(m_geometry) + (m_few ? m_few->bytes() : 0);
+}
+
+void GeometryChange::exchange(zq_ob*& place) {
+    if (!m_lends) return std::swap(place, m_geometry);
+    if (!m_few) {
+        if (!haveSameMake(place, m_geometry)) return;  // somebody took the geometry away
+        keepFewNumbers(place);
+    }
+    if (m_few) {
+        if (std::vector<double>* cvs = cvsOf(place)) m_few->exchange(*cvs);
+        return zq_boxdel(place);
+    }
+    if (place->kind == ZqKind::Spline)
+        exchangeValues(*static_cast<zq_spline*>(place), *static_cast<zq_spline*>(m_geometry));
+    else
+        exchangeValues(*static_cast<zq_surface*>(place), *static_cast<zq_surface*>(m_geometry));
+    zq_boxdel(place);
+    zq_boxdel(m_geometry);
+}
+
+bool GeometryChange::haveSameMake(const zq_ob* a, const zq_ob* b) {
+    if (!a || !b || a->kind != b->kind) return false;
+    if (a->kind == ZqKind::Spline) {
+        const auto &s = *static_cast<const zq_spline*>(a), &t = *static_cast<const zq_spline*>(b);
+        return s.degree == t.degree && s.spans == t.spans && s.stride() == t.stride();
+    }
+    if (a->kind != ZqKind::Surface) return false;
+    const auto &s = *static_cast<const zq_surface*>(a), &t = *static_cast<const zq_surface*>(b);
+    const auto same = [](const zq_surface::Direction& c, const zq_surface::Direction& d) {
+        return c.degree == d.degree && c.spans == d.spans;
+    };
+    return same(s.u, t.u) && same(s.v, t.v) && s.stride() == t.stride();
+}

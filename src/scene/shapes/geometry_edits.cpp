@@ -1,0 +1,539 @@
+// The edits that put geometry on nodes, replace it and take it away, and their commands.
+#include <utility>
+
+#include "application/lists.h"
+#include "application/redraw.h"
+#include "construction/trim_records.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "nurbs/build.h"
+#include "scene/contents.h"
+#include "scene/contents_swap.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/edits.h"
+#include "scene/graph.h"
+#include "scene/look/display_modes.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/geometry_change.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/undo.h"
+#include "scene/upper_rooms.h"
+
+using qxHearthBase::runCommand;
+
+namespace {
+
+/// Nobody may point into the geometry of a record that leaves the node.
+void releaseRecord(Dag_node* node, Spline_surface* ss) {
+    DAG_release_cvs(node, ss->geometry);
+    ss->drawCache.reset();
+}
+
+void showNewGeometry(Dag_node* node) {
+    create_itermats(node);
+    dag_undo_refresh(node);
+}
+
+/// Links a record into the node's list, in front of another or last.
+void linkRecord(Dag_node* node, Spline_surface* ss, Spline_surface* before, uint32_t type) {
+    auto* list = static_cast<Spline_surface*>(node->down);
+    VO_ll_insert(list, ss, before);
+    DAG_put_contents(node, type, list);
+}
+
+void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
+    auto* list = static_cast<Spline_surface*>(node->down);
+    VO_ll_remove(list, ss);
+    DAG_put_contents(node, list ? type : uint32_t(DAG_GROUP_EMPTY), list);
+}
+
+Spline_surface* newRecord(Dag_node* node, zq_ob* geometry) {
+    Spline_surface* ss = DAG_new_spline_surface();
+    ss->geometry = geometry;
+    ss->node = node;
+    return ss;
+}
+
+}  // namespace
+
+// ---- Contents as a whole
+
+void DAG_put_type(Dag_node* node, uint32_t type) {
+    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+        if (DAG_get_type(each) != type) TalgorithmDag::setTypeCode(each, type);
+}
+
+void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
+    Dag_node* first = DAG_get_first_instance(node);
+    for (Dag_node* each = first; each; each = each->nextInstance) each->down = contents;
+    DAG_put_type(first, type);
+    DAG_own_contents(first);
+}
+
+namespace {
+
+class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
+ public:
+    dagSwapContents(qxUndo::Group* group, const char* label, Dag_node* node, uint32_t type, void* contents)
+        : UndoCommand(group, label), m_node(node), m_type(type), m_contents(contents) {
+        declare(node);
+        declare(contents);
+        declare(node->down);
+    }
+    ~dagSwapContents() override {
+        if (m_contents) DAG_contents(m_type).free(m_node, m_contents);
+    }
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_bytes; }
+
+ private:
+    bool exchange() {
+        const bool hadContents = m_node->down, getsContents = m_contents;
+        if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
+        api_notify_contents_deleted(m_node);
+        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
+            releaseRecord(m_node, ss);
+        const auto weigh = DAG_contents(DAG_get_type(m_node)).bytes;
+        m_bytes = hadContents && weigh ? weigh(m_node) : 0;
+
+        const uint32_t type = std::exchange(m_type, DAG_get_type(m_node));
+        DAG_put_contents(m_node, type, std::exchange(m_contents, m_node->down));
+
+        if (!getsContents)
+            MSG_send_dag_modified(m_node);
+        else if (hadContents)
+            MSG_send_dag_replace_geometry(m_node);
+        else
+            MSG_send_dag_modified_geometry(m_node);
+        if (getsContents) create_itermats(m_node);
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    Dag_node* m_node;
+    uint32_t m_type;  ///< of what the node doesn't show
+    void* m_contents;
+    size_t m_bytes = 0;
+};
+
+}  // namespace
+
+void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents, const char* label) {
+    VO_undo_call_supported(label);
+    runCommand<dagSwapContents>(label, node, type, contents);
+}
+
+// ---- Adding
+
+namespace {
+
+/// A further spline makes a curve a face.
+class dagTypeSplineAddZQSpline final : public qxDMD::UndoCommand<dagTypeSplineAddZQSpline> {
+ public:
+    dagTypeSplineAddZQSpline(qxUndo::Group* group, const char* label, Dag_node* node, zq_spline* spline)
+        : UndoCommand(group, label),
+          m_node(node),
+          m_record(newRecord(node, spline)),
+          m_type(DAG_get_type(node)) {
+        declare(node);
+        declare(m_record);
+    }
+    ~dagTypeSplineAddZQSpline() override {
+        if (lastWasUndoIt()) DAG_free_spline_surface(m_node, m_record);
+    }
+    bool apply() override {
+        linkRecord(m_node, m_record, nullptr, DAG_FACE);
+        return announce();
+    }
+    bool undo() override {
+        api_notify_spline_surface_deleted(m_record);
+        releaseRecord(m_node, m_record);
+        unlinkRecord(m_node, m_record, m_type);
+        return announce();
+    }
+    size_t getNumBytesUsed() const override {
+        return sizeof(*this) + (lastWasUndoIt() ? DAG_geometry_bytes(m_record) : 0);
+    }
+
+ private:
+    bool announce() {
+        MSG_send_dag_modified_geometry(m_node);
+        showNewGeometry(m_node);
+        return true;
+    }
+
+    Dag_node* m_node;
+    Spline_surface* m_record;
+    uint32_t m_type;
+};
+
+}  // namespace
+
+bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
+    const uint32_t type = DAG_get_type(node);
+    if (!spline || (type != DAG_GROUP_EMPTY && type != DAG_CURVE && type != DAG_FACE)) return false;
+    constexpr const char* kLabel = "TalgorithmDagUndo::addZQSpline";
+    DAG_prepare_zq_spline(spline);
+    if (DAG_get_spline_surface(node)) {
+        VO_undo_call_supported(kLabel);
+        runCommand<dagTypeSplineAddZQSpline>(kLabel, node, spline);
+    } else {
+        DAG_swap_contents(node, type == DAG_GROUP_EMPTY ? uint32_t(DAG_CURVE) : type, newRecord(node, spline),
+                          kLabel);
+    }
+    return true;
+}
+
+// ---- New nodes
+
+namespace {
+
+Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry,
+                  const char* label) {
+    Dag_node* node = DAG_new_node(name ? name : defaultName);
+    DAG_swap_contents(node, type, newRecord(node, geometry), label);
+    pk_reset_display_toggles(node);
+    return node;
+}
+
+}  // namespace
+
+Dag_node* DAG_new_spline_node(zq_spline* spline, const char* name) {
+    if (!spline) return nullptr;
+    DAG_prepare_zq_spline(spline);
+    return newNode(name, "spline", DAG_CURVE, spline, "TalgorithmDagUndo::addZQSpline");
+}
+
+Dag_node* DAG_new_face_node(zq_spline* spline, const char* name) {
+    if (!spline) return nullptr;
+    DAG_prepare_zq_spline(spline);
+    return newNode(name, "spline", DAG_FACE, spline, "TalgorithmDagUndo::addZQSpline");
+}
+
+Dag_node* DAG_new_surface_node(zq_surface* surface, const char* name) {
+    if (!surface) return nullptr;
+    DAG_prepare_zq_surface(surface);
+    return newNode(name, "surface", DAG_SURFACE, surface, "TalgorithmDagUndo::addZQSurface");
+}
+
+Dag_node* DAG_new_shell_node(zq_shell* shell, const char* name) {
+    if (!shell) return nullptr;
+    DAG_prepare_zq_shell(shell);
+    return newNode(name, "shell", DAG_SHELL, shell, "TalgorithmDagUndo::addZQShell");
+}
+
+// ---- Replacing
+
+namespace {
+
+bool haveSameRange(const zq_ob* a, const zq_ob* b) {
+    const auto same = [](const std::vector<double>& k, const std::vector<double>& l) {
+        return !k.empty() && !l.empty() && k.front() == l.front() && k.back() == l.back();
+    };
+    if (!a || !b || a->kind != b->kind) return false;
+    if (a->kind == ZqKind::Spline)
+        return same(static_cast<const zq_spline*>(a)->knots, static_cast<const zq_spline*>(b)->knots);
+    const auto &s = *static_cast<const zq_surface*>(a), &t = *static_cast<const zq_surface*>(b);
+    return same(s.u.knots, t.u.knots) && same(s.v.knots, t.v.knots);
+}
+
+class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
+ public:
+    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, zq_ob* geometry,
+                       bool lends)
+        : UndoCommand(group, label), m_record(ss), m_change(geometry, lends) {
+        declare(ss->node);
+        declare(ss);
+    }
+    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, FewNumbers cvs)
+        : UndoCommand(group, label), m_record(ss), m_change(std::move(cvs)) {
+        declare(ss->node);
+        declare(ss);
+    }
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
+
+ private:
+    bool exchange() {
+        Dag_node* node = m_record->node;
+        const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
+        MSG_send_dag_replace_geometry_pre(node, sameRange);
+        if (!m_change.lends()) DAG_release_cvs(node, m_record->geometry);
+        m_record->drawCache.reset();
+        m_change.exchange(m_record->geometry);
+        MO_trim_record_reshape(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
+        showNewGeometry(node);
+        MSG_send_dag_replace_geometry(node);
+        return true;
+    }
+
+    Spline_surface* m_record;
+    GeometryChange m_change;
+};
+
+struct ReplaceLabels {
+    const char* swap;
+    const char* lend;
+};
+
+void replace(Spline_surface* ss, zq_ob* geometry, bool lends, const ReplaceLabels& labels) {
+    if (geometry == ss->geometry) return;
+    const char* label = lends ? labels.lend : labels.swap;
+    VO_undo_call_supported(label);
+    runCommand<dagReplaceGeometry>(label, ss, geometry, lends);
+}
+
+bool canLend(zq_spline* from, zq_spline* to) {
+    return GeometryChange::haveSameMake(from, to) && from->form == to->form &&
+           from->rational == to->rational && !DAG_attributes_hanger(from) && !DAG_attributes_hanger(to);
+}
+
+bool canLend(zq_surface* from, zq_surface* to) {
+    const auto alike = [](const zq_surface::Direction& a, const zq_surface::Direction& b) {
+        return a.form == b.form && a.pole == b.pole;
+    };
+    return GeometryChange::haveSameMake(from, to) && alike(from->u, to->u) && alike(from->v, to->v) &&
+           from->rational == to->rational && !DAG_attributes_hanger(from) && !DAG_attributes_hanger(to);
+}
+
+}  // namespace
+
+bool DAG_replace_zq_spline_n(Dag_node* node, int n, zq_spline* spline) {
+    const uint32_t type = DAG_get_type(node);
+    const bool canHold =
+        type == DAG_GROUP_EMPTY || type == DAG_CURVE || type == DAG_FACE || type == DAG_CURVE_2;
+    if (!spline || !canHold) return false;
+    Spline_surface* ss = DAG_get_spline_surface_n(node, n);
+    if (!ss) return DAG_add_zq_spline(node, spline);
+
+    DAG_prepare_zq_spline(spline);
+    replace(ss, spline, canLend(spline, DAG_ss_get_zq_spline(ss)),
+            {"TalgorithmDagUndo::replaceZQSpline", "TalgorithmDagUndo::replaceZQSplineInplace"});
+    return true;
+}
+
+Dag_node* DAG_replace_zq_spline(Dag_node* node, zq_spline* spline, const char* name) {
+    if (!spline) return nullptr;
+    if (!node) return name ? DAG_new_spline_node(spline, name) : nullptr;
+    DAG_replace_zq_spline_n(node, 1, spline);
+    return node;
+}
+
+Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char* name) {
+    if (!surface) return nullptr;
+    if (!node) return DAG_new_surface_node(surface, name);
+    switch (DAG_get_type(node)) {
+        case DAG_SURFACE:
+        case DAG_SURFACE_WITH_CURVES:
+        case DAG_SURFACE_TRIMMED:
+            if (Spline_surface* ss = DAG_get_spline_surface(node)) {
+                DAG_prepare_zq_surface(surface);
+                replace(
+                    ss, surface, canLend(surface, DAG_ss_get_zq_surface(ss)),
+                    {"TalgorithmDagUndo::replaceZQSurface", "TalgorithmDagUndo::replaceZQSurfaceInplace"});
+                return node;
+            }
+            [[fallthrough]];
+        case DAG_GROUP_EMPTY:
+        case DAG_POLYSET: {
+            const bool wasEmpty = DAG_get_type(node) == DAG_GROUP_EMPTY;
+            DAG_prepare_zq_surface(surface);
+            DAG_swap_contents(node, DAG_SURFACE, newRecord(node, surface), "TalgorithmDagUndo::addZQSurface");
+            if (wasEmpty) pk_reset_display_toggles(node);
+            return node;
+        }
+        default:
+            return node;
+    }
+}
+
+void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
+    zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface) return;
+    // The surface is no longer what it was built as. Copies know nothing of that.
+    if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
+    const auto apart = [](const zq_surface::Direction& d) {
+        return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
+    };
+    surface = DAG_get_zq_surface(node);
+    FewNumbers moved(surface->cvs.size());
+    for (int row = j % apart(surface->v); row < surface->v.cvCount(); row += apart(surface->v))
+        for (int column = i % apart(surface->u); column < surface->u.cvCount(); column += apart(surface->u))
+            for (int k = 0; k < surface->stride(); ++k)
+                moved.add(surface->cv(column, row) + k - surface->cvs.data(), position[k]);
+    constexpr const char* kLabel = "DAG_move_surface_cv";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagReplaceGeometry>(kLabel, DAG_get_spline_surface(node), std::move(moved));
+}
+
+// ---- Without undo
+
+void DAG_ss_replace_zq_shell(Spline_surface* ss, zq_shell* shell) {
+    if (!ss) return;
+    dag_register_undo_call("DAG_ss_replace_zq_shell", false);
+    ss->geometry = shell;
+}
+
+Dag_node* DAG_replace_zq_shell(Dag_node* node, zq_shell* shell, const char* name) {
+    if (!shell) return nullptr;
+    if (!node) return DAG_new_shell_node(shell, name);
+    Spline_surface* ss = DAG_get_type(node) == DAG_SHELL ? DAG_get_spline_surface(node) : nullptr;
+    if (!ss) return nullptr;
+    if (ss->geometry == shell) return node;
+
+    dag_register_undo_call("DAG_replace_zq_shell", false);
+    MSG_send_dag_replace_geometry_pre(node, 0);
+    zq_delete(&ss->geometry);
+    DAG_prepare_zq_shell(shell);
+    DAG_ss_replace_zq_shell(ss, shell);
+    ss->drawCache.reset();
+    if (ss->renderInfo) DAG_upperRooms.dropRenderBitmaps(ss->renderInfo);
+    showNewGeometry(node);
+    MSG_send_dag_replace_geometry(node);
+    return node;
+}
+
+zq_spline* DAG_steal_zq_spline(Dag_node* node) {
+    return DAG_steal_zq_spline_n(node, 1);
+}
+
+zq_spline* DAG_steal_zq_spline_n(Dag_node* node, int n) {
+    if (!DAG_get_spline_n(node, n)) return nullptr;
+    dag_register_undo_call("DAG_steal_zq_spline_n", false);
+    return static_cast<zq_spline*>(std::exchange(DAG_get_spline_surface_n(node, n)->geometry, nullptr));
+}
+
+zq_surface* DAG_steal_zq_surface(Dag_node* node) {
+    if (!DAG_get_zq_surface(node)) return nullptr;
+    dag_register_undo_call("DAG_steal_zq_surface", false);
+    return static_cast<zq_surface*>(std::exchange(DAG_get_spline_surface(node)->geometry, nullptr));
+}
+
+// ---- Taking away
+
+namespace {
+
+class dagSplineSurfaceDeleteUndo final : public qxDMD::UndoCommand<dagSplineSurfaceDeleteUndo> {
+ public:
+    dagSplineSurfaceDeleteUndo(qxUndo::Group* group, const char* label, Dag_node* node, Spline_surface* ss)
+        : UndoCommand(group, label), m_node(node), m_record(ss), m_type(DAG_get_type(node)) {
+        declare(node);
+        declare(ss);
+        declare(ss->next);
+    }
+    ~dagSplineSurfaceDeleteUndo() override {
+        if (lastWasDoIt()) DAG_free_spline_surface(m_node, m_record);
+    }
+
+    bool apply() override {
+        m_next = m_record->next;
+        m_wasFirst = !m_record->prev;
+        passRenderInfo();
+        unlinkRecord(m_node, m_record, m_type);
+        api_notify_spline_surface_deleted(m_record);
+        MSG_send_spline_surface_deleted(m_node, m_record);
+        return announce();
+    }
+
+    bool undo() override {
+        linkRecord(m_node, m_record, m_next, m_type);
+        passRenderInfo();
+        MSG_send_spline_surface_undeleted(m_node, m_record);
+        return announce();
+    }
+    size_t getNumBytesUsed() const override {
+        return sizeof(*this) + (lastWasDoIt() ? DAG_geometry_bytes(m_record) : 0);
+    }
+
+ private:
+    /// The render information of the first record is that of the whole node.
+    void passRenderInfo() {
+        if (m_wasFirst && m_next) std::swap(m_next->renderInfo, m_record->renderInfo);
+    }
+    bool announce() {
+        MSG_send_dag_modified(m_node);
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    Dag_node* m_node;
+    Spline_surface* m_record;
+    Spline_surface* m_next = nullptr;
+    bool m_wasFirst = false;
+    uint32_t m_type;
+};
+
+}  // namespace
+
+void DAG_delete_spline_surface_n(Dag_node* node, int n) {
+    Spline_surface* ss = DAG_get_spline_surface_n(node, n);
+    if (!ss) return;
+    constexpr const char* kLabel = "TalgorithmDagUndo::deleteSplineSurface";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagSplineSurfaceDeleteUndo>(kLabel, node, ss);
+}
+
+void DU_delete_node_geometry(Dag_node* node) {
+    while (DAG_get_spline_surface(node)) DAG_delete_spline_surface_n(node, 1);
+}
+
+// ---- What the scene's other edits must know of geometry
+
+namespace {
+
+void freeRecords(Dag_node* node, void* contents) {
+    for (Spline_surface* ss : VO_ll_items(static_cast<Spline_surface*>(contents)))
+        DAG_free_spline_surface(node, ss);
+}
+
+size_t bytesOfRecords(const Dag_node* node) {
+    size_t bytes = 0;
+    for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
+        bytes += DAG_geometry_bytes(ss);
+    return bytes;
+}
+
+Spline_surface* copyRecord(const Spline_surface* from, Dag_node* to) {
+    Spline_surface* copy = newRecord(to, zq_copy(from->geometry));
+    copy->precisionU = from->precisionU;
+    copy->precisionV = from->precisionV;
+    copy->drawFlags = from->drawFlags;
+    copy->tangentLocked = from->tangentLocked;
+    std::copy(std::begin(from->switches), std::end(from->switches), copy->switches);
+    if (from->renderInfo) copy->renderInfo = DAG_upperRooms.copyRenderInfo(from->renderInfo);
+    MO_cos_copy_list(from, copy);
+    if (from->trimInfo) {
+        copy->trimInfo = MO_trim_record_copy(from->trimInfo.get());
+        MO_trim_record_set_surface(copy->trimInfo.get(), DAG_ss_get_zq_surface(copy));
+    }
+    return copy;
+}
+
+bool copyRecords(const Dag_node* from, Dag_node* to) {
+    Spline_surface* copies = nullptr;
+    for (const Spline_surface* ss = DAG_get_spline_surface(from); ss; ss = ss->next)
+        VO_ll_append(copies, copyRecord(ss, to));
+    if (!copies) return false;
+    const uint32_t type = DAG_get_type(from);
+    DAG_swap_contents(to, type == DAG_CURVE_2 ? uint32_t(DAG_CURVE) : type, copies, "DAG_copy_contents");
+    MO_copy_node_attributes(from, to);
+    DAG_update_trim_info(to);
+    return true;
+}
+
+[[maybe_unused]] const bool contentsKnown = [] {
+    for (const uint32_t type : {DAG_CURVE, DAG_SURFACE, DAG_FACE, DAG_SURFACE_WITH_CURVES,
+                                DAG_SURFACE_TRIMMED, DAG_CURVE_2, DAG_SHELL}) {
+        DAG_Contents& row = DAG_contents(type);
+        row.label = "TalgorithmDagUndo::deleteSplineBranch";
+        row.free = freeRecords;
+        row.belongTo = [](Dag_node* node, void*) { DAG_relink_spline_surfaces(node); };
+        row.bytes = bytesOfRecords;
+        row.copy = copyRecords;
+    }
+    return true;
+}();
+
+}  // namespace

@@ -1,0 +1,149 @@
+#include "scene/shapes/polysets.h"
+#include "scene/look/display_modes.h"
+
+#include <memory>
+#include <utility>
+
+#include "events/events.h"
+#include "scene/contents.h"
+#include "scene/contents_swap.h"
+#include "scene/edits.h"
+#include "scene/undo.h"
+
+namespace {
+
+MeshPair* pairOf(const Dag_node* node) {
+    return DAG_get_type(node) == DAG_POLYSET ? static_cast<MeshPair*>(node->down) : nullptr;
+}
+
+Dag_node* newNode(MeshPair polygons, const char* name, const char* label) {
+    Dag_node* node = DAG_new_node(name ? name : "polyset");
+    DAG_swap_contents(node, DAG_POLYSET, new MeshPair(polygons), label);
+    pk_reset_display_toggles(node);
+    return node;
+}
+
+bool canTakePolygons(const Dag_node* node) {
+    const uint32_t type = DAG_get_type(node);
+    return type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED ||
+           type == DAG_POLYSET;
+}
+
+/// The render information stays with what the node shows, on the way back too.
+class dagPassRenderInfo final : public qxDMD::UndoCommand<dagPassRenderInfo> {
+ public:
+    dagPassRenderInfo(qxUndo::Group* group, const char* label, PS_Polyset* from, PS_Polyset* to)
+        : UndoCommand(group, label), m_from(from), m_to(to) {
+        declare(from);
+        declare(to);
+    }
+    bool apply() override { return DAG_polygonRooms.moveRenderInfo(m_from, m_to), true; }
+    bool undo() override { return DAG_polygonRooms.moveRenderInfo(m_to, m_from), true; }
+
+ private:
+    PS_Polyset* m_from;
+    PS_Polyset* m_to;
+};
+
+/// The new polyset is drawn as the old one was; in place of something else, shaded.
+void inheritLook(PS_Polyset* from, PS_Polyset* to) {
+    for (const int mode : {1, 4, 16}) {
+        const bool on = from ? DAG_polygonRooms.getDrawMode(from, mode) : mode == 1;
+        DAG_polygonRooms.setDrawMode(to, mode, on);
+    }
+    if (from) qxHearthBase::runCommand<dagPassRenderInfo>("DAG_replace_polyset", from, to);
+}
+
+}  // namespace
+
+Dag_node* DAG_new_mesh(MO_Mesh* mesh, const char* name) {
+    return mesh ? newNode({mesh, nullptr}, name, "TalgorithmDagUndo::addMesh") : nullptr;
+}
+
+Dag_node* DAG_new_polyset(PS_Polyset* polyset, const char* name) {
+    return polyset ? newNode({nullptr, polyset}, name, "DAG_new_polyset") : nullptr;
+}
+
+Dag_node* DAG_replace_mesh(Dag_node* node, MO_Mesh* mesh, const char* name) {
+    if (!mesh || mesh == DAG_get_mesh(node)) return mesh ? node : nullptr;
+    if (!node) return DAG_new_mesh(mesh, name);
+    if (canTakePolygons(node))
+        DAG_swap_contents(node, DAG_POLYSET, new MeshPair{mesh, nullptr}, "DAG_replace_mesh");
+    return node;
+}
+
+Dag_node* DAG_replace_polyset(Dag_node* node, PS_Polyset* polyset, const char* name) {
+    if (!polyset || polyset == DAG_get_polyset(node)) return polyset ? node : nullptr;
+    if (!node) return DAG_new_polyset(polyset, name);
+    if (!canTakePolygons(node)) return node;
+
+    if (DAG_get_type(node) == DAG_POLYSET)
+        inheritLook(DAG_get_polyset(node), polyset);
+    else
+        for (const int mode : {4, 128}) DAG_polygonRooms.setDrawMode(polyset, mode, false);
+    DAG_swap_contents(node, DAG_POLYSET, new MeshPair{nullptr, polyset}, "DAG_replace_polyset");
+    return node;
+}
+
+void DAG_remove_polyset(Dag_node* node) {
+    if (DAG_get_polyset(node)) DAG_swap_contents(node, DAG_GROUP_EMPTY, nullptr, "DAG_remove_polyset");
+}
+
+// ---- Without undo
+
+MO_Mesh* DAG_steal_mesh(Dag_node* node) {
+    if (!DAG_get_mesh(node)) return nullptr;
+    dag_register_undo_call("DAG_steal_mesh", false);
+    return std::exchange(pairOf(node)->mesh, DAG_polygonRooms.makeMesh());
+}
+
+PS_Polyset* DAG_steal_polyset(Dag_node* node) {
+    if (!DAG_get_polyset(node)) return nullptr;
+    dag_register_undo_call("DAG_steal_polyset", false);
+    return std::exchange(pairOf(node)->polyset, nullptr);
+}
+
+void DAG_delete_polyset(Dag_node* node) {
+    if (PS_Polyset* polyset = DAG_steal_polyset(node)) DAG_polygonRooms.freePolyset(polyset, node);
+    if (MO_Mesh* mesh = DAG_steal_mesh(node)) DAG_polygonRooms.freeMesh(mesh);
+}
+
+// ---- What the scene's other edits must know of polygons
+
+namespace {
+
+void freePair(Dag_node* node, void* contents) {
+    const std::unique_ptr<MeshPair> pair(static_cast<MeshPair*>(contents));
+    if (pair->polyset) DAG_polygonRooms.freePolyset(pair->polyset, node);
+    if (pair->mesh) DAG_polygonRooms.freeMesh(pair->mesh);
+    qxHearthBase::undoForget(pair.get());
+}
+
+size_t bytesOfPair(const Dag_node* node) {
+    const PS_Polyset* polyset = DAG_get_polyset(node);
+    const MO_Mesh* mesh = DAG_get_mesh(node);
+    return sizeof(MeshPair) + (polyset ? DAG_polygonRooms.bytesOfPolyset(polyset) : 0) +
+           (mesh ? DAG_polygonRooms.bytesOfMesh(mesh) : 0);
+}
+
+bool copyPair(const Dag_node* from, Dag_node* to) {
+    const PS_Polyset* polyset = DAG_get_polyset(from);
+    const MO_Mesh* mesh = DAG_get_mesh(from);
+    if (!polyset && !mesh) return false;
+    auto* copy = new MeshPair;
+    if (polyset) copy->polyset = DAG_polygonRooms.copyPolyset(polyset);
+    if (mesh) copy->mesh = DAG_polygonRooms.copyMesh(mesh);
+    DAG_swap_contents(to, DAG_POLYSET, copy, "DAG_copy_contents");
+    return true;
+}
+
+[[maybe_unused]] const bool contentsKnown = [] {
+    DAG_Contents& row = DAG_contents(DAG_POLYSET);
+    row.label = "TalgorithmDagUndo::deletePolyset";
+    row.free = freePair;
+    row.bytes = bytesOfPair;
+    row.copy = copyPair;
+    return true;
+}();
+
+}  // namespace

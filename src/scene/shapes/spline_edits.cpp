@@ -1,0 +1,198 @@
+#include "scene/shapes/spline_edits.h"
+
+#include <utility>
+#include <vector>
+
+#include "application/redraw.h"
+#include "events/events.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/knots.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/described/described_curves.h"
+#include "scene/node.h"
+#include "scene/shapes/few_numbers.h"
+#include "scene/undo.h"
+
+namespace {
+
+/// All that an edit can change about a spline.
+class SplineState {
+ public:
+    explicit SplineState(zq_spline& s)
+        : m_type(s.type),
+          m_degree(s.degree),
+          m_spans(s.spans),
+          m_rational(s.rational),
+          m_form(s.form),
+          m_knots(s.knots),
+          m_cvs(s.cvs) {
+        // Nodes that nobody knows needn't come back as the same ones.
+        if (s.nodes || qxHearthBase::undoGetGroup()) m_nodes = nurbs::nodeOrder(s);
+    }
+
+    /// For the state before an edit that is done: forgets what the spline has still.
+    void keepDifference(zq_spline& s) {
+        const bool sameMake = m_type == s.type && m_degree == s.degree && m_spans == s.spans &&
+                              m_rational == s.rational && m_form == s.form && m_knots == s.knots;
+        if (!sameMake || m_nodes != nurbs::nodeOrder(s)) return;
+        m_few = FewNumbers::of(m_cvs, s.cvs);
+        if (!m_few) return;
+        for (std::vector<double>* numbers : {&m_knots, &m_cvs}) *numbers = std::vector<double>();
+        m_nodes = std::vector<zq_cnode*>();
+    }
+
+    void exchange(zq_spline& s) {
+        if (m_few) {
+            m_few->exchange(s.cvs);
+            return zq_boxdel(&s);
+        }
+        const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(s);
+        std::swap(m_type, s.type);
+        std::swap(m_degree, s.degree);
+        std::swap(m_spans, s.spans);
+        std::swap(m_rational, s.rational);
+        std::swap(m_form, s.form);
+        m_knots.swap(s.knots);
+        m_cvs.swap(s.cvs);
+        nurbs::restoreNodeOrder(s, std::exchange(m_nodes, nodes));
+        zq_boxdel(&s);
+    }
+
+    size_t bytes() const {
+        if (m_few) return m_few->bytes();
+        return (m_knots.capacity() + m_cvs.capacity()) * sizeof(double) +
+               m_nodes.capacity() * sizeof(zq_cnode*);
+    }
+
+ private:
+    int m_type, m_degree, m_spans, m_rational;
+    ZqForm m_form;
+    std::vector<double> m_knots, m_cvs;
+    std::vector<zq_cnode*> m_nodes;
+    std::optional<FewNumbers> m_few;  ///< in place of the arrays
+};
+
+/// The list of attributes that the spline has in the other state.
+class OtherAttributes {
+ public:
+    explicit OtherAttributes(Attributes* list) : m_list(list) {}
+    OtherAttributes(OtherAttributes&& other) noexcept : m_list(std::exchange(other.m_list, nullptr)) {}
+    ~OtherAttributes() { MO_free_attribute_list(m_list); }
+
+    /// Gets those of the present state and answers the others.
+    Attributes* exchange(Attributes* present) {
+        for (Attributes* record = present; record; record = record->next) MSG_send_attributes_deleted(record);
+        return std::exchange(m_list, present);
+    }
+
+ private:
+    Attributes* m_list;
+};
+
+/// The values that the spline's attributes have in the other state.
+class OtherValues {
+ public:
+    explicit OtherValues(const Attributes* list) : m_values(MO_copy_attribute_list(list)) {}
+    OtherValues(OtherValues&& other) noexcept : m_values(std::exchange(other.m_values, nullptr)) {}
+    ~OtherValues() { MO_free_attribute_list(m_values); }
+
+    Attributes* exchange(Attributes* present) {
+        Attributes* theirs = present;
+        for (Attributes* ours = m_values; ours && theirs; ours = ours->next, theirs = theirs->next)
+            MO_exchange_attribute_values(ours, theirs);
+        return present;
+    }
+
+ private:
+    Attributes* m_values;
+};
+
+/// An edit that has already happened when its command is made.
+template <class Description>
+class dagEditSpline final : public qxDMD::UndoCommand<dagEditSpline<Description>> {
+ public:
+    dagEditSpline(qxUndo::Group* group, const char* label, Spline_surface* ss, SplineState before,
+                  Description description)
+        : qxDMD::UndoCommand<dagEditSpline>(group, label),
+          m_record(ss),
+          m_other(std::move(before)),
+          m_description(std::move(description)) {
+        this->declare(ss->node);
+        this->declare(ss);
+    }
+    bool apply() override {
+        if (this->hasBeenDone()) return exchange();
+        show();
+        return true;
+    }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes(); }
+
+ private:
+    bool exchange() {
+        auto* spline = reinterpret_cast<zq_spline*>(m_record->geometry);
+        // They hang on the first control vertex, which may be another one in the other state.
+        Attributes* present = MO_detach_attributes(spline);
+        m_other.exchange(*spline);
+        MO_attach_attribute(spline, m_description.exchange(present));
+        MSG_send_dag_modified_geometry(m_record->node);
+        show();
+        return true;
+    }
+    void show() {
+        m_record->drawCache.reset();
+        create_itermats(m_record->node);
+        dag_undo_refresh(m_record->node);
+    }
+
+    Spline_surface* m_record;
+    SplineState m_other;
+    Description m_description;
+};
+
+template <class Description>
+void file(Spline_surface* ss, SplineState before, Description description) {
+    if (!ss->node) return;
+    if (qxHearthBase::undoGetGroup()) before.keepDifference(*DAG_ss_get_zq_spline(ss));
+    constexpr const char* kLabel = "DAG_edit_zq_spline";
+    VO_undo_call_supported(kLabel);
+    qxHearthBase::runCommand<dagEditSpline<Description>>(kLabel, ss, std::move(before),
+                                                         std::move(description));
+}
+
+}  // namespace
+
+bool DAG_edit_zq_spline(Spline_surface* ss, const std::function<bool(zq_spline*)>& edit,
+                        Attributes* description) {
+    OtherAttributes attributes(description);
+    zq_spline* spline = DAG_ss_get_zq_spline(ss);
+    if (!spline) return false;
+    SplineState state(*spline);
+    Attributes* former = MO_detach_attributes(spline);
+    if (!edit(spline)) {
+        state.exchange(*spline);
+        MO_attach_attribute(spline, former);
+        return false;
+    }
+    MO_attach_attribute(spline, attributes.exchange(former));
+    zq_boxdel(spline);
+    file(ss, std::move(state), std::move(attributes));
+    return true;
+}
+
+bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes*)>& edit) {
+    zq_spline* spline = DAG_ss_get_zq_spline(ss);
+    Attributes* list = MO_spline_first_attribute(spline);
+    if (!list) return false;
+    OtherValues values(list);
+    SplineState state(*spline);
+    zq_spline* built = edit(list) ? MO_spline_from_attributes(list, spline->degree) : nullptr;
+    if (!built || zq_bs_transfer(&built, spline) != 0) {
+        zq_delete(&built);
+        values.exchange(list);
+        return false;
+    }
+    zq_boxdel(spline);
+    file(ss, std::move(state), std::move(values));
+    return true;
+}

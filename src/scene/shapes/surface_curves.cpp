@@ -1,0 +1,479 @@
+#include "scene/shapes/surface_curves.h"
+
+#include <utility>
+
+#include "application/lists.h"
+#include "base/memory.h"
+#include "construction/trim_records.h"
+#include "events/events.h"
+#include "events/scene_access.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/rings.h"
+#include "picking/pick_lists.h"
+#include "scene/contents_swap.h"
+#include "scene/edits.h"
+#include "scene/hanging/hangers.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/geometry_change.h"
+#include "scene/undo.h"
+#include "scene/upper_rooms.h"
+#include "shapes/faces.h"
+#include "universe/universe.h"
+
+using qxHearthBase::runCommand;
+
+namespace {
+
+/// The geometry record of a surface node; null for all others.
+Spline_surface* surfaceRecord(const Dag_node* node) {
+    const uint32_t type = DAG_get_type(node);
+    const bool isSurface =
+        type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
+    return isSurface ? static_cast<Spline_surface*>(node->down) : nullptr;
+}
+
+bool canLieOn(const Dag_node* node, const zq_spline* spline) {
+    return DAG_get_zq_surface(node) && spline && spline->spans >= 0;
+}
+
+}  // namespace
+
+// ---- Reading
+
+MO_Curve_on_Surface* DAG_get_curves_on_surface(const Dag_node* node) {
+    const Spline_surface* ss = surfaceRecord(node);
+    return ss ? ss->curvesOnSurface : nullptr;
+}
+
+MO_Curve_on_Surface* DAG_get_curve_on_surface_n(const Dag_node* node, int n) {
+    return VO_ll_nth(DAG_get_curves_on_surface(node), n < 1 ? 0 : n - 1);
+}
+
+zq_spline* DAG_cos_get_spline(const MO_Curve_on_Surface* cos) {
+    return cos ? cos->spline : nullptr;
+}
+
+zq_spline* DAG_get_cos_spline_n(const Dag_node* node, int n) {
+    return DAG_cos_get_spline(DAG_get_curve_on_surface_n(node, n));
+}
+
+int DAG_count_curves_on_surface(const MO_Curve_on_Surface* cos) {
+    int position = 0;
+    for (; cos; cos = cos->prev) ++position;
+    return position;
+}
+
+MO_Curve_on_Surface* DAG_find_curve_on_surface(const Dag_node* node, const zq_spline* spline) {
+    if (!spline) return nullptr;
+    MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(node);
+    while (cos && cos->spline != spline) cos = cos->next;
+    return cos;
+}
+
+MO_Curve_on_Surface* DAG_find_curve_on_surface(const Dag_node* node, const zq_cnode* cv) {
+    return cv ? DAG_find_curve_on_surface(node, cv->spline) : nullptr;
+}
+
+int DAG_cos_index_of_cv(const Dag_node* node, const zq_cnode* cv) {
+    return DAG_count_curves_on_surface(DAG_find_curve_on_surface(node, cv));
+}
+
+bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos) {
+    return cos && cos->spline && cos->spline->spans > 0 && (cos->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
+}
+
+namespace {
+
+/// Picked items name a curve by its spline or by one of its control nodes.
+[[maybe_unused]] const bool eventsFindCurves = [] {
+    MSG_sceneAccess.curveOnSurface = [](Dag_node* node, void* item) {
+        MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(node);
+        for (; cos && cos->spline != item; cos = cos->next)
+            for (zq_cnode* cv = cos->spline && cos->spline->nodes ? startt_node(cos->spline) : nullptr; cv;
+                 cv = cv->next)
+                if (cv == item) return cos;
+        return cos;
+    };
+    return true;
+}();
+
+}  // namespace
+
+// ---- Undoable edits
+
+namespace {
+
+/// Puts a curve into its surface's list, or takes it out. The node's type follows.
+class dagCurveOnSurfaceUndo final : public qxDMD::UndoCommand<dagCurveOnSurfaceUndo> {
+ public:
+    /// `ss` is the surface's geometry record, `n` the curve's position in its list, or where it is to stand.
+    dagCurveOnSurfaceUndo(qxUndo::Group* group, const char* label, Spline_surface* ss,
+                          MO_Curve_on_Surface* cos, int n, bool adds)
+        : UndoCommand(group, label), m_surface(ss), m_curve(cos), m_n(n), m_adds(adds) {
+        declare(ss->node);
+        declare(ss);
+        declare(cos);
+    }
+    ~dagCurveOnSurfaceUndo() override {
+        if (!holdsCurve()) return;
+        MO_trim_record_forget_cos(m_surface->trimInfo.get(), m_curve);
+        MO_cos_free(&m_curve);
+    }
+
+    bool apply() override {
+        m_typeBefore = DAG_get_type(m_surface->node);
+        m_adds ? link() : unlink();
+        const qxHearthBase::Unrecorded byThisCommand;
+        DAG_update_trim_info(m_surface->node);
+        return announce();
+    }
+    bool undo() override {
+        m_adds ? unlink() : link();
+        DAG_put_type(m_surface->node, m_typeBefore);
+        return announce();
+    }
+    size_t getNumBytesUsed() const override {
+        return sizeof(*this) + (holdsCurve() ? sizeof(*m_curve) + DAG_zq_bytes(m_curve->spline) : 0);
+    }
+
+ private:
+    bool holdsCurve() const { return m_adds ? lastWasUndoIt() : lastWasDoIt(); }
+    void link() {
+        VO_ll_insert(m_surface->curvesOnSurface, m_curve, VO_ll_nth(m_surface->curvesOnSurface, m_n - 1));
+        m_curve->surfaceNode = m_surface->node;
+    }
+    void unlink() { VO_ll_remove(m_surface->curvesOnSurface, m_curve); }
+
+    bool announce() {
+        const bool isIn = m_curve->prev || m_surface->curvesOnSurface == m_curve;
+        if (!isIn) {
+            m_curve->flags |= COS_LEAVING;
+            MSG_send_cos_deleted(m_curve);
+            m_curve->flags &= ~COS_LEAVING;
+            m_curve->surfaceNode = nullptr;
+        } else if (hasBeenDone()) {
+            MSG_send_cos_undeleted(m_curve);
+            MSG_send_cos_modified(m_curve);
+        } else {
+            MSG_send_cos_created(m_curve);
+        }
+        dag_undo_refresh(m_surface->node);
+        return true;
+    }
+
+    Spline_surface* m_surface;
+    MO_Curve_on_Surface* m_curve;
+    int m_n;
+    bool m_adds;
+    uint32_t m_typeBefore = 0;
+};
+
+class dagCurveOnSurfaceUndoReplace final : public qxDMD::UndoCommand<dagCurveOnSurfaceUndoReplace> {
+ public:
+    dagCurveOnSurfaceUndoReplace(qxUndo::Group* group, const char* label, MO_Curve_on_Surface* cos,
+                                 zq_spline* spline, bool lends)
+        : UndoCommand(group, label), m_curve(cos), m_change(spline, lends) {
+        declare(cos->surfaceNode);
+        declare(cos);
+    }
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
+
+ private:
+    bool exchange() {
+        zq_ob* spline = m_curve->spline;
+        m_change.exchange(spline);
+        m_curve->spline = static_cast<zq_spline*>(spline);
+        m_curve->flags |= COS_CHANGED;
+        MSG_send_cos_modified(m_curve);
+        DAG_upperRooms.drawCurvesOnSurface(m_curve->surfaceNode);
+        dag_undo_refresh(m_curve->surfaceNode);
+        return true;
+    }
+
+    MO_Curve_on_Surface* m_curve;
+    GeometryChange m_change;
+};
+
+}  // namespace
+
+MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spline) {
+    if (!canLieOn(node, spline)) return nullptr;
+    DAG_upperRooms.curvesFromTrimEdges(node);
+
+    Spline_surface* ss = surfaceRecord(node);
+    auto* cos = qx::newRecord<MO_Curve_on_Surface>();  // announced once it lies on the surface
+    DAG_prepare_zq_spline(spline);
+    cos->spline = spline;
+    cos->trimStage = DAG_get_trim_face_list(node);
+
+    constexpr const char* kLabel = "TalgorithmDagUndo::createCurveOnSurface";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagCurveOnSurfaceUndo>(kLabel, ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    return cos;
+}
+
+bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
+    if (!cos || cos->surfaceNode || !canLieOn(node, cos->spline)) return false;
+    DAG_upperRooms.curvesFromTrimEdges(node);
+    Spline_surface* ss = surfaceRecord(node);
+    cos->trimStage = DAG_get_trim_face_list(node);
+    constexpr const char* kLabel = "DAG_add_curve_on_surface";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagCurveOnSurfaceUndo>(kLabel, ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    return true;
+}
+
+void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
+    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
+    if (!cos) return;
+    constexpr const char* kLabel = "TalgorithmDagUndo::deleteCurveOnSurface";
+    VO_undo_call_supported(kLabel);
+    runCommand<dagCurveOnSurfaceUndo>(kLabel, surfaceRecord(node), cos, DAG_count_curves_on_surface(cos),
+                                      false);
+}
+
+void DAG_delete_curves_on_surface(Dag_node* node) {
+    while (DAG_get_curves_on_surface(node)) DAG_delete_curve_on_surface_n(node, 1);
+}
+
+void DAG_delete_loose_curves_on_surface() {
+    PK_clear_picks();
+    const auto deleteLooseOnes = [](Dag_node* node) {
+        for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
+            if (!DAG_upperRooms.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
+                DAG_delete_curve_on_surface_n(node, DAG_count_curves_on_surface(cos));
+    };
+    for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
+}
+
+void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
+    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
+    if (!cos || !spline || cos->spline == spline) return;
+    DAG_prepare_zq_spline(spline);
+    const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
+    const char* label = lends ? "TalgorithmDagUndo::replaceCurveOnSurfaceInplace"
+                              : "TalgorithmDagUndo::replaceCurveOnSurface";
+    VO_undo_call_supported(label);
+    runCommand<dagCurveOnSurfaceUndoReplace>(label, cos, spline, lends);
+}
+
+// ---- Records
+
+MO_Curve_on_Surface* MO_cos_alloc(Dag_node* node) {
+    auto* cos = qx::newRecord<MO_Curve_on_Surface>();
+    if (MO_cos_append_list(node, surfaceRecord(node), cos)) DAG_update_trim_info(node);
+    MSG_send_cos_created(cos);
+    return cos;
+}
+
+MO_Curve_on_Surface* MO_cos_create(Dag_node* node, zq_spline* spline, bool copy, bool lowPrecision,
+                                   void* ownerKey) {
+    if (!canLieOn(node, spline)) return nullptr;
+    if (copy) spline = zq_copy(spline);
+    DAG_prepare_zq_spline(spline);
+    if (spline->degree != 1) zq_set_deg_bs(spline, 3);
+    spline->type = 0;
+
+    MO_Curve_on_Surface* cos = MO_cos_alloc(node);
+    cos->spline = spline;
+    cos->ownerKey = ownerKey;
+    if (lowPrecision) cos->precision[0] = cos->precision[1] = 2;
+    return cos;
+}
+
+bool MO_cos_append_list(Dag_node* node, Spline_surface* ss, MO_Curve_on_Surface* chain) {
+    if (!node || !ss || !chain) return false;
+    MO_cos_list_set_surface_node(chain, node);
+    if (MO_Curve_on_Surface* last = VO_ll_last(ss->curvesOnSurface)) {
+        last->next = chain;
+        chain->prev = last;
+    } else {
+        ss->curvesOnSurface = chain;
+    }
+    DAG_get_trim_face(node, true);
+    chain->trimStage = DAG_get_trim_face_list(node);
+    return true;
+}
+
+void MO_cos_list_set_surface_node(MO_Curve_on_Surface* list, Dag_node* node) {
+    for (; list; list = list->next) list->surfaceNode = node;
+}
+
+MO_Curve_on_Surface* MO_cos_copy(const MO_Curve_on_Surface* cos) {
+    if (!cos) return nullptr;
+    MO_Curve_on_Surface* copy = MO_cos_alloc(nullptr);
+    copy->flags = cos->flags;
+    copy->displayValue = cos->displayValue;
+    copy->spline = zq_copy(cos->spline);
+    std::copy(std::begin(cos->precision), std::end(cos->precision), copy->precision);
+    for (int i : {0, 1}) std::copy(std::begin(cos->points[i]), std::end(cos->points[i]), copy->points[i]);
+    std::copy(std::begin(cos->uvPoint), std::end(cos->uvPoint), copy->uvPoint);
+    copy->trimStage = cos->trimStage;
+    return copy;
+}
+
+void MO_cos_copy_list(const Spline_surface* from, Spline_surface* to) {
+    if (!from || !to || !from->curvesOnSurface) return;
+    MO_Curve_on_Surface* last = VO_ll_last(to->curvesOnSurface);
+    for (const MO_Curve_on_Surface* cos = from->curvesOnSurface; cos; cos = cos->next) {
+        if (MO_cos_is_internal(cos)) continue;
+        MO_Curve_on_Surface* copy = MO_cos_copy(cos);
+        copy->surfaceNode = to->node;
+        copy->flags |= COS_CHANGED;
+        VO_ll_append(last ? last : to->curvesOnSurface, copy);
+        last = copy;
+    }
+    DAG_upperRooms.drawCurvesOnSurface(to->node);
+}
+
+void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to) {
+    if (!DAG_get_curves_on_surface(from) || !DAG_get_zq_surface(to)) return;
+    VO_undo_call_unsupported("DAG_copy_curves_on_surface", false);
+    MO_cos_copy_list(surfaceRecord(from), surfaceRecord(to));
+}
+
+void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
+    if (!cos || !spline) return;
+    zq_spline* copy = zq_copy(spline);
+    if (copy->dim < 3) zq_bs_dim_up(copy, 0);
+    zq_delete(&cos->spline);
+    cos->spline = copy;
+    cos->flags |= COS_CHANGED;
+}
+
+void MO_cos_take(MO_Curve_on_Surface* cos) {
+    Dag_node* node = cos->surfaceNode;
+    if (!node) return;
+    VO_undo_call_unsupported("MO_cos_take");
+    VO_ll_remove(surfaceRecord(node)->curvesOnSurface, cos);
+    cos->surfaceNode = nullptr;
+    DAG_update_trim_info(node);
+    dag_undo_refresh(node);
+}
+
+void MO_cos_free(MO_Curve_on_Surface** handle) {
+    MO_Curve_on_Surface* cos = handle ? *handle : nullptr;
+    if (!cos || (cos->flags & COS_LEAVING)) return;
+    cos->flags |= COS_LEAVING;
+    MSG_send_cos_destroyed(cos);
+
+    Dag_node* node = cos->surfaceNode;
+    Spline_surface* ss = surfaceRecord(node);
+    MO_Curve_on_Surface* unlisted = nullptr;
+    VO_ll_remove(ss ? ss->curvesOnSurface : unlisted, cos);
+    if (ss) {
+        MO_trim_record_forget_cos(ss->trimInfo.get(), cos);
+        DAG_update_trim_info(node);
+    }
+    zq_delete(&cos->spline);
+    free_hanger_list(cos->hangers);
+    qxHearthBase::undoForget(cos);
+    qx::freeRecord(cos);
+    *handle = nullptr;
+}
+
+void MO_cos_free_list(MO_Curve_on_Surface** list) {
+    if (!list) return;
+    for (MO_Curve_on_Surface* cos : VO_ll_items(std::exchange(*list, nullptr))) MO_cos_free(&cos);
+}
+
+// ---- Trim data
+
+Trim_info* DAG_get_trim_face(const Dag_node* node, bool create) {
+    Spline_surface* ss = surfaceRecord(node);
+    if (!ss) return nullptr;
+    if (!ss->trimInfo && create) ss->trimInfo = std::make_unique<Trim_info>();
+    return ss->trimInfo.get();
+}
+
+zq_face* DAG_get_first_trim_region(const Dag_node* node) {
+    if (DAG_get_type(node) == DAG_SHELL) return DAG_get_shell_first_face(node);
+    return DAG_ss_get_first_trim_region(surfaceRecord(node));
+}
+
+int DAG_get_trim_face_count(const Dag_node* node) {
+    const Trim_info* trims = DAG_get_trim_face(node);
+    return trims ? trims->currentStage : 0;
+}
+
+int DAG_get_trim_face_list(const Dag_node* node) {
+    const Trim_info* trims = DAG_get_trim_face(node);
+    return trims ? trims->stageCount : 0;
+}
+
+bool DAG_add_zq_face(Dag_node* node, zq_face* face) {
+    zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface || !face) return false;
+    VO_undo_call_unsupported("DAG_add_zq_face", false);
+    zq_leave_ring(face);
+    TR_setFaceSurface(face, surface);
+    MO_face_ring_insert(DAG_get_trim_face(node, true), face);
+    DAG_update_trim_info(node);
+    return true;
+}
+
+void DAG_copy_zq_faces(const Dag_node* from, Dag_node* to) {
+    if (!DAG_get_zq_surface(from) || !DAG_get_zq_surface(to)) return;
+    zq_face* copies = TR_face_list_copy(DAG_get_first_trim_region(from));
+    zq_empty_ring(copies, [&](zq_face* face) { DAG_add_zq_face(to, face); });
+}
+
+Trim_info* MO_copy_trim_faces(Dag_node* node, const Trim_info* trims) {
+    zq_surface* surface = DAG_get_zq_surface(node);
+    if (!surface || !trims) return nullptr;
+    VO_undo_call_unsupported("MO_copy_trim_faces", false);
+    std::unique_ptr<Trim_info> copy = MO_trim_record_copy(trims);  // the source may be the node's own
+    MO_trim_record_set_surface(copy.get(), surface);
+    surfaceRecord(node)->trimInfo = std::move(copy);
+    DAG_update_trim_info(node);
+    return DAG_get_trim_face(node);
+}
+
+zq_face* DAG_steal_zq_faces(Dag_node* node) {
+    Trim_info* trims = DAG_get_trim_face(node);
+    if (!trims) return nullptr;
+    VO_undo_call_unsupported("DAG_steal_zq_faces", false);
+    return std::exchange(trims->face, nullptr);
+}
+
+void DAG_delete_trim_info(Dag_node* node) {
+    Spline_surface* ss = surfaceRecord(node);
+    if (!ss) return;
+    VO_undo_call_unsupported("DAG_delete_trim_info", false);
+    ss->trimInfo.reset();
+}
+
+namespace {
+
+/// The user's own curves come before trims: they make a surface one with curves even where it is trimmed. Curves made
+/// of trim edges count while there is no trim they belong to.
+uint32_t typeOfSurface(const Spline_surface* ss) {
+    const Trim_info* trims = ss->trimInfo.get();
+    const bool hasFaces = trims && trims->face, hasSelectors = trims && !trims->selectors.empty();
+    for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next) {
+        const bool counts =
+            cos->flags & COS_TRIM_EDGE ? !hasFaces && !hasSelectors : !(cos->flags & COS_INTERNAL);
+        if (counts) return DAG_SURFACE_WITH_CURVES;
+    }
+    return hasFaces || (hasSelectors && trims->stageCount > 0) ? DAG_SURFACE_TRIMMED : DAG_SURFACE;
+}
+
+}  // namespace
+
+void DAG_update_trim_info(Dag_node* node) {
+    if (!DAG_get_zq_surface(node)) return;
+    Spline_surface* ss = surfaceRecord(node);
+    if (ss->curvesOnSurface) {
+        const Trim_info* trims = DAG_get_trim_face(node, true);
+        if (!trims->face && trims->selectors.empty())
+            for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
+                cos->flags &= ~COS_TRIM_EDGE;
+    }
+    const uint32_t type = typeOfSurface(ss);
+    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+        DAG_set_type(each, type);
+}

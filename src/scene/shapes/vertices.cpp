@@ -1,0 +1,228 @@
+#include "scene/shapes/vertices.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "events/events.h"
+#include "geometry/transforms.h"
+#include "meshes/polyset.h"
+#include "nurbs/build.h"
+#include "nurbs/transform.h"
+#include "scene/described/curve_attributes.h"
+#include "scene/flags.h"
+#include "scene/item_kinds.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "scene/shapes/spline_edits.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+
+// ---- Owners
+
+namespace {
+
+/// Calls `visit` with each object of a node that vertices belong to.
+template <class Visit>
+void forEachShape(const Dag_node* node, Visit visit) {
+    for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) visit(ss->geometry);
+    if (const PS_Polyset* polyset = DAG_get_polyset(node)) visit(polyset);
+}
+
+/// What the nodes held when somebody last looked. Nothing tells of changes, so each answer is checked.
+struct {
+    std::unordered_map<const void*, Dag_node*> of;
+    uint64_t freedCount = 0;
+} owners;
+
+const void* shapeOf(int kind, const void* item) {
+    if (kind == ITEM_CURVE_CV) return static_cast<const zq_cnode*>(item)->spline;
+    if (kind == ITEM_SURFACE_CV) return static_cast<const zq_snode*>(item)->surface;
+    return DAG_polygonRooms.polysetOfVertex ? DAG_polygonRooms.polysetOfVertex(item) : nullptr;
+}
+
+Dag_node* knownOwner(const void* shape) {
+    if (owners.freedCount != DAG_get_freed_count()) return nullptr;
+    const auto found = owners.of.find(shape);
+    if (found == owners.of.end() || DAG_get_state_0040(found->second)) return nullptr;
+    bool isThere = false;
+    forEachShape(found->second, [&](const void* each) { isThere |= each == shape; });
+    return isThere ? DAG_get_first_instance(found->second) : nullptr;
+}
+
+}  // namespace
+
+void MO_cache_node_owners(Dag_node* node) {
+    if (const uint64_t count = DAG_get_freed_count(); owners.freedCount != count) {
+        owners.of.clear();
+        owners.freedCount = count;
+    }
+    DAG_for_each_below(node, [](Dag_node* below) {
+        forEachShape(below, [below](const void* shape) { owners.of[shape] = below; });
+    });
+}
+
+Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status) {
+    const auto answer = [status](MO_OwnerStatus how, Dag_node* node = nullptr) {
+        if (status) *status = how;
+        return node;
+    };
+    if (!item) return answer(MO_OWNER_NO_ITEM);
+    if (kind != ITEM_CURVE_CV && kind != ITEM_SURFACE_CV && kind != ITEM_MESH_VERTEX)
+        return answer(MO_OWNER_OTHER_KIND);
+
+    const void* shape = shapeOf(kind, item);
+    Dag_node* owner = knownOwner(shape);
+    if (!owner) {
+        owners.of.clear();
+        for (Dag_node* top = VO_getWorld(); top; top = top->next) MO_cache_node_owners(top);
+        owner = knownOwner(shape);
+    }
+    return owner ? answer(MO_OWNER_FOUND, owner) : answer(MO_OWNER_NONE);
+}
+
+// ---- Points
+
+void MO_points_to_world(const Dag_node* node, std::span<qxLinear::Point> points) {
+    const AffineMatrix matrix = MO_true_global_affine(node, true);
+    for (qxLinear::Point& point : points) point = point * matrix;
+}
+
+void MO_points_to_local(const Dag_node* node, std::span<qxLinear::Point> points) {
+    const AffineMatrix matrix = MO_true_inverse_global_affine(node, true);
+    for (qxLinear::Point& point : points) point = point * matrix;
+}
+
+namespace {
+
+Spline_surface* recordOf(const Dag_node* node, const zq_ob* shape) {
+    Spline_surface* ss = DAG_get_spline_surface(node);
+    while (ss && ss->geometry != shape) ss = ss->next;
+    return ss;
+}
+
+/// Periodic geometry repeats its first vertices at its end.
+int vertexCount(ZqForm form, int spans, int cvs) {
+    return form == ZQ_FORM_PERIODIC ? spans : cvs;
+}
+
+bool moveCurveCv(const zq_cnode* cv, const Dag_node* node, const qxLinear::HPoint& place) {
+    Spline_surface* const ss = recordOf(node, cv->spline);
+    const int index = ss ? zq_cv_index(cv) : -1;
+    return index >= 0 && DAG_edit_zq_spline(ss, [&](zq_spline* spline) {
+               const int apart = vertexCount(spline->form, spline->spans, spline->cvCount());
+               for (int i = index % apart; i < spline->cvCount(); i += apart)
+                   std::copy_n(place.data(), 4, spline->cv(i));
+               return true;
+           });
+}
+
+bool moveSurfaceCv(const zq_snode* cv, Dag_node* node, const qxLinear::HPoint& place) {
+    int atU = 0, atV = 0;
+    if (!recordOf(node, cv->surface) || !zq_cv_place(cv, atU, atV)) return false;
+    zq_surface* changed = zq_copy(cv->surface);
+    const auto &u = changed->u, &v = changed->v;
+    const int apartU = vertexCount(u.form, u.spans, u.cvCount()),
+              apartV = vertexCount(v.form, v.spans, v.cvCount());
+    for (int j = atV % apartV; j < v.cvCount(); j += apartV)
+        for (int i = atU % apartU; i < u.cvCount(); i += apartU)
+            std::copy_n(place.data(), 4, changed->cv(i, j));
+    DAG_replace_zq_surface(node, changed);
+    return true;
+}
+
+bool moveMeshVertex(const PS_Vertex* vertex, Dag_node* node, const qxLinear::HPoint& place) {
+    PS_Polyset* const polyset = DAG_get_polyset(node);
+    if (!polyset || vertex->polyset != polyset) return false;
+    std::copy_n(place.data(), 3, polyset->getVertexPtr(vertex->index)->position);
+    return true;
+}
+
+}  // namespace
+
+bool MO_move_cv_world(int kind, void* item, Dag_node* node, const qxLinear::HPoint& place) {
+    if (!item || !node) return false;
+    const qxLinear::HPoint own = place * qxLinear::ProjMatrix(MO_inverse_global_affine(node, true));
+    bool moved = false;
+    if (kind == ITEM_CURVE_CV) moved = moveCurveCv(static_cast<zq_cnode*>(item), node, own);
+    if (kind == ITEM_SURFACE_CV) moved = moveSurfaceCv(static_cast<zq_snode*>(item), node, own);
+    if (kind == ITEM_MESH_VERTEX) moved = moveMeshVertex(static_cast<PS_Vertex*>(item), node, own);
+    if (moved) MSG_send_dag_modified_geometry(node);
+    return moved;
+}
+
+// ---- Geometry in the world
+
+struct MO_MovedCvs::Saved {
+    std::vector<std::pair<zq_ob*, std::vector<double>>> shapes;
+    PS_Polyset* polyset = nullptr;
+    std::vector<std::array<double, 3>> vertices;  ///< of the polyset
+};
+
+namespace {
+
+std::vector<double>* cvsOf(zq_ob* shape) {
+    if (!shape) return nullptr;
+    if (shape->kind == ZqKind::Spline) return &static_cast<zq_spline*>(shape)->cvs;
+    return shape->kind == ZqKind::Surface ? &static_cast<zq_surface*>(shape)->cvs : nullptr;
+}
+
+}  // namespace
+
+MO_MovedCvs::MO_MovedCvs(Dag_node* node, const AffineMatrix& matrix) : m_saved(std::make_unique<Saved>()) {
+    double m[4][4];
+    matrix.get(m);
+    for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
+        if (const std::vector<double>* cvs = cvsOf(ss->geometry)) {
+            m_saved->shapes.emplace_back(ss->geometry, *cvs);
+            zq_transform(ss->geometry, m);
+        }
+    m_saved->polyset = DAG_get_polyset(node);
+    for (int i = 0; m_saved->polyset && i < m_saved->polyset->numVertices(); ++i) {
+        double(&position)[3] = m_saved->polyset->getVertexPtr(i)->position;
+        m_saved->vertices.push_back(std::to_array(position));
+        std::copy_n((qxLinear::Point(position) * matrix).data(), 3, position);
+    }
+}
+
+MO_MovedCvs::MO_MovedCvs(MO_MovedCvs&&) noexcept = default;
+
+MO_MovedCvs::~MO_MovedCvs() {
+    if (!m_saved) return;
+    for (auto& [shape, cvs] : m_saved->shapes) {
+        std::copy(cvs.begin(), cvs.end(), cvsOf(shape)->begin());  // in place: control nodes point there
+        zq_boxdel(shape);
+    }
+    for (size_t i = 0; i < m_saved->vertices.size(); ++i)
+        std::ranges::copy(m_saved->vertices[i],
+                          m_saved->polyset->getVertexPtr(static_cast<int>(i))->position);
+}
+
+MO_MovedCvs MO_transform_node_cvs_to_world(Dag_node* node) {
+    return MO_MovedCvs(node, MO_global_affine(node, true));
+}
+
+MO_MovedCvs MO_transform_node_cvs(Dag_node* node, const AffineMatrix& matrix) {
+    return MO_MovedCvs(node, MO_global_affine(node, true) * matrix);
+}
+
+zq_spline* MO_copy_spline_transformed(const zq_spline* spline, const AffineMatrix& matrix,
+                                      bool withAttributes) {
+    zq_spline* copy = zq_copy(spline);
+    if (!copy) return nullptr;
+    if (withAttributes) MO_copy_spline_attributes(const_cast<zq_spline*>(spline), copy);
+    double m[4][4];
+    matrix.get(m);
+    MO_transform_zq_spline(m, copy);
+    return copy;
+}
+
+zq_spline* MO_copy_curve_transformed(const Dag_node* node, const Dag_path* path, bool withAttributes) {
+    if (DAG_get_type(node) != DAG_CURVE) return nullptr;
+    return MO_copy_spline_transformed(DAG_get_zq_spline(node), MO_path_global_affine(node, path, true),
+                                      withAttributes);
+}

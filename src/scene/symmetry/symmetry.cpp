@@ -1,0 +1,124 @@
+#include "scene/symmetry/symmetry.h"
+
+#include <ranges>
+
+#include "base/linear/shapes.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/graph.h"
+#include "scene/layers/layers.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/world_matrices.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/undo.h"
+#include "scene/walks/walkers.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+
+// ---- The pair
+
+namespace {
+
+Dag_node* newGroup(const char* name, const Dag_node* leaf) {
+    Dag_node* group = DAG_new_node(name);
+    MO_clear_created_in_cplane(group);
+    group->layer = leaf->layer;
+    DAG_set_templated(group, DAG_get_templated(leaf));
+    return group;
+}
+
+Dag_node* makePair(Dag_node* leaf) {
+    if (!DAG_is_not_group(leaf) || DAG_is_instanced(leaf)) return nullptr;
+    Dag_node* left = newGroup("left_sym", leaf);
+    Dag_node* right = newGroup("right_sym", leaf);
+    DAG_insert_beside(leaf, left);
+    DAG_group_general(left, leaf, false, true);
+    DAG_insert_instance(left, right);
+    DAG_set_left_symmetric(left, true);
+    DAG_set_right_symmetric(right, true);
+    MO_symm_mirror_transform(right);
+    return right;
+}
+
+Dag_node* removePair(Dag_node* leaf) {
+    Dag_node* left = DAG_get_parent(leaf);
+    if (!DAG_get_symmetric(left)) return nullptr;
+    Dag_node* right = DAG_get_right_symmetric(left->nextInstance) ? left->nextInstance : nullptr;
+    DAG_group_node_beside(left, leaf, false);
+    if (DAG_get_first_child(left)) return leaf;  // something else was put there
+    DAG_delete_node(right);
+    DAG_delete_node(left);
+    return leaf;
+}
+
+}  // namespace
+
+Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make) {
+    if (!leaf) return nullptr;
+    return make ? makePair(leaf) : removePair(leaf);
+}
+
+void MO_symm_mirror_transform(Dag_node* rightGroup) {
+    const Dag_node* leaf = DAG_get_first_child(rightGroup);
+    double origin[3] = {0, 0, 0};
+    double normal[3] = {0, 1, 0};
+    if (!leaf) return;
+    LY_get_symmetry_plane(leaf->layer, origin, normal);
+
+    AffineMatrix reflection;
+    reflection.mirror({qxLinear::Point(origin), qxLinear::Normal(normal)});
+    MO_set_transform_from_affine(MO_true_global_affine(rightGroup, false) * reflection *
+                                     MO_true_inverse_global_affine(rightGroup, false),
+                                 rightGroup);
+}
+
+// ---- Lifting
+
+namespace {
+
+/// The run takes the place of another between siblings. The other keeps its own links, by which it finds back.
+void replaceRun(const DagRun& standing, const DagRun& by) {
+    Dag_node* parent = standing.first->parent;
+    Dag_node* before = by.first->prev = standing.first->prev;
+    Dag_node* behind = by.last->next = standing.last->next;
+    if (before)
+        before->next = by.first;
+    else
+        for (Dag_node* each = parent; each; each = each->nextInstance) each->down = by.first;
+    if (behind)
+        behind->prev = by.last;
+    else if (parent)
+        parent->lastChild = by.last;
+}
+
+bool isWholePair(const Dag_node* leaf) {
+    const Dag_node* left = leaf->parent;
+    return left && !leaf->prev && !leaf->next && DAG_get_left_symmetric(left) && !left->prevInstance &&
+           DAG_get_right_symmetric(left->nextInstance) && !left->nextInstance->nextInstance;
+}
+
+}  // namespace
+
+DAG_LiftedLeaves DAG_lift_symmetric_leaves(Dag_node* root) {
+    DAG_LiftedLeaves lifted;
+    for (DagEachNodeOnceWalker walk(root ? root : VO_getWorld(), true); walk.notAtEnd();
+         walk.nextSkipInstances()) {
+        Dag_node* node = walk.current();
+        if (isWholePair(node) && MO_symm_may_have_pair(node))
+            lifted.push_back({node, node->parent, node->parent->nextInstance});
+    }
+    for (const auto& [leaf, left, right] : lifted) {
+        replaceRun({left, right}, {leaf, leaf});
+        leaf->parent = left->parent;
+    }
+    return lifted;
+}
+
+void DAG_restore_symmetric_leaves(const DAG_LiftedLeaves& leaves) {
+    for (const auto& [leaf, left, right] : std::views::reverse(leaves)) {
+        replaceRun({leaf, leaf}, {left, right});
+        leaf->parent = left;
+        leaf->prev = leaf->next = nullptr;
+    }
+}

@@ -1,0 +1,267 @@
+#include "scene/symmetry/symmetry_upkeep.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/system.h"
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/layers/layers.h"
+#include "scene/layers/neighbours.h"
+#include "scene/symmetry/symmetry.h"
+#include "scene/undo.h"
+#include "scene/walks/walkers.h"
+#include "universe/universe.h"
+
+namespace {
+
+constinit int suspensions = 0;
+constinit bool creationAllowed = true;
+
+bool isOnSymmetricLayer(const Dag_node* node) {
+    return LY_layer_effectively_symmetric_of(LY_node_layer_number(node));
+}
+
+/// Found first and edited afterwards: an edit changes the links that the walk goes along.
+template <class Wanted>
+std::vector<Dag_node*> find(Dag_node* top, bool inSiblings, Wanted wanted) {
+    std::vector<Dag_node*> found;
+    if (!top) return found;
+    for (DagEachNodeOnceWalker walk(top, inSiblings); walk.notAtEnd(); walk.nextSkipInstances())
+        if (wanted(walk.current())) found.push_back(walk.current());
+    return found;
+}
+
+/// Most scenes know no symmetry: they aren't walked.
+bool hasSymmetricLayer() {
+    for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
+        if (LY_layer_effectively_symmetric(walk.current())) return true;
+    return false;
+}
+
+bool needsPair(const Dag_node* node) {
+    return MO_symm_state(node) != SymmetryState::Whole && MO_symm_may_have_pair(node);
+}
+
+bool isMirror(const Dag_node* group) {
+    return DAG_get_right_symmetric(group) && !DAG_get_left_symmetric(group) &&
+           DAG_get_left_symmetric(group->prevInstance);
+}
+
+bool isEmptyPair(const Dag_node* node) {
+    return DAG_get_symmetric(node) && !DAG_get_first_child(node) && !node->prevInstance;
+}
+
+void makePairs(const std::vector<Dag_node*>& leaves) {
+    std::ranges::for_each(leaves, MO_symm_allow_at_leaf);
+}
+
+/// Of leaves, and those that hold nothing any more.
+void removePairs(const std::vector<Dag_node*>& nodes) {
+    for (Dag_node* node : nodes)
+        if (isEmptyPair(node))
+            DAG_delete_ichain(node);
+        else
+            MO_symm_instance_node(node);
+}
+
+}  // namespace
+
+bool MO_symm_node_may_be_symmetric(const Dag_node* node) {
+    const uint32_t type = DAG_get_type(node);
+    if (type == DAG_SHELL) return !qxOS::GetEnv("VOREL_DISABLE_SYMMETRIC_SHELLS");
+    return type == DAG_POLYSET || DAG_type_has_splines(type);
+}
+
+bool MO_symm_may_have_pair(const Dag_node* node) {
+    return MO_symm_node_may_be_symmetric(node) && isOnSymmetricLayer(node);
+}
+
+SymmetryState MO_symm_state(const Dag_node* leaf) {
+    const Dag_node* group = DAG_get_parent(leaf);
+    if (!DAG_get_symmetric(group) || !MO_symm_node_may_be_symmetric(leaf)) return SymmetryState::None;
+    if (!DAG_get_left_symmetric(group)) return SymmetryState::Astray;
+    return DAG_get_right_symmetric(group->nextInstance) ? SymmetryState::Whole : SymmetryState::Lonely;
+}
+
+// ---- One leaf, or everything below a node
+
+bool MO_symm_allow_at_leaf(Dag_node* leaf) {
+    const SymmetryState state = MO_symm_state(leaf);
+    if (!creationAllowed || !MO_symm_node_may_be_symmetric(leaf) || state == SymmetryState::Whole)
+        return false;
+    if (state != SymmetryState::None) MO_symm_instance_node(leaf);
+    return DAG_instance_node_symmetry(leaf, true);
+}
+
+bool MO_symm_instance_node(Dag_node* leaf) {
+    return DAG_instance_node_symmetry(leaf, false);
+}
+
+void MO_symm_allow_subtree(Dag_node* node) {
+    makePairs(find(node, false, needsPair));
+}
+
+void MO_symm_update_node(Dag_node* node) {
+    const bool isGroup = DAG_is_group_type(node);
+    removePairs(find(node, false, [=](const Dag_node* each) {
+        if (isEmptyPair(each)) return true;
+        return MO_symm_state(each) != SymmetryState::None && (isGroup || !isOnSymmetricLayer(each));
+    }));
+}
+
+// ---- The whole scene
+
+void MO_symm_allow_all() {
+    makePairs(find(VO_getWorld(), true, [](const Dag_node* node) {
+        return needsPair(node) && LY_symmetry_on_mark_of(LY_node_layer_number(node));
+    }));
+}
+
+void MO_symm_remove_all() {
+    removePairs(find(VO_getWorld(), true, [](const Dag_node* node) {
+        const SymmetryState state = MO_symm_state(node);
+        if (state == SymmetryState::Whole) return LY_symmetry_off_mark_of(LY_node_layer_number(node));
+        return state != SymmetryState::None || isEmptyPair(node);
+    }));
+}
+
+void MO_symm_refresh_layers() {
+    if (hasSymmetricLayer()) makePairs(find(VO_getWorld(), true, needsPair));
+}
+
+bool MO_symm_update_layer_mirrors(int layer) {
+    const auto mirrors = find(VO_getWorld(), true, [=](const Dag_node* node) {
+        return isMirror(node) &&
+               (layer == kAllLayers || LY_node_layer_number(DAG_get_first_child(node)) == layer);
+    });
+    std::ranges::for_each(mirrors, MO_symm_mirror_transform);
+    return !mirrors.empty();
+}
+
+// ---- Suspension
+
+namespace {
+
+/// False for a permission that nobody waits for.
+bool count(bool allow) {
+    const int before = suspensions;
+    suspensions = std::max(0, suspensions + (allow ? -1 : 1));
+    creationAllowed = suspensions == 0;
+    return suspensions != before;
+}
+
+/// What the count says.
+void follow() {
+    if (suspensions == 0) return MO_symm_refresh_layers();
+    if (hasSymmetricLayer())
+        removePairs(find(VO_getWorld(), true, [](const Dag_node* node) {
+            return MO_symm_state(node) != SymmetryState::None && isOnSymmetricLayer(node);
+        }));
+}
+
+}  // namespace
+
+bool MO_symm_suspend() {
+    count(false);
+    if (suspensions > 1) return false;
+    follow();
+    return true;
+}
+
+bool MO_symm_resume() {
+    const int before = suspensions;
+    count(true);
+    if (before != 1) return false;
+    follow();
+    return true;
+}
+
+bool MO_symm_set_creation_allowed(bool allowed) {
+    return std::exchange(creationAllowed, allowed);
+}
+
+// ---- For commands
+
+namespace {
+
+class dagUndoAllowSymmetry final : public qxDMD::UndoCommand<dagUndoAllowSymmetry> {
+ public:
+    dagUndoAllowSymmetry(qxUndo::Group* group, const char* label, DAG_CountRoutine routine, bool value)
+        : UndoCommand(group, label), m_routine(routine), m_value(value) {}
+    bool apply() override {
+        m_hasCounted = m_routine(m_value);
+        return true;
+    }
+    bool undo() override {
+        if (m_hasCounted) m_routine(!m_value);
+        return true;
+    }
+
+ private:
+    DAG_CountRoutine m_routine;
+    bool m_value;
+    bool m_hasCounted = false;
+};
+
+void run(const char* label, DAG_CountRoutine routine, bool value) {
+    VO_undo_call_supported(label);
+    qxHearthBase::runCommand<dagUndoAllowSymmetry>(label, routine, value);
+}
+
+}  // namespace
+
+void DAG_allow_symmetry(bool value) {
+    run("TalgorithmDagUndo::allowSymmetry", count, value);
+    follow();
+}
+
+void DAG_allow_symmetry_node(Dag_node* node, bool value) {
+    if (value) return MO_symm_allow_subtree(node);
+    if (DAG_is_not_group(node)) MO_symm_instance_node(node);
+    MO_symm_update_node(node);
+}
+
+void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value) {
+    if (!value)
+        MO_symm_instance_node(leaf);
+    else if (MO_symm_may_have_pair(leaf))
+        MO_symm_allow_at_leaf(leaf);
+}
+
+void DAG_allow_symmetry_layer_callback(bool value) {
+    run("TalgorithmDagUndo::allowSymmetryLyCallback", DAG_countSymmetryLayerCallback, value);
+}
+
+// ---- Who calls
+
+namespace {
+
+DAG_LiftedLeaves lifted;
+
+void restore() {
+    DAG_restore_symmetric_leaves(std::exchange(lifted, {}));
+}
+
+void followTheOriginal(Dag_node* node) {
+    if (isMirror(node) && !VO_undo_is_active()) MO_symm_mirror_transform(node);
+}
+
+[[maybe_unused]] const bool listening = [] {
+    LY_neighbours.makeMirroredCopies = MO_symm_allow_all;
+    LY_neighbours.removeMirroredCopies = MO_symm_remove_all;
+
+    MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
+    MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
+    MSG_connect_post_retrieve([](int) { MO_symm_refresh_layers(); });
+    MSG_connect_pre_store([](int, const char*, int) {
+        restore();
+        lifted = DAG_lift_symmetric_leaves(nullptr);
+    });
+    MSG_connect_post_store([](int, const char*) { restore(); });
+    return true;
+}();
+
+}  // namespace
