@@ -36,5 +36,6 @@ struct hpfFileNameRow {
 
 /// An empty folder that goes with the process; empty when there can be none.
 std::string makeExtractionFolder();
+void removeExtractionFolder(const std::string& folder);
 void recordExtractedFile(const std::string& path);
 void forgetExtractedFile(const std::string& path);
