@@ -1,6 +1,7 @@
 // Threads that live for one long job, and the pool of workers that tasks and parallel loops share.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
@@ -76,6 +77,11 @@ class Later {
     template <class Function>
     Later(Function function, bool elsewhere) : m_work(std::make_shared<Work>(std::move(function))) {
         if (elsewhere) Pool::shared().add([work = m_work](int) { work->run(); });
+    }
+    /// Works it out, unless somebody has begun.
+    void help() { m_work->run(); }
+    bool isReady() const {
+        return m_work->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     }
     /// Once: hands over what the function returned or threw.
     Result get() {

@@ -29,6 +29,19 @@ libdeflate_decompressor* decompressor() {
     return own.get();
 }
 
+/// The length of the packed bytes; 0 when they don't fit into the room.
+size_t deflate(const char* bytes, size_t size, char* packed, size_t room) {
+    return compressor() ? libdeflate_zlib_compress(compressor(), bytes, size, packed, room) : 0;
+}
+
+/// Names, links and flags shrink to a tenth, and fast. The coordinates of shapes take ten times as long to pack as to
+/// write, for little: a few of the bytes tell which they are.
+bool isWorthPacking(const char* bytes, size_t size) {
+    constexpr size_t kSample = 8 * 1024;
+    char packed[kSample / 3];
+    return size <= kSample || deflate(bytes + (size - kSample) / 2, kSample, packed, sizeof(packed)) != 0;
+}
+
 }  // namespace
 
 uint64_t blockSum(const BlockHeader& header, uint64_t number, const void* stored) {
@@ -38,13 +51,9 @@ uint64_t blockSum(const BlockHeader& header, uint64_t number, const void* stored
 
 Block packBlock(std::unique_ptr<char[]> content, size_t size, uint64_t number, bool deflated) {
     Block block{{static_cast<uint32_t>(size), static_cast<uint32_t>(size)}, std::move(content)};
-    // Unpacking has to be worth the reader's time: without that much gain the content stays as it is.
-    const size_t most = size - size / 16;
-    if (deflated && size && compressor()) {
-        std::unique_ptr<char[]> packed(new char[most]);
-        const size_t length =
-            libdeflate_zlib_compress(compressor(), block.bytes.get(), size, packed.get(), most);
-        if (length && length < size) {
+    if (deflated && size && isWorthPacking(block.bytes.get(), size)) {
+        std::unique_ptr<char[]> packed(new char[size]);
+        if (const size_t length = deflate(block.bytes.get(), size, packed.get(), size - 1)) {
             block.header.stored = static_cast<uint32_t>(length);
             block.bytes = std::move(packed);
         }

@@ -13,7 +13,7 @@ inline constexpr char kPacketsMark[8] = {'\x89', 'V', 'P', 'K', '\r', '\n', 1, 0
 /// What writers cut: large enough that a block's own costs don't show, small enough for the processor's cache.
 constexpr size_t kBlockSize = 256 * 1024;
 /// How many blocks are packed or unpacked at once: the slowest of them doesn't hold up the others.
-constexpr size_t kBlocksAtWork = 16;
+constexpr size_t kBlocksAtWork = 32;
 /// What readers accept. Large arrays are cut into blocks of this size, and read straight to their place.
 constexpr size_t kLargestBlock = 1024 * 1024;
 

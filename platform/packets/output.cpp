@@ -76,6 +76,9 @@ void ioBufferedStreamOutput::Impl::writeBlock(const BlockHeader& header, const v
 }
 
 void ioBufferedStreamOutput::Impl::writeOldest() {
+    // While another thread has the oldest one, this one packs others.
+    for (auto next = packing.begin(); next != packing.end() && !packing.front().isReady(); ++next)
+        next->help();
     const Block block = packing.front().get();
     packing.pop_front();
     writeBlock(block.header, block.bytes.get());

@@ -1,4 +1,7 @@
 // Files that no store writes, packet by packet: each tries to do harm in a way of its own.
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <chrono>
 #include <functional>
 #include <limits>
@@ -54,8 +57,7 @@ void writeEmpty(ioWriteContext& io, const char* name, const void* object) {
 
 class Crafted : public SceneFiles {
  protected:
-    /// Retrieves the file twice, the second time without what can be left out.
-    int32_t retrieve(const Write& write) {
+    void store(const Write& write) {
         hearthPacketFile made;
         made.header.setKind(kModelFile);
         ioBufferedStreamOutput stream;
@@ -67,7 +69,11 @@ class Crafted : public SceneFiles {
         writeEmpty(*io, "qx.ht.universe", nullptr);
         io->endFile();
         stream.close();
+    }
 
+    /// Retrieves the file twice, the second time without what can be left out.
+    int32_t retrieve(const Write& write) {
+        store(write);
         hearthPacketFile whole, part;
         retrieveAndMerge(whole, path.c_str(), scene, false);
         const hpfRetrieveOptions all = hpf_retrieveOptions;
@@ -200,5 +206,33 @@ TEST_F(Crafted, FilesTakeNoLongerThanTheirSizeAllows) {
         EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20)) << row.what;
     }
 }
+
+#ifndef __SANITIZE_ADDRESS__  // it takes more address space than any limit leaves
+TEST_F(Crafted, FilesThatAreTooLargeForTheMemoryAreRefused) {
+    store([](ioWriteContext& io) {
+        writeShape(io, {{world, First, nullptr}});
+        for (int i = 1; i < kObjects; ++i) writeShape(io, {{&objects[i], Beside, &objects[i - 1]}});
+        for (int i = 1; i < kObjects; ++i) writeNode(io, &objects[i], DAG_GROUP_EMPTY, nullptr);
+    });
+    for (const rlim_t megabytes : {1, 5, 20, 50}) {
+        const pid_t child = fork();
+        if (child == 0) {
+            rlim_t pages = 0;
+            std::ifstream("/proc/self/statm") >> pages;
+            const rlim_t most = pages * 4096 + (megabytes << 20);
+            const rlimit limit = {most, most};
+            setrlimit(RLIMIT_AS, &limit);
+            hearthPacketFile file;
+            file.readSceneStream(path.c_str());
+            _exit(file.getStatus());
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        // What earlier tests have left can be enough.
+        const bool isTold = WEXITSTATUS(status) == hpfNoRoom || WEXITSTATUS(status) == hpfGood;
+        EXPECT_TRUE(WIFEXITED(status) && isTold) << megabytes << ": " << status;
+    }
+}
+#endif
 
 }  // namespace
