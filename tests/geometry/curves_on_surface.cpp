@@ -2,7 +2,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
-#include "geometry/curves/samples.h"
+#include "geometry/curves/pieces.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/compact.h"
@@ -124,6 +124,26 @@ TEST_F(CurvesOnSurface, AHelixIsDrawnMeasuredAndFramed) {
     zq_set_pt_soe_bs(piece.get(), 0, start);
     EXPECT_NEAR(start[0], 1e7 + 100, 1e-6);
     EXPECT_FALSE(MO_cos_build_3d_curve(draw(line(1, 20, 2, 30)), tolerance)) << "off the surface";
+}
+
+TEST_F(CurvesOnSurface, SeamsDontEndCurvesInSpace) {
+    const double centre[3] = {}, axis[3] = {0, 0, 1};
+    Dag_node* node = DAG_new_surface_node(zq_srf_tor(centre, axis, 3, 1));
+    DAG_insert_below(VO_getWorld(), node);
+    zq_surface* torus = DAG_get_zq_surface(node);
+    torus->u.form = ZQ_FORM_PERIODIC;
+    const double P = torus->u.end() - torus->u.start();
+    MO_Curve_on_Surface* curve =
+        MO_cos_create(node, line(0.6 * P, 1, 1.4 * P, 2).release(), false, false, nullptr);
+    const auto drawn = MO_cos_build_3d_curve(curve, 1e-4);
+    ASSERT_TRUE(drawn);
+    const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(drawn.get()));
+    for (int i = 0; i <= 100; ++i) {
+        double Q[3], R[3];
+        zq_eval_bs_0(i / 100.0, whole.get(), Q);
+        ASSERT_TRUE(qxZQ::evaluate(curve->spline, i / 100.0, torus, R));
+        EXPECT_LT(zq_v_dist(Q, R, 3), 1e-4);
+    }
 }
 
 TEST_F(CurvesOnSurface, SidesAreToldApart) {
