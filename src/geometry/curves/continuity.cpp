@@ -65,7 +65,7 @@ struct Pair {
     double a = 0, b = 0;
 };
 
-/// a A + b B as near as possible to a vector. Directions that agree share it evenly; without B all is A's.
+/// a A + b B as near as possible to a vector. Where the directions agree, all is A's.
 Pair leastSquares(const Vector& wanted, const Vector& A, const Vector* B) {
     const double AA = A.length2(), aw = dot(A, wanted);
     if (!B || !(B->length2() > 0)) return {AA > 0 ? aw / AA : 0, 0};

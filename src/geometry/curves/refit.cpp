@@ -107,7 +107,7 @@ bool MO_cls_pt_bs_along_dir(const zq_spline* spline, const double* point, const 
     for (int i = 0; isLine && i < flat->cvCount(); ++i) {
         double* cv = flat->cv(i);
         const double weight = flat->rational > 0 ? cv[3] : 1;
-        zq_V_aApbB(1, cv, weight * zq_v_dot(point, unit, 3) - zq_v_dot(cv, unit, 3), unit, cv, 3);
+        zq_V_ApbB(cv, weight * zq_v_dot(point, unit, 3) - zq_v_dot(cv, unit, 3), unit, cv, 3);
     }
     double found;
     if (!zq_cls_pt_bs(flat.get(), point, &found) || zq_eval_bs_0(found, spline, place) != 0) return false;
