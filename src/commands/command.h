@@ -70,10 +70,11 @@ struct Output {
 
 class BaseCommand {
  public:
-    virtual ~BaseCommand() = default;
+    virtual ~BaseCommand();
 
     /// The record that carries it, null while it stands alone.
     MO_Command* command() const { return m_command; }
+    uint64_t lastUndoUse = 0;  ///< the newest undo group that changes its fields
 
     /// 0 when it can run.
     virtual int validate() const { return 0; }
@@ -133,6 +134,9 @@ class BaseCommand {
     friend struct MO_Command;
     MO_Command* m_command = nullptr;
 };
+
+/// After `change(revolve, &Revolve::angle, 90.)`: it may depend on other things, and runs again.
+void announceChange(BaseCommand* command);
 
 // ---- What the list of fields does for a kind
 
@@ -201,6 +205,9 @@ void forget(Record*& place, const void* record) {
 inline void forget(MoContact& place, const void* record) {
     if (place.node() == record || place.contact().curve == record) place = MoContact();
 }
+
+void remove(Dag_node* node);
+void remove(MO_Curve_on_Surface* curve);
 
 // False where the thing is of another kind.
 inline bool take(Dag_node*& place, const CommandThing& thing) {
@@ -274,6 +281,14 @@ class CommandOf : public BaseCommand {
 
     std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }
     void exchange(BaseCommand& clone) override { std::swap(self(), static_cast<Kind&>(clone)); }
+    /// Deletes them.
+    int undo() override {
+        command_fields::eachThingOf(self(), []<class T>(T& thing) {
+            if constexpr (std::same_as<T, Output<decltype(thing.value)>>)
+                command_fields::remove(std::exchange(thing.value, {}));
+        });
+        return 0;
+    }
 
  protected:
     /// The lists of fields take no const records; whoever walks one here only looks.

@@ -2,10 +2,13 @@
 #include "scene/leaf_nodes.h"
 #include "options/global.h"
 
+#include "application/change.h"
 #include "base/memory.h"
+#include "events/events.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "scene.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
@@ -13,7 +16,6 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
 #include "shading/render_info.h"
@@ -46,6 +48,35 @@ class LeafNodes : public Scene {
         return node;
     }
 };
+
+/// Told are the change, its undo and its redo, and none of what changes nothing.
+TEST_F(LeafNodes, FieldsOfACameraChangeUndoably) {
+    AR_camera_info* camera = newCamera();
+    std::vector<float> told;
+    qxRTB::SignalClient client;
+    MSG_signal_camera_modified().connect(
+        &client, [&](int, const AR_camera_info* changed) { told.push_back(changed->perspectiveGain); });
+    camera->perspectiveGain = 4;
+    edit([&] { EXPECT_TRUE(change(camera, &AR_camera_info::perspectiveGain, -3)); });
+    undo();
+    redo();
+    EXPECT_EQ(told, (std::vector<float>{0, 4, 0})) << "there is no gain below 0";
+    edit([&] {
+        EXPECT_FALSE(change(camera, &AR_camera_info::perspectiveGain, -1));
+        EXPECT_FALSE(change(camera, &AR_camera_info::twist, std::numeric_limits<float>::quiet_NaN()));
+        EXPECT_FALSE(change(camera, &AR_camera_info::eye, {0, 0, 0}));
+    });
+    EXPECT_EQ(told.size(), 3);
+    edit([&] {
+        change(camera, &AR_camera_info::fStop, 5.6F);
+        change(camera, &AR_camera_info::eye, {1, 2, 3});
+    });
+    EXPECT_EQ(camera->fStop[1], 5.6F);
+    EXPECT_EQ(camera->eye[2], 3);
+
+    DAG_delete_camera(camera);  // for good: no step may lead to it
+    EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo());
+}
 
 TEST_F(LeafNodes, HandlesStandAtTheirPointInAConstructionPlaneToo) {
     const double point[3] = {1, 2, 3};
@@ -134,15 +165,10 @@ TEST_F(LeafNodes, HandleKindsGoByNameAndNumber) {
 }
 
 TEST_F(LeafNodes, CopiedLightsAndHandlesFindEachOther) {
-    const DAG_UpperRooms before = DAG_upperRooms;
-    static bool handlesToo;
-    DAG_upperRooms.isBeingCopied = [](const Dag_node* node) {
-        return handlesToo || DAG_get_type(node) == DAG_LIGHT;
-    };
     for (const bool handlesFirst : {true, false}) {
-        handlesToo = true;
         Dag_node* original = newLight();
         const DAG_LightNodes nodes = DAG_get_light_handles(original);
+        const DAG_CopiedTogether together(std::array{original, nodes.view, nodes.up});
         auto* copy = qx::newRecord<AR_LightInfo>();
         Dag_node* node = show(DAG_new_light_node(copy));
         const auto copyHandles = [&] {
@@ -155,13 +181,12 @@ TEST_F(LeafNodes, CopiedLightsAndHandlesFindEachOther) {
         EXPECT_TRUE(DAG_light_has_handles(node));
         EXPECT_TRUE(DAG_light_has_handles(original));
     }
-    handlesToo = false;
     Dag_node* original = newLight();
+    const DAG_CopiedTogether together(std::array{original});
     auto* alone = qx::newRecord<AR_LightInfo>();
     Dag_node* node = show(DAG_new_light_node(alone));
     DAG_copy_light_handles(alone, DAG_get_light(original));
     EXPECT_TRUE(DAG_light_has_handles(node));
-    DAG_upperRooms = before;
 }
 
 // ---- Polygons
