@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/meeting/borders.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
@@ -17,29 +18,10 @@ constexpr int kMostSteps = 200000;
 
 class SurfacePartner : public Partner {
  public:
-    explicit SurfacePartner(const zq_surface& surface, double tolerance)
-        : m_surface(surface), m_search(&surface, SurfaceSearch::Use::Once) {
-        const auto place = [&](int i, double across, double along) {
-            return at(i == 0 ? Place{across, along} : Place{along, across});
-        };
-        for (int i = 0; i < 2; ++i) {
-            const auto& d = i == 0 ? surface.u : surface.v;
-            const auto& e = i == 0 ? surface.v : surface.u;
-            const double from = d.start(), to = d.end();
-            // An edge ends the surface, unless it is one side of a seam or shrinks to a pole.
-            double apart = 0, sizes[2] = {};
-            constexpr int kSteps = 8;
-            for (int k = 0; k <= kSteps; ++k) {
-                const double t = e.start() + (e.end() - e.start()) * k / kSteps;
-                apart = std::max(apart, length(place(i, from, t) - place(i, to, t)));
-                for (const int side : {0, 1}) {
-                    const double edge = side ? to : from;
-                    sizes[side] = std::max(sizes[side], length(place(i, edge, t) - place(i, edge, e.start())));
-                }
-            }
-            m_parameters[i] = {from, to, apart <= tolerance};
-            for (const int side : {0, 1}) m_isEdge[i][side] = apart > tolerance && sizes[side] > tolerance;
-        }
+    SurfacePartner(const zq_surface& surface, double tolerance)
+        : m_surface(surface), m_search(&surface, SurfaceSearch::Use::Once), m_borders(m_surface, tolerance) {
+        for (int i = 0; i < 2; ++i)
+            m_parameters[i] = {m_borders.from(i), m_borders.to(i), m_borders.isClosed(i)};
     }
 
     const SurfaceView& surface() const { return m_surface; }
@@ -67,16 +49,12 @@ class SurfacePartner : public Partner {
         return std::abs(dot(unit(cross(d[1], d[2])), direction));
     }
 
-    bool endsAt(const Place& uv) const override {
-        for (int i = 0; i < 2; ++i)
-            if ((m_isEdge[i][0] && uv[i] == start(i)) || (m_isEdge[i][1] && uv[i] == end(i))) return true;
-        return false;
-    }
+    bool endsAt(const Place& uv) const override { return m_borders.isEnd(uv.data()); }
 
  private:
     const SurfaceView m_surface;
     const SurfaceSearch m_search;
-    bool m_isEdge[2][2];  ///< at the start and at the end of each parameter
+    const Borders m_borders;
 };
 
 class SurfaceMeeting {
