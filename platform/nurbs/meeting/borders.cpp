@@ -49,22 +49,28 @@ bool Borders::isEnd(const double* uv) const {
     return false;
 }
 
+bool Borders::pass(int i, double* uv, const Vector3& direction) const {
+    const bool isLast = uv[i] > 0.5 * (m_from[i] + m_to[i]);
+    if (m_isClosed[i])
+        uv[i] = isLast ? m_from[i] : m_to[i];
+    else if (m_isPole[i][isLast])
+        crossPole(i, uv, direction);
+    else
+        return false;
+    return true;
+}
+
 void Borders::enter(double* uv, const Vector3& direction) const {
+    // What runs along a border stays on its side. Near poles directions are no better than this.
+    constexpr double kParallel = 1e-3;
     for (int i = 0; i < 2; ++i) {
         const double near = kNear * (m_to[i] - m_from[i]);
         const bool isFirst = uv[i] <= m_from[i] + near, isLast = uv[i] >= m_to[i] - near;
-        if (!(isFirst && (m_isClosed[i] || m_isPole[i][0])) && !(isLast && (m_isClosed[i] || m_isPole[i][1])))
-            continue;
-        if (!m_isClosed[i]) {
-            crossPole(i, uv, direction);
-            continue;
-        }
+        if (!isFirst && !isLast) continue;
         // Where the other parameter has no say, its share of the direction is left out.
         const Vector3 d = derivativeAt(m_surface, uv, m_to, i), e = derivativeAt(m_surface, uv, m_to, 1 - i);
         const double ee = dot(e, e), rise = dot(d, direction) - (ee > 0 ? dot(d, e) * dot(e, direction) / ee : 0);
-        const double slack = 1e-9 * length(d);
-        if (isFirst && rise < -slack) uv[i] = m_to[i];
-        if (isLast && rise > slack) uv[i] = m_from[i];
+        if ((isFirst ? -rise : rise) > kParallel * length(d)) pass(i, uv, direction);
     }
 }
 

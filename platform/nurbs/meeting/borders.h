@@ -16,7 +16,10 @@ class Borders {
     /// Whether the surface ends at a place.
     bool isEnd(const double* uv) const;
 
-    /// A place on a seam or a pole has several parameters. Takes those from which a direction leads into the domain.
+    /// A place on a seam or a pole has several parameters. Takes those beyond the border of one parameter, in a direction.
+    /// False where the surface ends there.
+    bool pass(int i, double* uv, const Vector3& direction) const;
+    /// The same for every border out of which the direction leads.
     void enter(double* uv, const Vector3& direction) const;
 
  private:

@@ -19,7 +19,7 @@ constexpr int kMostSteps = 200000;
 class SurfacePartner : public Partner {
  public:
     SurfacePartner(const zq_surface& surface, double tolerance)
-        : m_surface(surface), m_search(&surface, SurfaceSearch::Use::Once), m_borders(m_surface, tolerance) {
+        : m_surface(surface), m_search(&surface, SurfaceSearch::Use::Once), m_borders(m_surface, tolerance), m_tolerance(tolerance) {
         for (int i = 0; i < 2; ++i)
             m_parameters[i] = {m_borders.from(i), m_borders.to(i), m_borders.isClosed(i)};
     }
@@ -28,6 +28,13 @@ class SurfacePartner : public Partner {
     const SurfaceSearch& search() const { return m_search; }
     double start(int i) const { return m_parameters[i].from; }
     double end(int i) const { return m_parameters[i].to; }
+
+    /// Whether the surface is within the tolerance, where that shows at once from a place nearby.
+    bool isNear(const Vector3& point, const Place& from, SurfacePoint& found) const {
+        const Window whole = {{start(0), start(1)}, {end(0), end(1)}};
+        found = walkDown(m_surface, point.data(), whole, from[0], from[1], 1e-3 * m_tolerance);
+        return found.distance <= m_tolerance;
+    }
 
     Vector3 at(const Place& uv) const override {
         Vector3 place = {};
@@ -38,7 +45,7 @@ class SurfacePartner : public Partner {
     bool nearest(const Vector3& point, const Place& from, const Place&, Way, Place& uv,
                  double& distance) const override {
         SurfacePoint found;
-        if (!m_search.closest(point.data(), found, 1e300, from.data())) return false;
+        if (!isNear(point, from, found) && !m_search.closest(point.data(), found)) return false;
         uv = {found.u, found.v}, distance = found.distance;
         return true;
     }
@@ -55,6 +62,7 @@ class SurfacePartner : public Partner {
     const SurfaceView m_surface;
     const SurfaceSearch m_search;
     const Borders m_borders;
+    const double m_tolerance;
 };
 
 class SurfaceMeeting {
@@ -92,7 +100,7 @@ class SurfaceMeeting {
             if (!areApart(arc, patch)) near.push_back(patch);
         const bool isSteep = std::all_of(near.begin(), near.end(),
                                          [&](const Patch& p) { return angleBetween(arc, p) > kSteep; });
-        if (near.empty() || (!isSteep && follows(arc))) return;
+        if (near.empty() || (!isSteep && follows(arc, near[0]))) return;
         std::erase_if(near, [&](const Patch& patch) {
             // Otherwise the arc could run along the patch.
             const bool isCrossing =
@@ -147,17 +155,22 @@ class SurfaceMeeting {
     }
 
     /// Notes an arc that keeps within the tolerance of the surface.
-    bool follows(const Arc& arc) {
+    bool follows(const Arc& arc, const Patch& near) {
         const int samples = 2 * (arc.spline->degree + m_surface.degreeU + m_surface.degreeV);
         std::vector<Stretch::End> places(samples + 1);
+        const Window& w = near.window;
+        Partner::Place last = {0.5 * (w.from[0] + w.to[0]), 0.5 * (w.from[1] + w.to[1])};
         for (int i = 0; i <= samples; ++i) {
             // Both ends first: they fail most often.
             const int k = i == 0 ? 0 : i == 1 ? samples : i - 1;
             const double t = k == samples ? arc.to : arc.from + (arc.to - arc.from) * k / samples;
+            const Vector3 point = arc.at(t);
             SurfacePoint found;
-            if (!m_search.closest(arc.at(t).data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
+            if (!m_partner.isNear(point, last, found) &&
+                !m_search.closest(point.data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
                 return false;
-            places[k] = {t, {found.u, found.v}};
+            last = {found.u, found.v};
+            places[k] = {t, last};
         }
         m_findings.addStretch(places);
         return true;

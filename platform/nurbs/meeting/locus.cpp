@@ -36,6 +36,9 @@ class Tracer {
  public:
     explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
 
+    /// Whether the way so far is long enough to have come back.
+    bool hasLeft() const { return m_run > 8 * m_locus.tolerance(); }
+
     /// From a place to an edge, or back to where the whole curve started.
     BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
                   std::vector<zq_xseg::Point>& points) {
@@ -60,21 +63,35 @@ class Tracer {
                 return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted : BranchEnd::Lost;
             }
             if (edge < 0 && strays(here, direction, next, turned)) {
-                if (step < 4 * m_locus.tolerance()) return BranchEnd::Edge;
+                if (step < 4 * m_locus.tolerance()) {
+                    m_edge = -1;
+                    return BranchEnd::Edge;
+                }
                 step *= 0.5;
                 continue;
             }
-            if (points.size() > 2 && passes(start, here, next)) {
-                points.push_back(m_locus.pointAt(start, turned));
+            if (hasLeft() && passes(start, here, next)) {
+                Locus::Frame last = start;
+                for (int i = 0; i < 4; ++i)
+                    if (std::abs(next.x[i] - start.x[i]) > 0.5 * (m_locus.to()[i] - m_locus.from()[i]))
+                        last.x[i] = next.x[i];
+                points.push_back(m_locus.pointAt(last, turned));
                 return BranchEnd::Closed;
             }
+            m_run += moved;
             if (moved > 1e-9 * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
-            if (edge >= 0) return BranchEnd::Edge;
+            if (edge >= 0) {
+                m_edge = edge;
+                return BranchEnd::Edge;
+            }
             here = next, direction = turned;
             if (cosine > 0.995) step = std::min(1.6 * step, m_longest);
         }
         return BranchEnd::Lost;
     }
+
+    /// The parameter at whose border the branch ended; -1 where it only grazes one.
+    int edge() const { return m_edge; }
 
  private:
     /// One step, shortened where it meets an edge. Answers the parameter whose edge that is, or -1.
@@ -191,15 +208,21 @@ class Tracer {
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
-        // On the other side of a seam the branch only comes to its edge.
-        for (int i = 0; i < 4; ++i)
-            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i])) return false;
+        // On the other side of a seam the branch only comes to its edge, unless it runs along it.
+        const PairPlace change = m_locus.along(x, across);
+        for (int i = 0; i < 4; ++i) {
+            const double domain = m_locus.to()[i] - m_locus.from()[i];
+            if (std::abs(x[i] - start.x[i]) <= 0.1 * domain) continue;
+            if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
+        }
         return length(m_locus.frameAt(x).place - start.place) <=
                2 * m_locus.tolerance() + 1e-3 * length(chord);
     }
 
     const Locus& m_locus;
     const double m_longest;
+    int m_edge = -1;
+    double m_run = 0;  ///< over all parts
 };
 
 }  // namespace
@@ -225,12 +248,11 @@ Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
         chase.end = tracer.run(from, direction, start, points);
         if (chase.end != BranchEnd::Edge) return chase;
         const zq_xseg::Point& last = points.back();
-        const PairPlace x = {last.uv1[0], last.uv1[1], last.uv2[0], last.uv2[1]};
+        PairPlace x = {last.uv1[0], last.uv1[1], last.uv2[0], last.uv2[1]};
         direction = {last.direction[0], last.direction[1], last.direction[2]};
-        const PairPlace beyond = locus.entered(x, direction);
-        if (beyond == x) return chase;
-        from = locus.frameAt(beyond);
-        if (length(from.place - start.place) > 2 * locus.tolerance()) continue;
+        if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
+        from = locus.frameAt(x);
+        if (!tracer.hasLeft() || length(from.place - start.place) > 2 * locus.tolerance()) continue;
         chase.end = BranchEnd::Closed;
         return chase;
     }

@@ -31,13 +31,15 @@ bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) 
 
 PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
     PairPlace beside = x;
-    for (const double inwards : {0.0, 1e-6, 1e-4, 1e-2}) {
-        for (int k = 2 * i; k < 2 * i + 2; ++k)
-            beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
+    for (const double inwards : {1e-4, 1e-2}) {
         double d[9] = {};
         evaluateAt(i, beside, 1, d);
         const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
-        if (length(cross(u, v)) > 1e-9 * std::max(dot(u, u), dot(v, v))) break;
+        const double uu = dot(u, u), vv = dot(v, v);
+        if (length(cross(u, v)) > 1e-9 * std::max(uu, vv)) break;
+        // Only away from the pole: the other parameter is the direction in which the surface leaves it.
+        const int k = 2 * i + (vv > uu);
+        beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
     }
     return beside;
 }
@@ -89,23 +91,26 @@ double SurfacePair::join(PairPlace& x, const PairPlace& from, const PairPlace& t
     return difference(x.data(), r, columns) ? distance : HUGE_VAL;
 }
 
+namespace {
+
+/// The change of both parameters that moves a point along a direction.
+std::array<double, 2> changeAlong(const Vector3& u, const Vector3& v, const Vector3& direction) {
+    const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction), dv = dot(v, direction);
+    const double det = uu * vv - uv * uv;
+    if (det > 1e-12 * uu * vv) return {(vv * du - uv * dv) / det, (uu * dv - uv * du) / det};
+    // At a pole only one parameter moves the point.
+    if (uu > vv) return {du / uu, 0};
+    return {0, vv > 0 ? dv / vv : 0};
+}
+
+}  // namespace
+
 PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const {
-    PairPlace change = {};
+    PairPlace change;
     for (int i = 0; i < 2; ++i) {
-        double d[9] = {};
-        evaluateAt(i, x, 1, d);
-        const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
-        const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction),
-                     dv = dot(v, direction);
-        const double det = uu * vv - uv * uv;
-        if (det > 1e-12 * uu * vv) {
-            change[2 * i] = (vv * du - uv * dv) / det;
-            change[2 * i + 1] = (uu * dv - uv * du) / det;
-        } else if (uu > vv) {  // at a pole only one parameter moves the point
-            change[2 * i] = du / uu;
-        } else if (vv > 0) {
-            change[2 * i + 1] = dv / vv;
-        }
+        Vector3 d[3] = {};
+        evaluateAt(i, x, 1, d[0].data());
+        std::copy_n(changeAlong(d[1], d[2], direction).data(), 2, change.data() + 2 * i);
     }
     return change;
 }
@@ -131,20 +136,19 @@ SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
     const Vector3 normal = surfaces[0].normal;
     const Vector3 any = std::abs(normal[0]) < 0.7 ? Vector3{1, 0, 0} : Vector3{0, 1, 0};
     const Vector3 e = unit(cross(normal, any)), f = cross(normal, e);
-    const PairPlace alongE = along(x, e), alongF = along(x, f);
-    // The second derivative of the gap along two directions. Each surface bends along its own normal: near poles the
+    // The second derivatives of the gap along two directions. Each surface bends along its own normal: near poles the
     // other one's would see the parameters turn.
-    const auto parting = [&](const PairPlace& a, const PairPlace& b) {
-        double heights[2];
-        for (int i = 0; i < 2; ++i) {
-            const Local& s = surfaces[i];
-            const double au = a[2 * i], av = a[2 * i + 1], bu = b[2 * i], bv = b[2 * i + 1];
-            const Vector3 bend = au * bu * s.uu + (au * bv + av * bu) * s.uv + av * bv * s.vv;
-            heights[i] = dot(s.normal, bend) * (dot(s.normal, normal) < 0 ? -1 : 1);
-        }
-        return heights[0] - heights[1];
-    };
-    const double ee = parting(alongE, alongE), ff = parting(alongF, alongF), ef = parting(alongE, alongF);
+    double ee = 0, ff = 0, ef = 0;
+    for (int i = 0; i < 2; ++i) {
+        const Local& s = surfaces[i];
+        const auto a = changeAlong(s.u, s.v, e), b = changeAlong(s.u, s.v, f);
+        const double side = (i == 0 ? 1 : -1) * (dot(s.normal, normal) < 0 ? -1 : 1);
+        const double uu = side * dot(s.normal, s.uu), uv = side * dot(s.normal, s.uv), vv = side * dot(s.normal, s.vv);
+        const auto bend = [&](const auto& p, const auto& q) {
+            return p[0] * q[0] * uu + (p[0] * q[1] + p[1] * q[0]) * uv + p[1] * q[1] * vv;
+        };
+        ee += bend(a, a), ff += bend(b, b), ef += bend(a, b);
+    }
     const double angle = 0.5 * std::atan2(2 * ef, ee - ff), c = std::cos(angle), s = std::sin(angle);
     const double first = ee * c * c + 2 * ef * c * s + ff * s * s, second = ee + ff - first;
     const Vector3 p = c * e + s * f, q = -s * e + c * f;

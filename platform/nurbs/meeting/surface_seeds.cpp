@@ -23,7 +23,7 @@ constexpr double kFlat = 0.35;
 class SeedSearch {
  public:
     SeedSearch(const zq_surface& a, const zq_surface& b, const SurfacePair& pair, Seeds& seeds)
-        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
+        : m_pair(pair), m_ridge(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
 
     void run() {
         const std::vector<Patch> a = patches(m_searchA, 0), b = patches(m_searchB, 1);
@@ -42,9 +42,11 @@ class SeedSearch {
             if (zq_x_bs_srf_spec_eps(spline, &other, &header) == 0)
                 for (const zq_csxd& hit : header.hits) {
                     PairPlace x;
-                    if (hit.overlap)
+                    // Both sides of a seam are looked at anyway.
+                    const bool isEdge = !m_pair.isSeam((swapped ? 2 : 0) + (edge % 2 == 0));
+                    if (hit.overlap && isEdge)
                         addEdge(edged, *spline, edge, hit, swapped);
-                    else if (placeAt(edged, edge, hit.t, swapped, x))
+                    else if (placeAt(edged, edge, 0.5 * (hit.t + hit.end), swapped, x))
                         m_seeds.places.push_back(x);
                 }
             zq_delete(&spline);
@@ -233,10 +235,14 @@ class SeedSearch {
         const auto [low, high] = model.range();
         const bool isApart = low > tolerance + error || high < -tolerance - error;
         if (!isApart) {
-            const bool isExact = error <= 0.125 * tolerance;
-            if (!isExact && !rises(model, 2 * error)) return false;
-            if (low >= -tolerance && high <= tolerance && !isOverlapTold(a, gaps)) return false;
-            addSeeds(a, gaps, model, isExact);
+            if (low >= -tolerance && high <= tolerance) {
+                // Nothing in it can be told apart: it is part of an overlap or lies where the surfaces touch.
+                if (!isOverlapTold(a, gaps)) return false;
+                if (isInDomain(gaps.places[2][2])) m_seeds.places.push_back(gaps.places[2][2]);
+                return true;
+            }
+            if (!rises(model, 2 * error) && !addRidge(a, gaps, model)) return false;
+            addSignChanges(a, gaps);
         }
         Window feet{{HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL}};
         for (const auto& row : gaps.places)
@@ -281,47 +287,112 @@ class SeedSearch {
         return true;
     }
 
-    void addSeeds(const Patch& a, const Gaps& gaps, const GapModel& model, bool isExact) {
-        constexpr int kLast = GapModel::kSteps - 1;
-        const auto add = [&](double s, double t, bool isCrossing) {
-            if (!(std::abs(s) <= 1 && std::abs(t) <= 1)) return;
-            const int i = std::lround((s + 1) / 2 * kLast), j = std::lround((t + 1) / 2 * kLast);
-            PairPlace x = gaps.places[i][j];
-            x[0] = a.window.from[0] + 0.5 * (1 + s) * (a.window.to[0] - a.window.from[0]);
-            x[1] = a.window.from[1] + 0.5 * (1 + t) * (a.window.to[1] - a.window.from[1]);
-            double gap;
-            if (!gapAt(x, gap)) return;
-            for (int k = 2; k < 4; ++k)
-                if (x[k] < m_pair.from()[k] || x[k] > m_pair.to()[k]) return;
-            if (!isCrossing || isMet(m_pair.join(x, m_pair.from(), m_pair.to()))) m_seeds.places.push_back(x);
+    bool isInDomain(const PairPlace& x) const {
+        for (int i = 0; i < 4; ++i)
+            if (x[i] < m_pair.from()[i] || x[i] > m_pair.to()[i]) return false;
+        return true;
+    }
+
+    /// A place over the first patch with its foot, from the nearest sample.
+    PairPlace placeIn(const Patch& a, const Gaps& gaps, double s, double t) const {
+        const auto nearest = [](double s) {
+            constexpr double kLast = GapModel::kSteps - 1;
+            return static_cast<int>(std::clamp(std::round((s + 1) / 2 * kLast), 0.0, kLast));
         };
-        // Where the sign changes, once in each row. Loops that slip through lie around a ridge.
+        PairPlace x = gaps.places[nearest(s)][nearest(t)];
+        x[0] = a.window.from[0] + 0.5 * (1 + s) * (a.window.to[0] - a.window.from[0]);
+        x[1] = a.window.from[1] + 0.5 * (1 + t) * (a.window.to[1] - a.window.from[1]);
+        return x;
+    }
+
+    void addCrossing(PairPlace x) {
+        double gap;
+        if (gapAt(x, gap) && isInDomain(x) && isMet(m_pair.join(x, m_pair.from(), m_pair.to())))
+            m_seeds.places.push_back(x);
+    }
+
+    /// Where the sign changes, once in each row.
+    void addSignChanges(const Patch& a, const Gaps& gaps) {
+        constexpr int kLast = GapModel::kSteps - 1;
         for (int i = 0; i <= kLast; ++i)
             for (const bool alongT : {false, true})
                 for (int j = 0; j < kLast; ++j) {
                     const double g = alongT ? gaps.values[i][j] : gaps.values[j][i],
                                  h = alongT ? gaps.values[i][j + 1] : gaps.values[j + 1][i];
                     if ((g > 0) == (h > 0)) continue;
-                    const double fixed = GapModel::kPlaces[i],
-                                 moving = GapModel::kPlaces[j] + 0.5 * g / (g - h);
-                    alongT ? add(fixed, moving, true) : add(moving, fixed, true);
+                    const double fixed = GapModel::kPlaces[i], moving = GapModel::kPlaces[j] + 0.5 * g / (g - h);
+                    addCrossing(alongT ? placeIn(a, gaps, fixed, moving) : placeIn(a, gaps, moving, fixed));
                     break;
                 }
-        if (!isExact) return;
-        // Places on the ridge with its top, and the branches on both sides of it.
+    }
+
+    /// Where the gap bends one way all over there is one ridge. A few exact places on it tell how deep it lies all along,
+    /// and so what is on it or on both sides of it. False when they don't yet.
+    bool addRidge(const Patch& a, const Gaps& gaps, const GapModel& model) {
         const GapModel::Axes axes = model.axes();
         const auto& [p, q] = axes.directions;
-        const double bend = axes.bends[0];
+        const double bend = axes.bends[0], tolerance = m_pair.tolerance();
+        if (!(std::abs(bend) > 32 * model.error)) return false;
         const double aside = -(model.slope[0] * p[0] + model.slope[1] * p[1]) / bend;
-        if (!(std::abs(aside) <= 1.5)) return;
-        const double top = -(model.slope[0] * q[0] + model.slope[1] * q[1]) / axes.bends[1];
-        for (const double run : {0.0, -0.6, 0.6, top}) {
-            const double s = aside * p[0] + run * q[0], t = aside * p[1] + run * q[1], depth = model.at(s, t);
-            if (std::abs(depth) <= m_pair.tolerance()) add(s, t, false);
-            const double off = std::sqrt(-2 * depth / bend);
-            if (!(off > 0)) continue;
-            add(s + off * p[0], t + off * p[1], true), add(s - off * p[0], t - off * p[1], true);
+        struct Station {
+            PairPlace x;
+            double run, depth;
+        };
+        const auto stationAt = [&](double run, Station& station) {
+            PairPlace x = placeIn(a, gaps, aside * p[0] + run * q[0], aside * p[1] + run * q[1]);
+            Vector3 d[3];
+            if (!gapAt(x, station.depth)) return false;
+            evaluate(m_pair.surface(0), x[0], x[1], 1, d[0].data());
+            const Window& w = a.window;
+            const Vector3 along = unit(q[0] * (w.to[0] - w.from[0]) * d[1] + q[1] * (w.to[1] - w.from[1]) * d[2]);
+            PairPlace from, to;
+            for (int i = 0; i < 4; ++i) {
+                const double room = 0.25 * (m_pair.to()[i] - m_pair.from()[i]);
+                from[i] = m_pair.from()[i] - room, to[i] = m_pair.to()[i] + room;
+            }
+            if (!(m_ridge.join(x, from, to, &d[0], along) < HUGE_VAL)) return false;
+            station.x = x, station.run = run;
+            return gapAt(station.x, station.depth);
+        };
+        // From one side of the square to the other; a ridge beside it belongs to the neighbours.
+        double low = -HUGE_VAL, high = HUGE_VAL;
+        for (int i = 0; i < 2; ++i) {
+            const double edges[2] = {(-1.1 - aside * p[i]) / q[i], (1.1 - aside * p[i]) / q[i]};
+            if (q[i] == 0 && std::abs(aside * p[i]) > 1.1) return true;
+            if (q[i] == 0) continue;
+            low = std::max(low, std::min(edges[0], edges[1])), high = std::min(high, std::max(edges[0], edges[1]));
         }
+        if (!(low < high)) return true;
+        constexpr int kStations = GapModel::kSteps;
+        const double middle = 0.5 * (low + high), half = 0.5 * (high - low);
+        std::vector<Station> stations(kStations);
+        for (int i = 0; i < kStations; ++i)
+            if (!stationAt(middle + half * GapModel::kPlaces[i], stations[i])) return false;
+        GapModel::Samples depths;
+        for (int i = 0; i < kStations; ++i) depths[i].fill(stations[i].depth);
+        const GapModel profile(depths);
+        const auto [lowest, highest] = profile.range();
+        const double error = 2 * profile.error;
+        if (lowest > tolerance + error || highest < -tolerance - error) {
+            // All along on one side: nothing, or a branch on each side of the ridge.
+            if (lowest * bend > 0) return true;
+        } else if (error > 0.125 * tolerance) {
+            return false;
+        }
+        if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < 1) {
+            Station station;
+            if (stationAt(middle + half * top, station)) stations.push_back(station);
+        }
+        for (const Station& station : stations) {
+            if (std::abs(station.depth) <= tolerance) {
+                if (isInDomain(station.x)) m_seeds.places.push_back(station.x);
+            } else if (const double off = std::sqrt(-2 * station.depth / bend); off > 0) {
+                for (const double side : {off, -off})
+                    addCrossing(placeIn(a, gaps, (aside + side) * p[0] + station.run * q[0],
+                                        (aside + side) * p[1] + station.run * q[1]));
+            }
+        }
+        return true;
     }
 
     /// Whether the surfaces keep together all around a place: in every direction to an edge, or until they part suddenly.
@@ -362,6 +433,7 @@ class SeedSearch {
     }
 
     const SurfacePair& m_pair;
+    const Ridge m_ridge;
     const SurfaceSearch m_searchA, m_searchB;
     Seeds& m_seeds;
     std::unordered_map<const Patch*, std::vector<Window>> m_examined;  ///< feet under patches that are understood
