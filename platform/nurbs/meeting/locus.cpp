@@ -70,12 +70,9 @@ class Tracer {
                 step *= 0.5;
                 continue;
             }
-            if (hasLeft() && passes(start, here, next)) {
-                Locus::Frame last = start;
-                for (int i = 0; i < 4; ++i)
-                    if (std::abs(next.x[i] - start.x[i]) > 0.5 * (m_locus.to()[i] - m_locus.from()[i]))
-                        last.x[i] = next.x[i];
-                points.push_back(m_locus.pointAt(last, turned));
+            Locus::Frame back;
+            if (hasLeft() && passes(start, here, next, back)) {
+                points.push_back(m_locus.pointAt(back, turned));
                 return BranchEnd::Closed;
             }
             m_run += moved;
@@ -175,9 +172,8 @@ class Tracer {
                 step < 0.02 * m_longest && dot(turned, direction) < -0.97 && dot(chord, direction) > 0.99;
             return isCrossing ? -1 * turned : turned;
         }
-        if (!next.keepsSide) return dot(next.direction, chord) < 0 ? -1 * next.direction : next.direction;
         if (next.sine > kTouching)
-            return dot(next.direction, direction) < 0 ? -1 * next.direction : next.direction;
+            return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction : next.direction;
         // On an arc the tangent turns as far behind the chord as before it.
         return unit(2 * dot(chord, direction) * chord - direction);
     }
@@ -199,8 +195,9 @@ class Tracer {
                0.5 * length(next.place - here.place) + m_locus.tolerance();
     }
 
-    /// Whether the branch comes back to its start between two places.
-    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next) const {
+    /// Whether the branch comes back to its start between two places, and the parameters with which it does.
+    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next,
+                Locus::Frame& back) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
         const double run = dot(way, chord) / dot(chord, chord);
         if (!(run >= 0 && run <= 1 + 1e-9) || length(way - run * chord) > 0.2 * length(chord)) return false;
@@ -215,7 +212,8 @@ class Tracer {
             if (std::abs(x[i] - start.x[i]) <= 0.1 * domain) continue;
             if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
         }
-        return length(m_locus.frameAt(x).place - start.place) <=
+        back = m_locus.frameAt(x);
+        return length(back.place - start.place) <=
                2 * m_locus.tolerance() + 1e-3 * length(chord);
     }
 

@@ -111,6 +111,12 @@ class Sections {
 
     void addTouch(const Frame& frame) {
         if (isKnown(frame) || isNearTouch(frame)) return;
+        // Where the surfaces part in every direction, they touch in a point. On a saddle branches cross, which are found for
+        // themselves. Only where they hardly part along the ridge, it has to be followed.
+        const SurfacePair::Parting parting = m_pair.partingAt(frame.x);
+        const double ratio = parting.rates[1] / parting.rates[0];
+        if (ratio > 0.05) return addPoint(frame);
+        if (ratio < -0.05) return;
         std::vector<zq_xseg> branches;
         const BranchEnds ends = trace(m_ridge, frame.x, branches);
         const bool isWhole = ends.ahead != BranchEnd::Parted && ends.back != BranchEnd::Parted;
@@ -122,11 +128,10 @@ class Sections {
             }
             return;
         }
-        // On a saddle branches cross, which are found for themselves.
-        const SurfacePair::Parting parting = m_pair.partingAt(frame.x);
-        if (parting.rates[0] * parting.rates[1] < 0 &&
-            std::abs(parting.rates[1]) > 1e-3 * std::abs(parting.rates[0]))
-            return;
+        if (ratio > -1e-3) addPoint(frame);
+    }
+
+    void addPoint(const Frame& frame) {
         zq_xtouch touch;
         std::copy_n(frame.x.data(), 2, touch.uv1);
         std::copy_n(frame.x.data() + 2, 2, touch.uv2);

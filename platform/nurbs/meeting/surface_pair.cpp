@@ -8,6 +8,15 @@
 
 namespace nurbs {
 
+namespace {
+
+/// Whether both parameters move the point, and not the same way.
+bool isRegular(const Vector3& u, const Vector3& v) {
+    return length(cross(u, v)) > 1e-9 * std::max(dot(u, u), dot(v, v));
+}
+
+}  // namespace
+
 SurfacePair::SurfacePair(const zq_surface& first, const zq_surface& second, double tolerance)
     : m_surfaces{SurfaceView(first), SurfaceView(second)} {
     m_from = {first.u.start(), first.v.start(), second.u.start(), second.v.start()};
@@ -29,6 +38,16 @@ bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) 
                     x[2 * i + 1] >= m_to[2 * i + 1] ? Side::Left : Side::Right);
 }
 
+/// The limit from inside: where one derivative vanishes, its change takes its place.
+Vector3 SurfacePair::normalAtPole(int i, const PairPlace& x) const {
+    Vector3 d[6] = {};
+    evaluateAt(i, x, 2, d[0].data());
+    const bool isUPole = dot(d[1], d[1]) > dot(d[2], d[2]);
+    const int k = 2 * i + !isUPole;
+    const double inwards = x[k] < 0.5 * (m_from[k] + m_to[k]) ? 1 : -1;
+    return unit(inwards * (isUPole ? cross(d[1], d[4]) : cross(d[4], d[2])));
+}
+
 PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
     PairPlace beside = x;
     for (const double inwards : {1e-4, 1e-2}) {
@@ -36,7 +55,7 @@ PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
         evaluateAt(i, beside, 1, d);
         const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
         const double uu = dot(u, u), vv = dot(v, v);
-        if (length(cross(u, v)) > 1e-9 * std::max(uu, vv)) break;
+        if (isRegular(u, v)) break;
         // Only away from the pole: the other parameter is the direction in which the surface leaves it.
         const int k = 2 * i + (vv > uu);
         beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
@@ -52,8 +71,8 @@ SurfacePair::Frame SurfacePair::frameAt(const PairPlace& x) const {
         double d[9] = {};
         evaluateAt(i, x, 1, d);
         places[i] = {d[0], d[1], d[2]};
-        evaluateAt(i, besidePole(i, x), 1, d);
         frame.normals[i] = unit(cross(Vector3{d[3], d[4], d[5]}, Vector3{d[6], d[7], d[8]}));
+        if (!isRegular({d[3], d[4], d[5]}, {d[6], d[7], d[8]})) frame.normals[i] = normalAtPole(i, x);
     }
     frame.place = 0.5 * (places[0] + places[1]);
     frame.distance = length(places[0] - places[1]);
@@ -97,7 +116,7 @@ namespace {
 std::array<double, 2> changeAlong(const Vector3& u, const Vector3& v, const Vector3& direction) {
     const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction), dv = dot(v, direction);
     const double det = uu * vv - uv * uv;
-    if (det > 1e-12 * uu * vv) return {(vv * du - uv * dv) / det, (uu * dv - uv * du) / det};
+    if (isRegular(u, v)) return {(vv * du - uv * dv) / det, (uu * dv - uv * du) / det};
     // At a pole only one parameter moves the point.
     if (uu > vv) return {du / uu, 0};
     return {0, vv > 0 ? dv / vv : 0};
@@ -117,7 +136,8 @@ PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const
 
 SurfacePair::Local SurfacePair::localAt(int i, const PairPlace& x) const {
     double d[18] = {};
-    evaluateAt(i, besidePole(i, x), 2, d);
+    const PairPlace beside = besidePole(i, x);
+    evaluateAt(i, beside, 2, d);
     const auto vector = [&](int k) { return Vector3{d[3 * k], d[3 * k + 1], d[3 * k + 2]}; };
     Local s{vector(0), vector(1), vector(2), vector(3), vector(4), vector(5), {}, {}, {}};
     evaluateAt(i, x, 0, s.place.data());
@@ -128,6 +148,7 @@ SurfacePair::Local SurfacePair::localAt(int i, const PairPlace& x) const {
     const auto turn = [&](const Vector3& change) { return 1 / size * (change - dot(change, s.normal) * s.normal); };
     s.normalU = turn(cross(s.uu, s.v) + cross(s.u, s.uv));
     s.normalV = turn(cross(s.uv, s.v) + cross(s.u, s.vv));
+    if (beside != x) s.normal = normalAtPole(i, x);
     return s;
 }
 
@@ -143,7 +164,8 @@ SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
         const Local& s = surfaces[i];
         const auto a = changeAlong(s.u, s.v, e), b = changeAlong(s.u, s.v, f);
         const double side = (i == 0 ? 1 : -1) * (dot(s.normal, normal) < 0 ? -1 : 1);
-        const double uu = side * dot(s.normal, s.uu), uv = side * dot(s.normal, s.uv), vv = side * dot(s.normal, s.vv);
+        const Vector3 own = side * unit(cross(s.u, s.v));
+        const double uu = dot(own, s.uu), uv = dot(own, s.uv), vv = dot(own, s.vv);
         const auto bend = [&](const auto& p, const auto& q) {
             return p[0] * q[0] * uu + (p[0] * q[1] + p[1] * q[0]) * uv + p[1] * q[1] * vv;
         };
@@ -166,15 +188,18 @@ SurfacePoint SurfacePair::foot(int i, const Vector3& point, double u, double v) 
 }
 
 bool SurfacePair::keepsTogether(const Frame& a, const Frame& b) const {
-    for (const double run : {0.5, 0.25, 0.75}) {
-        const Vector3 place = (1 - run) * a.place + run * b.place;
-        Vector3 points[2];
+    const auto isNear = [&](const Vector3& place, const PairPlace& x) {
+        Vector3 points[2] = {place, place};
         for (int i = 0; i < 2; ++i) {
-            const PairPlace& x = run < 0.5 ? a.x : b.x;
-            const SurfacePoint nearest = foot(i, i == 0 ? place : points[0], x[2 * i], x[2 * i + 1]);
+            const SurfacePoint nearest = foot(i, points[0], x[2 * i], x[2 * i + 1]);
             evaluate(m_surfaces[i], nearest.u, nearest.v, 0, points[i].data());
         }
-        if (!(length(points[1] - points[0]) <= m_tolerance)) return false;
+        return length(points[1] - points[0]) <= m_tolerance;
+    };
+    for (const double run : {0.5, 0.25, 0.75}) {
+        const Vector3 place = (1 - run) * a.place + run * b.place;
+        // From a pole a walk only leads one way.
+        if (!isNear(place, a.x) && !isNear(place, b.x)) return false;
     }
     return true;
 }

@@ -32,7 +32,7 @@ class SurfacePair : public Locus {
 
     const SurfaceView& surface(int i) const { return m_surfaces[i]; }
 
-    /// A surface's derivatives, and its normal with theirs. At poles those from a little inside.
+    /// A surface's derivatives, and its normal with its own. At poles the derivatives are those from a little inside.
     struct Local {
         Vector3 place, u, v, uu, uv, vv, normal, normalU, normalV;
     };
@@ -40,7 +40,8 @@ class SurfacePair : public Locus {
 
  private:
     bool evaluateAt(int i, const PairPlace& x, int order, double* out) const;
-    /// The same place, or one a little inside where the surface has no normal, as at poles.
+    Vector3 normalAtPole(int i, const PairPlace& x) const;
+    /// The same place, or one a little inside where a parameter stands still.
     PairPlace besidePole(int i, const PairPlace& x) const;
 
     SurfaceView m_surfaces[2];
