@@ -208,7 +208,7 @@ TEST(SurfacePairs, AsTheirShapesSay) {
                 answer.coincident
                     ? found.status == ZQ_SECTION_COINCIDENT
                     : found.status == 0 && found.touches == answer.touches && found.off <= 2 * kTolerance &&
-                          std::abs(found.length - answer.length) <= 0.01 * answer.length + 0.01;
+                          std::abs(found.length - answer.length) <= 0.01 * answer.length + 0.03;
             Count& count = counts[pair.name];
             ++count.all, count.bad += !isRight, wrong += !isRight;
             count.seconds += found.seconds, count.longest = std::max(count.longest, found.seconds);

@@ -77,7 +77,9 @@ class Sections {
         PairPlace top = x;
         if (!(m_ridge.join(top, m_pair.from(), m_pair.to()) <= m_pair.tolerance())) return false;
         const Frame ridge = m_pair.frameAt(top);
-        if (!m_pair.keepsTogether(frame, ridge)) return false;
+        // Steeper than this they part by the tolerance along the ridge, sooner than across it.
+        const double steepest = std::sqrt(2 * m_pair.tolerance() * std::abs(m_pair.partingAt(top).rates[0]));
+        if (ridge.sine > steepest + 1e-9 || !m_pair.keepsTogether(frame, ridge)) return false;
         frame = ridge;
         return true;
     }
@@ -128,7 +130,7 @@ class Sections {
             }
             return;
         }
-        if (ratio > -1e-3) addPoint(frame);
+        if (!(ratio < -1e-3)) addPoint(frame);
     }
 
     void addPoint(const Frame& frame) {

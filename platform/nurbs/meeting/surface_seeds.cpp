@@ -157,7 +157,9 @@ class SeedSearch {
         if (a.normals.angle < kFlat && b.normals.angle < kFlat) {
             const Vector3 &n = a.normals.axis, &m = b.normals.axis;
             const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
-            if (a.normals.angle + b.normals.angle < between) return solve(a, b);
+            // Otherwise they could lie side by side all over.
+            const double opening = (between - a.normals.angle - b.normals.angle) * std::min(a.size(), b.size());
+            if (opening > m_pair.tolerance()) return solve(a, b);
             if (examine(a, b)) return;
         }
         if (std::max(a.size(), b.size()) <= 0.25 * m_pair.tolerance() || isLeftToEdges(a, b)) return;
