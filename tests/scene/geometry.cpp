@@ -1,14 +1,15 @@
 #include "scene/shapes/geometry.h"
 
+#include "../answered.h"
 #include "application/redraw.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/spline_edits.h"
-#include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -138,8 +139,8 @@ TEST_F(Geometry, SurfacesShareTheirValuesWithNobodyElse) {
 int withdrawn = 0;
 
 TEST_F(Geometry, OnlyKnownControlNodesAreWithdrawn) {
-    const DAG_UpperRooms before = DAG_upperRooms;
-    DAG_upperRooms.itemDeleted = [](int kind, void*, Dag_node*) { withdrawn += kind == 69; };
+    const Answered deletions(sceneAsks.itemDeleted,
+                             [](int kind, void*, Dag_node*) { withdrawn += kind == 69; });
     withdrawn = 0;
     Dag_node* node = show(DAG_new_spline_node(newSpline(3, 2)));
     DAG_replace_zq_spline(node, newSpline(3, 4));
@@ -147,7 +148,6 @@ TEST_F(Geometry, OnlyKnownControlNodesAreWithdrawn) {
     zq_cv_node(DAG_get_zq_spline(node), 0);
     DAG_replace_zq_spline(node, newSpline(3, 2));
     EXPECT_EQ(withdrawn, 4 + 2 * 3 - 1) << "one for each knot";
-    DAG_upperRooms = before;
 }
 
 TEST_F(Geometry, RecordsLeaveAndReturnInOrder) {

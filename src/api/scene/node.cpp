@@ -14,7 +14,6 @@
 #include "scene/look/render_info.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
-#include "scene/upper_rooms.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 #include "vorel/VoGroupNode.h"

@@ -13,12 +13,12 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "universe/names.h"
 
 // ---- Reading
@@ -125,9 +125,9 @@ void DAG_release_spline_cvs(Dag_node* node, zq_spline* spline) {
     zq_cnode* first = startt_node(spline);
     for (zq_cnode* cv = first; cv; cv = cv->next) {
         api_notify_curve_cv_deleted(cv);
-        DAG_upperRooms.itemDeleted(ITEM_CURVE_CV, cv, node);
+        sceneAsks.itemDeleted(ITEM_CURVE_CV, cv, node);
     }
-    if (first) DAG_upperRooms.animationDeleted(ITEM_CURVE_CV, first, node);
+    if (first) sceneAsks.animationDeleted(ITEM_CURVE_CV, first, node);
 }
 
 void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface) {
@@ -136,9 +136,9 @@ void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface) {
     for (zq_snode* row = first; row; row = row->nextv)
         for (zq_snode* cv = row; cv; cv = cv->nextu) {
             api_notify_surface_cv_deleted(cv);
-            DAG_upperRooms.itemDeleted(ITEM_SURFACE_CV, cv, node);
+            sceneAsks.itemDeleted(ITEM_SURFACE_CV, cv, node);
         }
-    if (first) DAG_upperRooms.animationDeleted(ITEM_SURFACE_CV, first, node);
+    if (first) sceneAsks.animationDeleted(ITEM_SURFACE_CV, first, node);
 }
 
 void DAG_release_cvs(Dag_node* node, zq_ob* geometry) {
@@ -162,8 +162,8 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
         zq_delete(&ss->geometry);
         nodeLosingGeometry = outer;
     }
-    if (ss->tessData) DAG_upperRooms.freeTessellation(ss->tessData);
-    if (ss->renderInfo) DAG_upperRooms.freeRenderInfo(ss->renderInfo);
+    if (ss->tessData) sceneAsks.freeTessellation(ss->tessData);
+    if (ss->renderInfo) sceneAsks.freeRenderInfo(ss->renderInfo);
     free_hanger_list(ss->hangers);
     qxHearthBase::undoForget(ss);
     qx::freeRecord(ss);
