@@ -78,9 +78,9 @@ class CurvePartner : public Partner {
 /// Only curves that keep the tolerance's distance over long stretches need more steps than this.
 constexpr int kMostSteps = 200000;
 
-class CurveSearch {
+class CurveMeeting {
  public:
-    CurveSearch(const CurveView& a, const CurveView& b, bool isSelf, double tolerance)
+    CurveMeeting(const CurveView& a, const CurveView& b, bool isSelf, double tolerance)
         : m_a(a),
           m_b(b),
           m_partner(b, isSelf, tolerance),
@@ -314,11 +314,11 @@ class SelfPlaces {
 }  // namespace
 
 CurveMeetings findMeetings(const CurveView& a, const CurveView& b, double tolerance) {
-    return CurveSearch(a, b, false, tolerance).run();
+    return CurveMeeting(a, b, false, tolerance).run();
 }
 
 CurveMeetings findSelfMeetings(const CurveView& curve, double tolerance) {
-    CurveMeetings meetings = CurveSearch(curve, curve, true, tolerance).runSelf();
+    CurveMeetings meetings = CurveMeeting(curve, curve, true, tolerance).runSelf();
     SelfPlaces(curve, tolerance).sort(meetings.found);
     return meetings;
 }
