@@ -5,7 +5,7 @@
 
 #include "application/tolerances.h"
 #include "display/units.h"
-#include "files/iges/sections.h"
+#include "files/iges/lines.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/text.h"
 #include "files/translation/units.h"
