@@ -137,3 +137,6 @@ class MO_commands {
     CommandList* m_list;
     bool m_withDeleted;
 };
+
+/// For the universe that gets its first command.
+std::shared_ptr<CommandList> MO_new_command_list();

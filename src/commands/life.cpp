@@ -20,12 +20,11 @@ struct CommandList {
     size_t goneCount = 0;
 };
 
-namespace {
+std::shared_ptr<CommandList> MO_new_command_list() {
+    return std::make_shared<CommandList>();
+}
 
-[[maybe_unused]] const bool isMadeOnDemand = [] {
-    VO_newMember<CommandList> = [] { return std::make_shared<CommandList>(); };
-    return true;
-}();
+namespace {
 
 uint32_t nextSerial() {
     static constinit uint32_t last = 0;

@@ -24,11 +24,6 @@ struct DependenceLink::Thing {
 
 namespace {
 
-[[maybe_unused]] const bool isMadeOnDemand = [] {
-    VO_newMember<Dependence> = [] { return std::make_shared<Dependence>(); };
-    return true;
-}();
-
 uint64_t nextNumber() {
     static constinit uint64_t last = 0;
     return ++last;
