@@ -200,7 +200,7 @@ class Tracer {
                 Locus::Frame& back) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
         const double run = dot(way, chord) / dot(chord, chord);
-        if (!(run >= 0 && run <= 1 + 1e-9) || length(way - run * chord) > 0.2 * length(chord)) return false;
+        if (!(run >= -1e-6 && run <= 1 + 1e-6) || length(way - run * chord) > 0.2 * length(chord)) return false;
         PairPlace x;
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
@@ -296,8 +296,9 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
     } else {
         Chase back = chase(locus, start, -1 * start.direction);
         ends.back = back.end;
+        if (back.end == BranchEnd::Closed) parts.clear(), ends.ahead = back.end;  // all the way round
         for (Points& part : back.parts) turnRound(part);
-        if (join(locus, back.parts.front(), parts.front())) {
+        if (!parts.empty() && join(locus, back.parts.front(), parts.front())) {
             parts.front() = std::move(back.parts.front());
             back.parts.erase(back.parts.begin());
         }

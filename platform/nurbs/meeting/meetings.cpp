@@ -132,10 +132,12 @@ void Findings::dropBeside(const Stretch& part) {
 void Findings::joinStretches() {
     std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
     std::vector<Stretch> joined;
+    const double half = 0.5 * (m_curve.end() - m_curve.start());
     for (const Stretch& next : m_stretches) {
         const auto last = joined.rend() - std::max<std::ptrdiff_t>(0, joined.size() - kNeighbours);
         const auto before = std::find_if(joined.rbegin(), last, [&](const Stretch& s) {
-            return !m_partner.isOverJoint(s.to.other, next.from.other) && keepsTogether(s.to, next.from);
+            return next.from.t - s.to.t < half && !m_partner.isOverJoint(s.to.other, next.from.other) &&
+                   keepsTogether(s.to, next.from);
         });
         if (before == last)
             joined.push_back(next);

@@ -11,8 +11,8 @@ namespace nurbs {
 namespace {
 
 /// Whether both parameters move the point, and not the same way.
-bool isRegular(const Vector3& u, const Vector3& v) {
-    return length(cross(u, v)) > 1e-9 * std::max(dot(u, u), dot(v, v));
+bool isRegular(const Vector3& u, const Vector3& v, double least = 1e-9) {
+    return length(cross(u, v)) > least * std::max(dot(u, u), dot(v, v));
 }
 
 }  // namespace
@@ -21,15 +21,16 @@ SurfacePair::SurfacePair(const zq_surface& first, const zq_surface& second, doub
     : m_surfaces{SurfaceView(first), SurfaceView(second)} {
     m_from = {first.u.start(), first.v.start(), second.u.start(), second.v.start()};
     m_to = {first.u.end(), first.v.end(), second.u.end(), second.v.end()};
-    m_tolerance = tolerance;
-    for (const SurfaceView& surface : m_surfaces) m_borders.emplace_back(surface, tolerance);
-    m_size = HUGE_VAL;
+    m_size = HUGE_VAL, m_tolerance = tolerance;
     for (const zq_surface* s : {&first, &second}) {
         zq_mmbox box;
         if (zq_box_get(s, &box) != 0) continue;
+        m_tolerance = withinReach(m_tolerance, {box.min[0], box.min[1], box.min[2]},
+                                  {box.max[0], box.max[1], box.max[2]});
         m_size = std::min(m_size, length(Vector3{box.max[0] - box.min[0], box.max[1] - box.min[1],
                                                  box.max[2] - box.min[2]}));
     }
+    for (const SurfaceView& surface : m_surfaces) m_borders.emplace_back(surface, m_tolerance);
 }
 
 bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) const {
@@ -38,9 +39,11 @@ bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) 
                     x[2 * i + 1] >= m_to[2 * i + 1] ? Side::Left : Side::Right);
 }
 
-/// The limit from inside: where one derivative vanishes, its change takes its place.
-Vector3 SurfacePair::normalAtPole(int i, const PairPlace& x) const {
+Vector3 SurfacePair::normalAt(int i, const PairPlace& x) const {
     Vector3 d[6] = {};
+    evaluateAt(i, x, 1, d[0].data());
+    if (isRegular(d[1], d[2])) return unit(cross(d[1], d[2]));
+    // The limit from inside: the change of the derivative that vanishes takes its place.
     evaluateAt(i, x, 2, d[0].data());
     const bool isUPole = dot(d[1], d[1]) > dot(d[2], d[2]);
     const int k = 2 * i + !isUPole;
@@ -55,7 +58,8 @@ PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
         evaluateAt(i, beside, 1, d);
         const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
         const double uu = dot(u, u), vv = dot(v, v);
-        if (isRegular(u, v)) break;
+        // Second derivatives need more: they are divided by the square of what is left.
+        if (isRegular(u, v, 1e-5)) break;
         // Only away from the pole: the other parameter is the direction in which the surface leaves it.
         const int k = 2 * i + (vv > uu);
         beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
@@ -71,8 +75,7 @@ SurfacePair::Frame SurfacePair::frameAt(const PairPlace& x) const {
         double d[9] = {};
         evaluateAt(i, x, 1, d);
         places[i] = {d[0], d[1], d[2]};
-        frame.normals[i] = unit(cross(Vector3{d[3], d[4], d[5]}, Vector3{d[6], d[7], d[8]}));
-        if (!isRegular({d[3], d[4], d[5]}, {d[6], d[7], d[8]})) frame.normals[i] = normalAtPole(i, x);
+        frame.normals[i] = normalAt(i, x);
     }
     frame.place = 0.5 * (places[0] + places[1]);
     frame.distance = length(places[0] - places[1]);
@@ -148,7 +151,7 @@ SurfacePair::Local SurfacePair::localAt(int i, const PairPlace& x) const {
     const auto turn = [&](const Vector3& change) { return 1 / size * (change - dot(change, s.normal) * s.normal); };
     s.normalU = turn(cross(s.uu, s.v) + cross(s.u, s.uv));
     s.normalV = turn(cross(s.uv, s.v) + cross(s.u, s.vv));
-    if (beside != x) s.normal = normalAtPole(i, x);
+    if (beside != x) s.normal = normalAt(i, x);
     return s;
 }
 
@@ -225,23 +228,36 @@ Locus::Frame Ridge::frameAt(const PairPlace& x) const {
 
 double Ridge::join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
                    const Vector3& across) const {
-    const Vector3 along = plane ? across : m_pair.partingAt(x).directions[1];
-    // One point lies over the other, and the sections across the ridge are parallel there.
+    return joinParallel(x, from, to, plane, across, plane ? across : m_pair.partingAt(x).directions[1], false);
+}
+
+double Ridge::climb(PairPlace& x) const {
+    return joinParallel(x, m_from, m_to, nullptr, {}, m_pair.partingAt(x).directions[1], true);
+}
+
+double Ridge::joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                           const Vector3& across, const Vector3& along, bool isTop) const {
+    // One point lies over the other, and the sections across the ridge are parallel there; on its top all are.
     const auto difference = [&](const double* at, double* r, double(*columns)[5]) {
         const PairPlace place = {at[0], at[1], at[2], at[3]};
         const SurfacePair::Local p = m_pair.localAt(0, place), q = m_pair.localAt(1, place);
         if (p.normal == Vector3{} || q.normal == Vector3{}) return false;
-        const Vector3 aside = cross(p.normal, along);
-        const auto put = [&](double* row, const Vector3& way, double turn, double run) {
+        const Vector3 aside = cross(p.normal, along), ahead = isTop ? cross(p.normal, aside) : Vector3{};
+        // The change of the normals turns the gap, the change of the places opens it and leaves the plane.
+        const auto put = [&](double* row, const Vector3& way, const Vector3& turnP, const Vector3& turnQ) {
             const Vector3 flat = way - dot(way, p.normal) * p.normal;
             std::copy_n(flat.data(), 3, row);
-            row[3] = turn * m_size, row[4] = plane ? run : 0;
+            row[3] = m_size * (dot(q.normal, cross(turnP, along)) + dot(turnQ, aside));
+            if (isTop) row[4] = m_size * (dot(q.normal, cross(turnP, aside)) + dot(turnQ, ahead));
         };
-        put(r, p.place - q.place, dot(q.normal, aside), plane ? dot(0.5 * (p.place + q.place) - *plane, across) : 0);
-        put(columns[0], p.u, dot(q.normal, cross(p.normalU, along)), 0.5 * dot(p.u, across));
-        put(columns[1], p.v, dot(q.normal, cross(p.normalV, along)), 0.5 * dot(p.v, across));
-        put(columns[2], -1 * q.u, dot(q.normalU, aside), 0.5 * dot(q.u, across));
-        put(columns[3], -1 * q.v, dot(q.normalV, aside), 0.5 * dot(q.v, across));
+        put(r, p.place - q.place, {}, {});
+        r[3] = m_size * dot(q.normal, aside);
+        r[4] = isTop ? m_size * dot(q.normal, ahead) : plane ? dot(0.5 * (p.place + q.place) - *plane, across) : 0;
+        put(columns[0], p.u, p.normalU, {}), put(columns[1], p.v, p.normalV, {});
+        put(columns[2], -1 * q.u, {}, q.normalU), put(columns[3], -1 * q.v, {}, q.normalV);
+        if (!isTop)
+            for (const auto& [column, way] : {std::pair{0, p.u}, {1, p.v}, {2, q.u}, {3, q.v}})
+                columns[column][4] = plane ? 0.5 * dot(way, across) : 0;
         return true;
     };
     const double left = approach<4, 5>(difference, from.data(), to.data(), x.data());

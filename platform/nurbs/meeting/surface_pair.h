@@ -40,7 +40,7 @@ class SurfacePair : public Locus {
 
  private:
     bool evaluateAt(int i, const PairPlace& x, int order, double* out) const;
-    Vector3 normalAtPole(int i, const PairPlace& x) const;
+    Vector3 normalAt(int i, const PairPlace& x) const;
     /// The same place, or one a little inside where a parameter stands still.
     PairPlace besidePole(int i, const PairPlace& x) const;
 
@@ -62,7 +62,14 @@ class Ridge : public Locus {
     double off(const PairPlace& x, const Vector3& place) const override;
     bool endsWhereItParts() const override { return true; }
 
+    /// Moves a place to where the surfaces are parallel in every direction. Answers the distance left between them.
+    double climb(PairPlace& x) const;
+
  private:
+    /// Joins where the surfaces are parallel along some directions.
+    double joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                        const Vector3& across, const Vector3& along, bool isTop) const;
+
     const SurfacePair& m_pair;
 };
 

@@ -163,6 +163,7 @@ class SeedSearch {
             if (examine(a, b)) return;
         }
         if (std::max(a.size(), b.size()) <= 0.25 * m_pair.tolerance() || isLeftToEdges(a, b)) return;
+        if (!(a.size() >= b.size() ? a : b).canHalve()) return;
         if (a.size() >= b.size()) {
             for (const Patch& half : a.halves()) meet(half, b);
         } else {
@@ -231,6 +232,7 @@ class SeedSearch {
             if (overlap(feet, b.window)) return true;
 
         Gaps gaps;
+        m_steps += 16;  // it takes as long
         if (!sample(a, b, gaps)) return false;
         const GapModel model(gaps.values);
         const double tolerance = m_pair.tolerance(), error = 2 * model.error;
@@ -356,11 +358,13 @@ class SeedSearch {
             station.x = x, station.run = run;
             return gapAt(station.x, station.depth);
         };
-        // From one side of the square to the other; a ridge beside it belongs to the neighbours.
+        // From one side of the square to the other; a ridge beside it belongs to the neighbours. What lies near the border
+        // is looked at from both sides.
+        constexpr double kBorder = 1.3;
         double low = -HUGE_VAL, high = HUGE_VAL;
         for (int i = 0; i < 2; ++i) {
-            const double edges[2] = {(-1.1 - aside * p[i]) / q[i], (1.1 - aside * p[i]) / q[i]};
-            if (q[i] == 0 && std::abs(aside * p[i]) > 1.1) return true;
+            const double edges[2] = {(-kBorder - aside * p[i]) / q[i], (kBorder - aside * p[i]) / q[i]};
+            if (q[i] == 0 && std::abs(aside * p[i]) > kBorder) return true;
             if (q[i] == 0) continue;
             low = std::max(low, std::min(edges[0], edges[1])), high = std::min(high, std::max(edges[0], edges[1]));
         }
@@ -381,7 +385,7 @@ class SeedSearch {
         } else if (error > 0.125 * tolerance) {
             return false;
         }
-        if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < 1) {
+        if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < kBorder) {
             Station station;
             if (stationAt(middle + half * top, station)) stations.push_back(station);
         }
