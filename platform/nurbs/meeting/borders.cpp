@@ -53,10 +53,8 @@ bool Borders::pass(int i, double* uv, const Vector3& direction) const {
     const bool isLast = uv[i] > 0.5 * (m_from[i] + m_to[i]);
     if (m_isClosed[i])
         uv[i] = isLast ? m_from[i] : m_to[i];
-    else if (m_isPole[i][isLast])
-        crossPole(i, uv, direction);
     else
-        return false;
+        return m_isPole[i][isLast] && crossPole(i, uv, direction);
     return true;
 }
 
@@ -74,8 +72,9 @@ void Borders::enter(double* uv, const Vector3& direction) const {
     }
 }
 
-/// The other parameter turns round the pole: to where the surface leaves it in the given direction.
-void Borders::crossPole(int i, double* uv, const Vector3& direction) const {
+/// The other parameter turns round the pole: to where the surface leaves it in the given direction. On the tip of a cone
+/// it doesn't.
+bool Borders::crossPole(int i, double* uv, const Vector3& direction) const {
     const int j = 1 - i;
     const double inwards = uv[i] < 0.5 * (m_from[i] + m_to[i]) ? 1 : -1;
     const auto match = [&](double t) {
@@ -95,7 +94,11 @@ void Borders::crossPole(int i, double* uv, const Vector3& direction) const {
         (match(a) > match(b) ? high : low) = match(a) > match(b) ? b : a;
     }
     const double middle = 0.5 * (low + high);
-    uv[j] = match(middle) > match(best) ? middle : best;
+    if (match(middle) > match(best)) best = middle;
+    constexpr double kSmooth = 0.97;
+    if (!(match(best) > kSmooth)) return false;
+    uv[j] = best;
+    return true;
 }
 
 }  // namespace nurbs

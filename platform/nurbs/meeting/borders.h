@@ -23,7 +23,7 @@ class Borders {
     void enter(double* uv, const Vector3& direction) const;
 
  private:
-    void crossPole(int i, double* uv, const Vector3& direction) const;
+    bool crossPole(int i, double* uv, const Vector3& direction) const;
 
     SurfaceView m_surface;
     double m_from[2] = {}, m_to[2] = {};
