@@ -494,7 +494,8 @@ TEST(Tessellate, AnEdgeMayBeOfSplinesThatAllStartAtZero) {
     double area = 0;
     for (const auto& [a, b, c] : found.faces[0].triangles) {
         const auto uv = [&](int i) { return found.faces[0].vertices[i].uv; };
-        area += 0.5 * ((uv(b)[0] - uv(a)[0]) * (uv(c)[1] - uv(a)[1]) - (uv(b)[1] - uv(a)[1]) * (uv(c)[0] - uv(a)[0]));
+        area += 0.5 * ((uv(b)[0] - uv(a)[0]) * (uv(c)[1] - uv(a)[1]) -
+                       (uv(b)[1] - uv(a)[1]) * (uv(c)[0] - uv(a)[0]));
     }
     EXPECT_NEAR(area, 3, 1e-9);
 }

@@ -176,7 +176,8 @@ class Feet {
             if (!m_surface.at(uv, 2, s)) return;
             zq_V_ApbB(s, -1, point, r, 3);
             const double *u = s + 3, *v = s + 6;
-            const double a = zq_v_dot(u, u, 3) + zq_v_dot(r, s + 9, 3), b = zq_v_dot(u, v, 3) + zq_v_dot(r, s + 12, 3),
+            const double a = zq_v_dot(u, u, 3) + zq_v_dot(r, s + 9, 3),
+                         b = zq_v_dot(u, v, 3) + zq_v_dot(r, s + 12, 3),
                          c = zq_v_dot(v, v, 3) + zq_v_dot(r, s + 15, 3), det = a * c - b * b;
             if (!(a > 0 && det > 1e-9 * a * c)) return;
             const double gu = zq_v_dot(r, u, 3), gv = zq_v_dot(r, v, 3);

@@ -329,15 +329,15 @@ bool makeAlike(zq_spline* a, zq_spline* b, double tolerance) {
     const int degree = std::max(a->degree, b->degree);
     if (zq_set_deg_bs(a, degree) != 0 || zq_set_deg_bs(b, degree) != 0) return false;
     if (a->rational || b->rational) zq_bs_make_rat(a), zq_bs_make_rat(b);
-    if (zq_bs_chv_ln(a, b->start(), b->end()) != 0 || zq_bs_knmlt_compat_eps(a, b, tolerance) != 0) return false;
+    if (zq_bs_chv_ln(a, b->start(), b->end()) != 0 || zq_bs_knmlt_compat_eps(a, b, tolerance) != 0)
+        return false;
     if (a->spans == b->spans) a->knots = b->knots;  // they differ by less than the tolerance
     return a->spans == b->spans;
 }
 
 /// What the steps of `makeAlike` change.
 struct SplineState {
-    explicit SplineState(zq_spline& s)
-        : polygon(polygonOf(s)), rational(s.rational), form(s.form) {
+    explicit SplineState(zq_spline& s) : polygon(polygonOf(s)), rational(s.rational), form(s.form) {
         if (s.nodes) nodes = nodeOrder(s);
     }
     void restore(zq_spline& s) {

@@ -29,9 +29,7 @@ TrimCurve::TrimCurve(const zq_curve* pedge, const zq_surface* surface) {
 
 bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* derivative, Side side) const {
     size_t i = 0;
-    while (i + 1 < m_pieces.size() &&
-           (side == Side::Right ? t >= m_pieces[i].end : t > m_pieces[i].end))
-        ++i;
+    while (i + 1 < m_pieces.size() && (side == Side::Right ? t >= m_pieces[i].end : t > m_pieces[i].end)) ++i;
     double c[2 * 5], s[3 * 3];
     const int order = duv || derivative, dim = m_pieces[i].curve.dim;
     if (!evaluate(m_pieces[i].curve, t - m_pieces[i].shift, order, c, side)) return false;

@@ -81,9 +81,14 @@ class Horizon : public Locus {
     };
 
     bool valueAt(const PairPlace& x, Value& v) const {
-        const Surroundings s = surroundingsOf(m_surface, {{m_from[0], m_from[1]}, {m_to[0], m_to[1]}}, x[0], x[1]);
+        const Surroundings s =
+            surroundingsOf(m_surface, {{m_from[0], m_from[1]}, {m_to[0], m_to[1]}}, x[0], x[1]);
         if (s.normal == Vector3{}) return false;
-        v = {s.place, s.u, s.v, s.normal, dot(s.normal, m_direction) - m_cosine,
+        v = {s.place,
+             s.u,
+             s.v,
+             s.normal,
+             dot(s.normal, m_direction) - m_cosine,
              {dot(s.normalU, m_direction), dot(s.normalV, m_direction)}};
         return true;
     }

@@ -19,7 +19,10 @@ constexpr int kMostSteps = 200000;
 class SurfacePartner : public Partner {
  public:
     SurfacePartner(const zq_surface& surface, double tolerance)
-        : m_surface(surface), m_search(&surface, SurfaceSearch::Use::Once), m_borders(m_surface, tolerance), m_tolerance(tolerance) {
+        : m_surface(surface),
+          m_search(&surface, SurfaceSearch::Use::Once),
+          m_borders(m_surface, tolerance),
+          m_tolerance(tolerance) {
         for (int i = 0; i < 2; ++i)
             m_parameters[i] = {m_borders.from(i), m_borders.to(i), m_borders.isClosed(i)};
     }

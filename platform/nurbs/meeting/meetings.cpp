@@ -37,7 +37,6 @@ struct Findings::Sample {
     size_t part = 0;  ///< of the run
 };
 
-
 void Findings::addPlace(double t, const Partner::Place& other, double distance) {
     m_places.push_back({{t, other}, {t, other}, distance, false});
 }
@@ -169,8 +168,8 @@ std::vector<Findings::Run> Findings::runs() const {
 Findings::Sample Findings::sampleAt(double t, const Stretch& part) const {
     Sample sample;
     sample.end.t = t;
-    if (m_partner.nearest(m_curve.at(t), part.from.other, part.to.other, Partner::Way::Direct, sample.end.other,
-                        sample.gap))
+    if (m_partner.nearest(m_curve.at(t), part.from.other, part.to.other, Partner::Way::Direct,
+                          sample.end.other, sample.gap))
         sample.rise = m_partner.rise(sample.end.other, unit(m_curve.at(t, 1)));
     return sample;
 }
@@ -231,7 +230,8 @@ bool Findings::keepsTogether(const Stretch::End& a, const Stretch::End& b) const
     if (m_partner.isCurveItself() && std::max(a.t, b.t) >= std::min(a.other[0], b.other[0])) return false;
     const double start = m_curve.start(), end = m_curve.end(), domain = end - start;
     double way = b.t - a.t;
-    if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain) way += way < 0 ? domain : -domain;
+    if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain)
+        way += way < 0 ? domain : -domain;
     constexpr int kSteps = 8;
     for (const int i : {4, 1, 7, 2, 6, 3, 5}) {
         if (way == 0) break;

@@ -109,9 +109,7 @@ class Sections {
         return s.tangent ? static_cast<const Locus&>(m_ridge) : m_pair;
     }
 
-    void addCrossing(const Frame& frame) {
-        m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole();
-    }
+    void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
 
     bool isNearTouch(const Frame& frame) const {
         return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& t) {
@@ -210,7 +208,8 @@ int zq_xss_3cvs(zq_Hsegs* header) {
     const SurfacePair pair(*header->surface1, *header->surface2, header->tolerance);
     const Ridge ridge(pair);
     for (zq_xseg& segment : header->segments)
-        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment)) return ZQ_SECTION_UNFINISHED;
+        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
+            return ZQ_SECTION_UNFINISHED;
     return ZQ_SECTION_DONE;
 }
 

@@ -159,7 +159,8 @@ Locus::Frame Ridge::frameAt(const PairPlace& x) const {
 
 double Ridge::join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
                    const Vector3& across) const {
-    return joinParallel(x, from, to, plane, across, plane ? across : m_pair.partingAt(x).directions[1], false);
+    return joinParallel(x, from, to, plane, across, plane ? across : m_pair.partingAt(x).directions[1],
+                        false);
 }
 
 double Ridge::climb(PairPlace& x) const {
@@ -183,7 +184,9 @@ double Ridge::joinParallel(PairPlace& x, const PairPlace& from, const PairPlace&
         };
         put(r, p.place - q.place, {}, {});
         r[3] = m_size * dot(q.normal, aside);
-        r[4] = isTop ? m_size * dot(q.normal, ahead) : plane ? dot(0.5 * (p.place + q.place) - *plane, across) : 0;
+        r[4] = isTop   ? m_size * dot(q.normal, ahead)
+               : plane ? dot(0.5 * (p.place + q.place) - *plane, across)
+                       : 0;
         put(columns[0], p.u, p.normalU, {}), put(columns[1], p.v, p.normalV, {});
         put(columns[2], -1 * q.u, {}, q.normalU), put(columns[3], -1 * q.v, {}, q.normalV);
         if (!isTop)

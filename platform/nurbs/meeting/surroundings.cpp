@@ -4,7 +4,8 @@ namespace nurbs {
 namespace {
 
 /// Point and derivatives, in the order of `evaluate`.
-std::array<Vector3, 6> derivativesAt(const SurfaceView& surface, const Window& domain, const double* uv, int order) {
+std::array<Vector3, 6> derivativesAt(const SurfaceView& surface, const Window& domain, const double* uv,
+                                     int order) {
     std::array<Vector3, 6> d = {};
     evaluate(surface, uv[0], uv[1], order, d[0].data(), uv[0] >= domain.to[0] ? Side::Left : Side::Right,
              uv[1] >= domain.to[1] ? Side::Left : Side::Right);
@@ -48,7 +49,9 @@ Surroundings surroundingsOf(const SurfaceView& surface, const Window& domain, do
     const double size = length(normal);
     if (!(size > 0)) return s;
     s.normal = 1 / size * normal;
-    const auto turn = [&](const Vector3& change) { return 1 / size * (change - dot(change, s.normal) * s.normal); };
+    const auto turn = [&](const Vector3& change) {
+        return 1 / size * (change - dot(change, s.normal) * s.normal);
+    };
     s.normalU = turn(cross(s.uu, s.v) + cross(s.u, s.uv));
     s.normalV = turn(cross(s.uv, s.v) + cross(s.u, s.vv));
     if (uv[0] != u || uv[1] != v) s.normal = normalOf(surface, domain, u, v);
@@ -56,7 +59,8 @@ Surroundings surroundingsOf(const SurfaceView& surface, const Window& domain, do
 }
 
 std::array<double, 2> changeAlong(const Vector3& u, const Vector3& v, const Vector3& direction) {
-    const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction), dv = dot(v, direction);
+    const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction),
+                 dv = dot(v, direction);
     const double det = uu * vv - uv * uv;
     if (isRegular(u, v)) return {(vv * du - uv * dv) / det, (uu * dv - uv * du) / det};
     // At a pole only one parameter moves the point.
