@@ -107,11 +107,8 @@ void WIN_sanitize(VO_Window& window) {
         from = -usual[axis];
         to = usual[axis];
     }
-    AR_camera_info* const camera = window.camera;
-    if (!camera) return;
-    if (!(camera->perspectiveGain >= 0)) camera->perspectiveGain = 0;
-    if (!std::isfinite(camera->twist)) camera->twist = 0;
-    camera->orthographicMark = window.flags & WIN_PERSPECTIVE ? 0 : 1;
+    if (AR_camera_info* camera = window.camera)
+        camera->orthographicMark = window.flags & WIN_PERSPECTIVE ? 0 : 1;
 }
 
 void WIN_delete_windows(VO_Universe* universe) {
@@ -207,16 +204,12 @@ void WindowIterator::moveToShown() {
     }
 }
 
-namespace {
-
-const hpfRetrieveStepRow prepare(hpfRetrieveStep::PrepareWindows, [](SR_WireFileAttributes& file) {
+bool SR_prepareWindows(SR_WireFileAttributes& file) {
     if (const Winlayer* main = WIN_find_layer(file.read, WIN_MAIN_LAYER))
         for (const auto& window : main->windows) WIN_sanitize(*window);
     return true;
-});
+}
 
-const VO_MergeRow merge(VO_MergeStep::Windows, [](VO_Merge& merge) {
+void VO_mergeWindows(VO_Merge& merge) {
     WIN_merge_layers(&merge.source, &merge.target, merge.joinsStages);
-});
-
-}  // namespace
+}

@@ -9,6 +9,7 @@
 
 #include "base/memory.h"
 #include "events/deletions.h"
+#include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/asks.h"
 #include "scene/contents.h"
@@ -88,6 +89,10 @@ void freeLightRecord(AR_LightInfo* light) {
 }
 
 }  // namespace
+
+void announceChange(AR_LightInfo* light) {
+    MSG_send_light_modified(light);
+}
 
 const DAG_HandleKind* DAG_find_handle_kind(const char* name) {
     return name ? findKind([&](const DAG_HandleKind& kind) { return !std::strcmp(kind.name, name); })
@@ -270,23 +275,6 @@ void removeLight(Dag_node* node) {
     qxHearthBase::runCommand<dagUndoDeleteLight>(kLabel, node);
 }
 
-[[maybe_unused]] const bool contentsKnown = [] {
-    DAG_contents(DAG_LIGHT).remove = DAG_contents(DAG_HANDLE).remove = removeLight;
-    DAG_contents(DAG_LIGHT).belongTo = [](Dag_node* node, void* light) {
-        static_cast<AR_LightInfo*>(light)->node = node;
-    };
-    DAG_contents(DAG_HANDLE).belongTo = [](Dag_node* node, void* handle) {
-        static_cast<DAG_Handle*>(handle)->node = node;
-    };
-    DAG_contents(DAG_LIGHT).free = [](Dag_node*, void* light) {
-        freeLightRecord(static_cast<AR_LightInfo*>(light));
-    };
-    DAG_contents(DAG_HANDLE).free = [](Dag_node*, void* handle) {
-        freeHandleRecord(static_cast<DAG_Handle*>(handle));
-    };
-    return true;
-}();
-
 }  // namespace
 
 // ---- Copies
@@ -352,6 +340,7 @@ bool copyLight(const Dag_node* from, Dag_node* to) {
     AR_LightInfo* original = DAG_get_light(from);
     if (!original) return false;
     auto* copy = qx::newRecord<AR_LightInfo>();
+    qx::copyFields(*original, *copy);
     sceneAsks.copyLight(original, copy);
     DAG_swap_contents(to, DAG_LIGHT, copy, "DAG_copy_contents");
     copies.push_back({original, copy});
@@ -365,7 +354,7 @@ bool copyHandle(const Dag_node* from, Dag_node* to) {
     if (!lightNode || !DAG_is_being_copied(lightNode)) return true;
 
     auto* copy = qx::newRecord<DAG_Handle>();
-    std::copy(std::begin(original->words), std::end(original->words), copy->words);
+    qx::copyFields(*original, *copy);
     copy->kind = original->kind;
     DAG_swap_contents(to, DAG_HANDLE, copy, "DAG_copy_contents");
     noteMatrix(copy);
@@ -373,14 +362,21 @@ bool copyHandle(const Dag_node* from, Dag_node* to) {
     return true;
 }
 
-[[maybe_unused]] const bool copiesKnown = [] {
-    DAG_contents(DAG_LIGHT).copy = copyLight;
-    DAG_contents(DAG_HANDLE).copy = copyHandle;
-    DAG_contents(DAG_LIGHT).show = [](Dag_node* node, bool on) { DAG_show_light_in_shader_list(node, on); };
-    return true;
-}();
-
 }  // namespace
+
+extern constinit const DAG_Contents DAG_lightContents = {
+    .free = [](Dag_node*, void* light) { freeLightRecord(static_cast<AR_LightInfo*>(light)); },
+    .belongTo = [](Dag_node* node, void* light) { static_cast<AR_LightInfo*>(light)->node = node; },
+    .show = [](Dag_node* node, bool on) { DAG_show_light_in_shader_list(node, on); },
+    .remove = removeLight,
+    .copy = copyLight,
+};
+extern constinit const DAG_Contents DAG_handleContents = {
+    .free = [](Dag_node*, void* handle) { freeHandleRecord(static_cast<DAG_Handle*>(handle)); },
+    .belongTo = [](Dag_node* node, void* handle) { static_cast<DAG_Handle*>(handle)->node = node; },
+    .remove = removeLight,
+    .copy = copyHandle,
+};
 
 Dag_node* DAG_copy_handle_node(const Dag_node* handleNode) {
     if (!DAG_get_handle(handleNode)) return nullptr;
