@@ -8,6 +8,7 @@
 #include "geometry/meshes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "picking/pick_lists.h"
@@ -38,6 +39,17 @@ class Scenes : public IgesScene {
     }
 };
 
+/// Through the corners of a twisted polygon.
+zq_spline* periodicCurve() {
+    zq_cpl corners;
+    for (int i = 0; i < 9; ++i)
+        for (const double c : {3 * std::cos(0.7 * i), 2 * std::sin(0.7 * i), std::sin(1.4 * i)})
+            corners.values.push_back(c);
+    zq_spline* curve = zq_bsp_cub_fit_cpl(&corners, 1e-6);
+    EXPECT_EQ(curve->form, ZQ_FORM_PERIODIC);
+    return curve;
+}
+
 TEST_F(Scenes, CurvesKeepTheirLengths) {
     const double centre[] = {1, 2, 3}, normal[] = {1, 1, 1}, from[] = {0, 0, 0}, to[] = {3, 4, 0};
     const double a[] = {4, 0, 0}, b[] = {0, 2, 0};
@@ -45,11 +57,10 @@ TEST_F(Scenes, CurvesKeepTheirLengths) {
         const char* name;
         zq_spline* curve;
         int type;
-    } cases[] = {{"line", zq_bs_line_2pt(from, to), 110},
-                 {"polyline", scene_test::newSpline(1, 3), 106},
-                 {"circle", zq_bs_cir_CrN(centre, 5, normal), 126},
-                 {"ellipse", zq_bs_ell(from, a, b, 0, 3), 126},
-                 {"cubic", scene_test::newSpline(), 126}};
+    } cases[] = {
+        {"line", zq_bs_line_2pt(from, to), 110},           {"polyline", scene_test::newSpline(1, 3), 106},
+        {"circle", zq_bs_cir_CrN(centre, 5, normal), 126}, {"ellipse", zq_bs_ell(from, a, b, 0, 3), 126},
+        {"cubic", scene_test::newSpline(), 126},           {"periodic", periodicCurve(), 126}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         MO_delete_all();

@@ -69,7 +69,8 @@ PlacedFaces::PlacedFaces(const zq_face& face, bool withRing, const Placement& pl
         });
         each = each->next;
     } while (withRing && each && each != &face);
-    m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0;
+    m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0 &&
+                !zq_find_in_ring(m_faces->first, [](const zq_face* part) { return !part->outer; });
     zq_for_ring(m_faces->first, [&](zq_face* part) { part->flipNormal ^= placement.isFlipped; });
     zq_sh_no_flipnrm(m_faces.get());
     zq_transform(m_faces.get(), placement.matrix);
