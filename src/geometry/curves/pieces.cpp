@@ -1,12 +1,17 @@
 #include "geometry/curves/pieces.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/numbers/vectors.h"
 #include "scene/described/curve_attributes.h"
+#include "shapes/splines.h"
 
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);
@@ -57,4 +62,48 @@ zq_spline* MC_copy_with_data(zq_spline* spline) {
     zq_spline* copy = zq_bs_copy(spline);
     MO_copy_spline_attributes(spline, copy);
     return copy;
+}
+
+int MO_crv_end_at_param(const zq_spline* curve, double t) {
+    if (!nurbs::isSound(curve) || t == curve->start()) return 0;
+    return t == curve->end() ? 1 : 2;
+}
+
+zq_spline* MC_bs_segment(double a, double b, const zq_spline* curve) {
+    if (!curve || !std::isfinite(a) || !std::isfinite(b)) return nullptr;
+    if (curve->spans < 1 || std::abs(a - b) < ZQ_tol_knot) {
+        zq_spline* point = zq_bld_bs(curve->dim, nullptr, nullptr, 0, 1, 0, curve->rational, ZQ_FORM_OPEN);
+        if (!point) return nullptr;
+        if (curve->rational > 0) point->cv(0)[curve->dim] = 1;
+        MC_eval_snapped(a, curve, point->cv(0));
+        std::ranges::fill(point->knots, a);
+        return point;
+    }
+    if (curve->form == ZQ_FORM_PERIODIC)
+        return zq_bs_trim(a, b > a ? b : b + curve->end() - curve->start(), curve);
+    zq_spline* part = zq_bs_trim(std::min(a, b), std::max(a, b), curve);
+    if (a > b) zq_bs_dir_rev(part);
+    return part;
+}
+
+zq_spline* MC_bs_segment_or_copy(double a, double b, zq_spline* curve) {
+    if (!nurbs::isSound(curve)) return nullptr;
+    const auto [low, high] = std::minmax(a, b);
+    const bool isWhole = low <= curve->start() + ZQ_tol_knot && high >= curve->end() - ZQ_tol_knot;
+    return isWhole ? MC_copy_with_data(curve) : MC_bs_segment(a, b, curve);
+}
+
+int MO_crv_longer_end(const zq_spline* curve, double t) {
+    const double tolerance = ZQ_tol_dist10;
+    int noWhole = 0, noWay = 0;
+    const double whole = zq_len_bs(curve, tolerance, &noWhole),
+                 way = zq_crvd_fs_bs(curve, t, tolerance, &noWay);
+    if (noWhole || noWay) return 0;
+    return whole < 2 * way ? 1 : 0;
+}
+
+zq_spline* MO_crv_longer_piece(const zq_spline* curve, double t, int* end) {
+    if (!nurbs::isSound(curve)) return nullptr;
+    *end = MO_crv_longer_end(curve, t);
+    return *end ? MC_bs_segment(curve->start(), t, curve) : MC_bs_segment(t, curve->end(), curve);
 }
