@@ -3,6 +3,7 @@
 #include "../nurbs/fixtures.h"
 #include "geometry/curves/control_points.h"
 #include "geometry/curves/picked_places.h"
+#include "geometry/end_knots.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
@@ -108,4 +109,52 @@ TEST(SurfaceRows, AreCurvesOfTheirOwn) {
     EXPECT_LT(deviation(*rim, *edge), 1e-12);
     EXPECT_EQ(MC_srf_row_spline(cylinder.get(), true, 0, 0, 0), nullptr);
     EXPECT_EQ(MC_srf_row_spline(cylinder.get(), true, 99, 0, 1), nullptr);
+}
+
+TEST(Segments, LieBetweenTheCutsNextToAPlace) {
+    for (const auto ends : {Clamped, Periodic}) {
+        const Spline s = makeSpline({3, 3, false, ends});
+        const double start = s->start(), range = s->end() - start;
+        const std::vector<double> cuts{start + 0.2 * range, start + 0.6 * range};
+        const auto check = [&](double at, double from, double to) {
+            const Spline piece(MC_piece_between_cuts(s.get(), start + at * range, cuts));
+            for (const int end : {0, 1}) {
+                double P[3], Q[3];
+                zq_eval_bs_0(end ? piece->end() : piece->start(), piece.get(), P);
+                zq_eval_bs_0(start + (end ? to : from) * range, s.get(), Q);
+                EXPECT_LT(zq_v_dist(P, Q, 3), 1e-10) << at << " " << end;
+            }
+        };
+        const bool open = ends == Clamped;
+        check(0.4, 0.2, 0.6);
+        check(0.1, open ? 0 : 0.6, 0.2);
+        check(0.7, 0.6, open ? 1 : 0.2);
+        EXPECT_EQ(MC_piece_between_cuts(s.get(), start, {}), nullptr);
+    }
+}
+
+TEST(Merging, HalvesOfASmoothCurveMakeItAgain) {
+    const Spline s(zq_bs_copy(makeSpline({3, 3, true, Clamped}).get()));
+    const double middle = s->start() + 0.45 * (s->end() - s->start());
+    const Spline a(MC_bs_segment(s->start(), middle, s.get())), b(MC_bs_segment(middle, s->end(), s.get()));
+    zq_bs_chv_ln(b.get(), 0, 1);
+    for (const int copies : {1, 2, 3}) {
+        const Spline merged(MC_merge_with_continuity(a.get(), b.get(), copies, true));
+        EXPECT_EQ(std::count(merged->knots.begin(), merged->knots.end(), middle), copies);
+        EXPECT_LT(deviation(*s, *merged), 1e-9) << copies;
+    }
+    const Spline corner(MC_merge_with_continuity(a.get(), b.get(), 3, true));
+    EXPECT_LT(deviation(*s, *Spline(MC_remerge_at_knot(corner.get(), middle))), 1e-9);
+    EXPECT_EQ(MC_remerge_at_knot(a.get(), a->start()), nullptr);
+}
+
+TEST(EndKnots, AreSpreadInTheSameShape) {
+    const double distances[] = {0.5, 0.7};
+    for (const bool rational : {false, true}) {
+        const Spline s = makeSpline({3, 3, rational, Clamped}), spread(zq_bs_copy(s.get()));
+        ASSERT_TRUE(MO_bs_unpile_end_knots(spread.get(), 3, distances));
+        EXPECT_LT(deviation(*s, *spread), 1e-10);
+        EXPECT_LT(spread->knots[0], spread->knots[1]);
+        EXPECT_GT(spread->knots.back(), spread->end());
+    }
 }
