@@ -132,6 +132,7 @@ class BaseCommand {
 
  private:
     friend struct MO_Command;
+    void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
 

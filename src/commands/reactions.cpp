@@ -59,7 +59,7 @@ template <class Keeps>
 void endWithout(const void* thing, Keeps keeps) {
     for (const DependenceLink::Role role : {Reads, Makes})
         eachCommand(thing, role, [&](MO_Command& command) {
-            if (&command == MO_cmd_current()) return;  // it sees to that itself when it has run
+            if (command.isActing()) return;  // it sees to that itself when it has run
             if (!keeps(*command.object)) MO_cmd_delete(&command);
         });
 }
@@ -74,7 +74,7 @@ void endForGood(const void* record) {
             auto* command = dynamic_cast<MO_Command*>(dependent);
             if (!command || command->isFreed) continue;
             MO_cmd_forget(command, record);
-            if (command == MO_cmd_current()) {
+            if (command->isActing()) {
                 command->hasLostInput |= role == Reads;
             } else {
                 command->isDeleted = false;

@@ -389,17 +389,19 @@ void Dependent::stateChanged() {
         m_graph->put(*this, &m_graph->m_waiting);
 }
 
-bool Dependent::isConcernedBy(const Dependent& atWork) const {
-    if (&atWork == this) return false;
-    const bool areInLoop = m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop;
-    return !areInLoop || isElder(&atWork, this);
+bool Dependent::isActing() const {
+    return m_graph->m_atWork == this && m_graph->m_handlersAtWork == nesting::programHandlers;
+}
+
+/// In a circle of dependents the elder ones don't follow the younger: that would never end.
+bool Dependent::isElderInLoop(const Dependent& atWork) const {
+    return m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop && isElder(this, &atWork);
 }
 
 void Dependent::touch() {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
-    const bool isItsChange = atWork && m_graph->m_handlersAtWork == nesting::programHandlers;
-    if (isItsChange && !isConcernedBy(*atWork)) return;
+    if (atWork && atWork->isActing() && (atWork == this || isElderInLoop(*atWork))) return;
     const bool isRecorded = qxHearthBase::undoGetGroup();
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
     setState(&Dependent::m_inputs, nextNumber());

@@ -35,6 +35,8 @@ class Dependent {
     /// Runs it now, stale or not.
     void runNow();
     bool isRunning() const { return m_running != 0; }
+    /// It is at work, and what happens is its own doing: no program's message handler came between.
+    bool isActing() const;
     /// False while it is out of the scene.
     virtual bool isThere() const { return true; }
     /// Elder ones come first where nothing else decides.
@@ -62,7 +64,7 @@ class Dependent {
     using State = uint64_t Dependent::*;
     void setState(State state, uint64_t number);
     void stateChanged();
-    bool isConcernedBy(const Dependent& atWork) const;
+    bool isElderInLoop(const Dependent& atWork) const;
 
     Dependence* m_graph;  ///< of the scene that was current when it was made
     DependenceLink* m_links = nullptr;

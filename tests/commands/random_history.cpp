@@ -5,6 +5,8 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "application/undo.h"
+#include "base/signals.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "kinds.h"
@@ -12,6 +14,7 @@
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using namespace commands_test;
@@ -119,13 +122,35 @@ void checkResults(History& history, const char* after) {
     }
 }
 
+/// A program that edits in its message handlers, now and then, also while commands run.
+struct Meddler {
+    explicit Meddler(History& h) : history(h) {
+        MSG_signal_dag_modified_geometry().connect(&client, [this](int, Dag_node*) { meddle(); });
+        MSG_signal_dag_replace_geometry().connect(&client, [this](int, Dag_node*) { meddle(); });
+    }
+    void meddle() {
+        if (patience == 0 || VO_undo_is_active() || history.below(4) != 0) return;
+        --patience;
+        ++nesting::programHandlers;
+        constexpr Edit kOften[] = {move, reshape, move, deleteCurve, deleteCommand};
+        kOften[history.random() % std::size(kOften)](history);
+        --nesting::programHandlers;
+    }
+
+    History& history;
+    int patience = 0;
+    qxRTB::SignalClient client;
+};
+
 struct RandomHistory : Scene, testing::WithParamInterface<int> {};
 
 TEST_P(RandomHistory, ResultsAreWhatTheInputsMake) {
     History history{std::mt19937(static_cast<unsigned>(GetParam()))};
+    Meddler meddler(history);
     const qxUndo::Manager* manager = qxUndo::getInstalledManager();
     for (int step = 0; step < 300 && !HasFailure(); ++step) {
         const int what = history.below(10);
+        meddler.patience = history.below(3);
         const bool isRecorded = what != 0;
         const char* name = "edit";
         const auto edits = [&] {
@@ -147,6 +172,6 @@ TEST_P(RandomHistory, ResultsAreWhatTheInputsMake) {
         checkResults(history, (std::to_string(step) + name).c_str());
     }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomHistory, testing::Range(0, 100));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomHistory, testing::Range(0, 200));
 
 }  // namespace
