@@ -257,11 +257,11 @@ class Dependence::Search {
     size_t m_closed = 0;
 };
 
-std::vector<Dependent*> Dependence::downstreamOf(Dependent& dependent) {
+std::vector<Dependent*> Dependence::inOrder(std::vector<Dependent*> start) {
     Search search(*this);
-    search.from(dependent);
+    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
+    for (Dependent* dependent : start) search.from(*dependent);
     std::reverse(search.found.begin(), search.found.end());
-    std::erase(search.found, &dependent);
     return std::move(search.found);
 }
 
@@ -440,11 +440,7 @@ unsigned Dependence::runPlan(uint64_t cycle) {
 
     if (m_waiting.empty()) return 0;
     ++m_wakes;
-    Search search(*this);
-    std::vector<Dependent*> start = m_waiting;
-    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
-    for (Dependent* dependent : start) search.from(*dependent);
-    m_plan.assign(search.found.rbegin(), search.found.rend());
+    m_plan = inOrder(m_waiting);
     for (size_t i = 0; i < m_plan.size(); ++i) m_plan[i]->m_planned = i;
 
     unsigned count = 0;

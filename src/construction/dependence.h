@@ -128,8 +128,8 @@ struct Dependence {
                                        Which which = There) const;
     /// Whether it names the thing itself.
     static bool areLinked(const Dependent& dependent, const void* thing, DependenceLink::Role role);
-    /// All that follow from the dependent, each behind what it depends on.
-    std::vector<Dependent*> downstreamOf(Dependent& dependent);
+    /// These and all that follow from them, each behind what it depends on.
+    std::vector<Dependent*> inOrder(std::vector<Dependent*> start);
     /// Somebody sees what it makes, or what is made from that.
     bool isWanted(Dependent& dependent);
 
