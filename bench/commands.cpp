@@ -1,5 +1,5 @@
-// Commands that follow their inputs. `Ten`: so many commands, ten of which read the curve that moves. `Chain`: each reads what
-// the one before made, and they were installed in any order. The rival does the commands' own work, one after the other.
+// Commands that follow their inputs. Among so many commands, ten read the curve that moves; or each
+// reads what the one before made, and they were installed in any order. The rival does the commands' own work, one after the other.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -67,7 +67,12 @@ void Ten(benchmark::State& state) {
     for (int i = 0; i < state.range(0); ++i) scene.follow(i < 10 ? moving : other, scene.curve());
     for (auto _ : state) move(moving);
 }
-BENCHMARK(Ten)->Name("Commands/Ten")->Arg(10)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(Ten)
+    ->Name("a change that concerns ten commands")
+    ->Arg(10)
+    ->Arg(1000)
+    ->Arg(100000)
+    ->Unit(benchmark::kMicrosecond);
 
 void Chain(benchmark::State& state) {
     const Scene scene;
@@ -81,7 +86,11 @@ void Chain(benchmark::State& state) {
     for (auto _ : state) move(curves[0]);
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
-BENCHMARK(Chain)->Name("Commands/Chain")->Arg(100)->Arg(10000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(Chain)
+    ->Name("a change along a chain of commands")
+    ->Arg(100)
+    ->Arg(10000)
+    ->Unit(benchmark::kMicrosecond);
 
 void WorkAlone(benchmark::State& state) {
     const Scene scene;
@@ -96,7 +105,7 @@ void WorkAlone(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(WorkAlone)
-    ->Name("Commands/WorkAlone")
+    ->Name("a change along a chain of commands | the work alone")
     ->Arg(10)
     ->Arg(100)
     ->Arg(10000)

@@ -64,6 +64,8 @@ bool MO_cmd_uninstall(MO_Command* command);
 /// For good, as soon as nobody is at work with commands, and clears the pointer. What waits for an undo stays.
 void MO_cmd_free(MO_Command** command);
 void MO_cmd_free_all();
+/// After a file was read: invalid commands go.
+void MO_cmd_revalidate_all();
 
 /// While one lives, records of commands that are freed stay readable. Whoever calls anything between two looks at a command
 /// holds one; walks and runs do.
@@ -86,6 +88,13 @@ int MO_cmd_execute(MO_Command* command, bool freeIfInvalid = false);
 int MO_cmd_undo(MO_Command* command, bool freeIfInvalid = false);
 /// The command that is running, null when none is.
 MO_Command* MO_cmd_current();
+
+// ---- What it was told; all of it undoably. Single settings: change(revolve, &Revolve::angle, 90.), see command.h
+
+/// Another thing takes the place of an input. False when there is no such input, or it can't be that.
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
+/// Between commands of one kind. False when there is nothing to take over.
+bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
 
 // ---- Stopping them. What goes on has to run when it may again.
 

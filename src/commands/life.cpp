@@ -210,3 +210,8 @@ void MO_cmd_free(MO_Command** place) {
 void MO_cmd_free_all() {
     for (MO_Command* command : MO_commands()) MO_cmd_free(&command);
 }
+
+void MO_cmd_revalidate_all() {
+    for (MO_Command* command : MO_commands())
+        if (!command->isUnchecked && command->object->validate() != 0) MO_cmd_free(&command);
+}

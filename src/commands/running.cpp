@@ -134,11 +134,28 @@ void letGoOfDeleted(MO_Command& command) {
         if (DAG_get_state_0040(input->node)) return MO_cmd_delete(&command);
 }
 
-/// Calls the object as the command at work. What that changes about the command is undone with the rest.
+/// What changes about a command while one lives is undone with the rest.
+class Recorder {
+ public:
+    explicit Recorder(MO_Command& command) : m_command(command) {
+        if (qxHearthBase::undoGetGroup()) m_before.emplace(command);
+    }
+    ~Recorder() {
+        if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
+        qxHearthBase::runCommand<KnowledgeChange>("MO_Command", m_command, std::move(*m_before));
+    }
+    Recorder(const Recorder&) = delete;
+    Recorder& operator=(const Recorder&) = delete;
+
+ private:
+    MO_Command& m_command;
+    std::optional<Knowledge> m_before;
+};
+
+/// Calls the object as the command at work.
 template <class Call>
 void work(MO_Command& command, Call call) {
-    std::optional<Knowledge> before;
-    if (qxHearthBase::undoGetGroup()) before.emplace(command);
+    const Recorder recorder(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
     command.status = (command.object.get()->*call)();
@@ -147,9 +164,6 @@ void work(MO_Command& command, Call call) {
     if (command.isFreed) return;
     if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
     letGoOfDeleted(command);
-    if (command.isFreed) return;
-    if (before && !before->isStillTrueOf(command))
-        qxHearthBase::runCommand<KnowledgeChange>("MO_cmd_execute", command, std::move(*before));
 }
 
 template <class Step>
@@ -202,6 +216,26 @@ int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
     if (isReady(command, freeIfInvalid)) work(*command, &BaseCommand::undo);
     return statusOf(command);
+}
+
+// ---- What they were told
+
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+    if (!command) return false;
+    const CommandsInUse inUse;
+    const Recorder recorder(*command);
+    if (!command->object->replace(input, replacement)) return false;
+    announceChange(command->object.get());
+    return true;
+}
+
+bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
+    if (!from || !to || &from->row != &to->row) return false;
+    const CommandsInUse inUse;
+    const Recorder recorder(*to);
+    if (!to->object->copySettings(*from->object)) return false;
+    announceChange(to->object.get());
+    return true;
 }
 
 // ---- Stopping them

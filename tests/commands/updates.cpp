@@ -3,6 +3,7 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "application/change.h"
 #include "commands/history.h"
 #include "events/events.h"
 #include "kinds.h"
@@ -129,6 +130,39 @@ TEST_F(Updates, GoWithTheirInputAndComeBackWithIt) {
     move(a, 4);
     MSG_send_update();
     EXPECT_EQ(heightOf(result), 4);
+}
+
+TEST_F(Updates, AreToldOtherThingsUndoably) {
+    Dag_node *a = curve(1), *b = curve(2);
+    Push &push = newPush(a, {a}), &other = newPush(b);
+    MO_cmd_execute(push.command());
+    const auto now = [&] {
+        MSG_send_update();
+        return heightOf(push.result);
+    };
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(push.command(), a, b));
+        EXPECT_EQ(now(), 3);
+    });
+    EXPECT_FALSE(MO_cmd_replace(push.command(), other.result.value, a));
+    edit([&] {
+        EXPECT_TRUE(change(&push, &Push::factor, 10));
+        EXPECT_EQ(now(), 12);
+    });
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_copy_settings(other.command(), push.command()));
+        EXPECT_EQ(now(), 3);
+    });
+    for (const double height : {12, 3, 2}) {
+        undo();
+        EXPECT_EQ(now(), height);
+    }
+    EXPECT_TRUE(MO_cmd_is_constructor(push.command(), a));
+    EXPECT_FALSE(MO_cmd_is_constructor(push.command(), b));
+    for (const double height : {3, 12, 3}) {
+        redo();
+        EXPECT_EQ(now(), height);
+    }
 }
 
 /// Whatever a command does to itself while it runs, and however it was called, it ends cleanly.
