@@ -9,6 +9,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/undo.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 /// In the order in which they were installed; null where one has gone.
@@ -116,6 +117,19 @@ MO_commands::Iterator& MO_commands::Iterator::operator++() {
 bool MO_commands::Iterator::operator==(std::default_sentinel_t) const {
     return !m_all.m_list || m_place >= m_all.m_list->all.size();
 }
+
+namespace {
+
+const VO_MergeRow joining(VO_MergeStep::Commands, [](VO_Merge& merge) {
+    if (!merge.source.commands) return;
+    for (MO_Command* command : std::exchange(merge.source.commands->all, {})) {
+        if (!command) continue;
+        command->moveTo(*VO_getDependence());
+        putInList(command);
+    }
+});
+
+}  // namespace
 
 bool MO_cmd_is_installed(const MO_Command* command) {
     return command && command->list;

@@ -112,6 +112,10 @@ void onFlagsChanged(int code, Dag_node* node, int mask, bool value) {
     if (mask & kInvisible) onNodeVisible(code, node, !value);
 }
 
+void wakeAll() {
+    if (Dependence* graph = VO_getDependence()) graph->wake();
+}
+
 [[maybe_unused]] const bool isListening = [] {
     MSG_connect_delete_all([](int, int) { MO_cmd_free_all(); });
     MSG_connect_dag_modified(onNodeMoved);
@@ -128,6 +132,10 @@ void onFlagsChanged(int code, Dag_node* node, int mask, bool value) {
     MSG_connect_cloud_deleted([](int, CD_Cloud* cloud) { endForGood(cloud); });
     MSG_connect_dag_visible(onNodeVisible);
     MSG_connect_dag_disp_modified(onFlagsChanged);
+    MSG_connect_layers_enabled([](int, int) { wakeAll(); });
+    MSG_connect_layer_visibility_modified([](int, int) { wakeAll(); });
+    MSG_connect_layer_assign([](int, int) { wakeAll(); });
+    MSG_connect_displayable_flag_modified([](int, VO_Displayable*, unsigned) { wakeAll(); });
     MSG_connect_update_pass([](int, int cycle) { MO_cmd_update(cycle); });
     return true;
 }();

@@ -19,7 +19,7 @@ struct DependenceLink::Thing {
     const Kind kind;
     DependenceLink* first[2] = {nullptr, nullptr};  ///< by role; the newest first
     DependenceMark mark;
-    uint64_t wakes = 0;
+    uint64_t sleepers = 0;  ///< the graph's number when its makers were last woken
 };
 
 namespace {
@@ -81,7 +81,7 @@ void DependenceLink::detach() {
 
 // ---- Dependents
 
-Dependent::Dependent() : m_graph(VO_getDependence()), m_age(nextNumber()) {}
+Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(nextNumber()) {}
 
 Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
@@ -101,7 +101,7 @@ void Dependent::moveTo(Dependence& graph) {
         link->detach();
         link->attach(graph, kind, object);
     }
-    m_graph = &graph;
+    m_graph = graph.shared_from_this();
     if (isStale()) m_graph->put(*this, &m_graph->m_waiting);
 }
 
@@ -285,6 +285,11 @@ void Dependence::put(Dependent& dependent, std::vector<Dependent*>* list) {
     list->push_back(&dependent);
 }
 
+void Dependence::putToSleep(Dependent& dependent) {
+    put(dependent, &m_asleep);
+    ++m_sleepers;
+}
+
 void Dependence::wake() {
     while (!m_asleep.empty()) put(*m_asleep.back(), &m_waiting);
 }
@@ -294,7 +299,7 @@ void Dependence::wakeMakersOf(const void* object) {
     while (!things.empty() && !m_asleep.empty()) {
         Thing* thing = find(things.back());
         things.pop_back();
-        if (!thing || std::exchange(thing->wakes, m_wakes) == m_wakes) continue;
+        if (!thing || std::exchange(thing->sleepers, m_sleepers) == m_sleepers) continue;
         if (thing->kind == DependenceLink::Node)
             things.push_back(DAG_get_parent(static_cast<const Dag_node*>(thing->object)));
         if (thing->kind == DependenceLink::Curve)
@@ -439,7 +444,6 @@ unsigned Dependence::runPlan(uint64_t cycle) {
     constexpr int kMostRuns = 10;
 
     if (m_waiting.empty()) return 0;
-    ++m_wakes;
     m_plan = inOrder(m_waiting);
     for (size_t i = 0; i < m_plan.size(); ++i) m_plan[i]->m_planned = i;
 
@@ -449,14 +453,10 @@ unsigned Dependence::runPlan(uint64_t cycle) {
         if (!next) continue;
         next->m_planned = SIZE_MAX;
         if (!next->isStale()) continue;
-        if (!next->isThere()) {
-            put(*next, &m_asleep);
-            continue;
-        }
         if (std::exchange(next->m_cycle, cycle) != cycle) next->m_runs = 0;
         if (next->m_runs == kMostRuns) continue;
-        if (!next->m_mark.isWanted || !next->mayRun()) {
-            put(*next, &m_asleep);
+        if (!next->isThere() || !next->m_mark.isWanted || !next->mayRun()) {
+            putToSleep(*next);
             continue;
         }
         ++next->m_runs, ++count;

@@ -66,7 +66,7 @@ class Dependent {
     void stateChanged();
     bool isElderInLoop(const Dependent& atWork) const;
 
-    Dependence* m_graph;  ///< of the scene that was current when it was made
+    std::shared_ptr<Dependence> m_graph;  ///< of the scene that was current when it was made
     DependenceLink* m_links = nullptr;
     uint64_t m_age;
     uint64_t m_inputs = 0;   ///< the state that its inputs are in
@@ -115,8 +115,7 @@ class DependenceLink {
 };
 
 /// The links of one scene.
-struct Dependence {
- public:
+struct Dependence : std::enable_shared_from_this<Dependence> {
     Dependence();
     ~Dependence();
     Dependence(const Dependence&) = delete;
@@ -152,14 +151,17 @@ struct Dependence {
 
     Thing* find(const void* object) const;
     void put(Dependent& dependent, std::vector<Dependent*>* list);
+    void putToSleep(Dependent& dependent);
     unsigned runPlan(uint64_t cycle);
 
     std::unordered_map<const void*, std::unique_ptr<Thing>> m_things;
     std::vector<Dependent*> m_waiting;  ///< stale, to be looked at by the next update
     std::vector<Dependent*> m_asleep;   ///< stale, but they may not run, or nobody wants them
     std::vector<Dependent*> m_plan;     ///< what an update still goes through
+
     const Dependent* m_atWork = nullptr;
     int m_handlersAtWork = 0;  ///< how many message handlers were running when that one began
     bool m_isUpdating = false;
-    uint64_t m_wakes = 0;  ///< number of the update that those who are woken are marked for
+    uint64_t m_sleepers =
+        1;  ///< how many have fallen asleep: what was walked through since then needs no second look
 };

@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 using namespace commands_test;
@@ -106,6 +107,20 @@ TEST_F(Updates, WaitUntilSomebodySeesTheResult) {
     MO_cmd_set_frozen(first.command(), false);
     MSG_send_update();
     EXPECT_EQ(heightOf(second.result), 3);
+}
+
+TEST(JoinedScenes, TakeTheirCommandsAlong) {
+    VO_Universe *target = VO_createUniverse_nostage(), *source = VO_createUniverse_nostage();
+    Dag_node* a = Updates::curve();
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    VO_setUniverse(target);
+    ASSERT_TRUE(mergeUniverseInto(source, target));
+    Updates::move(a, 3);
+    MSG_send_update();
+    EXPECT_EQ(Updates::heightOf(push.result), 3);
+    EXPECT_TRUE(MO_cmd_node_has_history(push.result));
+    VO_freeUniverse(&target, false);
 }
 
 TEST_F(Updates, KeepTheLastResultWhenTheyFail) {
