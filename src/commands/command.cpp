@@ -16,6 +16,7 @@ void announceChange(BaseCommand* object) {
     if (!object->command()) return;
     if (MO_cmd_is_installed(object->command())) object->declare();
     object->command()->touch();
+    object->command()->graph().wake(*object->command());  // it may have waited for an input
 }
 
 void command_fields::remove(Dag_node* node) {

@@ -12,6 +12,8 @@
 /// What the surfaces that a command makes are like. Programs know the numbers.
 enum class CommandSurfaces : uint8_t { AsBuilt = 0, Polygons = 1, CubicFit = 2, CubicTransfer = 4 };
 
+struct CommandList;
+
 struct MO_Command final : Dependent {
     MO_Command(const CommandRow& row, std::unique_ptr<BaseCommand> object);
     ~MO_Command() override;
@@ -38,7 +40,7 @@ struct MO_Command final : Dependent {
     bool hasLostInput = false;  ///< while it ran, and for good
     bool isUnchecked = false;   ///< kept after a read without being asked whether it is valid
 
-    struct CommandList* list = nullptr;  ///< where it is installed
+    CommandList* list = nullptr;  ///< where it is installed
     size_t place = 0;
 
     bool isThere() const override { return list && !isDeleted; }
@@ -48,6 +50,9 @@ struct MO_Command final : Dependent {
     bool mayRun() const override;
     bool isShown() const override;
 };
+
+/// Of a scene, in the order in which they were installed.
+std::shared_ptr<CommandList> MO_newCommandList();
 
 // ---- Their life. A command belongs to whoever made it until it is installed, then to the scene. Null is ignored.
 

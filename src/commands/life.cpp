@@ -12,7 +12,7 @@
 #include "universe/merge.h"
 #include "universe/universe.h"
 
-/// In the order in which they were installed; null where one has gone.
+/// Null where one has gone.
 struct CommandList {
     ~CommandList() {
         for (MO_Command* command : all) delete command;
@@ -23,17 +23,16 @@ struct CommandList {
 
 namespace {
 
-[[maybe_unused]] const bool isMadeOnDemand = [] {
-    VO_newMember<CommandList> = [] { return std::make_shared<CommandList>(); };
-    return true;
-}();
-
 uint32_t nextSerial() {
     static constinit uint32_t last = 0;
     return ++last;
 }
 
 }  // namespace
+
+std::shared_ptr<CommandList> MO_newCommandList() {
+    return std::make_shared<CommandList>();
+}
 
 MO_Command::MO_Command(const CommandRow& r, std::unique_ptr<BaseCommand> o)
     : row(r), serial(nextSerial()), object(std::move(o)), keepsDirection(r.traits & kKeepsDirection) {
@@ -118,18 +117,14 @@ bool MO_commands::Iterator::operator==(std::default_sentinel_t) const {
     return !m_all.m_list || m_place >= m_all.m_list->all.size();
 }
 
-namespace {
-
-const VO_MergeRow joining(VO_MergeStep::Commands, [](VO_Merge& merge) {
+void VO_mergeCommands(VO_Merge& merge) {
     if (!merge.source.commands) return;
     for (MO_Command* command : std::exchange(merge.source.commands->all, {})) {
         if (!command) continue;
         command->moveTo(*VO_getDependence());
         putInList(command);
     }
-});
-
-}  // namespace
+}
 
 bool MO_cmd_is_installed(const MO_Command* command) {
     return command && command->list;
@@ -193,8 +188,7 @@ bool MO_cmd_install(MO_Command* command) {
 
 void MO_cmd_delete(MO_Command* command) {
     if (!command || command->isDeleted) return;
-    if (VO_undo_is_active())
-        return;  // the step that is replayed did that itself, or the command wasn't part of it
+    if (VO_undo_is_active()) return;  // the step did that itself, or the command wasn't part of it
     VO_undo_call_supported("MO_cmd_delete");
     qxHearthBase::runCommand<CommandPresence>("MO_cmd_delete", command, false);
 }
@@ -205,6 +199,7 @@ bool MO_cmd_uninstall(MO_Command* command) {
     MO_cmd_clear_references(command);
     if (!command->list) return false;
     takeFromList(command);
+    command->leaveHistory();
     return true;
 }
 

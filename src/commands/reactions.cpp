@@ -1,4 +1,5 @@
 // What commands do when something happens to what they read or make. They learn of it by events alone.
+#include "application/undo.h"
 #include "base/signals.h"
 #include "commands/commands.h"
 #include "events/events.h"
@@ -28,6 +29,7 @@ void eachCommand(const void* thing, DependenceLink::Role role, React react) {
 void touchAll(const void* thing) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
+    if (!qxHearthBase::undoGetGroup() && !VO_undo_is_active()) ++Dependence::unrecordedChanges;
     for (Dependent* dependent : graph->linkedWith(thing, Reads, Dependence::WithAbsent)) dependent->touch();
     for (Dependent* dependent : graph->linkedWith(thing, Makes, Dependence::WithAbsent))
         if (!dependent->isThere()) dependent->touch();
@@ -51,6 +53,15 @@ void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
 void onCurveChanged(int, MO_Curve_on_Surface* curve) {
     touchAll(curve);
     eachCommand(curve, Reads, [=](MO_Command& command) { command.object->onCosModified(curve); });
+}
+
+void onTrimmed(int code, Dag_node* surface, int) {
+    const uint32_t trait = code == MSG_code_dag_trim_surface ? kRunsWhenTrimmed : kRunsWhenUntrimmed;
+    eachCommand(surface, Reads, [=](MO_Command& command) {
+        if (!(command.row.traits & trait)) return;
+        command.touch();
+        command.object->onGeometryModified(surface);
+    });
 }
 
 // ---- Ends of what they read or make
@@ -81,6 +92,12 @@ void endForGood(const void* record) {
                 MO_cmd_free(&command);
             }
         }
+}
+
+/// These go without leaving a trace in the history, where commands may have named them.
+void endUnrecorded(const void* record) {
+    endForGood(record);
+    qxHearthBase::undoForget(record);
 }
 
 void onNodeDeleted(int, Dag_node* node) {
@@ -123,13 +140,15 @@ void wakeAll() {
     MSG_connect_dag_replace_geometry(onGeometryChanged);
     MSG_connect_dag_apply_transform(onTransformApplied);
     MSG_connect_cos_modified(onCurveChanged);
+    MSG_connect_dag_trim_surface(onTrimmed);
+    MSG_connect_dag_untrim_surface(onTrimmed);
     MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_undeleted(onNodeBack);
     MSG_connect_dag_destroyed(onNodeDestroyed);
     MSG_connect_cos_deleted(onCurveDeleted);
     MSG_connect_cos_destroyed(onCurveDestroyed);
-    MSG_connect_displayable_deleted([](int, VO_Displayable* displayable) { endForGood(displayable); });
-    MSG_connect_cloud_deleted([](int, CD_Cloud* cloud) { endForGood(cloud); });
+    MSG_connect_displayable_deleted([](int, VO_Displayable* displayable) { endUnrecorded(displayable); });
+    MSG_connect_cloud_deleted([](int, CD_Cloud* cloud) { endUnrecorded(cloud); });
     MSG_connect_dag_visible(onNodeVisible);
     MSG_connect_dag_disp_modified(onFlagsChanged);
     MSG_connect_layers_enabled([](int, int) { wakeAll(); });

@@ -70,10 +70,9 @@ bool MO_Command::mayRun() const {
 
 namespace {
 
-/// What a command knows of itself.
+/// What a command knows of itself: its object, where that can be copied, and what it names.
 struct Knowledge {
     explicit Knowledge(const MO_Command& command) : object(command.object->clone()) {
-        if (object) return;
         for (auto* entry = VO_ll_last(command.constructors); entry; entry = entry->prev)
             constructors.push_back(*entry);
         for (auto* entry = VO_ll_last(command.targets); entry; entry = entry->prev) targets.push_back(*entry);
@@ -85,17 +84,17 @@ struct Knowledge {
         return now.constructors == constructors && now.targets == targets;
     }
     void exchange(MO_Command& command) {
+        Knowledge now(command);
         if (object) {
             command.object->exchange(*object);
             command.object->declare();
+            now.object = std::move(object);
         } else {
-            Knowledge now(command);
             MO_cmd_set_references(&command, constructors, targets);
-            *this = std::move(now);
         }
+        *this = std::move(now);
     }
 
-    // Either the whole object, or, where that can't be had, the command's lists
     std::unique_ptr<BaseCommand> object;
     std::vector<CommandThing> constructors, targets;
 };
@@ -103,19 +102,34 @@ struct Knowledge {
 class KnowledgeChange final : public qxHearthBase::UndoCommand {
  public:
     KnowledgeChange(qxUndo::Group* group, const char* label, MO_Command& command, Knowledge before)
-        : UndoCommand(group, label), m_command(command.handle()), m_other(std::move(before)) {}
+        : UndoCommand(group, label), m_command(command.handle()), m_other(std::move(before)) {
+        declareThings(m_other);
+        declareThings(Knowledge(command));
+    }
     bool apply() override { return !hasBeenDone() || exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
+    void declareThings(const Knowledge& known) {
+        for (const auto* things : {&known.constructors, &known.targets})
+            for (const CommandThing& thing : *things) {
+                if (thing.node) declareUse(thing.node->lastUndoUse);
+                declare(thing.curve), declare(thing.displayable), declare(thing.cloud);
+            }
+    }
     bool exchange() {
-        if (*m_command) m_other.exchange(static_cast<MO_Command&>(**m_command));
+        if (!*m_command) return true;
+        m_other.exchange(static_cast<MO_Command&>(**m_command));
+        (*m_command)->touch();  // what it comes back to may never have run
+        if (m_changesBefore != Dependence::unrecordedChanges) (*m_command)->mistrustInputs();
+        m_changesBefore = Dependence::unrecordedChanges;
         return true;
     }
 
     std::shared_ptr<Dependent*> m_command;
     Knowledge m_other;
+    uint64_t m_changesBefore = Dependence::unrecordedChanges;
 };
 
 /// What the command has deleted is no longer its own. Without an input it goes as well.
@@ -134,21 +148,28 @@ void letGoOfDeleted(MO_Command& command) {
         if (DAG_get_state_0040(input->node)) return MO_cmd_delete(&command);
 }
 
-/// What changes about a command while one lives is undone with the rest.
+/// What changes about a command while one lives is undone with the rest. It is filed before all that happened meanwhile: who
+/// heard of that may have changed the command again.
 class Recorder {
  public:
-    explicit Recorder(MO_Command& command) : m_command(command) {
-        if (qxHearthBase::undoGetGroup()) m_before.emplace(command);
+    explicit Recorder(MO_Command& command)
+        : m_command(command), m_group(qxHearthBase::undoGetGroup()), m_place(m_group ? m_group->count() : 0) {
+        if (m_group) m_before.emplace(command);
     }
     ~Recorder() {
         if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
-        qxHearthBase::runCommand<KnowledgeChange>("MO_Command", m_command, std::move(*m_before));
+        auto change =
+            std::make_unique<KnowledgeChange>(m_group, "MO_Command", m_command, std::move(*m_before));
+        change->redoIt();
+        m_group->add(std::move(change), m_place);
     }
     Recorder(const Recorder&) = delete;
     Recorder& operator=(const Recorder&) = delete;
 
  private:
     MO_Command& m_command;
+    qxUndo::Group* const m_group;
+    const size_t m_place;
     std::optional<Knowledge> m_before;
 };
 

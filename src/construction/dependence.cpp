@@ -24,11 +24,6 @@ struct DependenceLink::Thing {
 
 namespace {
 
-[[maybe_unused]] const bool isMadeOnDemand = [] {
-    VO_newMember<Dependence> = [] { return std::make_shared<Dependence>(); };
-    return true;
-}();
-
 uint64_t nextNumber() {
     static constinit uint64_t last = 0;
     return ++last;
@@ -349,13 +344,19 @@ struct Dependent::Replays {
         for (const auto& self : std::exchange(touched, {}))
             if (*self && (*self)->m_replay != number && !(*self)->isStale())
                 (*self)->setState(&Dependent::m_inputs, nextNumber());
+        for (const auto& self : std::exchange(mistrusted, {}))
+            if (*self) (*self)->setState(&Dependent::m_inputs, nextNumber());
         ++number;
     }
 
     static inline uint64_t number = 1;
-    static inline std::vector<std::shared_ptr<Dependent*>> touched;
+    static inline std::vector<std::shared_ptr<Dependent*>> touched, mistrusted;
     static inline const bool isHeard = MSG_connect_undo_called(end) && MSG_connect_redo_called(end);
 };
+
+void Dependent::mistrustInputs() {
+    Replays::mistrusted.push_back(handle());
+}
 
 bool DependentStateChange::exchange() {
     Dependent* dependent = *m_dependent;
@@ -366,8 +367,7 @@ bool DependentStateChange::exchange() {
     std::swap(number, m_other);
     if (!isAsLeft) number = nextNumber(), m_other = nextNumber();
     m_expected = number;
-    if (VO_undo_is_active() && m_state == &Dependent::m_inputs)
-        dependent->m_replay = Dependent::Replays::number;
+    if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number;
     dependent->stateChanged();
     return true;
 }
@@ -375,6 +375,11 @@ bool DependentStateChange::exchange() {
 const std::shared_ptr<Dependent*>& Dependent::handle() {
     if (!m_handle) m_handle = std::make_shared<Dependent*>(this);
     return m_handle;
+}
+
+void Dependent::leaveHistory() {
+    if (const auto handle = std::exchange(m_handle, nullptr)) *handle = nullptr;
+    m_running = 0;  // who runs it takes it for gone as well
 }
 
 void Dependent::setState(State state, uint64_t number) {
@@ -426,7 +431,8 @@ void Dependent::runNow() {
     graph.m_atWork = before;
     if (!*isHere) return;
     --m_running;
-    if (m_results != inputs) setState(&Dependent::m_results, inputs);
+    // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
+    if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);
 }
 
 unsigned Dependence::update(uint64_t cycle) {

@@ -31,6 +31,8 @@ class Dependent {
     /// count. Undo and redo bring the answer back, with the things that it had made by then.
     void touch();
     bool isStale() const { return m_inputs != m_results; }
+    /// While an undo or redo runs: it comes back to other inputs, and they may have changed past the history.
+    void mistrustInputs();
 
     /// Runs it now, stale or not.
     void runNow();
@@ -45,6 +47,8 @@ class Dependent {
     Dependence& graph() const { return *m_graph; }
     /// For undo commands, which may outlive it: what it points to is null from then on.
     const std::shared_ptr<Dependent*>& handle();
+    /// Those that there are know it no more.
+    void leaveHistory();
     /// Into another scene, as when one joins the other.
     void moveTo(Dependence& graph);
 
@@ -71,7 +75,7 @@ class Dependent {
     uint64_t m_age;
     uint64_t m_inputs = 0;   ///< the state that its inputs are in
     uint64_t m_results = 0;  ///< the one that its things were made from
-    uint64_t m_replay = 0;   ///< the last undo or redo that brought the first of them back
+    uint64_t m_replay = 0;   ///< the last undo or redo that brought one of them back
     std::shared_ptr<Dependent*> m_handle;
 
     DependenceMark m_mark;
@@ -131,6 +135,9 @@ struct Dependence : std::enable_shared_from_this<Dependence> {
     std::vector<Dependent*> inOrder(std::vector<Dependent*> start);
     /// Somebody sees what it makes, or what is made from that.
     bool isWanted(Dependent& dependent);
+
+    /// How many changes of things were recorded nowhere.
+    static inline uint64_t unrecordedChanges = 0;
 
     /// Runs what is stale and wanted, in order, until nothing is. Answers how many have run. `cycle` is the number of the
     /// update cycle: nobody runs without end in one.

@@ -204,16 +204,12 @@ void WindowIterator::moveToShown() {
     }
 }
 
-namespace {
-
-const hpfRetrieveStepRow prepare(hpfRetrieveStep::PrepareWindows, [](SR_WireFileAttributes& file) {
+bool SR_prepareWindows(SR_WireFileAttributes& file) {
     if (const Winlayer* main = WIN_find_layer(file.read, WIN_MAIN_LAYER))
         for (const auto& window : main->windows) WIN_sanitize(*window);
     return true;
-});
+}
 
-const VO_MergeRow merge(VO_MergeStep::Windows, [](VO_Merge& merge) {
+void VO_mergeWindows(VO_Merge& merge) {
     WIN_merge_layers(&merge.source, &merge.target, merge.joinsStages);
-});
-
-}  // namespace
+}

@@ -8,6 +8,7 @@
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "system/user_messages.h"
+#include "universe/asks.h"
 #include "universe/universe.h"
 
 namespace {
@@ -33,7 +34,7 @@ class WithoutBaking {
 bool storePrecheck(StoreScope scope) {
     if (scope == StoreScope::All || PK_active_list()) return true;
     if (qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING")) return true;
-    const bool isWindowAnimated = VO_animationRoom.isAnimated(ITEM_WINDOW, getVorelCurrentWindow());
+    const bool isWindowAnimated = universeAsks.isAnimated(ITEM_WINDOW, getVorelCurrentWindow());
     api_error_printf("No active objects. %s",
                      isWindowAnimated ? "Current animated window will be saved." : "Nothing saved.");
     return isWindowAnimated;

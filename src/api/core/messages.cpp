@@ -9,8 +9,8 @@
 #include "api/core/handlers.h"
 #include "api/core/kinds.h"
 #include "api/core/notify.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "scene/node.h"
 #include "system/nesting.h"
 
@@ -108,7 +108,7 @@ template <auto construct, int kind>
 struct WrappedEntry : Wrapped<construct> {
     template <class... Rest>
     static bool concerns(IR_ShaderEntry* entry, Rest...) {
-        return entry && MSG_sceneAccess.shaderEntryKind(entry) == kind;
+        return entry && eventAsks.shaderEntryKind(entry) == kind;
     }
 };
 

@@ -8,9 +8,9 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
-#include "scene/layers/neighbours.h"
 #include "scene/layers/places.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
@@ -79,7 +79,7 @@ int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
 
     if (&table == VO_getLayerData()) {
         layer_move_nodes_to_default(numbers);
-        for (const int number : numbers) LY_neighbours.layerGone(number);
+        for (const int number : numbers) sceneAsks.layerGone(number);
     }
     for (MO_Layer* layer : layers) {
         // What is left in a folder moves up, behind all that follows the folder.

@@ -34,7 +34,7 @@ bool isStored(const Hanger& hanger) {
 }  // namespace
 
 hpfHangerKind::hpfHangerKind(int32_t type, Writer writer, Reader reader) {
-    kinds()[type] = {writer, reader};
+    if (!kinds().try_emplace(type, writer, reader).second) hpfStopForSecond("a type of hanger");
 }
 
 void writeHangers(hpfWriteInterface& out, const Hanger* list) {
@@ -216,7 +216,8 @@ struct KernelHangerWriter {
     hpfWriteInterface& out;
     qxRTB::SignalClient client;
 };
-const hpfStepWriter listen(hpfStep::KernelObjects,
-                           [](hpfWriteInterface& out, VO_Universe&) { out.with<KernelHangerWriter>(); });
-
 }  // namespace
+
+void hpfStoreControlHangers(hpfWriteInterface& out, VO_Universe& universe) {
+    out.with<KernelHangerWriter>();
+}

@@ -65,7 +65,9 @@ void readLayers(hpfReadInterface& read) {
 }
 const hpfPacketKind layers("qx.ht.layers", readLayers);
 
-const hpfStepWriter write(hpfStep::Layers, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.layers) return;
     const LayerTable& table = *universe.layers;
     const bool all = qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING");
@@ -83,6 +85,4 @@ const hpfStepWriter write(hpfStep::Layers, [](hpfWriteInterface& out, VO_Univers
     }
     out.io(false);
     out.io.endPacket();
-});
-
-}  // namespace
+}

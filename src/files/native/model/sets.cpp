@@ -108,7 +108,9 @@ void readSets(hpfReadInterface& read) {
 }
 const hpfPacketKind sets("qx.ht.setList", readSets);
 
-const hpfStepWriter write(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.sets || universe.sets->sets.empty()) return;
     const auto isStored = [&](const SetItem& member) {
         return out.stores(member.node ? static_cast<const void*>(member.node) : member.item);
@@ -131,6 +133,4 @@ const hpfStepWriter write(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe&
     }
     out.io(false);
     out.io.endPacket();
-});
-
-}  // namespace
+}
