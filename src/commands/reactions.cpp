@@ -80,8 +80,9 @@ void endForGood(const void* record) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     const CommandsInUse inUse;
-    for (const DependenceLink::Role role : {Reads, Makes})
+    for (const DependenceLink::Role role : {Reads, Makes, Names})
         for (Dependent* dependent : graph->linkedWith(record, role, Dependence::WithAbsent)) {
+            dependent->forget(record);
             auto* command = dynamic_cast<MO_Command*>(dependent);
             if (!command || command->isFreed) continue;
             MO_cmd_forget(command, record);

@@ -1,4 +1,5 @@
 // How commands run: in the update cycle, or because somebody says so.
+#include <forward_list>
 #include <optional>
 #include <utility>
 
@@ -99,36 +100,61 @@ struct Knowledge {
     std::vector<CommandThing> constructors, targets;
 };
 
+/// Hears when a record is freed that an undo command names.
+class Witness final : public Dependent {
+ public:
+    explicit Witness(const Knowledge& known) {
+        for (const auto* things : {&known.constructors, &known.targets})
+            for (const CommandThing& thing : *things) {
+                watch(thing.node), watch(thing.curve);
+                watch<void>(thing.displayable), watch<void>(thing.cloud);
+            }
+    }
+    bool isThere() const override { return false; }
+    void forget(const void*) override { isAllThere = false; }
+    bool isAllThere = true;
+
+ private:
+    void run() override {}
+    template <class Record>
+    void watch(const Record* record) {
+        if (record) m_links.emplace_front(*this, DependenceLink::Names, record);
+    }
+    std::forward_list<DependenceLink> m_links;
+};
+
 class KnowledgeChange final : public qxHearthBase::UndoCommand {
  public:
     KnowledgeChange(qxUndo::Group* group, const char* label, MO_Command& command, Knowledge before)
-        : UndoCommand(group, label), m_command(command.handle()), m_other(std::move(before)) {
-        declareThings(m_other);
-        declareThings(Knowledge(command));
-    }
+        : UndoCommand(group, label),
+          m_command(command.handle()),
+          m_other(std::move(before)),
+          m_witness(m_other) {}
     bool apply() override { return !hasBeenDone() || exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
-    void declareThings(const Knowledge& known) {
-        for (const auto* things : {&known.constructors, &known.targets})
-            for (const CommandThing& thing : *things) {
-                if (thing.node) declareUse(thing.node->lastUndoUse);
-                declare(thing.curve), declare(thing.displayable), declare(thing.cloud);
-            }
-    }
+    /// Something that was changed past the history makes the command run again. Where what it knew is gone, it keeps what it
+    /// knows now.
     bool exchange() {
         if (!*m_command) return true;
-        m_other.exchange(static_cast<MO_Command&>(**m_command));
-        (*m_command)->touch();  // what it comes back to may never have run
-        if (m_changesBefore != Dependence::unrecordedChanges) (*m_command)->mistrustInputs();
+        auto& command = static_cast<MO_Command&>(**m_command);
+        if (m_witness->isAllThere) {
+            m_other.exchange(command);
+            m_witness.emplace(m_other);
+        } else {
+            command.mistrustInputs();
+        }
+        command.touch();
+        if (m_changesBefore != Dependence::unrecordedChanges) command.mistrustInputs();
         m_changesBefore = Dependence::unrecordedChanges;
         return true;
     }
 
     std::shared_ptr<Dependent*> m_command;
     Knowledge m_other;
+    std::optional<Witness> m_witness;
     uint64_t m_changesBefore = Dependence::unrecordedChanges;
 };
 

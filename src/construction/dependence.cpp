@@ -17,7 +17,7 @@ struct DependenceLink::Thing {
     Dependence* const graph;
     const void* const object;
     const Kind kind;
-    DependenceLink* first[2] = {nullptr, nullptr};  ///< by role; the newest first
+    DependenceLink* first[3] = {nullptr, nullptr, nullptr};  ///< by role; the newest first
     DependenceMark mark;
     uint64_t sleepers = 0;  ///< the graph's number when its makers were last woken
 };
@@ -71,7 +71,8 @@ void DependenceLink::attach(Dependence& graph, Kind kind, const void* object) {
 void DependenceLink::detach() {
     (m_previousOfThing ? m_previousOfThing->m_nextOfThing : m_thing->first[m_role]) = m_nextOfThing;
     if (m_nextOfThing) m_nextOfThing->m_previousOfThing = m_previousOfThing;
-    if (!m_thing->first[Reads] && !m_thing->first[Makes]) m_thing->graph->m_things.erase(m_thing->object);
+    if (!m_thing->first[Reads] && !m_thing->first[Makes] && !m_thing->first[Names])
+        m_thing->graph->m_things.erase(m_thing->object);
 }
 
 // ---- Dependents

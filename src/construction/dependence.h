@@ -49,6 +49,8 @@ class Dependent {
     const std::shared_ptr<Dependent*>& handle();
     /// Those that there are know it no more.
     void leaveHistory();
+    /// A record that it is linked with is being freed.
+    virtual void forget(const void* record) {}
     /// Into another scene, as when one joins the other.
     void moveTo(Dependence& graph);
 
@@ -91,7 +93,8 @@ class Dependent {
 /// That somebody reads or makes a thing, for as long as the object lives.
 class DependenceLink {
  public:
-    enum Role : uint8_t { Reads, Makes };
+    /// Who only names a thing hears when its record is freed, and of nothing else.
+    enum Role : uint8_t { Reads, Makes, Names };
     /// Who makes a node makes what lies below it, and on it.
     DependenceLink(Dependent& dependent, Role role, const Dag_node* node);
     DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve);

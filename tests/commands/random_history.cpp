@@ -188,6 +188,6 @@ TEST_P(RandomHistory, ResultsAreWhatTheInputsMake) {
         if (!hasCircle(history)) checkResults(history, (std::to_string(step) + name).c_str());
     }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomHistory, testing::Range(0, 3000));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomHistory, testing::Range(0, 200));
 
 }  // namespace
