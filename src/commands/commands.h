@@ -52,7 +52,7 @@ struct MO_Command final : Dependent {
 };
 
 /// Of a scene, in the order in which they were installed.
-std::shared_ptr<CommandList> MO_newCommandList();
+std::shared_ptr<CommandList> MO_new_command_list();
 
 // ---- Their life. A command belongs to whoever made it until it is installed, then to the scene. Null is ignored.
 

@@ -21,6 +21,10 @@ struct CommandList {
     size_t goneCount = 0;
 };
 
+std::shared_ptr<CommandList> MO_new_command_list() {
+    return std::make_shared<CommandList>();
+}
+
 namespace {
 
 uint32_t nextSerial() {
@@ -29,10 +33,6 @@ uint32_t nextSerial() {
 }
 
 }  // namespace
-
-std::shared_ptr<CommandList> MO_newCommandList() {
-    return std::make_shared<CommandList>();
-}
 
 MO_Command::MO_Command(const CommandRow& r, std::unique_ptr<BaseCommand> o)
     : row(r), serial(nextSerial()), object(std::move(o)), keepsDirection(r.traits & kKeepsDirection) {

@@ -1,11 +1,18 @@
 #include "geometry/curves/pieces.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "scene/described/curve_attributes.h"
 
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
@@ -57,4 +64,66 @@ zq_spline* MC_copy_with_data(zq_spline* spline) {
     zq_spline* copy = zq_bs_copy(spline);
     MO_copy_spline_attributes(spline, copy);
     return copy;
+}
+
+// ---- Chains
+
+void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
+    if (!curve || curve->pieces < 2) return;
+    zq_spline* left = curve->first->next;
+    zq_leave_ring(curve->first);
+    while (left) {
+        double end[5], from[5], to[5], nearest = HUGE_VAL;
+        zq_set_pt_soe_bs(curve->first->prev, 1, end);
+        zq_spline* next = left;
+        bool isReversed = false;
+        // Nothing is nearer than what begins right there: chains in order cost one look for each piece.
+        zq_find_in_ring(left, [&](zq_spline* piece) {
+            zq_set_pt_soe_bs(piece, 0, from);
+            zq_set_pt_soe_bs(piece, 1, to);
+            for (const bool reversed : {false, true}) {
+                const double distance = zq_v_dist2(end, reversed ? to : from, curve->dim);
+                if (distance < nearest) nearest = distance, next = piece, isReversed = reversed;
+            }
+            return nearest == 0;
+        });
+        if (next == left) left = left->next == left ? nullptr : left->next;
+        zq_leave_ring(next);
+        if (isReversed) zq_bs_rev_dir(next);
+        zq_join_ring(curve->first, next);
+    }
+    zq_crv_re_par(curve->first->start(), curve);
+    if (join) {
+        const double before = std::exchange(ZQ_tol_dist2, tolerance * tolerance);
+        zq_crv_bs_merge(curve->first->start(), curve);
+        ZQ_tol_dist2 = before;
+    }
+    zq_boxdel(curve);
+    zq_set_form_crv(curve);
+}
+
+// ---- Loops
+
+bool DT_loopHasNoArea(const zq_curve* loop) {
+    constexpr int kCorners = 50;
+    constexpr double kNothing = 1e-6;
+    double domain[2];
+    if (!loop || zq_domain(loop, domain) != 0) return false;
+    double area = 0, before[5], point[5];
+    if (zq_eval1_0(std::lerp(domain[0], domain[1], 1 - 1.0 / kCorners), loop, before) != 0) return false;
+    for (int i = 0; i < kCorners; ++i) {
+        if (zq_eval1_0(std::lerp(domain[0], domain[1], 1.0 * i / kCorners), loop, point) != 0) return false;
+        area += (before[0] * point[1] - before[1] * point[0]) / 2;
+        std::copy_n(point, 2, before);
+    }
+    return std::abs(area) <= kNothing;
+}
+
+bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {
+    return box.min[0] <= surface.u.start() + tolerance && box.max[0] >= surface.u.end() - tolerance &&
+           box.min[1] <= surface.v.start() + tolerance && box.max[1] >= surface.v.end() - tolerance;
+}
+bool DT_boxLeavesDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {
+    return box.min[0] < surface.u.start() - tolerance || box.max[0] > surface.u.end() + tolerance ||
+           box.min[1] < surface.v.start() - tolerance || box.max[1] > surface.v.end() + tolerance;
 }

@@ -11,3 +11,15 @@ zq_curve* DT_closeCurve(zq_spline* pieces);
 
 /// A copy with what the curve was built as.
 zq_spline* MC_copy_with_data(zq_spline* spline);
+
+/// Orders the pieces so that each begins as near as possible to where the one before ends, turned round where its end is
+/// nearer. The first one stays. With `join`, pieces that meet within the tolerance become one.
+void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance);
+
+// ---- Loops in the parameters of a surface
+
+/// Nothing that could be seen lies inside.
+bool DT_loopHasNoArea(const zq_curve* loop);
+/// The box reaches every side of the surface's domain, or beyond one, by more than the tolerance.
+bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance);
+bool DT_boxLeavesDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance);
