@@ -147,6 +147,7 @@ class KnowledgeChange final : public qxHearthBase::UndoCommand {
             command.mistrustInputs();
         }
         command.touch();
+        command.graph().wake(command);  // it may have waited for an input
         if (m_changesBefore != Dependence::unrecordedChanges) command.mistrustInputs();
         m_changesBefore = Dependence::unrecordedChanges;
         return true;
