@@ -20,7 +20,6 @@
 // The list of fields says what the command depends on, how it is stored, copied, compared and printed, and what an undo
 // brings back. docs/commands.md tells more.
 #pragma once
-#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -132,6 +131,7 @@ class BaseCommand {
 
  private:
     friend struct MO_Command;
+    void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
 
@@ -148,6 +148,17 @@ template <class T>
 inline constexpr bool isThing<Input<T>> = true;
 template <class T>
 inline constexpr bool isThing<Output<T>> = true;
+template <class T>
+inline constexpr bool isInput = false;
+template <class T>
+inline constexpr bool isInput<Input<T>> = true;
+
+inline bool isThere(const void* record) {
+    return record;
+}
+inline bool isThere(const MoContact& contact) {
+    return contact.hasPlace();
+}
 
 /// Calls `visit` with each Input and Output that the field consists of. False for fields of another kind.
 template <class Field, class Visit>
@@ -236,11 +247,8 @@ class CommandOf : public BaseCommand {
     int validate() const override {
         bool areThere = true;
         qx::eachField(self(), [&](auto& field, const qx::Field&) {
-            if constexpr (command_fields::isThing<std::remove_cvref_t<decltype(field)>>) {
-                command_fields::Things things;
-                things(field);
-                for (const CommandThing& thing : things.constructors) areThere &= bool(thing);
-            }
+            if constexpr (command_fields::isInput<std::remove_cvref_t<decltype(field)>>)
+                areThere = areThere && command_fields::isThere(field.value);
         });
         return areThere ? 0 : -1;
     }
@@ -254,7 +262,7 @@ class CommandOf : public BaseCommand {
     bool replace(const CommandThing& input, const CommandThing& replacement) override {
         bool isDone = false;
         command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
-            if constexpr (std::same_as<T, Input<decltype(thing.value)>>)
+            if constexpr (command_fields::isInput<T>)
                 if (!isDone && CommandThing(thing.value) == input)
                     isDone = command_fields::take(thing.value, replacement);
         });
@@ -284,8 +292,7 @@ class CommandOf : public BaseCommand {
     /// Deletes them.
     int undo() override {
         command_fields::eachThingOf(self(), []<class T>(T& thing) {
-            if constexpr (std::same_as<T, Output<decltype(thing.value)>>)
-                command_fields::remove(std::exchange(thing.value, {}));
+            if constexpr (!command_fields::isInput<T>) command_fields::remove(std::exchange(thing.value, {}));
         });
         return 0;
     }
