@@ -29,7 +29,7 @@
 
 #include "base/fields.h"
 #include "commands/references.h"
-#include "nurbs/fwd.h"
+#include "nurbs/build.h"
 
 struct MO_Command;
 
@@ -81,6 +81,8 @@ class BaseCommand {
     /// Makes the results anew, or changes them. 0 for success; any other status is kept for who asks, and so are the last
     /// results.
     virtual int run() = 0;
+    /// Before a run: what it keeps of how its inputs were is out of date.
+    virtual void refresh() {}
     /// Tells the record what the command reads and makes.
     virtual void declare() = 0;
     /// Takes the results away.
@@ -126,9 +128,13 @@ class BaseCommand {
     BaseCommand(const BaseCommand&) {}
     BaseCommand& operator=(const BaseCommand&) { return *this; }
 
-    /// Gives the output this geometry, and makes the node when there is none yet. False without geometry.
-    bool show(Output<Dag_node*>& output, zq_surface* surface);
+    /// Gives the output this geometry, which lies in the world, and makes the node when there is none yet. What lies on a
+    /// surface stays on it. False without geometry.
+    bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
     bool show(Output<Dag_node*>& output, zq_spline* curve);
+    /// One output for each; those that are too many go.
+    bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
+                 const char* name);
 
  private:
     friend struct MO_Command;
@@ -251,6 +257,11 @@ class CommandOf : public BaseCommand {
         MO_cmd_set_references(command(), things.constructors, things.targets);
     }
 
+    void refresh() override {
+        command_fields::eachThingOf(self(), []<class T>(T& thing) {
+            if constexpr (std::same_as<T, Input<MoContact>>) thing.value.clearCurves();
+        });
+    }
     bool replace(const CommandThing& input, const CommandThing& replacement) override {
         bool isDone = false;
         command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
