@@ -30,8 +30,13 @@
 #include "base/fields.h"
 #include "commands/references.h"
 #include "nurbs/build.h"
+#include "packets/packets.h"
 
 struct MO_Command;
+
+// In files, a contact is written as the place that it is, not as what was drawn of it. See files/native/history/contacts.cpp.
+void fields(ioWriteContext& io, MoContact& contact);
+void fields(ioReadContext& io, MoContact& contact);
 
 // ---- What a command depends on, and what it makes
 
@@ -43,6 +48,9 @@ struct Input {
 
     Input() = default;
     Input(T v) : value(std::move(v)) {}
+    template <class Io>
+    requires std::derived_from<Io, ioContext>
+    void fields(Io& io) { io(value); }
     operator const T&() const { return value; }
     const T& operator*() const { return value; }
     auto operator->() const {
@@ -61,6 +69,9 @@ struct Output {
 
     Output() = default;
     Output(T v) : value(v) {}
+    template <class Io>
+    requires std::derived_from<Io, ioContext>
+    void fields(Io& io) { io(value); }
     operator T() const { return value; }
     T operator->() const { return value; }
     bool operator==(const Output&) const = default;
@@ -116,6 +127,11 @@ class BaseCommand {
 
     /// It tells anew after each run; others do while they read or make nothing.
     virtual bool isDescribed() const { return false; }
+
+    // ---- Files. The scene that it names things of is written and read before it.
+
+    virtual void write(ioWriteContext& io) const {}
+    virtual void read(ioReadContext& io) {}
 
     // ---- For undo: what a run can change about the command itself. A clone belongs to no record; null where there is none,
     // and what the command keeps for itself stays as the last run left it.
@@ -289,6 +305,9 @@ class CommandOf : public BaseCommand {
         });
         return true;
     }
+
+    void write(ioWriteContext& io) const override { io.walkRecord(io, self()); }
+    void read(ioReadContext& io) override { io.walkRecord(io, self()); }
 
     std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }
     void exchange(BaseCommand& clone) override { std::swap(self(), static_cast<Kind&>(clone)); }

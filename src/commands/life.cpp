@@ -9,6 +9,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/undo.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 /// In the order in which they were installed; null where one has gone.
@@ -114,6 +115,17 @@ MO_commands::Iterator& MO_commands::Iterator::operator++() {
 }
 bool MO_commands::Iterator::operator==(std::default_sentinel_t) const {
     return !m_all.m_list || m_place >= m_all.m_list->all.size();
+}
+
+void VO_mergeCommands(VO_Merge& merge) {
+    if (!merge.source.commands) return;
+    const std::vector<MO_Command*> all = std::exchange(merge.source.commands->all, {});
+    merge.source.commands->goneCount = 0;
+    for (MO_Command* command : all) {
+        if (!command) continue;
+        putInList(command);
+        command->moveTo(*VO_getDependence());
+    }
 }
 
 bool MO_cmd_is_installed(const MO_Command* command) {
