@@ -224,6 +224,7 @@ void eachTargetGroup(const MO_Command& command, Step step) {
 
 void MO_Command::run() {
     const CommandsInUse inUse;
+    object->refresh();
     status = object->validate();
     if (status != 0) return;
     eachTargetGroup(*this, MO_symm_update_node);
