@@ -4,6 +4,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "fixture.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/geometry.h"
@@ -128,6 +129,11 @@ TEST_F(Surfaces, KeepTheirAreas) {
             const ReadFile file = stored();
             EXPECT_EQ(file.count(TopAbs_FACE), shape.faces);
             EXPECT_NEAR(file.area(), area, way.tolerance * area);
+            const Dag_node* node = DAG_get_next(VO_getWorld());
+            double u = 1, v = 1, place[3];
+            if (const zq_face* face = DAG_get_first_trim_region(node)) zq_uv_f_act(face, &u, &v, 1e-3);
+            zq_eval_srf_0(u, v, DAG_get_zq_surface(node), place);
+            EXPECT_LT(file.distanceTo(place), std::max(way.tolerance, 1e-9));
         }
     }
 }

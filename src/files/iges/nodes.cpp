@@ -273,7 +273,11 @@ void write(NodeJob& job, const Options& options) {
 void writeNode(NodeJob& job, const Options& options) {
     job.thing = thingOf(job.node, options);
     job.isFinite = isFinite(job);
-    if (job.isFinite) write(job, options);
+    if (!job.isFinite) return;
+    static thread_local std::string space;
+    job.list->text().growIn(space);
+    write(job, options);
+    job.list->text().settle(space);
     job.isFinite &= job.list->isFinite();
 }
 

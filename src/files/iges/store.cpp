@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/system.h"
 #include "base/tasks.h"
+#include "files/iges/lines.h"
 #include "files/iges/report.h"
 #include "files/iges/scene_walk.h"
 #include "files/iges/sections.h"

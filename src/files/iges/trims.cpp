@@ -1,6 +1,7 @@
 #include "files/iges/trims.h"
 
 #include <set>
+#include <utility>
 
 #include "files/iges/curves.h"
 #include "files/translation/trim_edges.h"
@@ -153,7 +154,10 @@ class EdgeWriter {
 }  // namespace
 
 void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options) {
-    const Ref surface = addSurface(list, faces.surface(), options, kPart);
+    const bool isBlank = std::exchange(list.isBlank, list.isBlank || options.forCatia);
+    constexpr Role kHiddenPart{.subordinate = 3};
+    const Ref surface = addSurface(list, faces.surface(), options, options.forCatia ? kHiddenPart : kPart);
+    list.isBlank = isBlank;
     EdgeWriter writer(list, surface, options);
     zq_for_ring(faces.first(), [&](const zq_face* face) {
         std::vector<Ref> loops;
