@@ -104,19 +104,21 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
 
 // ---- Loops
 
-bool DT_loopHasNoArea(const zq_curve* loop) {
+double DT_loopArea(const zq_curve* loop) {
     constexpr int kCorners = 50;
-    constexpr double kNothing = 1e-6;
-    double domain[2];
-    if (!loop || zq_domain(loop, domain) != 0) return false;
-    double area = 0, before[5], point[5];
-    if (zq_eval1_0(std::lerp(domain[0], domain[1], 1 - 1.0 / kCorners), loop, before) != 0) return false;
-    for (int i = 0; i < kCorners; ++i) {
-        if (zq_eval1_0(std::lerp(domain[0], domain[1], 1.0 * i / kCorners), loop, point) != 0) return false;
+    double domain[2], area = 0, before[5], point[5];
+    if (!loop || zq_domain(loop, domain) != 0 || zq_eval1_0(domain[1], loop, before) != 0) return NAN;
+    for (int i = 0; i <= kCorners; ++i) {
+        if (zq_eval1_0(std::lerp(domain[0], domain[1], 1.0 * i / kCorners), loop, point) != 0) return NAN;
         area += (before[0] * point[1] - before[1] * point[0]) / 2;
         std::copy_n(point, 2, before);
     }
-    return std::abs(area) <= kNothing;
+    return area;
+}
+
+bool DT_loopHasNoArea(const zq_curve* loop) {
+    constexpr double kNothing = 1e-6;
+    return std::abs(DT_loopArea(loop)) <= kNothing;
 }
 
 bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance) {

@@ -18,6 +18,8 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance);
 
 // ---- Loops in the parameters of a surface
 
+/// Above 0 for one that runs counter-clockwise. A line closes an open one.
+double DT_loopArea(const zq_curve* loop);
 /// Nothing that could be seen lies inside.
 bool DT_loopHasNoArea(const zq_curve* loop);
 /// The box reaches every side of the surface's domain, or beyond one, by more than the tolerance.
