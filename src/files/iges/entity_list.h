@@ -93,7 +93,7 @@ class EntityList {
     template <class Entity>
     Ref add(const Entity& entity, Role role, Ref transformation = Ref::None) {
         m_text(static_cast<int>(Entity::kind.type));
-        fields(m_text, entity);
+        parameters(m_text, entity);
         int16_t form = Entity::kind.form;
         if constexpr (requires { entity.form; }) form = entity.form;
         return append({Entity::kind.type, form, role, isBlank, transformation, {}, m_text.text().size()},
@@ -109,7 +109,7 @@ class EntityList {
 
     const std::vector<Entry>& entries() const { return m_entries; }
     std::vector<Entry>& entries() { return m_entries; }
-    const std::string& parameters() const { return m_text.text(); }
+    const std::string& parameterText() const { return m_text.text(); }
     ParameterText& text() { return m_text; }
     bool isFinite() const { return m_text.isFinite(); }
 

@@ -62,8 +62,8 @@ class Column {
 /// Visits the parameters of an entity, each with its comma.
 template <class Visit>
 void forParameters(const EntityList& list, size_t begin, size_t end, Visit visit) {
-    const char* text = list.parameters().data() + begin;
-    const char* const last = list.parameters().data() + end;
+    const char* text = list.parameterText().data() + begin;
+    const char* const last = list.parameterText().data() + end;
     while (text < last) {
         const char* const next =
             static_cast<const char*>(std::memchr(text, ',', static_cast<size_t>(last - text))) + 1;
