@@ -105,6 +105,8 @@ TEST_F(Scenes, InstancesStandWhereTheyAppear) {
     const auto [low, high] = stored().rangeOfX();
     EXPECT_NEAR(low, 0, 1e-5);
     EXPECT_NEAR(high, 20, 1e-5) << "from 15 to 20";
+    const Variables firstAlone(Values{{"IGES_OUT_INSTANCE_COPIES", "0"}});
+    EXPECT_NEAR(stored().area(), 100, 1e-4);
 }
 
 /// The z component of the normals that a file's faces have in their middles.
@@ -260,7 +262,7 @@ TEST_F(Scenes, SimplerReadersGetLines) {
         << "lines at its knots, and the curve on it";
 }
 
-TEST_F(Scenes, ReportsWarnOfManyPatches) {
+TEST_F(Scenes, ReportsTellWhatIsMissingAndWarnOfManyPatches) {
     dt_options.store.iges_store_want_log = true;
     const Variables limits(Values{{"IGES_OUT_MAX_SPANS", "3"}, {"IGES_OUT_MAX_TRIM", "2"}});
     add(plate("sheet"));
@@ -270,10 +272,12 @@ TEST_F(Scenes, ReportsWarnOfManyPatches) {
     DAG_add_zq_face(trimmed, face.release());
     DAG_update_trim_info(trimmed);
     add(trimmed);
+    add(DAG_new_mesh(MO_meshCreate({}), "mesh"));
     stored();
     const std::string name = path.substr(0, path.size() - 4) + ".vorel2iges";
     std::ifstream file(name);
     const std::string report{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_NE(report.find(" Polyset                          1  Entity not processed"), std::string::npos);
     EXPECT_NE(report.find("WARNING! The object sheet contains 4 patches."), std::string::npos);
     EXPECT_NE(report.find("WARNING! The object cut contains 4 trimmed patches."), std::string::npos);
     std::filesystem::remove(name);

@@ -18,8 +18,6 @@ namespace iges {
 
 namespace {
 
-constexpr int kUserUnits = 3;
-
 /// The user's units, in their order. Files have no yards: feet stand for them.
 constexpr struct {
     int flag;
