@@ -136,6 +136,13 @@ const Way kWays[] = {
      {},
      [] { dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F; },
      1e-3},
+    {"powers in kilometres",
+     {},
+     [] {
+         dt_options.store.iges_units = 7;
+         dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F;
+     },
+     1e-3},
     {"inches", {}, [] { dt_options.store.iges_units = 1; }},
     {"kilometres", {}, [] { dt_options.store.iges_units = 7; }},
     {"microns", {}, [] { dt_options.store.iges_units = 9; }},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/system.h"
+#include "files/iges/header.h"
 #include "files/iges/presets.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/numbers.h"
@@ -164,6 +165,7 @@ Options currentOptions() {
     options.extension = more.extension.empty() ? ".igs" : more.extension;
     options.forCatia = std::string_view(tuiStringOption("mo_iges_vendor_default")) == "Catia";
     options.withMeshes = qxOS::GetEnv("VOREL_IGES_EXPORT_MESH");
+    options.factor = coordinateFactor(options);
     return options;
 }
 

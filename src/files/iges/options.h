@@ -38,6 +38,7 @@ struct Options {
     std::string extension;
     double rebuildTolerance = 0.01;
     double scale = 1;
+    double factor = 1;  ///< from the scene's lengths to the file's, the scale included
     bool levelsFromSets = false;
     bool withMeshes = false;
     bool forCatia = false;  ///< surfaces below trims are hidden, and lines are wide
