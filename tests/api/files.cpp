@@ -11,6 +11,7 @@
 #include "scene/places/construction_plane.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoRetrieveOptions.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoStoreOptions.h"
@@ -185,11 +186,17 @@ TEST_F(Files, StepsAreTakenBackAndMadeAgain) {
     group.create();
     VoUndo::clear();
     {
-        const VoUndoStep step("Name and layer");
+        const VoUndoStep step("Name and place");
         group.setName("door");
+        group.setTranslation(1, 0, 0);
         EXPECT_FALSE(VoUndo::undo());
     }
+    static int changes = 0;
+    const auto count = reinterpret_cast<void*>(+[](int, VoDagNode*) { ++changes; });
+    VoMessage::addMessageHandler(kDagModifiedMessage, count);
     ASSERT_TRUE(VoUndo::undo());
+    EXPECT_EQ(changes, 1);
+    VoMessage::removeMessageHandler(kDagModifiedMessage, count);
     EXPECT_STRNE(group.name(), "door");
     EXPECT_FALSE(VoUndo::canUndo());
     ASSERT_TRUE(VoUndo::redo());

@@ -22,6 +22,7 @@ class Horizon : public Locus {
         m_from = {surface.u.start(), surface.v.start(), 0, 0};
         m_to = {surface.u.end(), surface.v.end(), 0, 0};
         m_tolerance = tolerance;
+        m_borders.emplace_back(m_surface, tolerance);
         zq_mmbox box;
         if (zq_box_get(&surface, &box) == 0) m_size = zq_v_dist(box.min, box.max, 3);
     }
@@ -146,11 +147,9 @@ class HorizonSearch {
         if (frame.direction == Vector3{}) return;
         for (const zq_xseg& known : m_segments)
             if (isOn(m_horizon, known, frame)) return;
-        zq_xseg branch;
-        const bool isWhole = trace(m_horizon, x, nullptr, branch);
-        if (branch.points.size() < 2) return;
-        m_isWhole = m_isWhole && isWhole && fitCurves(m_horizon, branch);
-        m_segments.push_back(std::move(branch));
+        const size_t first = m_segments.size();
+        m_isWhole &= trace(m_horizon, x, m_segments).isWhole();
+        for (size_t i = first; i < m_segments.size(); ++i) m_isWhole &= fitCurves(m_horizon, m_segments[i]);
     }
 
     const Horizon& m_horizon;
