@@ -1,6 +1,8 @@
 // Whole scenes: what is written of them, where it lies, and how it hangs together.
 #include <BRepAdaptor_Surface.hxx>
 #include <TopoDS.hxx>
+#include <cstdarg>
+#include <cstdio>
 #include <fstream>
 #include <numbers>
 
@@ -25,6 +27,7 @@
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -260,6 +263,36 @@ TEST_F(Scenes, SimplerReadersGetLines) {
     EXPECT_EQ(file.count(TopAbs_FACE), 0);
     EXPECT_NEAR(file.length(), 5 * 6 + 2 * 4 * pi + 4 * pi, 1e-2)
         << "lines at its knots, and the curve on it";
+}
+
+std::string told;
+void hear(const char* format, ...) {
+    va_list behind;
+    va_start(behind, format);
+    char text[200];
+    std::vsnprintf(text, sizeof text, format, *va_arg(behind, va_list*));
+    va_end(behind);
+    told += text;
+}
+
+TEST_F(Scenes, WhatLacksACurveIsLeftOutAndTold) {
+    for (const char* name : {"whole", "broken"}) {
+        Dag_node* node = plate(name);
+        DAG_add_zq_face(node, zq_face_srf(DAG_get_zq_surface(node)));
+        zq_face* face = DAG_get_first_trim_region(node);
+        face->outer = zq_bld_srf_bnd(face->surface, 1);
+        face->outer->face = face;
+        DAG_update_trim_info(node);
+        if (*name == 'b') zq_delete(&face->outer->first->pedge);
+        add(node);
+    }
+    told.clear();
+    api_set_message_function(hear);
+    const ReadFile file = stored();
+    api_set_message_function(nullptr);
+    ASSERT_EQ(file.entities(144).size(), 1);
+    EXPECT_EQ(file.entities(144)[0].label, "whole");
+    EXPECT_EQ(told, "Error outputing Vorel Trimmed Surface broken.");
 }
 
 TEST_F(Scenes, ReportsTellWhatIsMissingAndWarnOfManyPatches) {

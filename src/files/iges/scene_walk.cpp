@@ -33,7 +33,7 @@ int levelIn(std::string_view name) {
 int countMembers(const Dag_node* child) {
     int count = 0;
     for (; child && count < 2; child = child->next) {
-        const uint32_t type = DAG_get_type(child);
+        const DagType type = DAG_get_type(child);
         count += (type >= DAG_GROUP && type <= DAG_FACE) || type == DAG_SURFACE_TRIMMED ||
                  type == DAG_POLYSET || type == DAG_SURFACE_WITH_CURVES;
         if (type == DAG_SURFACE_WITH_CURVES) count += DAG_get_curves_on_surface(child) != nullptr;
