@@ -1,6 +1,5 @@
 // What shapes a file: the user's settings, and the switches of the preset in use.
 #pragma once
-#include <functional>
 #include <string>
 #include <vector>
 
