@@ -56,51 +56,73 @@ class Maker {
                 return {"circles that touch", circleAt(r, 0, angle), circleAt(s, r + s, angle), {1}};
             case 2: {
                 const double inner = r * real(0.1, 0.9);
-                return {"a circle inside that touches", circleAt(r, 0, angle),
-                        circleAt(inner, r - inner, angle), {1}};
+                return {"a circle inside that touches",
+                        circleAt(r, 0, angle),
+                        circleAt(inner, r - inner, angle),
+                        {1}};
             }
             case 3: {
                 const double gap = std::array{-0.9, -0.5, 0.5, 0.9, 1.0001, 2.0}[number(6)];
-                return {"circles that nearly touch", circleAt(r, 0, angle),
-                        circleAt(s, r + s + gap * e, angle), {gap <= 1}};
+                return {"circles that nearly touch",
+                        circleAt(r, 0, angle),
+                        circleAt(s, r + s + gap * e, angle),
+                        {gap <= 1}};
             }
             case 4:
-                return {"a circle on itself", circleAt(r, 0, angle), circleAt(r, 0, real(-3, 3)), {0, 2 * M_PI * r}};
+                return {"a circle on itself",
+                        circleAt(r, 0, angle),
+                        circleAt(r, 0, real(-3, 3)),
+                        {0, 2 * M_PI * r}};
             case 5:
-                return {"a line along a circle", circleAt(r, 0, angle),
-                        turned(makeLine({r, real(-3, -0.1), 0}, {r, real(0.1, 3), 0}), angle), {1}};
+                return {"a line along a circle",
+                        circleAt(r, 0, angle),
+                        turned(makeLine({r, real(-3, -0.1), 0}, {r, real(0.1, 3), 0}), angle),
+                        {1}};
             case 6: {
                 const double x = real(-0.9, 0.9) * r;
-                return {"a line through a circle", circleAt(r, 0, angle),
-                        turned(makeLine({x, -5, 0}, {x, 5, 0}), angle), {2}};
+                return {"a line through a circle",
+                        circleAt(r, 0, angle),
+                        turned(makeLine({x, -5, 0}, {x, 5, 0}), angle),
+                        {2}};
             }
             case 7: {
                 const double from = real(-2, 1);
-                return {"lines that overlap in part", turned(makeLine({-2, 0, 0}, {1, 0, 0}), angle),
-                        turned(makeLine({from, 0, 0}, {4, 0, 0}), angle), {0, 1 - from}};
+                return {"lines that overlap in part",
+                        turned(makeLine({-2, 0, 0}, {1, 0, 0}), angle),
+                        turned(makeLine({from, 0, 0}, {4, 0, 0}), angle),
+                        {0, 1 - from}};
             }
             case 8:
-                return {"lines end to end", turned(makeLine({-2, 0, 0}, {1, 0, 0}), angle),
-                        turned(makeLine({1, 0, 0}, {4, 0, 0}), angle), {1}};
+                return {"lines end to end",
+                        turned(makeLine({-2, 0, 0}, {1, 0, 0}), angle),
+                        turned(makeLine({1, 0, 0}, {4, 0, 0}), angle),
+                        {1}};
             case 9: {
                 const double slope = std::pow(10, real(-4, 0));
-                return {"lines that cross", turned(makeLine({-2, 0, 0}, {3, 0, 0}), angle),
-                        turned(makeLine({-1, -slope, 0}, {2, 2 * slope, 0}), angle), {1}};
+                return {"lines that cross",
+                        turned(makeLine({-2, 0, 0}, {3, 0, 0}), angle),
+                        turned(makeLine({-1, -slope, 0}, {2, 2 * slope, 0}), angle),
+                        {1}};
             }
             case 10: {
                 // A straight end that goes on as an arc, on the line that it left.
-                return {"a line that leaves a line smoothly", turned(makeLine({-3, 0, 0}, {6, 0, 0}), angle),
-                        turned(makeFillet(r), angle), {0, 2}};
+                return {"a line that leaves a line smoothly",
+                        turned(makeLine({-3, 0, 0}, {6, 0, 0}), angle),
+                        turned(makeFillet(r), angle),
+                        {0, 2}};
             }
             case 11: {
                 // Arcs of one circle.
                 const double start = real(0.2, 1.3);
-                return {"arcs that overlap", turned(makeArc(r), angle), turned(makeArc(r), angle + start),
+                return {"arcs that overlap",
+                        turned(makeArc(r), angle),
+                        turned(makeArc(r), angle + start),
                         {0, r * (M_PI / 2 - start)}};
             }
             default: {
                 const double high = real(0.1, 2);
-                return {"circles side by side", circleAt(r, 0, angle), lifted(circleAt(r, 0, angle), high), {0}};
+                return {
+                    "circles side by side", circleAt(r, 0, angle), lifted(circleAt(r, 0, angle), high), {0}};
             }
         }
     }
@@ -144,7 +166,8 @@ class Maker {
         Spline s(zq_bld_bs(3, nullptr, nullptr, 0, 2, 3, 1, ZQ_FORM_OPEN));
         s->knots = {0, 0, 1, 1, 2, 2};
         const double w = std::sqrt(0.5);
-        const double points[5][4] = {{-2, 0, 0, 1}, {-1, 0, 0, 1}, {0, 0, 0, 1}, {w * r, 0, 0, w}, {r, r, 0, 1}};
+        const double points[5][4] = {
+            {-2, 0, 0, 1}, {-1, 0, 0, 1}, {0, 0, 0, 1}, {w * r, 0, 0, w}, {r, r, 0, 1}};
         for (int i = 0; i < 5; ++i) std::copy_n(points[i], 4, s->cv(i));
         return s;
     }
@@ -204,13 +227,14 @@ TEST(CurvePairs, AsTheirShapesSay) {
             auto& [all, bad] = counts[c.name];
             ++all, bad += !isRight, wrong += !isRight;
             if (!isRight && shown++ < 15)
-                failures << "\n  " << c.name << (isSwapped ? ", swapped" : "") << ", round " << round << ": off "
-                         << found.off << ", overlap " << found.overlap << " for " << c.answer.overlap
-                         << found.text;
+                failures << "\n  " << c.name << (isSwapped ? ", swapped" : "") << ", round " << round
+                         << ": off " << found.off << ", overlap " << found.overlap << " for "
+                         << c.answer.overlap << found.text;
         }
     }
     std::ostringstream table;
-    for (const auto& [name, count] : counts) table << "\n  " << count[1] << " of " << count[0] << "  " << name;
+    for (const auto& [name, count] : counts)
+        table << "\n  " << count[1] << " of " << count[0] << "  " << name;
     EXPECT_EQ(wrong, 0) << table.str() << failures.str();
 }
 

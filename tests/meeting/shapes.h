@@ -61,33 +61,41 @@ struct Shape {
 };
 
 inline Shape plane(double size = 20) {
-    Shape s{makePlane(4, size), [](const Point& p) { return p[2]; },
-            [=](const Point& p) { return std::abs(p[0]) < size / 2 && std::abs(p[1]) < size / 2; }, {}, false};
+    Shape s{makePlane(4, size),
+            [](const Point& p) { return p[2]; },
+            [=](const Point& p) { return std::abs(p[0]) < size / 2 && std::abs(p[1]) < size / 2; },
+            {},
+            false};
     const double by[3] = {-size / 2, -size / 2, 0};
     zq_translate(s.surface.get(), by);
     return s;
 }
 inline Shape sphere(double r) {
-    return {makeSphere(r), [=](const Point& p) { return std::hypot(p[0], p[1], p[2]) - r; },
-            [](const Point&) { return true; }, {}};
+    return {makeSphere(r),
+            [=](const Point& p) { return std::hypot(p[0], p[1], p[2]) - r; },
+            [](const Point&) { return true; },
+            {}};
 }
 inline Shape tube(double r, double half) {
-    return {makeTube(r, -half, half), [=](const Point& p) { return std::hypot(p[0], p[1]) - r; },
-            [=](const Point& p) { return std::abs(p[2]) < half; }, {}};
+    return {makeTube(r, -half, half),
+            [=](const Point& p) { return std::hypot(p[0], p[1]) - r; },
+            [=](const Point& p) { return std::abs(p[2]) < half; },
+            {}};
 }
 /// Its radius at height z is r + slope * z.
 inline Shape cone(double r, double slope, double half) {
     const double low = r - slope * half, high = r + slope * half;
-    return {revolve({{{low, -half, 1}, {r, 0, 1}, {high, half, 1}}, ZQ_FORM_OPEN}),
-            [=](const Point& p) {
-                return (std::hypot(p[0], p[1]) - r - slope * p[2]) / std::hypot(1, slope);
-            },
-            [=](const Point& p) { return std::abs(p[2]) < half; }, {}};
+    return {
+        revolve({{{low, -half, 1}, {r, 0, 1}, {high, half, 1}}, ZQ_FORM_OPEN}),
+        [=](const Point& p) { return (std::hypot(p[0], p[1]) - r - slope * p[2]) / std::hypot(1, slope); },
+        [=](const Point& p) { return std::abs(p[2]) < half; },
+        {}};
 }
 inline Shape torus(double R, double r) {
     return {makeTorus(R, r),
             [=](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - R, p[2]) - r; },
-            [](const Point&) { return true; }, {}};
+            [](const Point&) { return true; },
+            {}};
 }
 
 /// The length of all that two shapes have in common, from a fine grid on the first one.

@@ -113,6 +113,11 @@ bool CurveView::isClosed(double tolerance) const {
     return false;
 }
 
+double CurveView::withinReach(double tolerance) const {
+    for (const Arc& arc : arcs()) tolerance = nurbs::withinReach(tolerance, arc.min, arc.max);
+    return tolerance;
+}
+
 std::vector<Arc> CurveView::arcs() const {
     std::vector<Arc> arcs;
     for (const SplineView& piece : pieces) {

@@ -1,5 +1,6 @@
 // Stretches of a curve with what bounds them: the points around them and the directions they take.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -41,6 +42,13 @@ Cone coneOf(const std::vector<Vector3>& directions);
 /// Coordinates beyond this can't be searched: their products are no numbers any more.
 constexpr double kFarthest = 1e100;
 
+/// Coordinates are only known to their last digits: no closer can shapes of this size be said to meet.
+inline double withinReach(double tolerance, const Vector3& min, const Vector3& max) {
+    double largest = 0;
+    for (int c = 0; c < 3; ++c) largest = std::max({largest, std::abs(min[c]), std::abs(max[c])});
+    return std::max(tolerance, 1e-13 * largest);
+}
+
 /// A step as large as what rounding leaves of a parameter.
 inline double roundingOf(const SplineView& spline) {
     const double* t = spline.knots + spline.degree - 1;
@@ -81,6 +89,8 @@ struct CurveView {
     bool isClosed(double tolerance) const;
     /// Every span that isn't empty. The view has to stay.
     std::vector<Arc> arcs() const;
+    /// The tolerance, or what the size of the coordinates lets be told.
+    double withinReach(double tolerance) const;
 
     std::vector<SplineView> pieces;
 };

@@ -44,7 +44,8 @@ Borders::Borders(const SurfaceView& s, double tolerance) : m_surface(s) {
 
 bool Borders::isEnd(const double* uv) const {
     for (int i = 0; i < 2; ++i)
-        if (!m_isClosed[i] && ((uv[i] == m_from[i] && !m_isPole[i][0]) || (uv[i] == m_to[i] && !m_isPole[i][1])))
+        if (!m_isClosed[i] &&
+            ((uv[i] == m_from[i] && !m_isPole[i][0]) || (uv[i] == m_to[i] && !m_isPole[i][1])))
             return true;
     return false;
 }
@@ -53,10 +54,8 @@ bool Borders::pass(int i, double* uv, const Vector3& direction) const {
     const bool isLast = uv[i] > 0.5 * (m_from[i] + m_to[i]);
     if (m_isClosed[i])
         uv[i] = isLast ? m_from[i] : m_to[i];
-    else if (m_isPole[i][isLast])
-        crossPole(i, uv, direction);
     else
-        return false;
+        return m_isPole[i][isLast] && crossPole(i, uv, direction);
     return true;
 }
 
@@ -69,13 +68,15 @@ void Borders::enter(double* uv, const Vector3& direction) const {
         if (!isFirst && !isLast) continue;
         // Where the other parameter has no say, its share of the direction is left out.
         const Vector3 d = derivativeAt(m_surface, uv, m_to, i), e = derivativeAt(m_surface, uv, m_to, 1 - i);
-        const double ee = dot(e, e), rise = dot(d, direction) - (ee > 0 ? dot(d, e) * dot(e, direction) / ee : 0);
+        const double ee = dot(e, e),
+                     rise = dot(d, direction) - (ee > 0 ? dot(d, e) * dot(e, direction) / ee : 0);
         if ((isFirst ? -rise : rise) > kParallel * length(d)) pass(i, uv, direction);
     }
 }
 
-/// The other parameter turns round the pole: to where the surface leaves it in the given direction.
-void Borders::crossPole(int i, double* uv, const Vector3& direction) const {
+/// The other parameter turns round the pole: to where the surface leaves it in the given direction. On the tip of a cone
+/// it doesn't.
+bool Borders::crossPole(int i, double* uv, const Vector3& direction) const {
     const int j = 1 - i;
     const double inwards = uv[i] < 0.5 * (m_from[i] + m_to[i]) ? 1 : -1;
     const auto match = [&](double t) {
@@ -87,7 +88,8 @@ void Borders::crossPole(int i, double* uv, const Vector3& direction) const {
     const double step = (m_to[j] - m_from[j]) / kSteps;
     double best = uv[j];
     for (int k = 0; k <= kSteps; ++k)
-        if (const double t = k == kSteps ? m_to[j] : m_from[j] + k * step; match(t) > match(best) + 1e-12) best = t;
+        if (const double t = k == kSteps ? m_to[j] : m_from[j] + k * step; match(t) > match(best) + 1e-12)
+            best = t;
     double low = std::max(m_from[j], best - step), high = std::min(m_to[j], best + step);
     constexpr double kGolden = 0.381966011250105;
     for (int k = 0; k < 50; ++k) {
@@ -95,7 +97,11 @@ void Borders::crossPole(int i, double* uv, const Vector3& direction) const {
         (match(a) > match(b) ? high : low) = match(a) > match(b) ? b : a;
     }
     const double middle = 0.5 * (low + high);
-    uv[j] = match(middle) > match(best) ? middle : best;
+    if (match(middle) > match(best)) best = middle;
+    constexpr double kSmooth = 0.97;
+    if (!(match(best) > kSmooth)) return false;
+    uv[j] = best;
+    return true;
 }
 
 }  // namespace nurbs

@@ -23,12 +23,13 @@ class Borders {
     void enter(double* uv, const Vector3& direction) const;
 
  private:
-    void crossPole(int i, double* uv, const Vector3& direction) const;
+    bool crossPole(int i, double* uv, const Vector3& direction) const;
 
     SurfaceView m_surface;
     double m_from[2] = {}, m_to[2] = {};
     bool m_isClosed[2] = {};
-    bool m_isPole[2][2] = {};  ///< the border where a parameter has its first or last value shrinks to a point
+    bool m_isPole[2][2] =
+        {};  ///< the border where a parameter has its first or last value shrinks to a point
 };
 
 }  // namespace nurbs

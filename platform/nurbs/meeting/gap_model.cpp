@@ -43,7 +43,8 @@ GapModel::Range GapModel::range() const {
 }
 
 GapModel::Axes GapModel::axes() const {
-    const double angle = 0.5 * std::atan2(2 * twist, bend[0] - bend[1]), c = std::cos(angle), s = std::sin(angle);
+    const double angle = 0.5 * std::atan2(2 * twist, bend[0] - bend[1]), c = std::cos(angle),
+                 s = std::sin(angle);
     const double first = bend[0] * c * c + 2 * twist * c * s + bend[1] * s * s;
     const double second = bend[0] + bend[1] - first;
     if (std::abs(first) >= std::abs(second)) return {{{c, s}, {-s, c}}, {first, second}};

@@ -14,7 +14,8 @@ struct GapModel {
     explicit GapModel(const Samples& gaps);
 
     double at(double s, double t) const {
-        return constant + slope[0] * s + slope[1] * t + 0.5 * (bend[0] * s * s + bend[1] * t * t) + twist * s * t;
+        return constant + slope[0] * s + slope[1] * t + 0.5 * (bend[0] * s * s + bend[1] * t * t) +
+               twist * s * t;
     }
     struct Range {
         double low, high;

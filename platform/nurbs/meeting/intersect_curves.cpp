@@ -50,7 +50,7 @@ int zq_x_crv_crv(zq_ccxh* header) {
     header->hits.clear();
     const CurveView a(header->curve1), b(header->curve2);
     if (a.isEmpty() || b.isEmpty() || a.dim() != b.dim() || !hasTolerance(header->tolerance)) return -1;
-    return store(a, b, findMeetings(a, b, header->tolerance), *header);
+    return store(a, b, findMeetings(a, b, b.withinReach(a.withinReach(header->tolerance))), *header);
 }
 
 int zq_x_crv_crv_eps(zq_ccxh* header) {
@@ -62,7 +62,7 @@ int zq_x_crv_self(zq_ccxh* header) {
     header->hits.clear();
     const CurveView curve(header->curve1);
     if (curve.isEmpty() || !hasTolerance(header->tolerance)) return -1;
-    return store(curve, curve, findSelfMeetings(curve, header->tolerance), *header);
+    return store(curve, curve, findSelfMeetings(curve, curve.withinReach(header->tolerance)), *header);
 }
 
 int zq_extr_bs_bs_it(const zq_spline* a, const zq_spline* b, double* s, double* t) {

@@ -19,7 +19,10 @@ constexpr int kMostSteps = 200000;
 class SurfacePartner : public Partner {
  public:
     SurfacePartner(const zq_surface& surface, double tolerance)
-        : m_surface(surface), m_search(&surface, SurfaceSearch::Use::Once), m_borders(m_surface, tolerance), m_tolerance(tolerance) {
+        : m_surface(surface),
+          m_search(&surface, SurfaceSearch::Use::Once),
+          m_borders(m_surface, tolerance),
+          m_tolerance(tolerance) {
         for (int i = 0; i < 2; ++i)
             m_parameters[i] = {m_borders.from(i), m_borders.to(i), m_borders.isClosed(i)};
     }
@@ -42,10 +45,12 @@ class SurfacePartner : public Partner {
         return place;
     }
 
-    bool nearest(const Vector3& point, const Place& from, const Place&, Way, Place& uv,
+    bool nearest(const Vector3& point, const Place& from, const Place& to, Way, Place& uv,
                  double& distance) const override {
         SurfacePoint found;
-        if (!isNear(point, from, found) && !m_search.closest(point.data(), found)) return false;
+        if (!isNear(point, from, found) && !isNear(point, to, found) &&
+            !m_search.closest(point.data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
+            return false;
         uv = {found.u, found.v}, distance = found.distance;
         return true;
     }
@@ -100,7 +105,7 @@ class SurfaceMeeting {
             if (!areApart(arc, patch)) near.push_back(patch);
         const bool isSteep = std::all_of(near.begin(), near.end(),
                                          [&](const Patch& p) { return angleBetween(arc, p) > kSteep; });
-        if (near.empty() || (!isSteep && follows(arc, near[0]))) return;
+        if (near.empty() || (!isSteep && follows(arc, near))) return;
         std::erase_if(near, [&](const Patch& patch) {
             // Otherwise the arc could run along the patch.
             const bool isCrossing =
@@ -116,7 +121,7 @@ class SurfaceMeeting {
     }
 
     static void refine(const Patch& patch, double size, int levels, std::vector<Patch>& out) {
-        if (levels == 0 || patch.size() <= size) return out.push_back(patch);
+        if (levels == 0 || patch.size() <= size || !patch.canHalve()) return out.push_back(patch);
         for (const Patch& half : patch.halves()) refine(half, size, levels - 1, out);
     }
 
@@ -154,12 +159,11 @@ class SurfaceMeeting {
         m_findings.addPlace(x[0], {x[1], x[2]}, distance);
     }
 
-    /// Notes an arc that keeps within the tolerance of the surface.
-    bool follows(const Arc& arc, const Patch& near) {
+    /// Notes an arc that keeps within the tolerance of the patches near it.
+    bool follows(const Arc& arc, const std::vector<Patch>& near) {
         const int samples = 2 * (arc.spline->degree + m_surface.degreeU + m_surface.degreeV);
         std::vector<Stretch::End> places(samples + 1);
-        const Window& w = near.window;
-        Partner::Place last = {0.5 * (w.from[0] + w.to[0]), 0.5 * (w.from[1] + w.to[1])};
+        Partner::Place last = middleOf(near[0]);
         for (int i = 0; i <= samples; ++i) {
             // Both ends first: they fail most often.
             const int k = i == 0 ? 0 : i == 1 ? samples : i - 1;
@@ -167,13 +171,17 @@ class SurfaceMeeting {
             const Vector3 point = arc.at(t);
             SurfacePoint found;
             if (!m_partner.isNear(point, last, found) &&
-                !m_search.closest(point.data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
+                std::none_of(near.begin(), near.end(),
+                             [&](const Patch& p) { return m_partner.isNear(point, middleOf(p), found); }))
                 return false;
             last = {found.u, found.v};
             places[k] = {t, last};
         }
         m_findings.addStretch(places);
         return true;
+    }
+    static Partner::Place middleOf(const Patch& p) {
+        return {0.5 * (p.window.from[0] + p.window.to[0]), 0.5 * (p.window.from[1] + p.window.to[1])};
     }
 
     const SurfacePartner m_partner;
@@ -188,7 +196,7 @@ int meet(const CurveView& curve, const zq_surface* surface, double tolerance, st
     hits.clear();
     if (curve.isEmpty() || curve.dim() != 3 || !isMeetable(surface)) return -1;
     if (!(tolerance > 0 && std::isfinite(tolerance))) return -1;
-    SurfaceMeeting meeting(curve, *surface, tolerance);
+    SurfaceMeeting meeting(curve, *surface, curve.withinReach(tolerance));
     if (!meeting.run(curve.arcs())) return -1;
     for (const Stretch& s : meeting.result()) {
         zq_csxd hit;

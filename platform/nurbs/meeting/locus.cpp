@@ -60,7 +60,8 @@ class Tracer {
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
-                return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted : BranchEnd::Lost;
+                return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
+                                                                                         : BranchEnd::Lost;
             }
             if (edge < 0 && strays(here, direction, next, turned)) {
                 if (step < 4 * m_locus.tolerance()) {
@@ -173,7 +174,8 @@ class Tracer {
             return isCrossing ? -1 * turned : turned;
         }
         if (next.sine > kTouching)
-            return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction : next.direction;
+            return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction
+                                                                               : next.direction;
         // On an arc the tangent turns as far behind the chord as before it.
         return unit(2 * dot(chord, direction) * chord - direction);
     }
@@ -200,7 +202,8 @@ class Tracer {
                 Locus::Frame& back) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
         const double run = dot(way, chord) / dot(chord, chord);
-        if (!(run >= 0 && run <= 1 + 1e-9) || length(way - run * chord) > 0.2 * length(chord)) return false;
+        if (!(run >= -1e-6 && run <= 1 + 1e-6) || length(way - run * chord) > 0.2 * length(chord))
+            return false;
         PairPlace x;
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
@@ -213,8 +216,7 @@ class Tracer {
             if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
         }
         back = m_locus.frameAt(x);
-        return length(back.place - start.place) <=
-               2 * m_locus.tolerance() + 1e-3 * length(chord);
+        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord);
     }
 
     const Locus& m_locus;
@@ -292,12 +294,14 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
     const bool isLoop = ahead.end == BranchEnd::Closed && parts.size() == 1;
     if (ahead.end == BranchEnd::Closed) {
         // The last part ends where the first one begins, in the middle of a part.
-        if (!isLoop && join(locus, parts.back(), parts.front())) parts.front() = std::move(parts.back()), parts.pop_back();
+        if (!isLoop && join(locus, parts.back(), parts.front()))
+            parts.front() = std::move(parts.back()), parts.pop_back();
     } else {
         Chase back = chase(locus, start, -1 * start.direction);
         ends.back = back.end;
+        if (back.end == BranchEnd::Closed) parts.clear(), ends.ahead = back.end;  // all the way round
         for (Points& part : back.parts) turnRound(part);
-        if (join(locus, back.parts.front(), parts.front())) {
+        if (!parts.empty() && join(locus, back.parts.front(), parts.front())) {
             parts.front() = std::move(back.parts.front());
             back.parts.erase(back.parts.begin());
         }

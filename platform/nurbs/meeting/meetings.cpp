@@ -37,7 +37,6 @@ struct Findings::Sample {
     size_t part = 0;  ///< of the run
 };
 
-
 void Findings::addPlace(double t, const Partner::Place& other, double distance) {
     m_places.push_back({{t, other}, {t, other}, distance, false});
 }
@@ -132,10 +131,12 @@ void Findings::dropBeside(const Stretch& part) {
 void Findings::joinStretches() {
     std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
     std::vector<Stretch> joined;
+    const double half = 0.5 * (m_curve.end() - m_curve.start());
     for (const Stretch& next : m_stretches) {
         const auto last = joined.rend() - std::max<std::ptrdiff_t>(0, joined.size() - kNeighbours);
         const auto before = std::find_if(joined.rbegin(), last, [&](const Stretch& s) {
-            return !m_partner.isOverJoint(s.to.other, next.from.other) && keepsTogether(s.to, next.from);
+            return next.from.t - s.to.t < half && !m_partner.isOverJoint(s.to.other, next.from.other) &&
+                   keepsTogether(s.to, next.from);
         });
         if (before == last)
             joined.push_back(next);
@@ -167,8 +168,8 @@ std::vector<Findings::Run> Findings::runs() const {
 Findings::Sample Findings::sampleAt(double t, const Stretch& part) const {
     Sample sample;
     sample.end.t = t;
-    if (m_partner.nearest(m_curve.at(t), part.from.other, part.to.other, Partner::Way::Direct, sample.end.other,
-                        sample.gap))
+    if (m_partner.nearest(m_curve.at(t), part.from.other, part.to.other, Partner::Way::Direct,
+                          sample.end.other, sample.gap))
         sample.rise = m_partner.rise(sample.end.other, unit(m_curve.at(t, 1)));
     return sample;
 }
@@ -229,7 +230,8 @@ bool Findings::keepsTogether(const Stretch::End& a, const Stretch::End& b) const
     if (m_partner.isCurveItself() && std::max(a.t, b.t) >= std::min(a.other[0], b.other[0])) return false;
     const double start = m_curve.start(), end = m_curve.end(), domain = end - start;
     double way = b.t - a.t;
-    if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain) way += way < 0 ? domain : -domain;
+    if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain)
+        way += way < 0 ? domain : -domain;
     constexpr int kSteps = 8;
     for (const int i : {4, 1, 7, 2, 6, 3, 5}) {
         if (way == 0) break;

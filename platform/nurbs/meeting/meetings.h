@@ -77,10 +77,7 @@ class Partner {
 class Findings {
  public:
     Findings(const CurveView& curve, const Partner& partner, double tolerance)
-        : m_curve(curve),
-          m_partner(partner),
-          m_tolerance(tolerance),
-          m_isClosed(curve.isClosed(tolerance)) {}
+        : m_curve(curve), m_partner(partner), m_tolerance(tolerance), m_isClosed(curve.isClosed(tolerance)) {}
 
     void addPlace(double t, const Partner::Place& other, double distance);
     /// By places that follow each other along the curve.

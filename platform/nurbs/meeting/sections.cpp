@@ -53,6 +53,7 @@ class Sections {
         }
         std::vector<Frame> crossings;
         for (const PairPlace& x : seeds.places) {
+            if (!m_isWhole) break;
             Frame frame;
             if (isTouch(x, frame)) {
                 addTouch(frame);
@@ -63,7 +64,7 @@ class Sections {
             crossings.push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
         for (const Frame& crossing : crossings)
-            if (!isKnown(crossing) && !isNearTouch(crossing)) addCrossing(crossing);
+            if (m_isWhole && !isKnown(crossing) && !isNearTouch(crossing)) addCrossing(crossing);
         return m_isWhole && seeds.complete ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
     }
 
@@ -76,12 +77,19 @@ class Sections {
         if (frame.sine > kSteep) return false;
         PairPlace top = x;
         if (!(m_ridge.join(top, m_pair.from(), m_pair.to()) <= m_pair.tolerance())) return false;
+        // Where they part in every direction, one place is the top.
+        if (partsAllAround(top) && !(m_ridge.climb(top) <= m_pair.tolerance())) return false;
         const Frame ridge = m_pair.frameAt(top);
         // Steeper than this they part by the tolerance along the ridge, sooner than across it.
         const double steepest = std::sqrt(2 * m_pair.tolerance() * std::abs(m_pair.partingAt(top).rates[0]));
         if (ridge.sine > steepest + 1e-9 || !m_pair.keepsTogether(frame, ridge)) return false;
         frame = ridge;
         return true;
+    }
+
+    bool partsAllAround(const PairPlace& x) const {
+        const SurfacePair::Parting parting = m_pair.partingAt(x);
+        return parting.rates[1] / parting.rates[0] > 0.05;
     }
 
     /// On a branch, or so near that the surfaces keep together on the way there.
@@ -101,9 +109,7 @@ class Sections {
         return s.tangent ? static_cast<const Locus&>(m_ridge) : m_pair;
     }
 
-    void addCrossing(const Frame& frame) {
-        m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole();
-    }
+    void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
 
     bool isNearTouch(const Frame& frame) const {
         return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& t) {
@@ -115,9 +121,9 @@ class Sections {
         if (isKnown(frame) || isNearTouch(frame)) return;
         // Where the surfaces part in every direction, they touch in a point. On a saddle branches cross, which are found for
         // themselves. Only where they hardly part along the ridge, it has to be followed.
+        if (partsAllAround(frame.x)) return addPoint(frame);
         const SurfacePair::Parting parting = m_pair.partingAt(frame.x);
         const double ratio = parting.rates[1] / parting.rates[0];
-        if (ratio > 0.05) return addPoint(frame);
         if (ratio < -0.05) return;
         std::vector<zq_xseg> branches;
         const BranchEnds ends = trace(m_ridge, frame.x, branches);
@@ -202,7 +208,8 @@ int zq_xss_3cvs(zq_Hsegs* header) {
     const SurfacePair pair(*header->surface1, *header->surface2, header->tolerance);
     const Ridge ridge(pair);
     for (zq_xseg& segment : header->segments)
-        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment)) return ZQ_SECTION_UNFINISHED;
+        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
+            return ZQ_SECTION_UNFINISHED;
     return ZQ_SECTION_DONE;
 }
 

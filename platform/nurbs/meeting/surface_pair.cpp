@@ -8,28 +8,22 @@
 
 namespace nurbs {
 
-namespace {
-
-/// Whether both parameters move the point, and not the same way.
-bool isRegular(const Vector3& u, const Vector3& v) {
-    return length(cross(u, v)) > 1e-9 * std::max(dot(u, u), dot(v, v));
-}
-
-}  // namespace
-
 SurfacePair::SurfacePair(const zq_surface& first, const zq_surface& second, double tolerance)
     : m_surfaces{SurfaceView(first), SurfaceView(second)} {
     m_from = {first.u.start(), first.v.start(), second.u.start(), second.v.start()};
     m_to = {first.u.end(), first.v.end(), second.u.end(), second.v.end()};
-    m_tolerance = tolerance;
-    for (const SurfaceView& surface : m_surfaces) m_borders.emplace_back(surface, tolerance);
-    m_size = HUGE_VAL;
+    m_size = HUGE_VAL, m_tolerance = tolerance;
     for (const zq_surface* s : {&first, &second}) {
         zq_mmbox box;
         if (zq_box_get(s, &box) != 0) continue;
+        m_tolerance = withinReach(m_tolerance, {box.min[0], box.min[1], box.min[2]},
+                                  {box.max[0], box.max[1], box.max[2]});
         m_size = std::min(m_size, length(Vector3{box.max[0] - box.min[0], box.max[1] - box.min[1],
                                                  box.max[2] - box.min[2]}));
     }
+    for (const SurfaceView& surface : m_surfaces) m_borders.emplace_back(surface, m_tolerance);
+    for (int i = 0; i < 2; ++i)
+        m_domains[i] = {{m_from[2 * i], m_from[2 * i + 1]}, {m_to[2 * i], m_to[2 * i + 1]}};
 }
 
 bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) const {
@@ -38,41 +32,13 @@ bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) 
                     x[2 * i + 1] >= m_to[2 * i + 1] ? Side::Left : Side::Right);
 }
 
-/// The limit from inside: where one derivative vanishes, its change takes its place.
-Vector3 SurfacePair::normalAtPole(int i, const PairPlace& x) const {
-    Vector3 d[6] = {};
-    evaluateAt(i, x, 2, d[0].data());
-    const bool isUPole = dot(d[1], d[1]) > dot(d[2], d[2]);
-    const int k = 2 * i + !isUPole;
-    const double inwards = x[k] < 0.5 * (m_from[k] + m_to[k]) ? 1 : -1;
-    return unit(inwards * (isUPole ? cross(d[1], d[4]) : cross(d[4], d[2])));
-}
-
-PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
-    PairPlace beside = x;
-    for (const double inwards : {1e-4, 1e-2}) {
-        double d[9] = {};
-        evaluateAt(i, beside, 1, d);
-        const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
-        const double uu = dot(u, u), vv = dot(v, v);
-        if (isRegular(u, v)) break;
-        // Only away from the pole: the other parameter is the direction in which the surface leaves it.
-        const int k = 2 * i + (vv > uu);
-        beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
-    }
-    return beside;
-}
-
 SurfacePair::Frame SurfacePair::frameAt(const PairPlace& x) const {
     Frame frame;
     frame.x = x;
     Vector3 places[2];
     for (int i = 0; i < 2; ++i) {
-        double d[9] = {};
-        evaluateAt(i, x, 1, d);
-        places[i] = {d[0], d[1], d[2]};
-        frame.normals[i] = unit(cross(Vector3{d[3], d[4], d[5]}, Vector3{d[6], d[7], d[8]}));
-        if (!isRegular({d[3], d[4], d[5]}, {d[6], d[7], d[8]})) frame.normals[i] = normalAtPole(i, x);
+        evaluateAt(i, x, 0, places[i].data());
+        frame.normals[i] = normalOf(m_surfaces[i], m_domains[i], x[2 * i], x[2 * i + 1]);
     }
     frame.place = 0.5 * (places[0] + places[1]);
     frame.distance = length(places[0] - places[1]);
@@ -110,20 +76,6 @@ double SurfacePair::join(PairPlace& x, const PairPlace& from, const PairPlace& t
     return difference(x.data(), r, columns) ? distance : HUGE_VAL;
 }
 
-namespace {
-
-/// The change of both parameters that moves a point along a direction.
-std::array<double, 2> changeAlong(const Vector3& u, const Vector3& v, const Vector3& direction) {
-    const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction), dv = dot(v, direction);
-    const double det = uu * vv - uv * uv;
-    if (isRegular(u, v)) return {(vv * du - uv * dv) / det, (uu * dv - uv * du) / det};
-    // At a pole only one parameter moves the point.
-    if (uu > vv) return {du / uu, 0};
-    return {0, vv > 0 ? dv / vv : 0};
-}
-
-}  // namespace
-
 PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const {
     PairPlace change;
     for (int i = 0; i < 2; ++i) {
@@ -134,26 +86,8 @@ PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const
     return change;
 }
 
-SurfacePair::Local SurfacePair::localAt(int i, const PairPlace& x) const {
-    double d[18] = {};
-    const PairPlace beside = besidePole(i, x);
-    evaluateAt(i, beside, 2, d);
-    const auto vector = [&](int k) { return Vector3{d[3 * k], d[3 * k + 1], d[3 * k + 2]}; };
-    Local s{vector(0), vector(1), vector(2), vector(3), vector(4), vector(5), {}, {}, {}};
-    evaluateAt(i, x, 0, s.place.data());
-    const Vector3 normal = cross(s.u, s.v);
-    const double size = length(normal);
-    if (!(size > 0)) return s;
-    s.normal = 1 / size * normal;
-    const auto turn = [&](const Vector3& change) { return 1 / size * (change - dot(change, s.normal) * s.normal); };
-    s.normalU = turn(cross(s.uu, s.v) + cross(s.u, s.uv));
-    s.normalV = turn(cross(s.uv, s.v) + cross(s.u, s.vv));
-    if (beside != x) s.normal = normalAtPole(i, x);
-    return s;
-}
-
 SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
-    const Local surfaces[2] = {localAt(0, x), localAt(1, x)};
+    const Surroundings surfaces[2] = {localAt(0, x), localAt(1, x)};
     const Vector3 normal = surfaces[0].normal;
     const Vector3 any = std::abs(normal[0]) < 0.7 ? Vector3{1, 0, 0} : Vector3{0, 1, 0};
     const Vector3 e = unit(cross(normal, any)), f = cross(normal, e);
@@ -161,7 +95,7 @@ SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
     // other one's would see the parameters turn.
     double ee = 0, ff = 0, ef = 0;
     for (int i = 0; i < 2; ++i) {
-        const Local& s = surfaces[i];
+        const Surroundings& s = surfaces[i];
         const auto a = changeAlong(s.u, s.v, e), b = changeAlong(s.u, s.v, f);
         const double side = (i == 0 ? 1 : -1) * (dot(s.normal, normal) < 0 ? -1 : 1);
         const Vector3 own = side * unit(cross(s.u, s.v));
@@ -225,23 +159,39 @@ Locus::Frame Ridge::frameAt(const PairPlace& x) const {
 
 double Ridge::join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
                    const Vector3& across) const {
-    const Vector3 along = plane ? across : m_pair.partingAt(x).directions[1];
-    // One point lies over the other, and the sections across the ridge are parallel there.
+    return joinParallel(x, from, to, plane, across, plane ? across : m_pair.partingAt(x).directions[1],
+                        false);
+}
+
+double Ridge::climb(PairPlace& x) const {
+    return joinParallel(x, m_from, m_to, nullptr, {}, m_pair.partingAt(x).directions[1], true);
+}
+
+double Ridge::joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                           const Vector3& across, const Vector3& along, bool isTop) const {
+    // One point lies over the other, and the sections across the ridge are parallel there; on its top all are.
     const auto difference = [&](const double* at, double* r, double(*columns)[5]) {
         const PairPlace place = {at[0], at[1], at[2], at[3]};
-        const SurfacePair::Local p = m_pair.localAt(0, place), q = m_pair.localAt(1, place);
+        const Surroundings p = m_pair.localAt(0, place), q = m_pair.localAt(1, place);
         if (p.normal == Vector3{} || q.normal == Vector3{}) return false;
-        const Vector3 aside = cross(p.normal, along);
-        const auto put = [&](double* row, const Vector3& way, double turn, double run) {
+        const Vector3 aside = cross(p.normal, along), ahead = isTop ? cross(p.normal, aside) : Vector3{};
+        // The change of the normals turns the gap, the change of the places opens it and leaves the plane.
+        const auto put = [&](double* row, const Vector3& way, const Vector3& turnP, const Vector3& turnQ) {
             const Vector3 flat = way - dot(way, p.normal) * p.normal;
             std::copy_n(flat.data(), 3, row);
-            row[3] = turn * m_size, row[4] = plane ? run : 0;
+            row[3] = m_size * (dot(q.normal, cross(turnP, along)) + dot(turnQ, aside));
+            if (isTop) row[4] = m_size * (dot(q.normal, cross(turnP, aside)) + dot(turnQ, ahead));
         };
-        put(r, p.place - q.place, dot(q.normal, aside), plane ? dot(0.5 * (p.place + q.place) - *plane, across) : 0);
-        put(columns[0], p.u, dot(q.normal, cross(p.normalU, along)), 0.5 * dot(p.u, across));
-        put(columns[1], p.v, dot(q.normal, cross(p.normalV, along)), 0.5 * dot(p.v, across));
-        put(columns[2], -1 * q.u, dot(q.normalU, aside), 0.5 * dot(q.u, across));
-        put(columns[3], -1 * q.v, dot(q.normalV, aside), 0.5 * dot(q.v, across));
+        put(r, p.place - q.place, {}, {});
+        r[3] = m_size * dot(q.normal, aside);
+        r[4] = isTop   ? m_size * dot(q.normal, ahead)
+               : plane ? dot(0.5 * (p.place + q.place) - *plane, across)
+                       : 0;
+        put(columns[0], p.u, p.normalU, {}), put(columns[1], p.v, p.normalV, {});
+        put(columns[2], -1 * q.u, {}, q.normalU), put(columns[3], -1 * q.v, {}, q.normalV);
+        if (!isTop)
+            for (const auto& [column, way] : {std::pair{0, p.u}, {1, p.v}, {2, q.u}, {3, q.v}})
+                columns[column][4] = plane ? 0.5 * dot(way, across) : 0;
         return true;
     };
     const double left = approach<4, 5>(difference, from.data(), to.data(), x.data());

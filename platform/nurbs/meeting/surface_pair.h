@@ -1,7 +1,7 @@
 // Two surfaces where they meet: along curves on which they cross, and along ridges on which they touch.
 #pragma once
-#include "nurbs/closest/surface_walk.h"
 #include "nurbs/meeting/locus.h"
+#include "nurbs/meeting/surroundings.h"
 
 namespace nurbs {
 
@@ -32,19 +32,15 @@ class SurfacePair : public Locus {
 
     const SurfaceView& surface(int i) const { return m_surfaces[i]; }
 
-    /// A surface's derivatives, and its normal with its own. At poles the derivatives are those from a little inside.
-    struct Local {
-        Vector3 place, u, v, uu, uv, vv, normal, normalU, normalV;
-    };
-    Local localAt(int i, const PairPlace& x) const;
+    Surroundings localAt(int i, const PairPlace& x) const {
+        return surroundingsOf(m_surfaces[i], m_domains[i], x[2 * i], x[2 * i + 1]);
+    }
 
  private:
     bool evaluateAt(int i, const PairPlace& x, int order, double* out) const;
-    Vector3 normalAtPole(int i, const PairPlace& x) const;
-    /// The same place, or one a little inside where a parameter stands still.
-    PairPlace besidePole(int i, const PairPlace& x) const;
 
     SurfaceView m_surfaces[2];
+    Window m_domains[2];
 };
 
 /// The curves on which two surfaces come nearest to each other, or press deepest into each other: across them both are
@@ -62,7 +58,14 @@ class Ridge : public Locus {
     double off(const PairPlace& x, const Vector3& place) const override;
     bool endsWhereItParts() const override { return true; }
 
+    /// Moves a place to where the surfaces are parallel in every direction. Answers the distance left between them.
+    double climb(PairPlace& x) const;
+
  private:
+    /// Joins where the surfaces are parallel along some directions.
+    double joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                        const Vector3& across, const Vector3& along, bool isTop) const;
+
     const SurfacePair& m_pair;
 };
 

@@ -158,11 +158,13 @@ class SeedSearch {
             const Vector3 &n = a.normals.axis, &m = b.normals.axis;
             const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
             // Otherwise they could lie side by side all over.
-            const double opening = (between - a.normals.angle - b.normals.angle) * std::min(a.size(), b.size());
+            const double opening =
+                (between - a.normals.angle - b.normals.angle) * std::min(a.size(), b.size());
             if (opening > m_pair.tolerance()) return solve(a, b);
             if (examine(a, b)) return;
         }
         if (std::max(a.size(), b.size()) <= 0.25 * m_pair.tolerance() || isLeftToEdges(a, b)) return;
+        if (!(a.size() >= b.size() ? a : b).canHalve()) return;
         if (a.size() >= b.size()) {
             for (const Patch& half : a.halves()) meet(half, b);
         } else {
@@ -223,7 +225,8 @@ class SeedSearch {
     /// Whether the patches are understood: then their seeds are noted.
     bool examine(const Patch& a, const Patch& b) {
         const auto overlap = [](const Window& a, const Window& b) {
-            return a.from[0] <= b.to[0] && b.from[0] <= a.to[0] && a.from[1] <= b.to[1] && b.from[1] <= a.to[1];
+            return a.from[0] <= b.to[0] && b.from[0] <= a.to[0] && a.from[1] <= b.to[1] &&
+                   b.from[1] <= a.to[1];
         };
         // Other patches under the first one were sampled along with these.
         auto& known = m_examined[&a];
@@ -231,6 +234,7 @@ class SeedSearch {
             if (overlap(feet, b.window)) return true;
 
         Gaps gaps;
+        m_steps += 16;  // it takes as long
         if (!sample(a, b, gaps)) return false;
         const GapModel model(gaps.values);
         const double tolerance = m_pair.tolerance(), error = 2 * model.error;
@@ -250,7 +254,8 @@ class SeedSearch {
         for (const auto& row : gaps.places)
             for (const PairPlace& x : row)
                 for (int c = 0; c < 2; ++c)
-                    feet.from[c] = std::min(feet.from[c], x[2 + c]), feet.to[c] = std::max(feet.to[c], x[2 + c]);
+                    feet.from[c] = std::min(feet.from[c], x[2 + c]),
+                    feet.to[c] = std::max(feet.to[c], x[2 + c]);
         known.push_back(feet);
         return true;
     }
@@ -274,7 +279,8 @@ class SeedSearch {
         for (int c = 2; c < 4; ++c) {
             double low = HUGE_VAL, high = -HUGE_VAL;
             for (const auto& row : gaps.places)
-                for (const PairPlace& place : row) low = std::min(low, place[c]), high = std::max(high, place[c]);
+                for (const PairPlace& place : row)
+                    low = std::min(low, place[c]), high = std::max(high, place[c]);
             low = std::max(low, from[c]), high = std::min(high, to[c]);
             if (!(high - low > 1e-6 * (to[c] - from[c]))) return true;  // it only has an edge there
             x[c] = 0.5 * (low + high);
@@ -322,7 +328,8 @@ class SeedSearch {
                     const double g = alongT ? gaps.values[i][j] : gaps.values[j][i],
                                  h = alongT ? gaps.values[i][j + 1] : gaps.values[j + 1][i];
                     if ((g > 0) == (h > 0)) continue;
-                    const double fixed = GapModel::kPlaces[i], moving = GapModel::kPlaces[j] + 0.5 * g / (g - h);
+                    const double fixed = GapModel::kPlaces[i],
+                                 moving = GapModel::kPlaces[j] + 0.5 * g / (g - h);
                     addCrossing(alongT ? placeIn(a, gaps, fixed, moving) : placeIn(a, gaps, moving, fixed));
                     break;
                 }
@@ -346,7 +353,8 @@ class SeedSearch {
             if (!gapAt(x, station.depth)) return false;
             evaluate(m_pair.surface(0), x[0], x[1], 1, d[0].data());
             const Window& w = a.window;
-            const Vector3 along = unit(q[0] * (w.to[0] - w.from[0]) * d[1] + q[1] * (w.to[1] - w.from[1]) * d[2]);
+            const Vector3 along =
+                unit(q[0] * (w.to[0] - w.from[0]) * d[1] + q[1] * (w.to[1] - w.from[1]) * d[2]);
             PairPlace from, to;
             for (int i = 0; i < 4; ++i) {
                 const double room = 0.25 * (m_pair.to()[i] - m_pair.from()[i]);
@@ -356,13 +364,16 @@ class SeedSearch {
             station.x = x, station.run = run;
             return gapAt(station.x, station.depth);
         };
-        // From one side of the square to the other; a ridge beside it belongs to the neighbours.
+        // From one side of the square to the other; a ridge beside it belongs to the neighbours. What lies near the border
+        // is looked at from both sides.
+        constexpr double kBorder = 1.3;
         double low = -HUGE_VAL, high = HUGE_VAL;
         for (int i = 0; i < 2; ++i) {
-            const double edges[2] = {(-1.1 - aside * p[i]) / q[i], (1.1 - aside * p[i]) / q[i]};
-            if (q[i] == 0 && std::abs(aside * p[i]) > 1.1) return true;
+            const double edges[2] = {(-kBorder - aside * p[i]) / q[i], (kBorder - aside * p[i]) / q[i]};
+            if (q[i] == 0 && std::abs(aside * p[i]) > kBorder) return true;
             if (q[i] == 0) continue;
-            low = std::max(low, std::min(edges[0], edges[1])), high = std::min(high, std::max(edges[0], edges[1]));
+            low = std::max(low, std::min(edges[0], edges[1])),
+            high = std::min(high, std::max(edges[0], edges[1]));
         }
         if (!(low < high)) return true;
         constexpr int kStations = GapModel::kSteps;
@@ -381,7 +392,7 @@ class SeedSearch {
         } else if (error > 0.125 * tolerance) {
             return false;
         }
-        if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < 1) {
+        if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < kBorder) {
             Station station;
             if (stationAt(middle + half * top, station)) stations.push_back(station);
         }
@@ -421,12 +432,14 @@ class SeedSearch {
                 double gaps[4];
                 int near = 0;
                 for (; near < 4; ++near) {
-                    y[0] = x[0] + way[0] * room * (near + 1) / 4, y[1] = x[1] + way[1] * room * (near + 1) / 4;
+                    y[0] = x[0] + way[0] * room * (near + 1) / 4,
+                    y[1] = x[1] + way[1] * room * (near + 1) / 4;
                     if (!gapAt(y, gaps[near]) || std::abs(gaps[near]) > tolerance || !isInside(y)) break;
                 }
                 keeps = near > 0 && near < 4 && !isInside(y);  // to the other surface's edge
                 if (near < 4) continue;
-                keeps = std::abs(gaps[1] - gap) <= 0.01 * tolerance || std::abs(gaps[0] - gap) <= 1e-3 * tolerance;
+                keeps = std::abs(gaps[1] - gap) <= 0.01 * tolerance ||
+                        std::abs(gaps[0] - gap) <= 1e-3 * tolerance;
                 break;
             }
             if (!keeps) return false;
@@ -438,7 +451,8 @@ class SeedSearch {
     const Ridge m_ridge;
     const SurfaceSearch m_searchA, m_searchB;
     Seeds& m_seeds;
-    std::unordered_map<const Patch*, std::vector<Window>> m_examined;  ///< feet under patches that are understood
+    std::unordered_map<const Patch*, std::vector<Window>>
+        m_examined;  ///< feet under patches that are understood
     int m_steps = 0;
 };
 
