@@ -1,6 +1,7 @@
 // Who answers what the scene asks.
 #include "scene/asks.h"
 
+#include "commands/history.h"
 #include "display/displayables.h"
 #include "display/windows.h"
 #include "geometry/node_transforms.h"
@@ -31,8 +32,8 @@ constinit const SceneAsks sceneAsks = {
     .keepWorldPlacement = MO_reparent_keep_world_placement,
 
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
-    .isCurveInUse = notBuilt,  // commands/
-    .hasHistory = notBuilt,    // commands/
+    .isCurveInUse = MO_cmd_cos_in_use,
+    .hasHistory = MO_cmd_node_has_history,
 
     .membersOfCluster = notBuilt,  // animation/clusters/
     .followersOf = notBuilt,       // animation/skeletons/

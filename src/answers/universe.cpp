@@ -2,6 +2,8 @@
 #include "universe/asks.h"
 
 #include "animation/channels.h"
+#include "commands/history.h"
+#include "construction/dependence.h"
 #include "display/displayables.h"
 #include "shading/shader_entries.h"
 
@@ -24,7 +26,8 @@ constinit const NewMembers newMembers = {
     .sets = madeByItsRoom,
     .clusters = notBuilt,  // animation/clusters/
     .animation = madeByItsRoom,
-    .commands = notBuilt,  // commands/
+    .dependence = [] { return std::make_shared<Dependence>(); },
+    .commands = MO_new_command_list,
     .displayables = [] { return std::make_shared<DisplayableList>(); },
     .cameras = notBuilt,      // display/
     .attachments = notBuilt,  // commands/deform/

@@ -34,7 +34,7 @@ template <class Goes>
 bool deleteNodes(const VO_Universe& universe, Goes goes, void (*empty)(Dag_node* node)) {
     std::vector<Dag_node*> nodes;
     DAG_for_each_behind(universe.world, [&](Dag_node* node) {
-        if (goes(node)) nodes.push_back(node);
+        if (!node->prevInstance && goes(node)) nodes.push_back(node);  // instances go with their first one
     });
     for (Dag_node* node : nodes)
         if (goes(node)) empty(node);

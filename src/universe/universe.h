@@ -29,6 +29,7 @@ struct WinlayerList;
     MEMBER(SetList, sets, VO_getSetList, VO_setSetList)                                                    \
     MEMBER(Cluster, clusters, VO_getClusterList, VO_setClusterList)                                        \
     MEMBER(AnimationData, animation, VO_getAnimationData, VO_setAnimationData)                             \
+    MEMBER(Dependence, dependence, VO_getDependence, VO_setDependence)                                     \
     MEMBER(CommandList, commands, VO_getCommandList, VO_setCommandList)                                    \
     MEMBER(DisplayableList, displayables, VO_getDisplayableList, VO_setDisplayableList)                    \
     MEMBER(CameraList, cameras, VO_getCameras, VO_setCameras)                                              \

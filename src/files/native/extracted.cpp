@@ -56,6 +56,11 @@ std::string makeExtractionFolder() {
     Extracted::all().folders.insert(name);
     return name;
 }
+void removeExtractionFolder(const std::string& folder) {
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+    Extracted::all().folders.erase(folder);
+}
 void recordExtractedFile(const std::string& path) {
     Extracted::all().paths.insert(path);
 }

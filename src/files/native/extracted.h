@@ -27,5 +27,6 @@ int extractFileReferences(const std::string& folder);
 
 /// An empty folder that goes with the process; empty when there can be none.
 std::string makeExtractionFolder();
+void removeExtractionFolder(const std::string& folder);
 void recordExtractedFile(const std::string& path);
 void forgetExtractedFile(const std::string& path);

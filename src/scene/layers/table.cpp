@@ -105,7 +105,17 @@ LayerTable::LayerTable() : names(Ar_New_Name_Space("Layers")) {
 
 LayerTable::~LayerTable() {
     qxHearthBase::undoForget(this);
-    for (MO_Layer* layer : layersFrom(root, true)) delete layer;
+    // What lies in a folder goes first. Nothing here may need memory: a lack of it can be the reason for all this.
+    for (MO_Layer* layer = root; layer;) {
+        if (layer->firstChild) {
+            layer = layer->firstChild;
+            continue;
+        }
+        MO_Layer* const then = layer->next ? layer->next : layer->parent;
+        if (layer->parent) layer->parent->firstChild = layer->next;
+        delete layer;
+        layer = then;
+    }
 }
 
 void layer_table_init_default(LayerTable& table) {

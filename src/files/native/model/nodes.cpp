@@ -48,7 +48,7 @@ void writeEntry(hpfWriteInterface& out, Link link, const Dag_node* node, const D
 bool linkNode(Link link, Dag_node* node, Dag_node* related) {
     if (!related) return false;
     if (link == Link::Below) {
-        if (related->down || related->prevInstance) return false;
+        if (related->down || related->prevInstance || related->nextInstance) return false;
         related->typeWord = DAG_GROUP;
         related->down = related->lastChild = node;
         node->parent = related;
@@ -195,6 +195,7 @@ void readNode(hpfReadInterface& read) {
     ioReadContext& io = read.io;
     auto* node = io.getReference<Dag_node>();
     if (!node) return;
+    if (node->displayFlags & kFreshlyRead) return io.rejectPacket();  // once is enough
     uint32_t typeWord = 0;
     io(typeWord, node->name);
     readContents(read, node, typeWord);
