@@ -119,7 +119,9 @@ TEST(SurfacePairs, ThatOnceFailed) {
 TEST(SurfacePairs, NothingHalfDoneComesAsSuccess) {
     const Shape a = sphere(1).move(1, 1, 0), b = torus(1.5, 1).turn({1, 0, 0}, -M_PI / 2);
     const Found found = meet(a, b);
-    if (found.status == 0) EXPECT_NEAR(found.length, 6.73, 0.01) << found.text;
+    if (found.status == 0) {
+        EXPECT_NEAR(found.length, 6.73, 0.01) << found.text;
+    }
 }
 
 TEST(SurfacePairs, WeightsOfAnySizeEndTheSearch) {
