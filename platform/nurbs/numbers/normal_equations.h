@@ -33,6 +33,8 @@ class NormalEquations {
     struct System;
     void addRow(int first, const double* row, int count, const double* target, double weight);
     void stiffen(double weight);
+    bool solveOpen(Polygon& polygon, const NormalEquations& stiffness, const std::vector<int>& place,
+                   int unknowns) const;
     int unknown(int point) const { return m_periodic ? point % m_spans : point; }
 
     const std::vector<double>& m_knots;
