@@ -1,5 +1,5 @@
 // The offset of a wave beside the approximation that Open CASCADE makes of its exact one, both as cubics within a thousandth. Loops
-// stay in, for only one side would cut them. The counters tell how many spans each takes, and how far it is off at most.
+// stay in, for only one side would cut them. The counters tell how many control points each takes, and how far it is off at most.
 #include <benchmark/benchmark.h>
 
 #include <GeomAPI_Interpolate.hxx>
@@ -43,7 +43,7 @@ void Ours(benchmark::State& state) {
     double off = 0;
     for (auto _ : state)
         offset = MC_offset_segment(wave.ours.get(), {.distance = kDistance, .tolerance = kTolerance}, &off);
-    state.counters["spans"] = offset->spans;
+    state.counters["points"] = offset->cvCount();
     state.counters["deviation"] = off;
 }
 
@@ -61,7 +61,7 @@ void OpenCascade(benchmark::State& state) {
             exact->FirstParameter() + (exact->LastParameter() - exact->FirstParameter()) * i / 5000;
         off = std::max(off, exact->Value(t).Distance(offset->Value(t)));
     }
-    state.counters["spans"] = offset->NbKnots() - 1;
+    state.counters["points"] = offset->NbPoles();
     state.counters["deviation"] = off;
 }
 

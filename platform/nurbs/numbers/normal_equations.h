@@ -20,6 +20,11 @@ class NormalEquations {
 
     /// The derivative of this order at t should be the target; null stands for zeros.
     void add(double t, int derivative, const double* target, double weight);
+    /// The same for a place whose span and basis functions are known.
+    void add(int span, const double* basis, const double* target, double weight) {
+        addRow(span, basis, m_degree + 1, target, weight);
+        m_weight += weight;
+    }
     /// Keeps the integral of a squared derivative low. It is measured on a domain of length 1, so that its weight compares to
     /// that of points.
     void smooth(int derivative, double weight);

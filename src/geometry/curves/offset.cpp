@@ -37,6 +37,7 @@ class ExactOffset {
     bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
 
     bool at(double t, double* out) const {
+        if (m_frames.empty() && m_curve.dim == 3) return inPlane(t, out);
         const auto place = placeAt(t);
         if (!place) return false;
         Vector side;
@@ -62,6 +63,24 @@ class ExactOffset {
         Place place;
         Vector side;
     };
+
+    /// The way that nearly all places go.
+    bool inPlane(double t, double* out) const {
+        double d[2 * 3];
+        if (!nurbs::evaluate(m_view, t, 1, d)) return false;
+        const Vector side = cross(m_normal, Vector(d + 3));
+        const double length2 = side.length2();
+        constexpr double kStill = 1e-16;
+        if (!(length2 > kStill * (1 + Vector(d).length2()))) {
+            const auto place = placeAt(t);
+            Vector limit = place ? cross(m_normal, place->tangent) : Vector();
+            if (!limit.normalize()) return false;
+            zq_V_ApbB(place->point.data(), m_distance, limit.data(), out, 3);
+            return true;
+        }
+        zq_V_ApbB(d, m_distance / std::sqrt(length2), side.data(), out, 3);
+        return true;
+    }
 
     std::optional<Place> placeAt(double t) const {
         double d[2 * 5];
@@ -143,25 +162,25 @@ double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact
 }
 
 /// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth, unless
-/// a tight tolerance makes many spans of that.
+/// that takes more spans than double knots do.
 std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
                                      int mostSpans) {
     const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
-    const auto fit = [&](int leastCopies) {
+    const auto fit = [&](int leastCopies, int most) {
         exact.joints.clear();
         for (auto knot = knots.begin(); knot != knots.end();) {
             const auto next = std::upper_bound(knot, knots.end(), *knot);
             if (next - knot >= leastCopies) exact.joints.push_back(*knot);
             knot = next;
         }
-        auto polygon = nurbs::fitFunction(exact, tolerance, mostSpans);
-        if (polygon && polygon->spans > mostSpans) polygon.reset();
+        auto polygon = nurbs::fitFunction(exact, tolerance, most);
+        if (polygon && polygon->spans > most) polygon.reset();
         return polygon;
     };
-    auto smooth = fit(curve.degree - 1);
-    if (smooth && smooth->spans <= 2 * curve.spans) return smooth;
-    auto jointed = fit(1);
-    return jointed && (!smooth || jointed->spans < smooth->spans) ? jointed : smooth;
+    const int withDoubleKnots = std::max(2 * curve.spans, 8);
+    if (auto smooth = fit(curve.degree - 1, std::min(withDoubleKnots, mostSpans))) return smooth;
+    if (auto jointed = fit(1, mostSpans)) return jointed;
+    return mostSpans > withDoubleKnots ? fit(curve.degree - 1, mostSpans) : std::nullopt;
 }
 
 }  // namespace
