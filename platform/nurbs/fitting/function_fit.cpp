@@ -65,11 +65,20 @@ class FunctionSearch final : public SpanSearch {
           m_tolerance(tolerance) {}
 
     /// Looks at other places than those that were fitted, and at more of them.
-    bool holds(const Polygon& spline) {
-        std::vector<double> errors(spline.spans);
-        if (!sample(spline, 2 * samplesFor(spline) + 1)) return false;
-        measure(spline, errors);
-        return std::all_of(errors.begin(), errors.end(), [](double e) { return e <= 1; });
+    bool holds(const Polygon& spline, double tolerance) const {
+        std::vector<double> value(m_size);
+        const double *knot = spline.knots.data() + m_degree - 1,
+                     most = tolerance * tolerance / (kUnseen * kUnseen);
+        const int steps = 2 * samplesFor(spline) + 1;
+        for (int i = 0; i < spline.spans; ++i)
+            for (int k = 0; k < steps && knot[i + 1] > knot[i]; ++k) {
+                const double t = knot[i] + (knot[i + 1] - knot[i]) * k / steps;
+                double basis[kMaxDegree + 1];
+                basisValues(spline.knots.data(), m_degree, i, t, basis);
+                if (!valueAt(t, value.data()) || !(error2(spline, i, basis, value.data()) <= most))
+                    return false;
+            }
+        return true;
     }
 
  private:
@@ -91,13 +100,14 @@ class FunctionSearch final : public SpanSearch {
 
     /// The function at even steps in each span, and at the end.
     bool sample(const Polygon& spline, int steps) {
-        m_spans.clear(), m_basis.clear(), m_values.clear();
+        const size_t most = static_cast<size_t>(spline.spans) * steps + 1;
+        m_spans.clear(), m_spans.reserve(most);
+        m_basis.resize(most * (m_degree + 1));
+        m_values.resize(most * m_size);
         const double* knot = spline.knots.data() + m_degree - 1;
         const auto add = [&](int span, double t) {
             m_spans.push_back(span);
-            m_basis.resize(m_basis.size() + m_degree + 1);
             basisValues(spline.knots.data(), m_degree, span, t, basisOf(m_spans.size() - 1));
-            m_values.resize(m_values.size() + m_size);
             return valueAt(t, valueOf(m_spans.size() - 1));
         };
         int last = 0;
@@ -126,22 +136,26 @@ class FunctionSearch final : public SpanSearch {
     }
 
     void measure(const Polygon& spline, std::vector<double>& errors) {
-        std::vector<double> off(m_size);
         for (size_t i = 0; i < m_spans.size(); ++i) {
-            std::copy_n(valueOf(i), m_size, off.begin());
-            const double* basis = basisOf(i);
-            for (int k = 0; k <= m_degree; ++k) {
-                const double* cv = spline.cv(m_spans[i] + k);
-                for (int c = 0; c < m_size; ++c) off[c] -= basis[k] * cv[c];
-            }
-            double worst = 0;
-            for (int c = 0; c < m_size; c += m_f.dim)
-                worst = std::max(worst, zq_v_dot(&off[c], &off[c], m_f.dim));
-            // Between the places that are looked at the error may be a little larger.
             double& error = errors[m_spans[i]];
-            error = std::max(error, 1.08 * std::sqrt(worst) / m_tolerance);
+            error = std::max(error, error2(spline, m_spans[i], basisOf(i), valueOf(i)));
         }
+        for (double& error : errors) error = kUnseen * std::sqrt(error) / m_tolerance;
     }
+
+    /// The square of the largest distance of a point from where it should be. `value` is used up.
+    double error2(const Polygon& spline, int span, const double* basis, double* value) const {
+        for (int k = 0; k <= m_degree; ++k) {
+            const double* cv = spline.cv(span + k);
+            for (int c = 0; c < m_size; ++c) value[c] -= basis[k] * cv[c];
+        }
+        double worst = 0;
+        for (int c = 0; c < m_size; c += m_f.dim)
+            worst = std::max(worst, zq_v_dot(&value[c], &value[c], m_f.dim));
+        return worst;
+    }
+    /// Between the places that are looked at the error may be a little larger.
+    static constexpr double kUnseen = 1.08;
 
     double* basisOf(size_t i) { return m_basis.data() + i * (m_degree + 1); }
     double* valueOf(size_t i) { return m_values.data() + i * m_size; }
@@ -163,7 +177,7 @@ std::optional<Polygon> fitFunction(const FittedFunction& function, double tolera
     for (double asked = tolerance; asked > tolerance / 10; asked *= 0.6) {
         FunctionSearch search(function, asked);
         std::optional<Polygon> spline = search.run(mostSpans);
-        if (!spline || FunctionSearch(function, tolerance).holds(*spline)) return spline;
+        if (!spline || search.holds(*spline, tolerance)) return spline;
     }
     return std::nullopt;
 }

@@ -13,9 +13,11 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/splines.h"
+#include "shapes/weights.h"
 
 using qxLinear::Normal;
 using qxLinear::Vector;
@@ -32,6 +34,11 @@ class ExactOffset {
     ExactOffset(const zq_spline& curve, const MC_Offset& offset)
         : m_curve(curve), m_view(curve), m_distance(offset.distance), m_normal(offset.normal) {
         if (!offset.planar) m_isUsable = transport();
+        if (curve.dim != 3 || curve.form == ZQ_FORM_PERIODIC || MC_is_rational(&curve, 0)) return;
+        m_polygon = nurbs::polygonOf(curve);
+        m_polygon.size = 3;
+        for (int i = 0; i < curve.cvCount(); ++i) std::copy_n(curve.cv(i), 3, m_polygon.cv(i));
+        m_polynomials.emplace(m_polygon);
     }
 
     bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
@@ -66,8 +73,11 @@ class ExactOffset {
 
     /// The way that nearly all places go.
     bool inPlane(double t, double* out) const {
-        double d[2 * 3];
-        if (!nurbs::evaluate(m_view, t, 1, d)) return false;
+        double d[3 * 3];
+        if (m_polynomials)
+            m_polynomials->at(t, d);
+        else if (!nurbs::evaluate(m_view, t, 1, d))
+            return false;
         const Vector side = cross(m_normal, Vector(d + 3));
         const double length2 = side.length2();
         constexpr double kStill = 1e-16;
@@ -143,13 +153,15 @@ class ExactOffset {
     const nurbs::SplineView m_view;
     const double m_distance;
     const Vector m_normal;
+    nurbs::Polygon m_polygon;
+    std::optional<nurbs::Polynomials> m_polynomials;  ///< where there are no weights
     std::vector<Frame> m_frames;
     double m_twist = 0;
     bool m_isUsable = true;
 };
 
 double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact) {
-    constexpr int kInSpan = 25;
+    constexpr int kInSpan = 9;
     double worst = 0, P[3], Q[3];
     const double* knots = made.knots.data() + made.degree - 1;
     for (int i = 0; i < made.spans; ++i)
