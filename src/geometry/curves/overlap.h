@@ -19,8 +19,8 @@ struct MC_OverlapSearch {
     /// Seen from a and from b, the stretches may differ a little: what both have in common, or all that one has.
     bool intersect = true;
 };
-/// The longest stretch, or the one that holds the parameter of a. Nothing when there is none; `gap` (may be null) then tells the
-/// least distance between the curves.
+/// The longest stretch, or the one that holds the parameter of a. Nothing when there is none; `gap` (may be null) then tells
+/// the least distance between the curves.
 std::optional<MC_Overlap> MC_curve_overlap_ranges(const zq_spline* a, const zq_spline* b,
                                                   const MC_OverlapSearch& search = {},
                                                   std::optional<double> start = {}, double* gap = nullptr);
