@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "geometry/curves/join.h"
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -257,27 +258,19 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
 
 namespace {
 
-/// Joins each piece to the one before: those that meet, and with a connection the others, too.
+/// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
-    const auto meet = [](const zq_spline& a, const zq_spline& b) {
+    pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
         double end[3], start[3];
-        return zq_set_pt_soe_bs(&a, 1, end) == 0 && zq_set_pt_soe_bs(&b, 0, start) == 0 &&
-               zq_v_dist(end, start, a.dim) <= get_crv_fit_tolerance();
-    };
-    std::vector<ZqOwned<zq_spline>> joined;
-    for (ZqOwned<zq_spline>& piece : pieces) {
-        if (!joined.empty()) {
-            zq_spline* next = piece.release();
-            const bool isMeeting = meet(*joined.back(), *next);
-            if ((isMeeting || offset.connection != CONNECT_DIRECTLY) &&
-                MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, joined.back().get(),
-                                  &next, 4 * offset.distance))
-                continue;
-            piece.reset(next);
-        }
-        joined.push_back(std::move(piece));
-    }
-    pieces = std::move(joined);
+        if (zq_set_pt_soe_bs(a.get(), 1, end) != 0 || zq_set_pt_soe_bs(b.get(), 0, start) != 0) return false;
+        const bool isMeeting = zq_v_dist(end, start, a->dim) <= get_crv_fit_tolerance();
+        if (!isMeeting && offset.connection == CONNECT_DIRECTLY) return false;
+        zq_spline* next = b.release();
+        const bool isJoined = MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, a.get(),
+                                                &next, 4 * offset.distance);
+        b.reset(next);
+        return isJoined;
+    });
 }
 
 /// A single piece of a closed curve runs on to its own start.
