@@ -69,6 +69,22 @@ TEST(CurveOnSurfaceQueries, TheNearestPlaceCountsWhereNothingMeets) {
     EXPECT_TRUE(MC_intersect_bs_srf_or_closest(ball.get(), above.get(), 1e-3).empty());
 }
 
+TEST(Meetings, CommonPlacesAreFoundInTwoSearches) {
+    std::vector<zq_ccxd> a(50), b(50);
+    for (int i = 0; i < 50; ++i) {
+        a[i].point[0] = i, a[i].t1 = i;
+        b[i].point[0] = 2 * (49 - i) + 0.01, b[i].t2 = i;
+    }
+    const zq_cpl common = MC_cpl_intersection_midpoints(a, b, 0.1);
+    ASSERT_EQ(common.count(), 25);
+    const double place[] = {7.9, 0, 0};
+    const double* row = common.point(MC_cpl_nearest_point(common, place));
+    EXPECT_NEAR(row[0], 8.005, 1e-12);
+    EXPECT_EQ(row[3], 8);
+    EXPECT_EQ(row[6], 45);
+    EXPECT_EQ(MC_cpl_nearest_point({}, place), -1);
+}
+
 TEST(AlignToReference, MovesOnlyWhereItMay) {
     const Spline reference = makeSpline({3, 3, false, Clamped}, 5);
     for (const bool along : {false, true}) {
