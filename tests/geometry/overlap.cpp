@@ -1,6 +1,7 @@
 #include "geometry/curves/overlap.h"
 
 #include "../nurbs/fixtures.h"
+#include "../scene/scene.h"
 #include "base/linear/points.h"
 #include "geometry/curves/align.h"
 #include "geometry/curves/refit.h"
@@ -11,6 +12,10 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
+#include "scene/described/described_curves.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
 
 using enum Kind::Ends;
 using qxLinear::Vector;
@@ -44,7 +49,8 @@ TEST(Overlap, TellsTheGapAndFindsATouch) {
     double gap;
     EXPECT_FALSE(MC_curve_overlap_ranges(a.get(), beside.get(), {.tolerance = 0.1}, {}, &gap));
     EXPECT_NEAR(gap, 0.2, 1e-9);
-    const auto touch = MC_curve_overlap_ranges(a.get(), across.get(), {.tolerance = 0.01, .inSpan = 1, .intersect = false});
+    const auto touch =
+        MC_curve_overlap_ranges(a.get(), across.get(), {.tolerance = 0.01, .inSpan = 1, .intersect = false});
     ASSERT_TRUE(touch);
     EXPECT_NEAR(touch->onA.from, 0.329, 1e-6);
     EXPECT_NEAR(touch->onA.to, 0.331, 1e-6);
@@ -61,6 +67,22 @@ TEST(CurveOnSurfaceQueries, TheNearestPlaceCountsWhereNothingMeets) {
     EXPECT_NEAR(near[0].distance, 0.01, 1e-9);
     EXPECT_NEAR(near[0].curvePoint[0], 0, 1e-3);
     EXPECT_TRUE(MC_intersect_bs_srf_or_closest(ball.get(), above.get(), 1e-3).empty());
+}
+
+TEST(Meetings, CommonPlacesAreFoundInTwoSearches) {
+    std::vector<zq_ccxd> a(50), b(50);
+    for (int i = 0; i < 50; ++i) {
+        a[i].point[0] = i, a[i].t1 = i;
+        b[i].point[0] = 2 * (49 - i) + 0.01, b[i].t2 = i;
+    }
+    const zq_cpl common = MC_cpl_intersection_midpoints(a, b, 0.1);
+    ASSERT_EQ(common.count(), 25);
+    const double place[] = {7.9, 0, 0};
+    const double* row = common.point(MC_cpl_nearest_point(common, place));
+    EXPECT_NEAR(row[0], 8.005, 1e-12);
+    EXPECT_EQ(row[3], 8);
+    EXPECT_EQ(row[6], 45);
+    EXPECT_EQ(MC_cpl_nearest_point({}, place), -1);
 }
 
 TEST(AlignToReference, MovesOnlyWhereItMay) {
@@ -107,4 +129,32 @@ TEST(AlignToContact, CurvesLeaveSurfacesWithTheirCurvature) {
     const Spline s = makeSpline({3, 3, false, Clamped}), contact = makeSpline({3, 3, false, Clamped}, 7, 9);
     EXPECT_EQ(MO_align_crv_to_contact(s.get(), 1, contact.get(), 1), ALIGN_DONE);
     EXPECT_EQ(MO_align_crv_to_contact(s.get(), 1, nullptr, 1), ALIGN_NO_CURVE);
+}
+
+class KeyPoints : public scene_test::Scene {};
+
+TEST_F(KeyPoints, LieAtParametersOfTheirCurve) {
+    // Three lines, the last one across the first
+    const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {10, 5, 0}, {3, -2, 0}};
+    Attributes* list = nullptr;
+    for (int i = 0; i < 3; ++i)
+        VO_ll_append<Attributes>(list, MO_line_attribute_from_points(corners[i], corners[i + 1]));
+    zq_spline* spline = MO_spline_from_attributes(list);
+    ASSERT_TRUE(spline);
+    ASSERT_TRUE(MO_attach_attribute(spline, list));
+    Dag_node* node = DAG_new_spline_node(spline);
+    DAG_insert_below(VO_getWorld(), node);
+    for (const Attributes* record = list; record; record = record->next)
+        for (const Keypoint* key = record->keyPoints; key; key = key->next) {
+            const auto t = MO_attribute_point_param(key, node);
+            ASSERT_TRUE(t);
+            double P[3];
+            zq_eval_bs_0(*t, spline, P);
+            EXPECT_LT(zq_v_dist(P, key->position, 3), 1e-6);
+        }
+    EXPECT_EQ(MO_attribute_point_param(MO_find_key_point(list, KEY_START), node), spline->start());
+    const double beside[] = {5, 1, 0};
+    MO_add_key_point(list, KEY_CENTRE, false, 0, beside);
+    EXPECT_FALSE(MO_attribute_point_param(MO_find_key_point(list, KEY_CENTRE), node));
+    EXPECT_FALSE(MO_attribute_point_param(nullptr, node));
 }

@@ -64,31 +64,44 @@ class FunctionSearch final : public SpanSearch {
           m_f(f),
           m_tolerance(tolerance) {}
 
-    /// Looks at other places than those that were fitted, and at more of them.
-    bool holds(const Polygon& spline, double tolerance) const {
-        std::vector<double> value(m_size);
-        const double *knot = spline.knots.data() + m_degree - 1,
-                     most = tolerance * tolerance / (kUnseen * kUnseen);
-        const int steps = 2 * samplesFor(spline) + 1;
-        for (int i = 0; i < spline.spans; ++i)
-            for (int k = 0; k < steps && knot[i + 1] > knot[i]; ++k) {
-                const double t = knot[i] + (knot[i + 1] - knot[i]) * k / steps;
-                double basis[kMaxDegree + 1];
-                basisValues(spline.knots.data(), m_degree, i, t, basis);
-                if (!valueAt(t, value.data()) || !(error2(spline, i, basis, value.data()) <= most))
-                    return false;
-            }
-        return true;
-    }
+    /// Of the spline that was found, how far it is off at most.
+    double deviation() const { return m_deviation; }
 
  private:
     bool fit(Polygon& spline, std::vector<double>& errors) override {
-        if (!sample(spline, samplesFor(spline))) return false;
+        // The values serve twice; what else belongs to a place is made again sooner than it is fetched.
+        const int steps = samplesFor(spline);
+        m_values.resize((static_cast<size_t>(spline.spans) * steps + 1) * m_size);
         NormalEquations equations(spline, m_periodic);
-        for (size_t i = 0; i < m_spans.size(); ++i) equations.add(m_spans[i], basisOf(i), valueOf(i), 1);
-        if (!m_periodic && !holdEnds(spline, equations)) return false;
-        if (!equations.solve(spline)) return false;
-        measure(spline, errors);
+        double* value = m_values.data();
+        const bool hasValues = forPlaces(spline, steps, 0, [&](int span, double t, const double* basis) {
+            if (!valueAt(t, value)) return false;
+            equations.add(span, basis, value, 1);
+            value += m_size;
+            return true;
+        });
+        if (!hasValues || (!m_periodic && !holdEnds(spline, equations)) || !equations.solve(spline))
+            return false;
+
+        value = m_values.data();
+        forPlaces(spline, steps, 0, [&](int span, double, const double* basis) {
+            errors[span] = std::max(errors[span], error2(spline, span, basis, value));
+            value += m_size;
+            return true;
+        });
+        const auto largest = [&] { return std::sqrt(*std::max_element(errors.begin(), errors.end())); };
+        // What slips through between these places is caught at others.
+        if (kUnseen * largest() <= m_tolerance) {
+            std::vector<double> there(m_size);
+            const auto look = [&](int span, double t, const double* basis) {
+                if (!valueAt(t, there.data())) return false;
+                errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
+                return true;
+            };
+            if (!forPlaces(spline, steps + 3, 0.5, look)) return false;
+            if (kUnseen * largest() <= m_tolerance) m_deviation = kUnseen * largest();
+        }
+        for (double& error : errors) error = kUnseen * std::sqrt(error) / m_tolerance;
         return true;
     }
 
@@ -98,26 +111,24 @@ class FunctionSearch final : public SpanSearch {
         return spline.spans < kMany ? std::max(10, 2 * m_degree + 2) : m_degree + 3;
     }
 
-    /// The function at even steps in each span, and at the end.
-    bool sample(const Polygon& spline, int steps) {
-        const size_t most = static_cast<size_t>(spline.spans) * steps + 1;
-        m_spans.clear(), m_spans.reserve(most);
-        m_basis.resize(most * (m_degree + 1));
-        m_values.resize(most * m_size);
+    /// Calls `visit` for places at even steps in each span, that far into the step, until it answers false. Those at the
+    /// starts of spans end with one at the end.
+    template <class Visit>
+    bool forPlaces(const Polygon& spline, int steps, double into, Visit visit) const {
         const double* knot = spline.knots.data() + m_degree - 1;
-        const auto add = [&](int span, double t) {
-            m_spans.push_back(span);
-            basisValues(spline.knots.data(), m_degree, span, t, basisOf(m_spans.size() - 1));
-            return valueAt(t, valueOf(m_spans.size() - 1));
+        double basis[kMaxDegree + 1];
+        const auto at = [&](int span, double t) {
+            basisValues(spline.knots.data(), m_degree, span, t, basis);
+            return visit(span, t, basis);
         };
         int last = 0;
         for (int i = 0; i < spline.spans; ++i) {
             if (!(knot[i + 1] > knot[i])) continue;
             last = i;
             for (int k = 0; k < steps; ++k)
-                if (!add(i, knot[i] + (knot[i + 1] - knot[i]) * k / steps)) return false;
+                if (!at(i, knot[i] + (knot[i + 1] - knot[i]) * (k + into) / steps)) return false;
         }
-        return add(last, m_to);
+        return into > 0 || at(last, m_to);
     }
 
     bool holdEnds(Polygon& p, NormalEquations& equations) {
@@ -135,14 +146,6 @@ class FunctionSearch final : public SpanSearch {
         return true;
     }
 
-    void measure(const Polygon& spline, std::vector<double>& errors) {
-        for (size_t i = 0; i < m_spans.size(); ++i) {
-            double& error = errors[m_spans[i]];
-            error = std::max(error, error2(spline, m_spans[i], basisOf(i), valueOf(i)));
-        }
-        for (double& error : errors) error = kUnseen * std::sqrt(error) / m_tolerance;
-    }
-
     /// The square of the largest distance of a point from where it should be. `value` is used up.
     double error2(const Polygon& spline, int span, const double* basis, double* value) const {
         for (int k = 0; k <= m_degree; ++k) {
@@ -157,29 +160,25 @@ class FunctionSearch final : public SpanSearch {
     /// Between the places that are looked at the error may be a little larger.
     static constexpr double kUnseen = 1.08;
 
-    double* basisOf(size_t i) { return m_basis.data() + i * (m_degree + 1); }
-    double* valueOf(size_t i) { return m_values.data() + i * m_size; }
     bool valueAt(double t, double* out) const {
         return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });
     }
 
     const FittedFunction& m_f;
     const double m_tolerance;
-    std::vector<int> m_spans;  ///< of each place that is looked at
-    std::vector<double> m_basis, m_values;
+    double m_deviation = 0;
+    std::vector<double> m_values;
 };
 
 }  // namespace
 
-std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans) {
+std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans,
+                                   double* deviation) {
     if (!(function.to > function.from) || !(tolerance > 0)) return std::nullopt;
-    // What slips through between the samples is caught afterwards, by looking closer and asking for more.
-    for (double asked = tolerance; asked > tolerance / 10; asked *= 0.6) {
-        FunctionSearch search(function, asked);
-        std::optional<Polygon> spline = search.run(mostSpans);
-        if (!spline || search.holds(*spline, tolerance)) return spline;
-    }
-    return std::nullopt;
+    FunctionSearch search(function, tolerance);
+    std::optional<Polygon> spline = search.run(mostSpans);
+    if (deviation) *deviation = search.deviation();
+    return spline;
 }
 
 }  // namespace nurbs

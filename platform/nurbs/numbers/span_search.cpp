@@ -168,7 +168,7 @@ std::optional<Polygon> SpanSearch::run(int mostSpans) {
         if (static_cast<int>(knots.size()) > mostSpans) return std::nullopt;
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
         const int wanted = static_cast<int>(spansWanted() * (1 + kSpare * (spreads + 1))) + 1;
-        if (worst < kNear && spansWanted() > 1.5 * mostSpans) return std::nullopt;
+        if (worst < kNear && spansWanted() > 1.2 * mostSpans) return std::nullopt;
         const bool isFree = static_cast<int>(m_breaks.size()) < best.spans / 8;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
             knots = spread(best, wanted);

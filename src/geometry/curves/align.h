@@ -39,8 +39,8 @@ int MO_align_crv_G1(zq_spline* first, double t1, zq_spline* second, double t2, i
 int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, int option, double factor1,
                     double factor2);
 
-/// Gives the start (0) or the end (1) derivatives of its own choice that run on into the target's: the tangent (order 1), the
-/// curvature where the tangent agrees already (2), or both (3).
+/// Gives the start (0) or the end (1) derivatives of its own choice that run on into the target's: the tangent (order 1),
+/// the curvature where the tangent agrees already (2), or both (3).
 int MO_match_crv_end_derivs(zq_spline* curve, int end, const MO_ContinuityTarget& target, int order);
 /// Lengthens an end's leg: the point beside it moves, or the end itself.
 void MO_scale_end_deriv(zq_spline* curve, int end, double factor, bool moveEnd = false);

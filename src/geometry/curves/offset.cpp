@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "geometry/curves/join.h"
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -109,8 +110,8 @@ class ExactOffset {
         return place;
     }
 
-    /// The side at a place nearby that has turned about the curve the least: reflected at the plane between both places, then so
-    /// that the tangents agree.
+    /// The side at a place nearby that has turned about the curve the least: reflected at the plane between both places,
+    /// then so that the tangents agree.
     static Vector turned(const Frame& from, const Place& to) {
         const auto reflect = [](const Vector& v, const Vector& mirror) {
             const double length2 = mirror.length2();
@@ -160,23 +161,10 @@ class ExactOffset {
     bool m_isUsable = true;
 };
 
-double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact) {
-    constexpr int kInSpan = 9;
-    double worst = 0, P[3], Q[3];
-    const double* knots = made.knots.data() + made.degree - 1;
-    for (int i = 0; i < made.spans; ++i)
-        for (int k = 0; k < kInSpan; ++k) {
-            const double t = std::lerp(knots[i], knots[i + 1], (k + 0.5) / kInSpan);
-            if (exact.value(t, P) && zq_eval_bs_0(t, &made, Q) == 0)
-                worst = std::max(worst, zq_v_dist(P, Q, made.dim));
-        }
-    return worst;
-}
-
-/// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth, unless
-/// that takes more spans than double knots do.
+/// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth,
+/// unless that takes more spans than double knots do.
 std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
-                                     int mostSpans) {
+                                     int mostSpans, double* deviation) {
     const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
     const auto fit = [&](int leastCopies, int most) {
         exact.joints.clear();
@@ -185,7 +173,7 @@ std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFuncti
             if (next - knot >= leastCopies) exact.joints.push_back(*knot);
             knot = next;
         }
-        auto polygon = nurbs::fitFunction(exact, tolerance, most);
+        auto polygon = nurbs::fitFunction(exact, tolerance, most, deviation);
         if (polygon && polygon->spans > most) polygon.reset();
         return polygon;
     };
@@ -218,12 +206,11 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     constexpr int kAttempts = 40;
     double tolerance = offset.tolerance;
     for (int i = 0; i < kAttempts && !polygon; ++i, tolerance *= 2)
-        polygon = fitted(*segment, function, tolerance, mostSpans);
+        polygon = fitted(*segment, function, tolerance, mostSpans, deviation);
     if (!polygon) return nullptr;
     ZqOwned<zq_spline> made(
         zq_bld_bs(segment->dim, nullptr, nullptr, 0, 3, polygon->spans, 0, segment->form));
     nurbs::setPolygon(*made, std::move(*polygon));
-    if (deviation) *deviation = largestDistance(*made, function);
     return made;
 }
 
@@ -271,27 +258,19 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
 
 namespace {
 
-/// Joins each piece to the one before: those that meet, and with a connection the others, too.
+/// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
-    const auto meet = [](const zq_spline& a, const zq_spline& b) {
+    pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
         double end[3], start[3];
-        return zq_set_pt_soe_bs(&a, 1, end) == 0 && zq_set_pt_soe_bs(&b, 0, start) == 0 &&
-               zq_v_dist(end, start, a.dim) <= get_crv_fit_tolerance();
-    };
-    std::vector<ZqOwned<zq_spline>> joined;
-    for (ZqOwned<zq_spline>& piece : pieces) {
-        if (!joined.empty()) {
-            zq_spline* next = piece.release();
-            const bool isMeeting = meet(*joined.back(), *next);
-            if ((isMeeting || offset.connection != CONNECT_DIRECTLY) &&
-                MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, joined.back().get(),
-                                  &next, 4 * offset.distance))
-                continue;
-            piece.reset(next);
-        }
-        joined.push_back(std::move(piece));
-    }
-    pieces = std::move(joined);
+        if (zq_set_pt_soe_bs(a.get(), 1, end) != 0 || zq_set_pt_soe_bs(b.get(), 0, start) != 0) return false;
+        const bool isMeeting = zq_v_dist(end, start, a->dim) <= get_crv_fit_tolerance();
+        if (!isMeeting && offset.connection == CONNECT_DIRECTLY) return false;
+        zq_spline* next = b.release();
+        const bool isJoined = MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, a.get(),
+                                                &next, 4 * offset.distance);
+        b.reset(next);
+        return isJoined;
+    });
 }
 
 /// A single piece of a closed curve runs on to its own start.

@@ -137,6 +137,33 @@ std::vector<zq_csxd> MC_intersect_bs_srf_or_closest(const zq_surface* surface, c
     return {nearest};
 }
 
+zq_cpl MC_cpl_intersection_midpoints(std::span<const zq_ccxd> a, std::span<const zq_ccxd> b,
+                                     double tolerance) {
+    const auto x = [](const zq_ccxd& hit) { return hit.point[0]; };
+    std::vector<zq_ccxd> sorted(b.begin(), b.end());
+    std::ranges::sort(sorted, {}, x);
+    zq_cpl common{7, {}};
+    for (const zq_ccxd& hit : a)
+        for (auto other = std::ranges::lower_bound(sorted, hit.point[0] - tolerance, {}, x);
+             other != sorted.end() && x(*other) <= hit.point[0] + tolerance; ++other) {
+            if (!zq_q_dist(hit.point, other->point, tolerance, 3)) continue;
+            const double parameters[] = {0, 0, 0, hit.t1, hit.t2, other->t1, other->t2};
+            double* row = zq_cpl_app_pt(&common, parameters);
+            zq_V_aApbB(0.5, hit.point, 0.5, other->point, row, 3);
+        }
+    return common;
+}
+
+int MC_cpl_nearest_point(const zq_cpl& points, const double* place) {
+    int nearest = -1;
+    double least = HUGE_VAL;
+    for (int i = 0; i < points.count(); ++i) {
+        const double distance = zq_v_dist2(points.point(i), place, std::min(points.dim, 3));
+        if (distance < least) least = distance, nearest = i;
+    }
+    return nearest;
+}
+
 std::optional<double> MO_attribute_point_param(const Keypoint* keyPoint, const Dag_node* node) {
     const Attributes* record = MO_find_attribute_of_key_point(node, keyPoint);
     zq_spline* spline = DAG_get_zq_spline(node);

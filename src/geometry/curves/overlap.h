@@ -1,9 +1,11 @@
 // Where curves lie on each other, and what is nearest where they don't.
 #pragma once
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "geometry/curves/uv_clip.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/meeting/intersect.h"
 
 struct Dag_node;
@@ -19,8 +21,8 @@ struct MC_OverlapSearch {
     /// Seen from a and from b, the stretches may differ a little: what both have in common, or all that one has.
     bool intersect = true;
 };
-/// The longest stretch, or the one that holds the parameter of a. Nothing when there is none; `gap` (may be null) then tells the
-/// least distance between the curves.
+/// The longest stretch, or the one that holds the parameter of a. Nothing when there is none; `gap` (may be null) then tells
+/// the least distance between the curves.
 std::optional<MC_Overlap> MC_curve_overlap_ranges(const zq_spline* a, const zq_spline* b,
                                                   const MC_OverlapSearch& search = {},
                                                   std::optional<double> start = {}, double* gap = nullptr);
@@ -28,6 +30,13 @@ std::optional<MC_Overlap> MC_curve_overlap_ranges(const zq_spline* a, const zq_s
 /// Where a spline meets a surface. Where it only comes within the tolerance, the nearest of these places alone.
 std::vector<zq_csxd> MC_intersect_bs_srf_or_closest(const zq_surface* surface, const zq_spline* spline,
                                                     double tolerance);
+
+/// The places that two searches have in common, within the tolerance: rows of the middle between both, and both parameters
+/// of each.
+zq_cpl MC_cpl_intersection_midpoints(std::span<const zq_ccxd> a, std::span<const zq_ccxd> b,
+                                     double tolerance);
+/// The number of the point nearest to a place; -1 for an empty list.
+int MC_cpl_nearest_point(const zq_cpl& points, const double* place);
 
 /// The parameter at which a key point of a node's curve lies. Nothing for one that lies beside the curve.
 std::optional<double> MO_attribute_point_param(const Keypoint* keyPoint, const Dag_node* node);
