@@ -48,6 +48,16 @@ struct DagPlace {
     DagPlace asOfNow() const;
 };
 
+template <class Visit>
+void eachRecord(const DagRun& run, Visit visit) {
+    visit(run.first);
+    visit(run.last);
+}
+template <class Visit>
+void eachRecord(const DagPlace& place, Visit visit) {
+    visit(place.anchor());
+}
+
 /// The graph operations, and whether they announce what they do.
 class TalgorithmDag {
  public:
@@ -70,7 +80,7 @@ class TalgorithmDag {
 
 /// For nodes that were made, filled and linked to each other without recording it: each after the group it lies in and
 /// after earlier instances, the top first. It counts as one command, which frees them all when the making stands undone.
-void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes);
+void DAG_record_new_branch(std::vector<Dag_node*> nodes);
 
 /// Keeps a node where it is in the world while its parent changes: called between the two, when the node is linked
 /// nowhere. Set by the room that transforms geometry; until then nodes move with their new parent.

@@ -31,7 +31,7 @@ Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
     const auto* kind = std::ranges::find(kLeafKinds, type, &LeafKind::type);
     if (!record || kind == std::end(kLeafKinds)) return nullptr;
     Dag_node* node = DAG_new_node(name ? name : kind->name);
-    DAG_swap_contents(node, type, record, "DAG_new_leaf_node");
+    DAG_swap_contents(node, type, record);
     if (kind->hasDisplayToggles) pk_reset_display_toggles(node);
     return node;
 }
