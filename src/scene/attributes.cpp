@@ -11,7 +11,9 @@
 #include "scene/undo.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
 
 void dag_undo_rearranging() {
     if (!qxHearthBase::undoGetGroup()) VO_undo_call_unsupported("dag_undo_rearranging");
@@ -23,9 +25,6 @@ void dag_undo_refresh(Dag_node*) {
 }
 
 // ---- Flags
-
-using qxHearthBase::ModelCommand;
-using qxHearthBase::Touched;
 
 namespace {
 

@@ -11,9 +11,8 @@
 #include "scene/undo.h"
 #include "universe/universe.h"
 
-using qxHearthBase::runCommand;
-
 using qxHearthBase::ModelCommand;
+using qxHearthBase::runCommand;
 using qxHearthBase::TouchedAll;
 
 namespace {

@@ -7,6 +7,7 @@
 #include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/polysets.h"
 #include "scene/undo.h"
@@ -252,10 +253,12 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
                 sceneAsks.copyRenderInfo(DAG_get_render_info(const_cast<Dag_node*>(from), false)))
             DAG_set_render_info(to, info);
     }
-    if (qxHearthBase::undoGetGroup() && to->layer != from->layer)
-        dagUndoSetLayer(to, from->layer);
-    else
-        to->layer = from->layer;  // of a copy that nobody knows yet
+    if (qxHearthBase::undoGetGroup()) {
+        if (to->layer != from->layer) dagUndoSetLayer(to, from->layer);
+    } else {
+        to->layer = from->layer;  // a copy that nobody knows yet
+        if (MO_Layer* layer = LY_get_layer(to->layer)) layer->hasStrays = true;
+    }
     DAG_set_templated(to, DAG_get_templated(from));
     DAG_set_scan_data(to, DAG_get_scan_data(from));
     DAG_set_flag_1(to, DAG_get_flag_1(from));

@@ -16,9 +16,8 @@
 #include "scene/undo.h"
 #include "universe/universe.h"
 
-using qxHearthBase::runCommand;
-
 using qxHearthBase::ModelCommand;
+using qxHearthBase::runCommand;
 using qxHearthBase::Touched;
 using qxHearthBase::TouchedAll;
 

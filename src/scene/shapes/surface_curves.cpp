@@ -22,9 +22,8 @@
 #include "shapes/faces.h"
 #include "universe/universe.h"
 
-using qxHearthBase::runCommand;
-
 using qxHearthBase::ModelCommand;
+using qxHearthBase::runCommand;
 using qxHearthBase::Touched;
 
 namespace {
@@ -142,7 +141,8 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
  private:
     bool holdsCurve() const { return m_adds ? lastWasUndoIt() : lastWasDoIt(); }
     void link() {
-        VO_ll_insert(m_surface->curvesOnSurface, m_curve.get(), VO_ll_nth(m_surface->curvesOnSurface, m_n - 1));
+        VO_ll_insert(m_surface->curvesOnSurface, m_curve.get(),
+                     VO_ll_nth(m_surface->curvesOnSurface, m_n - 1));
         m_curve->surfaceNode = m_surface->node;
     }
     void unlink() { VO_ll_remove(m_surface->curvesOnSurface, m_curve.get()); }

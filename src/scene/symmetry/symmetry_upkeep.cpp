@@ -16,7 +16,6 @@
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
-using qxHearthBase::Touched;
 
 namespace {
 
