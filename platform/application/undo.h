@@ -82,16 +82,20 @@ class TouchedAll {
 void undoForget(const void* record);
 void undoForgetUse(uint64_t lastUse);
 
-/// Suspends recording while it lives, and leaves it as it was before.
-class Unrecorded {
+/// Suspends or resumes recording while it lives, and leaves it as it was before.
+class Recording {
  public:
-    Unrecorded();
-    ~Unrecorded();
-    Unrecorded(const Unrecorded&) = delete;
-    Unrecorded& operator=(const Unrecorded&) = delete;
+    explicit Recording(bool on);
+    ~Recording();
+    Recording(const Recording&) = delete;
+    Recording& operator=(const Recording&) = delete;
+    bool wasOn() const { return m_wasOn; }
 
  private:
-    const bool m_before;
+    const bool m_wasOn;
+};
+struct Unrecorded : Recording {
+    Unrecorded() : Recording(false) {}
 };
 
 /// Builds a command in the open group and does it; the group keeps it. With no group open the command runs

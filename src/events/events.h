@@ -23,7 +23,7 @@ struct IR_ShaderEntry;
 struct MO_Blend_Curve;
 struct MO_Blend_Curve_Pt;
 struct MO_Category;
-struct MO_Cmd_Dag_Ref;
+struct MO_CmdReference;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 struct MO_DrawInfo;
@@ -155,6 +155,8 @@ unsigned MSG_send_update();
 /// The same when work is pending, else 0.
 unsigned MSG_sendUpdateIfPending();
 
+/// For handlers whose results belong to the undo step of what started the cycle: whether that is recorded.
+bool MSG_isCycleRecorded();
 /// For handlers of a pass: what they did may have made others' work stale.
 void MSG_requestUpdatePass(int count);
 /// For handlers that leave work for a later cycle.

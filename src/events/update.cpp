@@ -14,13 +14,17 @@ constinit unsigned passRequests = 0;
 constinit bool keepPending = false;
 constinit bool suspended = false;
 constinit int runningCycles = 0;
+constinit bool isRecorded = true;  ///< what the outermost cycle was started by
 
 /// A handler may start a cycle inside the running one. The outer cycle then still has its own requests, its
 /// pending work stays marked, and undo stays off until it has ended too.
 class Cycle {
  public:
     Cycle() : m_outerRequests(std::exchange(passRequests, 0)) {
-        if (runningCycles++ == 0) keepPending = false;
+        if (runningCycles++ == 0) {
+            keepPending = false;
+            isRecorded = qxHearthBase::Unrecorded().wasOn();
+        }
         VO_undo_creation_disable(true);
     }
     ~Cycle() {
@@ -70,6 +74,9 @@ unsigned MSG_sendUpdateIfPending() {
     return qxHearthBase_get_update_pending() ? MSG_send_update() : 0;
 }
 
+bool MSG_isCycleRecorded() {
+    return isRecorded;
+}
 void MSG_requestUpdatePass(int count) {
     passRequests += static_cast<unsigned>(count);
 }

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 std::vector<std::string> plainPointers(const std::string& source) {
     static const std::regex kCommand(R"(\nclass (\w+) (final )?: public [\w:]*Command<[^{]*\{)");
     static const std::regex kPlain(
-        R"(^ +((\w+::)*\w+\*+|(std::(vector|array)<)?(\w+\*|DagRun|DagPlace|LayerPlace|SetItem)[^()]*>?) m_\w+.*;.*)");
+        R"(^    ((\w+::)*\w+\*+|(std::(vector|array)<)?(\w+\*|DagRun|DagPlace|LayerPlace|SetItem)[^()=]*>?) m_\w+.*;.*)");
     std::vector<std::string> found;
     for (std::sregex_iterator command(source.begin(), source.end(), kCommand), end; command != end;
          ++command) {
@@ -46,6 +46,12 @@ TEST(Commands, KeepNoPlainPointersToRecords) {
 TEST(Commands, PlainPointersAreNamed) {
     EXPECT_THAT(plainPointers(R"(
 class TintCommand final : public ModelCommand<TintCommand> {
+ public:
+    bool apply() override {
+        Dag_node* node = m_node;
+        return node;
+    }
+
  private:
     Touched<Dag_node> m_node;
     Dag_node* m_other = nullptr;

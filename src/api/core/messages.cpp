@@ -9,9 +9,10 @@
 #include "api/core/handlers.h"
 #include "api/core/kinds.h"
 #include "api/core/notify.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "scene/node.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -107,7 +108,7 @@ template <auto construct, int kind>
 struct WrappedEntry : Wrapped<construct> {
     template <class... Rest>
     static bool concerns(IR_ShaderEntry* entry, Rest...) {
-        return entry && MSG_sceneAccess.shaderEntryKind(entry) == kind;
+        return entry && eventAsks.shaderEntryKind(entry) == kind;
     }
 };
 
@@ -186,10 +187,16 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
+struct ProgramAtWork {
+    ProgramAtWork() { ++nesting::programHandlers; }
+    ~ProgramAtWork() { --nesting::programHandlers; }
+};
+
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
+    const ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
 }

@@ -1,3 +1,4 @@
+#include "api/core/updates.h"
 #include "base/undo.h"
 
 #include "vorel/VoUndo.h"
@@ -9,11 +10,21 @@ VoUndoStep::~VoUndoStep() {
     qxUndo::getInstalledManager()->closeGroup();
 }
 
+namespace {
+
+/// What the step made from its changes comes back with it. What was made from them later, outside of any step, follows now.
+bool followed(bool replayed) {
+    if (replayed) performUpdate();
+    return replayed;
+}
+
+}  // namespace
+
 bool VoUndo::undo() {
-    return canUndo() && qxUndo::getInstalledManager()->undo();
+    return canUndo() && followed(qxUndo::getInstalledManager()->undo());
 }
 bool VoUndo::redo() {
-    return canRedo() && qxUndo::getInstalledManager()->redo();
+    return canRedo() && followed(qxUndo::getInstalledManager()->redo());
 }
 bool VoUndo::canUndo() {
     return qxUndo::getInstalledManager()->canUndo();

@@ -50,27 +50,7 @@ void runHangerCommand(Dag_node* node, Owner* owner, Hanger* hanger, bool adds) {
     qxHearthBase::runCommand<HangerCommand<Owner>>(node, owner, hanger, adds);
 }
 
-template <class Item>
-void freeHangersOf(Item* item) {
-    free_hanger_list(std::exchange(item->hangers, nullptr));
-}
-
 constinit bool isInhibited = false;
-
-[[maybe_unused]] const bool ownersKnowTheirHangers = [] {
-    DAG_attachments.freeHangers = freeHangersOf<Dag_node>;
-    zq_node_hooks.curveNodeDeleted = [](zq_cnode* cv) {
-        if (!isInhibited) api_notify_curve_cv_deleted(cv);
-    };
-    zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) {
-        if (!isInhibited) api_notify_surface_cv_deleted(cv);
-    };
-    zq_node_hooks.curveNodeFreed = freeHangersOf<zq_cnode>;
-    zq_node_hooks.surfaceNodeFreed = freeHangersOf<zq_snode>;
-    zq_node_hooks.trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); };
-    zq_node_hooks.freeHangers = free_hanger_list;
-    return true;
-}();
 
 Hanger* newHanger(int32_t type, int32_t index, void* data) {
     return insert_hanger(nullptr, type, index, data);
@@ -105,6 +85,13 @@ void MO_inhibit_db_cnode_snode_callback(bool on) {
 }
 bool MO_inhibit_db_cnode_snode_callback_value() {
     return isInhibited;
+}
+
+void MO_control_node_deleted(zq_cnode* cv) {
+    if (!isInhibited) api_notify_curve_cv_deleted(cv);
+}
+void MO_control_node_deleted(zq_snode* cv) {
+    if (!isInhibited) api_notify_surface_cv_deleted(cv);
 }
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data) {
