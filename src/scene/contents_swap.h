@@ -3,13 +3,9 @@
 #include <cstdint>
 
 struct Dag_node;
-struct Spline_surface;
 
 /// The node takes over the contents, undoably. Those it had are kept for that, and go as the table of contents says.
 void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents);
-
-/// An empty node shows a record that a program has made. Undo makes it the program's again.
-void DAG_adopt_geometry(Dag_node* node, uint32_t type, Spline_surface* record);
 
 // For commands, which are undone themselves
 void DAG_put_contents(Dag_node* node, uint32_t type, void* contents);

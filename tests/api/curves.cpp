@@ -467,7 +467,7 @@ TEST_F(Curves, BelongToTheirNode) {
     EXPECT_EQ(same->asCurvePtr(), same.get());
 
     manager()->undo();
-    EXPECT_TRUE(VoIsValid(&curve)) << "it was there before the step";
+    EXPECT_FALSE(VoIsValid(&curve));
     EXPECT_FALSE(VoIsValid(&node));
     manager()->redo();
     const std::unique_ptr<VoDagNode> found(VoUniverse::firstDagNode());

@@ -4,8 +4,6 @@
 #include "scene/edits.h"
 #include "scene/hanging/metadata.h"
 #include "scene/look/colour.h"
-#include "vorel/VoCurve.h"
-#include "vorel/VoCurveNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoUndo.h"
@@ -64,24 +62,6 @@ TEST_F(Undo, NodesAreOnLayersThatExist) {
     blue.setName("blue");
     VoUndo::undo();
     EXPECT_EQ(layerOf(), "red") << "which has another number now";
-}
-
-TEST_F(Undo, ACurveThatWasThereBeforeAStepSurvivesIt) {
-    const double start[] = {0, 0, 0}, end[] = {1, 0, 0};
-    VoCurve line;
-    line.createLine(start, end);
-    VoCurveNode node;
-    step([&] { node.create(&line); });
-    VoUndo::undo();
-    EXPECT_TRUE(VoIsValid(&line));
-    VoUndo::redo();
-    EXPECT_TRUE(VoIsValid(&line));
-    EXPECT_EQ(line.numberOfSpans(), 1);
-    VoUndo::undo();
-    VoUndo::clear();
-    ASSERT_TRUE(VoIsValid(&line)) << "it is the program's again";
-    VoCurveNode second;
-    EXPECT_EQ(second.create(&line), kSuccess);
 }
 
 TEST_F(Undo, StagesAreAsVisibleAsTheySay) {

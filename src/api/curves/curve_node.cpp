@@ -29,7 +29,8 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
     if (!record) return kInvalidArgument;
     if (record->node) return kAlreadyCreated;
     if (const VoStatusCode status = VoDagNode::create(); status != kSuccess) return status;
-    DAG_adopt_geometry(dagNode(), DAG_CURVE, record);
+    record->node = dagNode();
+    DAG_swap_contents(dagNode(), DAG_CURVE, record);
     pk_reset_display_toggles(dagNode());
     return kSuccess;
 }

@@ -119,44 +119,6 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
 
 }  // namespace
 
-namespace {
-
-/// Shows a record that was there before: on undo it is its maker's again, as it was.
-class AdoptGeometryCommand final : public ModelCommand<AdoptGeometryCommand> {
- public:
-    AdoptGeometryCommand(qxUndo::Group* group, Dag_node* node, uint32_t type, Spline_surface* record)
-        : ModelCommand(group), m_node(this, node), m_record(this, record), m_type(type) {}
-    bool apply() override {
-        if (m_record->node) return false;  // somebody else shows it by now
-        MSG_send_dag_replace_geometry_pre(m_node, 0);
-        DAG_put_contents(m_node, m_type, m_record);
-        MSG_send_dag_modified_geometry(m_node);
-        showNewGeometry(m_node);
-        return true;
-    }
-    bool undo() override {
-        if (m_record->node != m_node) return false;
-        m_type = DAG_get_type(m_node);  // trims may have changed it
-        releaseRecord(m_node, m_record);
-        DAG_put_contents(m_node, DAG_GROUP_EMPTY, nullptr);
-        m_record->node = nullptr;
-        MSG_send_dag_modified(m_node);
-        dag_undo_refresh(m_node);
-        return true;
-    }
-
- private:
-    Touched<Dag_node> m_node;
-    Touched<Spline_surface> m_record;
-    uint32_t m_type;
-};
-
-}  // namespace
-
-void DAG_adopt_geometry(Dag_node* node, uint32_t type, Spline_surface* record) {
-    runCommand<AdoptGeometryCommand>(node, type, record);
-}
-
 void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents) {
     runCommand<SwapContentsCommand>(node, type, contents);
 }
