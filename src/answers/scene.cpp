@@ -17,7 +17,8 @@ constinit const SceneAsks sceneAsks = {
 
     .freeRenderInfo = IR_deleteRenderInfo,
     .copyRenderInfo = IR_copyRenderInfo,
-    .newRenderInfo = [](Dag_node*) { return IR_newRenderInfo(); },
+    .newRenderInfo = IR_newRenderInfo,
+    .renderInfoBelongsTo = [](AR_ObjectInfo* info, Dag_node* node) { info->node = node; },
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
     .dropRenderBitmaps = notBuilt,      // render/
     .showLightInShaderList = notBuilt,  // shading/

@@ -1,8 +1,261 @@
 #include "shading/shader_entries.h"
 
-#include "api/core/scene_records.h"
-#include "events/asks.h"
+#include <utility>
+
+#include "animation/channels.h"
+#include "animation/expressions/expressions.h"
+#include "application/undo.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/hanging/hangers.h"
+#include "shading/assignment.h"
+#include "shading/environment.h"
+#include "shading/parameters.h"
+#include "shading/render_info.h"
+#include "shading/shaders.h"
+#include "shading/textures.h"
+#include "universe/names.h"
 #include "universe/universe.h"
+
+/// The universe owns it: its pointer to the first entry keeps the whole list.
+struct IR_ShaderList : std::enable_shared_from_this<IR_ShaderList> {
+    IR_ShaderEntry* first = nullptr;
+    IR_ShaderEntry* last = nullptr;
+    ~IR_ShaderList();
+};
+
+namespace {
+
+// ---- What differs from kind to kind
+
+struct EntryKind {
+    using Send = void (*)(IR_ShaderEntry* entry);
+
+    const char* defaultName;
+    Send added, deleted;
+    void (*modified)(IR_ShaderEntry* entry, int field);
+    std::string* (*name)(void* record);
+    IR_ShaderEntry*& (*entryIn)(void* record);
+    void (*free)(void* record);
+};
+
+template <class Record>
+constexpr EntryKind kindOf(const char* defaultName, EntryKind::Send added, EntryKind::Send deleted,
+                           void (*modified)(IR_ShaderEntry*, int)) {
+    return {defaultName,
+            added,
+            deleted,
+            modified,
+            [](void* record) { return &static_cast<Record*>(record)->name; },
+            [](void* record) -> IR_ShaderEntry*& { return static_cast<Record*>(record)->entry; },
+            [](void* record) { delete static_cast<Record*>(record); }};
+}
+
+const EntryKind& kindOf(IR_RenderInfoType kind) {
+    static constexpr EntryKind kShader = kindOf<AR_ShaderInfo>(
+        "Shader", MSG_send_shader_added, MSG_send_shader_deleted, MSG_send_shader_modified);
+    static constexpr EntryKind kTexture =
+        kindOf<AR_TextureInfo>("Texture", MSG_send_texture_added, MSG_send_texture_deleted,
+                               [](IR_ShaderEntry* entry, int) { MSG_send_texture_modified(entry); });
+    static constexpr EntryKind kEnvironment = kindOf<AR_EnvironmentInfo>(
+        "Environment", MSG_send_environment_shader_added, MSG_send_environment_shader_deleted,
+        [](IR_ShaderEntry* entry, int) { MSG_send_environment_shader_modified(entry); });
+    switch (kind) {
+        case IR_RenderInfoType::Texture:
+            return kTexture;
+        case IR_RenderInfoType::Environment:
+            return kEnvironment;
+        default:
+            return kShader;
+    }
+}
+const EntryKind& kindOf(const IR_ShaderEntry* entry) {
+    return kindOf(entry->kind);
+}
+
+// ---- Links
+
+IR_ShaderEntry*& firstBeside(IR_ShaderEntry* entry) {
+    return entry->parent ? entry->parent->members : entry->list->first;
+}
+IR_ShaderEntry*& lastBeside(IR_ShaderEntry* entry) {
+    return entry->parent ? entry->parent->lastMember : entry->list->last;
+}
+
+/// The universe's pointer follows the first entry.
+void showFirst(IR_ShaderList* list) {
+    VO_setShaderList(std::shared_ptr<IR_ShaderEntry>(list->shared_from_this(), list->first));
+}
+
+/// Behind the given one, or in front of all for null.
+void link(IR_ShaderEntry* entry, IR_ShaderEntry* behind) {
+    IR_ShaderEntry*& first = firstBeside(entry);
+    entry->prev = behind;
+    entry->next = behind ? behind->next : first;
+    (entry->prev ? entry->prev->next : first) = entry;
+    (entry->next ? entry->next->prev : lastBeside(entry)) = entry;
+    if (!entry->parent && !behind) showFirst(entry->list);
+}
+
+void unlink(IR_ShaderEntry* entry) {
+    const bool wasFirst = !entry->parent && !entry->prev;
+    (entry->prev ? entry->prev->next : firstBeside(entry)) = entry->next;
+    (entry->next ? entry->next->prev : lastBeside(entry)) = entry->prev;
+    if (wasFirst) showFirst(entry->list);
+}
+
+// ---- Coming and going
+
+/// Unlinked. The record has its name to itself from now on.
+template <class Record>
+IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry* parent,
+                         IR_ShaderList* list) {
+    auto* entry = new IR_ShaderEntry;
+    entry->parent = parent;
+    entry->list = list;
+    entry->kind = kind;
+    entry->record = record;
+    record->entry = entry;
+    const std::string wish = record->name.empty() ? kindOf(kind).defaultName : record->name;
+    VO_makeUniqueShaderName(wish.c_str(), &record->name);
+    return entry;
+}
+
+void announceAdded(IR_ShaderEntry* entry) {
+    std::vector<AR_TextureInfo*> unfiled;
+    for (const AR_Parameter& parameter : Ir_parameters(entry)) {
+        AR_TextureInfo* texture = parameter.map() ? parameter.map()->texture.get() : nullptr;
+        if (texture && !texture->entry) unfiled.push_back(texture);
+    }
+    kindOf(entry).added(entry);
+    for (AR_TextureInfo* texture : unfiled) Ir_new_shader_entry(texture, entry);
+}
+
+/// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first.
+void removeEntry(IR_ShaderEntry* entry) {
+    const EntryKind& kind = kindOf(entry);
+    kind.deleted(entry);
+    api_notify_shader_deleted(entry);
+    AI_anim_node_delete_channels({ITEM_SHADER_ENTRY, entry});
+    AX_item_freed(entry);
+    while (entry->members) removeEntry(entry->members);
+    unlink(entry);
+    VO_removeShaderName(kind.name(entry->record)->c_str());
+    kind.entryIn(entry->record) = nullptr;
+    free_hanger_list(entry->hangers);
+    qxHearthBase::undoForget(entry->record);
+    qxHearthBase::undoForget(entry);
+    delete entry;
+}
+
+/// Of the current universe; null without one.
+IR_ShaderList* currentList() {
+    if (!VO_getUniverse()) return nullptr;
+    if (const IR_ShaderEntry* first = VO_getShaderList()) return first->list;
+    const auto list = std::make_shared<IR_ShaderList>();
+    IR_ShaderEntry* environment =
+        newEntry(IR_RenderInfoType::Environment, new AR_EnvironmentInfo, nullptr, list.get());
+    link(environment, nullptr);
+    announceAdded(environment);
+    return list.get();
+}
+
+IR_ShaderEntry* defaultEntry(const IR_ShaderList* list) {
+    IR_ShaderEntry* second = list->first->next;
+    return second && second->kind == IR_RenderInfoType::Shader ? second : nullptr;
+}
+
+}  // namespace
+
+/// The universe is going with all that held on to its entries, and with its names.
+IR_ShaderList::~IR_ShaderList() {
+    const auto free = [](IR_ShaderEntry* entry, auto& freeMembers) -> void {
+        while (entry) {
+            freeMembers(entry->members, freeMembers);
+            kindOf(entry).entryIn(entry->record) = nullptr;
+            if (!entry->parent) kindOf(entry).free(entry->record);
+            free_hanger_list(entry->hangers);
+            delete std::exchange(entry, entry->next);
+        }
+    };
+    free(first, free);
+}
+
+// ---- Filing
+
+IR_ShaderEntry* Ir_new_shader_entry(AR_ShaderInfo* shader) {
+    IR_ShaderList* list = shader && !shader->entry ? currentList() : nullptr;
+    if (!list) return nullptr;
+    IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Shader, shader, nullptr, list);
+    link(entry, defaultEntry(list) ? list->last : list->first);
+    announceAdded(entry);
+    return entry;
+}
+
+IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
+    if (!texture || texture->entry || !parent) return nullptr;
+    IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
+    link(entry, parent->lastMember);
+    announceAdded(entry);
+    return entry;
+}
+
+AR_ShaderInfo* Ir_get_default_shader() {
+    static AR_ShaderInfo nobodys;
+    const IR_ShaderList* list = currentList();
+    if (!list) return &nobodys;
+    if (!defaultEntry(list)) {
+        AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+        shader->name = "DefaultShader";
+        Ir_new_shader_entry(shader);
+    }
+    return static_cast<AR_ShaderInfo*>(defaultEntry(list)->record);
+}
+
+// ---- Deleting
+
+void Ir_unfile_texture(AR_TextureInfo* texture) {
+    if (texture->entry) removeEntry(texture->entry);
+}
+
+bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
+    if (!entry || !entry->list || entry == entry->list->first || entry == defaultEntry(entry->list))
+        return false;
+    VO_undo_call_unsupported("Ir_delete_shader_entry", false);
+    const EntryKind& kind = kindOf(entry);
+    void* record = entry->record;
+    if (entry->kind == IR_RenderInfoType::Shader) Ir_detach_shader(static_cast<AR_ShaderInfo*>(record));
+    removeEntry(entry);
+    kind.free(record);
+    return true;
+}
+
+// ---- Names and news
+
+void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {
+    if (!entry) return;
+    const EntryKind& kind = kindOf(entry);
+    const std::string wish = name ? fileSafeName(name, false) : kind.defaultName;
+    std::string* place = kind.name(entry->record);
+    VO_removeShaderName(place->c_str());
+    VO_makeUniqueShaderName(wish.c_str(), place);
+}
+
+const char* Ir_get_entry_name(const IR_ShaderEntry* entry) {
+    return entry && entry->kind != IR_RenderInfoType::Light ? kindOf(entry).name(entry->record)->c_str() : "";
+}
+
+AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+        if (each.shader() && each.shader()->name == name) return each.shader();
+    return nullptr;
+}
+
+void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {
+    for (; entry; entry = entry->parent) kindOf(entry).modified(entry, field);
+}
+
+// ---- Walking the list
 
 TiteratorShaderList::TiteratorShaderList(bool descend) : TiteratorShaderList(VO_getShaderList(), descend) {}
 

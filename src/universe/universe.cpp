@@ -74,6 +74,7 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }
+    freed->shaders.reset();
     Ar_Release_Name(VO_getUniverseNameSpace(), freed->name.c_str());
     VO_setUniverse(before);
     unlink(freed);

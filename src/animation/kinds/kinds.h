@@ -3,3 +3,4 @@
 #include "animation/items.h"
 
 extern const AI_Kind AI_nodes;
+extern const AI_Kind AI_shaderEntries;

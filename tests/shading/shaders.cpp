@@ -1,0 +1,270 @@
+// Shaders and textures: one row a parameter, and what follows from it.
+#include "shading/shaders.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <set>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "animation/channels.h"
+#include "animation/frame.h"
+#include "application/change.h"
+#include "base/undo.h"
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/geometry.h"
+#include "shading/assignment.h"
+#include "shading/render_info.h"
+#include "shading/shader_entries.h"
+#include "shading/textures.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+class Shaders : public Scene {
+ protected:
+    static AR_ShaderInfo* make(const AR_ShaderInfo* source = nullptr) {
+        Ir_get_default_shader();  // the first one would become it
+        AR_ShaderInfo* shader = Ir_new_shader(source);
+        EXPECT_TRUE(Ir_new_shader_entry(shader));
+        return shader;
+    }
+    static Dag_node* makeSurface(Dag_node* group = nullptr) {
+        Dag_node* node = DAG_new_surface_node(newSurface());
+        DAG_insert_below(group ? group : VO_getWorld(), node);
+        return node;
+    }
+    /// Names of what the node wears, the topmost first.
+    static std::string worn(Dag_node* node) {
+        std::string names;
+        for (const AR_ShaderSlot& slot : DAG_get_render_info(node, true)->shaders)
+            names += (names.empty() ? "" : " ") + slot.shader()->name;
+        return names;
+    }
+    static AR_TextureInfo* map(AR_TextureType& place, const char* kind, IR_ShaderEntry* owner) {
+        place.texture = AR_OwnedTexture(Ir_CreateTexture(kind));
+        Ir_new_shader_entry(place.texture.get(), owner);
+        return place.texture.get();
+    }
+};
+
+// ---- Every row
+
+/// Another value that the parameter can have.
+double otherNumber(const AR_Parameter& parameter, int which) {
+    const double value = parameter.get(which);
+    for (const AR_Choice& choice : parameter.choices)
+        if (choice.value != value) return choice.value;
+    if (parameter.type->kind == AR_NumberKind::Toggle) return !value;
+    const double more = parameter.fit(value + 0.25), less = parameter.fit(value - 0.25);
+    return more != value ? more : less != value ? less : parameter.fit(value + 1);
+}
+
+IR_ShaderEntry standInFor(IR_RenderInfoType kind, void* record) {
+    IR_ShaderEntry entry;
+    entry.kind = kind;
+    entry.record = record;
+    return entry;
+}
+
+/// Changes one number after the other. A fresh copy has it too, and no longer equals the one made before.
+template <class Record, class Copy, class IsSame>
+void checkEachNumber(IR_RenderInfoType kind, Record& record, const std::set<std::string_view>& notCopied,
+                     const std::set<std::string_view>& notCompared, Copy copy, IsSame isSame) {
+    IR_ShaderEntry entry = standInFor(kind, &record);
+    int count = 0;
+    for (const AR_Parameter& parameter : Ir_parameters(&entry)) {
+        const std::string_view name = parameter.about.name;
+        for (int i = 0; i < parameter.type->numbers; ++i, ++count) {
+            const std::unique_ptr<Record> original(copy(record));
+            const double before = parameter.get(i), wanted = otherNumber(parameter, i);
+            parameter.type->put(parameter.value, i, wanted);
+            EXPECT_NE(parameter.get(i), before) << name;
+            EXPECT_EQ(isSame(*original, record), notCompared.contains(name)) << name;
+
+            const std::unique_ptr<Record> changed(copy(record));
+            IR_ShaderEntry changedEntry = standInFor(kind, changed.get());
+            const auto there = Ir_find_parameter(&changedEntry, name);
+            ASSERT_TRUE(there) << name;
+            EXPECT_EQ(there->get(i) == wanted, !notCopied.contains(name)) << name;
+            parameter.type->put(parameter.value, i, before);
+        }
+    }
+    EXPECT_GT(count, 20);
+}
+
+TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
+    for (const AR_Choice& model : kShadingModels) {
+        SCOPED_TRACE(model.label);
+        AR_ShaderInfo shader;
+        shader.shading.model = static_cast<AR_ShadingModel>(model.value);
+        checkEachNumber(
+            IR_RenderInfoType::Shader, shader, {"prax_material_tag"}, {"gloss", "specular_intensity"},
+            [](const AR_ShaderInfo& from) { return Ir_new_shader(&from); },
+            [](const AR_ShaderInfo& a, const AR_ShaderInfo& b) { return Ir_compare_shader(&a, &b, true); });
+    }
+}
+
+TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
+    for (const char* kind : {"Bulge", "Checker"}) {
+        SCOPED_TRACE(kind);
+        const std::unique_ptr<AR_TextureInfo> texture(Ir_CreateTexture(kind));
+        checkEachNumber(
+            IR_RenderInfoType::Texture, *texture, {}, {},
+            [](const AR_TextureInfo& from) { return new AR_TextureInfo(from); },
+            [](const AR_TextureInfo& a, const AR_TextureInfo& b) { return Ir_compare_texture(&a, &b); });
+    }
+}
+
+/// Codes are how programs and files of animation know a parameter: no two of one record share one.
+TEST_F(Shaders, CodesAreUnique) {
+    for (const AR_Choice& model : kShadingModels) {
+        AR_ShaderInfo shader;
+        shader.shading.model = static_cast<AR_ShadingModel>(model.value);
+        IR_ShaderEntry entry = standInFor(IR_RenderInfoType::Shader, &shader);
+        std::set<int> codes;
+        for (const AR_Parameter& parameter : Ir_parameters(&entry)) {
+            const int code = parameter.about.code, numbers = parameter.type->numbers;
+            for (int i = 0; code > 0 && i < (code > kLastNumberCode ? 1 : std::max(numbers, 1)); ++i)
+                EXPECT_TRUE(codes.insert(code + i).second) << parameter.about.name;
+        }
+    }
+}
+
+// ---- By code
+
+TEST_F(Shaders, NumbersAreReachedByTheCodesOfTheShadersOwnModel) {
+    AR_ShaderInfo* shader = make();
+    double value = 7;
+    EXPECT_TRUE(Ir_shader_get_field(shader->entry, 2, value));  // the green of the colour
+    EXPECT_FLOAT_EQ(value, 146.63F);
+    EXPECT_TRUE(Ir_shader_set_field(shader->entry, 32, value = 4));
+    EXPECT_FLOAT_EQ(value, 0.999F) << "answers what the parameter made of it";
+
+    Ir_set_shading_model(shader, AR_ShadingModel::Phong);
+    EXPECT_FALSE(Ir_shader_set_field(shader->entry, 32, value = 0.5)) << "of the other model";
+    EXPECT_TRUE(Ir_shader_set_field(shader->entry, 24, value = 30.7));
+    EXPECT_EQ(shader->shading.shinyness, 30);
+    EXPECT_FALSE(Ir_shader_set_field(shader->entry, 1, value = NAN));
+
+    const auto motion = Ir_find_parameter(shader->entry, "psys_motion_type");
+    EXPECT_EQ(motion->fit(1), 3) << "gas is 0, solid 2 and hair 3";
+    EXPECT_EQ(motion->fit(-1), 0);
+}
+
+TEST_F(Shaders, EditsComeBackWithUndo) {
+    AR_ShaderInfo* shader = make();
+    static int announced;
+    announced = 0;
+    const auto note = [](int, IR_ShaderEntry*, int) { ++announced; };
+    MSG_connect_shader_modified(note);
+    double red = 10;
+    edit([&] { Ir_shader_set_field(shader->entry, 1, red); });
+    edit([&] { change(shader, &AR_ShaderInfo::refractiveIndex, 2); });
+    undo();
+    undo();
+    EXPECT_FLOAT_EQ(shader->color.value[0], 145.35F);
+    EXPECT_FLOAT_EQ(shader->refractiveIndex, 1.6F);
+    redo();
+    EXPECT_FLOAT_EQ(shader->color.value[0], 10);
+    MSG_disconnect_shader_modified(note);
+    EXPECT_EQ(announced, 5);
+
+    Ir_delete_shader_entry(shader->entry);
+    EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo()) << "would reach a shader that is gone";
+}
+
+// ---- Textures
+
+TEST_F(Shaders, TexturesGoWithTheirShaderAndItsCopies) {
+    AR_ShaderInfo* shader = make();
+    AR_TextureInfo* checker = map(shader->color, "Checker", shader->entry);
+    AR_TextureInfo* bulge = map(checker->gain, "Bulge", checker->entry);
+    checker->uRepeat = 9;
+
+    AR_ShaderInfo* copy = make(shader);
+    ASSERT_TRUE(copy->entry->members);
+    EXPECT_NE(copy->color.texture.get(), checker);
+    EXPECT_EQ(copy->color.texture->uRepeat, 9);
+    EXPECT_EQ(copy->color.texture->name, "Checker#2");
+    EXPECT_EQ(copy->color.texture->gain.texture->name, "Bulge#2");
+    EXPECT_EQ(copy->color.texture->gain.texture->entry->parent, copy->color.texture->entry);
+    EXPECT_TRUE(Ir_compare_shader(shader, copy, false));
+    bulge->data.as<AR_BulgeTexture>()->uWidth = 0.3F;
+    EXPECT_FALSE(Ir_compare_shader(shader, copy, false)) << "the texture of a texture differs";
+
+    Ir_delete_shader_entry(copy->entry);
+    EXPECT_FALSE(VO_lookupShaderName("Bulge#2"));
+    EXPECT_TRUE(VO_lookupShaderName("Bulge"));
+}
+
+TEST_F(Shaders, AnotherModelKeepsWhatBothHave) {
+    AR_ShaderInfo* shader = make();
+    map(shader->shading.specular, "Checker", shader->entry);
+    map(shader->shading.diffuse, "Bulge", shader->entry);
+    shader->shading.diffuse.value[3] = 0.4F;
+    const AI_Item item{ITEM_SHADER_ENTRY, shader->entry};
+    Aa_Channel* diffuse = Aa_channel_create(item, 27);
+    ASSERT_TRUE(diffuse);
+    ASSERT_TRUE(Aa_channel_create(item, 32));  // the eccentricity, of this model alone
+
+    Ir_set_shading_model(shader, AR_ShadingModel::Lambert);
+    EXPECT_FLOAT_EQ(shader->shading.diffuse.value[3], 0.4F);
+    EXPECT_TRUE(shader->shading.diffuse.texture);
+    EXPECT_FALSE(shader->shading.specular.texture);
+    EXPECT_EQ(shader->entry->members, shader->entry->lastMember);
+    EXPECT_EQ(AI_find_channel_for_field(item, 18), diffuse);
+    EXPECT_FALSE(AI_find_channel_for_field(item, 32));
+}
+
+// ---- Animated
+
+TEST_F(Shaders, ColoursAreAnimated) {
+    AR_ShaderInfo* shader = make();
+    const AI_Item item{ITEM_SHADER_ENTRY, shader->entry};
+    Aa_Channel* green = Aa_channel_create(item, 2);
+    ASSERT_TRUE(green);
+    EXPECT_EQ(Aa_channel_name(green), "Shader:color G");
+    Aa_channel_add_key(green, 1, 0);
+    Aa_channel_add_key(green, 11, 100);
+    AN_view_frame(11);
+    EXPECT_FLOAT_EQ(shader->color.value[1], 100);
+    Ir_delete_shader_entry(shader->entry);
+    EXPECT_FALSE(Aa_first_channel());
+}
+
+// ---- Worn
+
+TEST_F(Shaders, NobodyIsLeftWithADeletedShader) {
+    Dag_node* group = Scene::make("group");
+    Dag_node *a = makeSurface(group), *b = makeSurface(group);
+    EXPECT_EQ(worn(a), Ir_get_default_shader()->name);
+    AR_ShaderInfo *red = make(), *blue = make();
+    Ir_set_entry_name(red->entry, "red?");
+    Ir_set_entry_name(blue->entry, "blue");
+    Ir_assign_shader_to_node(group, red);
+    Ir_layer_shader_on_node(b, blue);
+    EXPECT_EQ(worn(a), "red");
+    EXPECT_EQ(worn(b), "blue red");
+
+    edit([&] { DAG_delete_node(b); });
+    static std::vector<Dag_node*> told;
+    told.clear();
+    const auto note = [](int, Dag_node* node) { told.push_back(node); };
+    MSG_connect_dag_modified_shade_assignment(note);
+    Ir_delete_shader_entry(red->entry);
+    MSG_disconnect_dag_modified_shade_assignment(note);
+    undo();
+    EXPECT_EQ(worn(a), Ir_get_default_shader()->name);
+    EXPECT_EQ(worn(b), "blue");
+    EXPECT_THAT(told, testing::Contains(a));
+    EXPECT_FALSE(Ir_delete_shader_entry(Ir_get_default_shader()->entry));
+}
+
+}  // namespace
