@@ -9,6 +9,7 @@ void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
@@ -32,7 +33,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::CrossSections, notBuilt},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
-    {hpfStep::Commands, notBuilt},
+    {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, notBuilt},
     {hpfStep::ViewBookmarks, notBuilt},
     {hpfStep::ViewBookmarkGroups, notBuilt},

@@ -333,8 +333,21 @@ std::vector<double> jointsOf(const zq_spline& uv, const zq_surface& surface) {
     return joints;
 }
 
+/// Scenes keep curves on surface with a height, which means nothing.
+ZqOwned<zq_spline> withoutHeight(const zq_spline& uv) {
+    ZqOwned<zq_spline> flat(zq_bs_copy(&uv));
+    flat->dim = 2;
+    flat->cvs.clear();
+    for (int i = 0; i < uv.cvCount(); ++i) {
+        flat->cvs.insert(flat->cvs.end(), uv.cv(i), uv.cv(i) + 2);
+        if (uv.rational) flat->cvs.push_back(uv.cv(i)[uv.dim]);
+    }
+    return flat;
+}
+
 zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolerance) {
-    if (!isSound(uv) || !isMesh(surface) || uv->dim != 2 || !(tolerance > 0)) return nullptr;
+    if (!isSound(uv) || !isMesh(surface) || uv->dim < 2 || !(tolerance > 0)) return nullptr;
+    if (uv->dim > 2) return imageOf(withoutHeight(*uv).get(), surface, tolerance);
     if (zq_spline* line = isoparametricLine(*uv, *surface)) return line;
     const SplineView curve(*uv);
     const SurfaceView under(*surface);

@@ -6,7 +6,7 @@
 #include "base/report.h"
 #include "geometry/curves/continuity.h"
 #include "geometry/curves/end_derivatives.h"
-#include "geometry/curves/pieces.h"
+#include "geometry/curves/segments.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
