@@ -4,9 +4,11 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/node.h"
 #include "scene/walks/walkers.h"
+#include "shading/combined_shaders.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
@@ -27,53 +29,175 @@ void editLooks(const char* label, Dag_node* top, Edit edit) {
     }
 }
 
+void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* through = nullptr) {
+    object.shaders.emplace_front(shader, through).object = &object;
+}
+
 }  // namespace
 
 void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
     if (!shader) return;
-    editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& info) {
-        info.shaders.clear();
-        info.shaders.emplace_back(shader).object = &info;
+    editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) {
+        object.shaders.clear();
+        layer(object, shader);
+        return true;
+    });
+}
+
+void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
+    if (!layered || layered->members.empty()) return;
+    editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) {
+        object.shaders.clear();
+        for (const AR_ShaderSlot& member : layered->members) layer(object, member.shader(), layered);
+        return true;
+    });
+}
+
+void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
+    AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
+    if (!shown) return;
+    editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) {
+        object.shaders.clear();
+        object.shaders.emplace_back(shown, nullptr, switched).object = &object;
         return true;
     });
 }
 
 void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader) {
     if (!shader) return;
-    editLooks("Ir_layer_shader_on_node", node, [&](AR_ObjectInfo& info) {
-        if (std::ranges::find(info.shaders, shader, &AR_ShaderSlot::shader) != info.shaders.end())
-            return false;
-        info.shaders.emplace_front(shader).object = &info;
+    editLooks("Ir_layer_shader_on_node", node, [&](AR_ObjectInfo& object) {
+        const auto worn = std::ranges::find(object.shaders, shader, &AR_ShaderSlot::shader);
+        if (worn != object.shaders.end()) return false;
+        layer(object, shader);
         return true;
     });
 }
 
+// ---- Wherever it is worn
+
 namespace {
 
-/// Until nobody wears the shader.
-template <class Edit>
-void editWearers(AR_ShaderInfo* shader, Edit edit) {
+/// Changes the slots that show the shader, first those of objects, then its places among members, and tells of the objects.
+/// The edit leaves none of them with the shader.
+template <class Matches, class Edit>
+void editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
+    std::vector<AR_ShaderSlot*> worn, members;
+    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
+        if (matches(*slot)) (slot->object ? worn : members).push_back(slot);
     std::vector<Dag_node*> nodes;
-    while (AR_ShaderSlot* slot = shader->wearers) {
-        if (slot->object && slot->object->node) nodes.push_back(slot->object->node);
+    for (AR_ShaderSlot* slot : worn) {
+        if (slot->object->node) nodes.push_back(slot->object->node);
         edit(slot);
     }
+    for (AR_ShaderSlot* slot : members) edit(slot);
     for (Dag_node* node : nodes) MSG_send_dag_modified_shade_assignment(node);
+}
+
+/// What stands in where an object has nothing else: the next member of a switch shader that stays, or the default shader.
+void leave(AR_ShaderSlot* slot, AR_SwitchShaderInfo* staying) {
+    AR_ObjectInfo* object = slot->object;
+    if (object->shaders.size() > 1) {
+        object->shaders.remove_if([&](const AR_ShaderSlot& each) { return &each == slot; });
+        return;
+    }
+    AR_ShaderInfo* next = Ir_switchshader_get_next_shader(staying, slot->shader());
+    slot->show(next ? next : Ir_get_default_shader());
+    slot->layered = nullptr;
+    if (!next) slot->switched = nullptr;
 }
 
 }  // namespace
 
 void Ir_detach_shader(AR_ShaderInfo* shader) {
-    AR_ShaderInfo* standard = Ir_get_default_shader();
-    if (!shader || shader == standard) return;
-    editWearers(shader, [&](AR_ShaderSlot* slot) {
-        AR_ObjectInfo* object = slot->object;
-        if (object->shaders.size() == 1) return slot->show(standard);
-        object->shaders.remove_if([&](const AR_ShaderSlot& each) { return &each == slot; });
+    if (!shader || shader == Ir_get_default_shader()) return;
+    const auto all = [](const AR_ShaderSlot&) { return true; };
+    editWearers(shader, all, [&](AR_ShaderSlot* slot) {
+        if (slot->object) return leave(slot, slot->switched);
+        Ir_layered_remove_member(slot->layered, shader) || Ir_switch_remove_member(slot->switched, shader);
     });
+}
+
+void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
+    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.layered == layered; };
+    for (AR_ShaderSlot& member : layered->members)
+        editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
+}
+
+void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
+    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.switched == switched; };
+    for (AR_ShaderSlot& member : switched->members)
+        editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
 void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
-    editWearers(from, [&](AR_ShaderSlot* slot) { slot->show(to); });
+    const auto all = [](const AR_ShaderSlot&) { return true; };
+    editWearers(from, all, [&](AR_ShaderSlot* slot) {
+        const auto isMember = [&](auto* combined) {
+            return combined && std::ranges::find(combined->members, to, &AR_ShaderSlot::shader) !=
+                                   combined->members.end();
+        };
+        if (slot->object || !(isMember(slot->layered) || isMember(slot->switched))) return slot->show(to);
+        Ir_layered_remove_member(slot->layered, from) || Ir_switch_remove_member(slot->switched, from);
+    });
+}
+
+// ---- Questions
+
+bool Ir_nodes_share_shaders(Dag_node* a, Dag_node* b) {
+    if (a == b) return true;
+    const AR_ObjectInfo *x = DAG_get_render_info(a, true), *y = DAG_get_render_info(b, true);
+    return x && y && std::ranges::equal(x->shaders, y->shaders, {}, &AR_ShaderSlot::shader, &AR_ShaderSlot::shader);
+}
+
+namespace {
+
+/// By an object of the scene. Those that an undo may bring back don't count.
+bool isOnObject(const AR_ShaderSlot& slot) {
+    return slot.object && !DAG_is_deleted(slot.object->node);
+}
+
+template <class Matches>
+bool hasWearer(const AR_ShaderInfo* shader, Matches matches) {
+    for (const AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
+        if (matches(*slot)) return true;
+    return false;
+}
+
+template <class Combined>
+bool isWornThrough(const Combined* combined, Combined* AR_ShaderSlot::*through) {
+    return std::ranges::any_of(combined->members, [&](const AR_ShaderSlot& member) {
+        return hasWearer(member.shader(), [&](const AR_ShaderSlot& slot) {
+            return isOnObject(slot) && slot.*through == combined;
+        });
+    });
+}
+
+/// What a switch shader might show counts as worn, too.
+bool isWorn(const IR_ShaderEntry* entry) {
+    if (entry->kind == IR_RenderInfoType::LayeredShader)
+        return isWornThrough(static_cast<AR_LayeredShaderInfo*>(entry->record), &AR_ShaderSlot::layered);
+    if (entry->kind == IR_RenderInfoType::SwitchShader)
+        return isWornThrough(static_cast<AR_SwitchShaderInfo*>(entry->record), &AR_ShaderSlot::switched);
+    return entry->kind == IR_RenderInfoType::Shader &&
+           hasWearer(static_cast<AR_ShaderInfo*>(entry->record), [](const AR_ShaderSlot& slot) {
+               return isOnObject(slot) || (!slot.object && slot.switched &&
+                                           isWornThrough(slot.switched, &AR_ShaderSlot::switched));
+           });
+}
+
+}  // namespace
+
+bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry) {
+    std::vector<const IR_ShaderEntry*> found = {entry};
+    for (size_t i = 0; entry && i < found.size(); ++i) {
+        if (isWorn(found[i])) return true;
+        const AR_PluginShaderInfo* plugins = getPluginShaderInfo(const_cast<IR_ShaderEntry*>(found[i]));
+        if (!plugins) continue;
+        for (const AR_PluginShader& parameter : plugins->parameters())
+            for (const AR_PluginShader* user : parameter.users())
+                if (IR_ShaderEntry* other = user->owner->entry; other && std::ranges::find(found, other) == found.end())
+                    found.push_back(other);
+    }
+    return false;
 }

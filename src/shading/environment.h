@@ -4,10 +4,12 @@
 
 #include "shading/maps.h"
 #include "shading/parameters.h"
+#include "shading/plugin_data.h"
 
 struct AR_EnvironmentInfo {
     std::string name;                 ///< its own from when it is filed
     IR_ShaderEntry* entry = nullptr;  ///< null while it isn't filed
+    AR_PluginShaderInfo plugins;
 
     float intensity = 1;
     AR_Color lightColor{255, 255, 255};
@@ -18,6 +20,7 @@ template <class Io>
 void fields(Io& io, AR_EnvironmentInfo& e) {
     io("name", e.name, NotCopied);
     io("entry", e.entry, ByHand);
+    io("plugins", e.plugins, NotCompared);
 
     io("intensity", e.intensity, Code(494), Label("Intensity"), Section("Master Lighting Control"),
        Slider(0, 10));

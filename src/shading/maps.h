@@ -32,6 +32,8 @@ class AR_OwnedTexture {
 struct AR_TextureType {
     float value[4] = {};  ///< red, green and blue from 0 to 255, and alpha
     AR_OwnedTexture texture;
+
+    bool operator==(const AR_TextureType&) const = default;
 };
 
 template <class Io>

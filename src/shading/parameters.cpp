@@ -115,29 +115,33 @@ struct ParameterWalk {
 
     template <class T, class... Abouts>
     void operator()(qx::FieldName name, T& value, const Abouts&... abouts) {
-        if constexpr (!qx::isByHand<Abouts...>) {
-            std::span<const AR_Choice> choices;
-            bool isShown = !isDone;
-            (take(abouts, choices, isShown), ...);
-            if (!isShown) return;
-            if constexpr (IsValue<T>) {
-                const qx::Field about(name, abouts...);
-                if (about.label)
-                    isDone = visit(AR_Parameter{about, &kValueType<T>, &value, choices, section});
-            } else {
-                qx::walkFields(*this, value);
-            }
+        (begin(abouts), ...);
+        if (isDone || !(isMet(abouts) && ...)) return;
+        if constexpr (!qx::isByHand<Abouts...> && IsValue<T>) {
+            const qx::Field about(name, abouts...);
+            if (!about.label) return;
+            AR_Parameter parameter{about, &kValueType<T>, &value, {about.least, about.most}, {}, section};
+            (tell(parameter, abouts), ...);
+            isDone = visit(parameter);
+        } else if constexpr (!qx::isByHand<Abouts...> && qx::Described<T>) {
+            qx::walkFields(*this, value);
         }
     }
 
  private:
-    void take(const Section& begins, std::span<const AR_Choice>&, bool&) { section = begins.title; }
-    void take(const OneOf& list, std::span<const AR_Choice>& choices, bool&) { choices = list.choices; }
-    void take(const ShownIf& condition, std::span<const AR_Choice>&, bool& isShown) {
-        isShown = isShown && (condition.isShown || showAll);
+    void begin(const Section& begun) { section = begun.title; }
+    bool isMet(const ShownIf& condition) const { return condition.isShown || showAll; }
+    static void tell(AR_Parameter& parameter, const OneOf& list) { parameter.choices = list.choices; }
+    static void tell(AR_Parameter& parameter, const Slider& slider) { parameter.slider = slider; }
+
+    template <class Other>
+    void begin(const Other&) {}
+    template <class Other>
+    static bool isMet(const Other&) {
+        return true;
     }
     template <class Other>
-    void take(const Other&, std::span<const AR_Choice>&, bool&) {}
+    static void tell(AR_Parameter&, const Other&) {}
 };
 
 template <class Record, class Visit>

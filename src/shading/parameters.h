@@ -21,7 +21,8 @@ using AR_Color = std::array<float, 3>;  ///< red, green and blue, 0 to 255
 
 // ---- What the rows of parameters say beyond those of other records
 
-/// How far an editor's slider goes. Numbers that are typed or come from programs may lie beyond it.
+/// How far an editor's slider goes, where it isn't the whole range. Numbers that are typed or come from programs may lie
+/// beyond it.
 struct Slider {
     constexpr Slider(double from, double to) : least(from), most(to) {}
     constexpr void addTo(qx::Field&) const {}
@@ -92,6 +93,7 @@ struct AR_Parameter {
     qx::Field about;  ///< keyword, label, code and range
     const AR_ValueType* type;
     void* value;
+    Slider slider;
     std::span<const AR_Choice> choices;
     const char* section;
 

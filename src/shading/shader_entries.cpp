@@ -9,6 +9,7 @@
 #include "events/events.h"
 #include "scene/hanging/hangers.h"
 #include "shading/assignment.h"
+#include "shading/combined_shaders.h"
 #include "shading/environment.h"
 #include "shading/parameters.h"
 #include "shading/render_info.h"
@@ -37,6 +38,7 @@ struct EntryKind {
     std::string* (*name)(void* record);
     IR_ShaderEntry*& (*entryIn)(void* record);
     void (*free)(void* record);
+    AR_PluginShaderInfo* (*plugins)(void* record);
 };
 
 template <class Record>
@@ -48,7 +50,12 @@ constexpr EntryKind kindOf(const char* defaultName, EntryKind::Send added, Entry
             modified,
             [](void* record) { return &static_cast<Record*>(record)->name; },
             [](void* record) -> IR_ShaderEntry*& { return static_cast<Record*>(record)->entry; },
-            [](void* record) { delete static_cast<Record*>(record); }};
+            [](void* record) { delete static_cast<Record*>(record); },
+            [](void* record) -> AR_PluginShaderInfo* {
+                if constexpr (requires(Record each) { each.plugins; })
+                    return &static_cast<Record*>(record)->plugins;
+                return nullptr;
+            }};
 }
 
 const EntryKind& kindOf(IR_RenderInfoType kind) {
@@ -60,11 +67,21 @@ const EntryKind& kindOf(IR_RenderInfoType kind) {
     static constexpr EntryKind kEnvironment = kindOf<AR_EnvironmentInfo>(
         "Environment", MSG_send_environment_shader_added, MSG_send_environment_shader_deleted,
         [](IR_ShaderEntry* entry, int) { MSG_send_environment_shader_modified(entry); });
+    static constexpr EntryKind kLayered =
+        kindOf<AR_LayeredShaderInfo>("LayeredShader", MSG_send_layeredshader_added, MSG_send_layeredshader_deleted,
+                                     [](IR_ShaderEntry* entry, int) { MSG_send_layeredshader_modified(entry); });
+    static constexpr EntryKind kSwitch =
+        kindOf<AR_SwitchShaderInfo>("SwitchShader", MSG_send_switchshader_added, MSG_send_switchshader_deleted,
+                                    [](IR_ShaderEntry* entry, int) { MSG_send_switchshader_modified(entry); });
     switch (kind) {
         case IR_RenderInfoType::Texture:
             return kTexture;
         case IR_RenderInfoType::Environment:
             return kEnvironment;
+        case IR_RenderInfoType::LayeredShader:
+            return kLayered;
+        case IR_RenderInfoType::SwitchShader:
+            return kSwitch;
         default:
             return kShader;
     }
@@ -116,6 +133,7 @@ IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry*
     entry->kind = kind;
     entry->record = record;
     record->entry = entry;
+    if constexpr (requires { record->plugins; }) record->plugins.entry = entry;
     const std::string wish = record->name.empty() ? kindOf(kind).defaultName : record->name;
     VO_makeUniqueShaderName(wish.c_str(), &record->name);
     return entry;
@@ -139,6 +157,8 @@ void removeEntry(IR_ShaderEntry* entry) {
     AI_anim_node_delete_channels({ITEM_SHADER_ENTRY, entry});
     AX_item_freed(entry);
     while (entry->members) removeEntry(entry->members);
+    if (entry->kind == IR_RenderInfoType::Texture)
+        Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
     unlink(entry);
     VO_removeShaderName(kind.name(entry->record)->c_str());
     kind.entryIn(entry->record) = nullptr;
@@ -173,6 +193,8 @@ IR_ShaderList::~IR_ShaderList() {
         while (entry) {
             freeMembers(entry->members, freeMembers);
             kindOf(entry).entryIn(entry->record) = nullptr;
+            if (entry->kind == IR_RenderInfoType::Texture)
+                Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
             if (!entry->parent) kindOf(entry).free(entry->record);
             free_hanger_list(entry->hangers);
             delete std::exchange(entry, entry->next);
@@ -192,9 +214,27 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_ShaderInfo* shader) {
     return entry;
 }
 
+template <class Record>
+static IR_ShaderEntry* fileAtEnd(IR_RenderInfoType kind, Record* record) {
+    IR_ShaderList* list = record && !record->entry ? currentList() : nullptr;
+    if (!list) return nullptr;
+    Ir_get_default_shader();  // keeps the second place
+    IR_ShaderEntry* entry = newEntry(kind, record, nullptr, list);
+    link(entry, list->last);
+    announceAdded(entry);
+    return entry;
+}
+IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered) {
+    return fileAtEnd(IR_RenderInfoType::LayeredShader, layered);
+}
+IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched) {
+    return fileAtEnd(IR_RenderInfoType::SwitchShader, switched);
+}
+
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
     if (!texture || texture->entry || !parent) return nullptr;
     IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
+    Ir_create_texture_dag(texture);
     link(entry, parent->lastMember);
     announceAdded(entry);
     return entry;
@@ -225,6 +265,10 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
     const EntryKind& kind = kindOf(entry);
     void* record = entry->record;
     if (entry->kind == IR_RenderInfoType::Shader) Ir_detach_shader(static_cast<AR_ShaderInfo*>(record));
+    if (entry->kind == IR_RenderInfoType::LayeredShader)
+        Ir_detach_layered_shader(static_cast<AR_LayeredShaderInfo*>(record));
+    if (entry->kind == IR_RenderInfoType::SwitchShader)
+        Ir_detach_switch_shader(static_cast<AR_SwitchShaderInfo*>(record));
     removeEntry(entry);
     kind.free(record);
     return true;
@@ -249,6 +293,10 @@ AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
     for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
         if (each.shader() && each.shader()->name == name) return each.shader();
     return nullptr;
+}
+
+AR_PluginShaderInfo* getPluginShaderInfo(IR_ShaderEntry* entry) {
+    return entry ? kindOf(entry).plugins(entry->record) : nullptr;
 }
 
 void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {

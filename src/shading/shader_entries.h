@@ -45,9 +45,14 @@ struct IR_ShaderEntry {
 // Puts a record where its kind belongs in the current universe's list, and its textures below it. Its name becomes unique. Null
 // when it is filed already, or when no universe is current.
 IR_ShaderEntry* Ir_new_shader_entry(AR_ShaderInfo* shader);
+IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered);
+IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched);
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent);
 /// Takes the entry away; the texture stays with whoever owns it.
 void Ir_unfile_texture(AR_TextureInfo* texture);
+
+/// Some object wears it, or another one that plug-ins have connected to it.
+bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry);
 
 /// Deletes what the entry stands for, with its textures. Objects that wore nothing but the shader wear the default
 /// shader from now on. False for that one and for the active environment, which stay. It can't be undone; steps that need the

@@ -6,6 +6,7 @@
 #include "shading/emission.h"
 #include "shading/maps.h"
 #include "shading/parameters.h"
+#include "shading/plugin_data.h"
 
 struct AR_ShaderSlot;
 struct IR_ShaderEntry;
@@ -55,15 +56,14 @@ void fields(Io& io, AR_Shading& s) {
 
     io("shading_model", s.model, Label("Shading Model"), OneOf(kShadingModels));
     io("diffuse", s.diffuse, code(27, isPhong ? 20 : 18), Label("Diffuse"),
-       ShownIf(s.model != AR_ShadingModel::Lightsource), Range(0, 1), Slider(0, 1));
+       ShownIf(s.model != AR_ShadingModel::Lightsource), Range(0, 1));
     io("gloss", s.gloss, code(642, 639), Label("Gloss"), shiny, Slider(0, 1), NotCompared);
     io("specular", s.specular, code(28, 21), Label("Specular"), shiny);
     io("specular_intensity", s.specularity, code(643, 640), Label("Specularity"), shiny, Slider(0, 1),
        NotCompared);
     io("specular_rolloff", s.specularRolloff, Code(31), Label("Spec. Rolloff"), ShownIf(isBlinn),
        Slider(0, 1));
-    io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), ShownIf(isBlinn), Range(0, 0.999),
-       Slider(0, 0.999));
+    io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), ShownIf(isBlinn), Range(0, 0.999));
     io("shinyness", s.shinyness, Code(24), Label("Shinyness"), ShownIf(isPhong), Range(2, 1000),
        Slider(2, 100));
     io("reflectivity", s.reflectivity, code(33, 25), Label("Reflectivity"), shiny, Slider(0, 1));
@@ -118,6 +118,7 @@ struct AR_ShaderInfo {
 
     int32_t materialTag = 0;
     std::string materialUuid;
+    AR_PluginShaderInfo plugins;
 
     float density = 1;
     float elasticity = 0.707F;
@@ -192,6 +193,7 @@ void fields(Io& io, AR_ShaderInfo& s) {
     io("prax_material_tag", s.materialTag, Code(692), Label("PRAX Material Tag"),
        Section("Data Transfer Information"), OneOf(kMaterialTags), StaysBehind);
     io("prax_uuid", s.materialUuid, StaysBehind);
+    io("plugins", s.plugins, NotCompared);
 
     io("density", s.density, Code(561), Label("Density"), Section("Dynamics Properties"), Slider(0, 10));
     io("elasticity", s.elasticity, Code(562), Label("Elasticity"), Slider(0, 1));

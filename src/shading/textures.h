@@ -3,18 +3,29 @@
 #pragma once
 #include <string>
 
+#include "scene/records.h"
+#include "shading/environment_textures.h"
 #include "shading/one_of_several.h"
+#include "shading/solid_textures.h"
 #include "shading/surface_textures.h"
 
-struct Dag_node;
 
 /// New kinds go to the end: files tell them by their places.
-using AR_TextureData = AR_OneOfSeveral<AR_BulgeTexture, AR_CheckerTexture>;
+using AR_TextureData =
+    AR_OneOfSeveral<AR_BulgeTexture, AR_CheckerTexture, AR_ClothTexture, AR_CurvatureTexture, AR_FileTexture,
+                    AR_FractalTexture, AR_GridTexture, AR_HighlightTexture, AR_MountainTexture,
+                    AR_NoiseTexture, AR_RampTexture, AR_StencilTexture, AR_WaterTexture,  //
+                    AR_CloudTexture, AR_GraniteTexture, AR_LeatherTexture, AR_MarbleTexture,
+                    AR_ProjectionTexture, AR_RockTexture, AR_SnowTexture, AR_SolidFractalTexture,
+                    AR_WoodTexture,  //
+                    AR_BallTexture, AR_ChromeTexture, AR_CubeTexture, AR_GeometricTexture, AR_SkyTexture,
+                    AR_SphereTexture, AR_VolumeTexture>;
 
 struct AR_TextureInfo {
     std::string name;                 ///< its own from when it is filed
     IR_ShaderEntry* entry = nullptr;  ///< below the one of whoever owns the texture
-    Dag_node* node = nullptr;         ///< places solid textures and environments
+    Dag_node* node = nullptr;         ///< places textures in space, while they are filed
+    DagTransform placement;           ///< of the node that is to come
 
     bool active = true;
     AR_TextureData data;
@@ -53,18 +64,20 @@ struct AR_TextureInfo {
     ~AR_TextureInfo();
 
     const AR_TextureKind& kind() const;
+    bool isInSpace() const;
 };
 
 template <class Io>
 void fields(Io& io, AR_TextureInfo& t) {
     const AR_TextureForm form = t.kind().form;
     const ShownIf onSurface(form == AR_TextureForm::Surface);
-    const ShownIf inSpace(form == AR_TextureForm::Solid || form == AR_TextureForm::Environment);
+    const ShownIf inSpace(t.isInSpace());
     const ShownIf placed(form != AR_TextureForm::Shape);
 
     io("name", t.name, NotCopied);
     io("entry", t.entry, ByHand);
     io("node", t.node, ByHand);
+    io("placement", t.placement, ByHand);
 
     io("active", t.active, Code(52), Label("Active"), Section("Active Flag"));
     io("parameters", t.data);
@@ -111,4 +124,10 @@ void announceChange(AR_TextureInfo* texture);
 const AR_TextureKind* Ir_texture_kind(std::string_view name);
 /// A texture of that kind with its defaults, for a map that the caller puts it into. Null for names of no kind.
 AR_TextureInfo* Ir_CreateTexture(std::string_view kindName);
+/// They look the same, and so does where they stand. Names don't count.
 bool Ir_compare_texture(const AR_TextureInfo* a, const AR_TextureInfo* b);
+
+// For the list of shaders: textures in space stand at a node of their own beside the scene's groups. The user moves it, and
+// only deleting the texture takes it away.
+void Ir_create_texture_dag(AR_TextureInfo* texture);
+void Ir_delete_texture_dag(AR_TextureInfo* texture);

@@ -68,13 +68,13 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     VO_Universe* before = VO_getUniverse();
     if (sendEvents) MSG_send_universe_pre_delete(freed);
     VO_setUniverse(freed);
+    freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
     if (freed->world) {
         VO_undo_call_unsupported("VO_freeUniverse");
         const qxHearthBase::Unrecorded unrecorded;
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }
-    freed->shaders.reset();
     Ar_Release_Name(VO_getUniverseNameSpace(), freed->name.c_str());
     VO_setUniverse(before);
     unlink(freed);

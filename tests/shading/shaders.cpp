@@ -15,7 +15,9 @@
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene/edits.h"
+#include "scene/leaf_nodes.h"
 #include "scene/look/render_info.h"
+#include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shading/assignment.h"
 #include "shading/render_info.h"
@@ -96,7 +98,7 @@ void checkEachNumber(IR_RenderInfoType kind, Record& record, const std::set<std:
             parameter.type->put(parameter.value, i, before);
         }
     }
-    EXPECT_GT(count, 20);
+    EXPECT_GT(count, 10);
 }
 
 TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
@@ -112,14 +114,21 @@ TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
 }
 
 TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
-    for (const char* kind : {"Bulge", "Checker"}) {
+    const std::set<std::string_view> notCompared = {"finiteSize", "crossOrient", "Rotate", "Scale", "Height"};
+    for (const char* kind :
+         {"Ball",     "Bulge",  "Checker", "Chrome",   "Cloth",      "Cube",        "Curvature", "Directional",
+          "file",     "Fractal", "Geometric", "Granite", "Grid",     "Highlight",   "Leather",   "Mount",
+          "Mountain", "Noise",  "Projection", "sFile", "Ramp",       "sRock",       "Sky",       "Snow",
+          "Sphere",   "Stencil", "Volume", "Water",    "sCloud",     "sFractal",    "sMarble",   "sWood"}) {
         SCOPED_TRACE(kind);
         const std::unique_ptr<AR_TextureInfo> texture(Ir_CreateTexture(kind));
+        ASSERT_TRUE(texture);
         checkEachNumber(
-            IR_RenderInfoType::Texture, *texture, {}, {},
+            IR_RenderInfoType::Texture, *texture, {}, notCompared,
             [](const AR_TextureInfo& from) { return new AR_TextureInfo(from); },
             [](const AR_TextureInfo& a, const AR_TextureInfo& b) { return Ir_compare_texture(&a, &b); });
     }
+    EXPECT_FALSE(Ir_CreateTexture("bulge"));
 }
 
 /// Codes are how programs and files of animation know a parameter: no two of one record share one.
@@ -202,6 +211,46 @@ TEST_F(Shaders, TexturesGoWithTheirShaderAndItsCopies) {
     Ir_delete_shader_entry(copy->entry);
     EXPECT_FALSE(VO_lookupShaderName("Bulge#2"));
     EXPECT_TRUE(VO_lookupShaderName("Bulge"));
+}
+
+TEST_F(Shaders, TexturesInSpaceStandAtANode) {
+    AR_ShaderInfo* shader = make();
+    AR_TextureInfo* wood = map(shader->color, "sWood", shader->entry);
+    ASSERT_EQ(DAG_get_texture(wood->node), wood);
+    EXPECT_EQ(wood->node->name, "sWood_tform");
+    DagTransform moved = DAG_transform_get(wood->node);
+    moved.translation[1] = 5;
+    DAG_transform_set(wood->node, moved);
+
+    AR_ShaderInfo* copy = make(shader);
+    EXPECT_EQ(DAG_transform_get(copy->color.texture->node), moved);
+    EXPECT_TRUE(Ir_compare_shader(shader, copy, false));
+    Dag_node* node = copy->color.texture->node;
+    edit([&] { DAG_delete_node(node); });
+    EXPECT_EQ(DAG_get_texture(node), copy->color.texture.get()) << "goes with its texture alone";
+
+    Ir_delete_shader_entry(copy->entry);
+    Ir_delete_shader_entry(shader->entry);
+    EXPECT_FALSE(DAG_get_next(VO_getWorld()));
+}
+
+TEST_F(Shaders, RampsStaySorted) {
+    AR_RampTexture ramp;
+    ramp.entries.clear();
+    EXPECT_EQ(ramp.add({0.5F, {1, 0, 0}, 1}), 0);
+    EXPECT_EQ(ramp.add({0.2F, {2, 0, 0}, 1}), 0);
+    EXPECT_EQ(ramp.add({0.5F, {3, 0, 0}, 1}), 2) << "behind the one that was there";
+    EXPECT_EQ(ramp.add({1.5F, {}, 1}), -1);
+    EXPECT_EQ(ramp.move(0, 0.9F), 2);
+    EXPECT_EQ(ramp.entries[2].color[0], 2);
+}
+
+TEST_F(Shaders, CurvatureFindsItsPlaceOnTheRamp) {
+    AR_CurvatureTexture texture;
+    EXPECT_FLOAT_EQ(texture.position(0, 0), 0.5F);
+    EXPECT_FLOAT_EQ(texture.position(30, 30), 1);
+    texture.value = 1;  // by the radius
+    EXPECT_FLOAT_EQ(texture.position(0.5, 0.5), 0.6F);
 }
 
 TEST_F(Shaders, AnotherModelKeepsWhatBothHave) {
