@@ -8,6 +8,7 @@
 #include "geometry/trim_curves.h"
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "shading/lights.h"
 #include "shading/render_info.h"
 
 DAG_NodeKind kindOfNode(DagType type);  // nodes.cpp
@@ -21,9 +22,9 @@ constinit const SceneAsks sceneAsks = {
     .renderInfoBelongsTo = [](AR_ObjectInfo* info, Dag_node* node) { info->node = node; },
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
     .dropRenderBitmaps = notBuilt,      // render/
-    .showLightInShaderList = notBuilt,  // shading/
-    .emptyLight = notBuilt,             // shading/
-    .copyLight = notBuilt,              // shading/
+    .showLightInShaderList = Ir_show_light,
+    .emptyLight = Ir_free_light_look,
+    .copyLight = Ir_copy_light_look,
 
     .freeTessellation = notBuilt,     // display/
     .drawCurvesOnSurface = notBuilt,  // display/

@@ -9,7 +9,13 @@
 
 constinit const UniverseAsks universeAsks = {
     .environmentIn = IR_first_environment,
-    .shaderName = notBuilt,         // shading/
+    .shaderName =
+        [](const IR_ShaderEntry* entry) -> const char* {
+            const bool isShader = entry->kind == IR_RenderInfoType::Shader ||
+                                  entry->kind == IR_RenderInfoType::LayeredShader ||
+                                  entry->kind == IR_RenderInfoType::SwitchShader;
+            return isShader ? Ir_get_entry_name(entry) : nullptr;
+        },
     .seedReservedNames = notBuilt,  // shading/
     .isAnimated =
         [](int kind, const void* item) {

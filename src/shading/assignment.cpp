@@ -124,7 +124,9 @@ void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
 }
 
 void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
-    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.switched == switched; };
+    const auto throughIt = [&](const AR_ShaderSlot& slot) {
+        return slot.object && slot.switched == switched;
+    };
     for (AR_ShaderSlot& member : switched->members)
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
@@ -147,14 +149,15 @@ void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
 bool Ir_nodes_share_shaders(Dag_node* a, Dag_node* b) {
     if (a == b) return true;
     const AR_ObjectInfo *x = DAG_get_render_info(a, true), *y = DAG_get_render_info(b, true);
-    return x && y && std::ranges::equal(x->shaders, y->shaders, {}, &AR_ShaderSlot::shader, &AR_ShaderSlot::shader);
+    return x && y &&
+           std::ranges::equal(x->shaders, y->shaders, {}, &AR_ShaderSlot::shader, &AR_ShaderSlot::shader);
 }
 
 namespace {
 
 /// By an object of the scene. Those that an undo may bring back don't count.
 bool isOnObject(const AR_ShaderSlot& slot) {
-    return slot.object && !DAG_is_deleted(slot.object->node);
+    return slot.object && !DAG_test_state(slot.object->node, DAG_STATE_DELETED);
 }
 
 template <class Matches>
@@ -196,7 +199,8 @@ bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry) {
         if (!plugins) continue;
         for (const AR_PluginShader& parameter : plugins->parameters())
             for (const AR_PluginShader* user : parameter.users())
-                if (IR_ShaderEntry* other = user->owner->entry; other && std::ranges::find(found, other) == found.end())
+                if (IR_ShaderEntry* other = user->owner->entry;
+                    other && std::ranges::find(found, other) == found.end())
                     found.push_back(other);
     }
     return false;

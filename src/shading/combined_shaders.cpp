@@ -97,8 +97,9 @@ bool Ir_compare_switch_shader(const AR_SwitchShaderInfo* a, const AR_SwitchShade
     if (!a || !b || !Ir_compare_shader_names(a->name, b->name, exactNames) || qx::differingField(*a, *b))
         return false;
     return std::ranges::all_of(a->members, [&](const AR_ShaderSlot& wanted) {
-        return std::ranges::any_of(
-            b->members, [&](const AR_ShaderSlot& member) { return isSameShader(wanted, member, exactNames); });
+        return std::ranges::any_of(b->members, [&](const AR_ShaderSlot& member) {
+            return isSameShader(wanted, member, exactNames);
+        });
     });
 }
 

@@ -32,7 +32,9 @@ inline constexpr AR_Choice kParticlePresets[] = {
     {14, "HAIR"},     {15, "WAVY HAIR"}, {16, "TENTACLES"}};
 
 struct AR_Emission {
-    bool ofLight = false;
+    explicit AR_Emission(bool isOfLight = false) : ofLight(isOfLight) {}
+
+    bool ofLight;
 
     bool isOn = false;
     int32_t preset = 0;

@@ -4,6 +4,7 @@
 
 #include "application/undo.h"
 #include "shading/environment.h"
+#include "shading/lights.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
 #include "shading/textures.h"
@@ -96,7 +97,7 @@ double AR_Parameter::fit(double number) const {
     const double limit = isReal ? std::numeric_limits<float>::max() : std::numeric_limits<int32_t>::max();
     number = std::clamp(number, -limit, limit);
     if (type->kind == AR_NumberKind::Toggle) return number > 0.5;
-    if (!choices.empty()) return nearestChoice(choices, static_cast<int>(number));
+    if (!choices.empty() && !isOpen) return nearestChoice(choices, static_cast<int>(number));
     number = std::clamp(number, about.least, about.most);
     return isReal ? static_cast<float>(number) : std::trunc(number);
 }
@@ -105,11 +106,13 @@ double AR_Parameter::fit(double number) const {
 
 namespace {
 
+enum class Scope { Shown, Present, Ever };
+
 /// Goes through a record's list for somebody who doesn't know the record, until the visitor answers true.
 template <class Visit>
 struct ParameterWalk {
     Visit& visit;
-    bool showAll;
+    Scope scope;
     const char* section = nullptr;
     bool isDone = false;
 
@@ -120,7 +123,14 @@ struct ParameterWalk {
         if constexpr (!qx::isByHand<Abouts...> && IsValue<T>) {
             const qx::Field about(name, abouts...);
             if (!about.label) return;
-            AR_Parameter parameter{about, &kValueType<T>, &value, {about.least, about.most}, {}, section};
+            AR_Parameter parameter{.about = about,
+                                   .type = &kValueType<T>,
+                                   .value = &value,
+                                   .slider = {about.least, about.most},
+                                   .choices = {},
+                                   .isOpen = false,
+                                   .section = section,
+                                   .animatedAs = nullptr};
             (tell(parameter, abouts), ...);
             isDone = visit(parameter);
         } else if constexpr (!qx::isByHand<Abouts...> && qx::Described<T>) {
@@ -130,8 +140,14 @@ struct ParameterWalk {
 
  private:
     void begin(const Section& begun) { section = begun.title; }
-    bool isMet(const ShownIf& condition) const { return condition.isShown || showAll; }
+    bool isMet(const ShownIf& condition) const { return condition.isShown || scope != Scope::Shown; }
+    bool isMet(const OnlyIf& condition) const { return condition.isThere || scope == Scope::Ever; }
     static void tell(AR_Parameter& parameter, const OneOf& list) { parameter.choices = list.choices; }
+    static void tell(AR_Parameter& parameter, const Menu& list) {
+        parameter.choices = list.choices;
+        parameter.isOpen = true;
+    }
+    static void tell(AR_Parameter& parameter, const AnimatedAs& as) { parameter.animatedAs = as.name; }
     static void tell(AR_Parameter& parameter, const Slider& slider) { parameter.slider = slider; }
 
     template <class Other>
@@ -145,22 +161,23 @@ struct ParameterWalk {
 };
 
 template <class Record, class Visit>
-void walk(Record& record, Visit& visit, bool showAll = false) {
-    ParameterWalk<Visit> walk{visit, showAll};
+void walk(Record& record, Scope scope, Visit& visit) {
+    ParameterWalk<Visit> walk{visit, scope};
     qx::walkFields(walk, record);
 }
 
 template <class Visit>
-void walk(const IR_ShaderEntry* entry, Visit visit) {
+void walk(const IR_ShaderEntry* entry, Scope scope, Visit visit) {
     if (!entry || !entry->record) return;
     switch (entry->kind) {
         case IR_RenderInfoType::Shader:
-            return walk(*static_cast<AR_ShaderInfo*>(entry->record), visit);
+            return walk(*static_cast<AR_ShaderInfo*>(entry->record), scope, visit);
         case IR_RenderInfoType::Texture:
-            return walk(*static_cast<AR_TextureInfo*>(entry->record), visit);
+            return walk(*static_cast<AR_TextureInfo*>(entry->record), scope, visit);
         case IR_RenderInfoType::Environment:
-            return walk(*static_cast<AR_EnvironmentInfo*>(entry->record), visit);
+            return walk(*static_cast<AR_EnvironmentInfo*>(entry->record), scope, visit);
         case IR_RenderInfoType::Light:
+            return walk(*Ir_light_look(static_cast<AR_LightInfo*>(entry->record)), scope, visit);
         case IR_RenderInfoType::LayeredShader:
         case IR_RenderInfoType::SwitchShader:
             return;
@@ -169,30 +186,36 @@ void walk(const IR_ShaderEntry* entry, Visit visit) {
 
 }  // namespace
 
-std::vector<AR_Parameter> Ir_parameters(const IR_ShaderEntry* entry) {
+std::vector<AR_Parameter> Ir_parameters(const IR_ShaderEntry* entry, bool withHidden) {
     std::vector<AR_Parameter> found;
-    walk(entry, [&](const AR_Parameter& parameter) { return found.push_back(parameter), false; });
+    walk(entry, withHidden ? Scope::Present : Scope::Shown,
+         [&](const AR_Parameter& parameter) { return found.push_back(parameter), false; });
     return found;
 }
 
-std::vector<AR_Parameter> Ir_all_parameters() {
+std::vector<AR_Parameter> Ir_all_parameters(bool ofLights) {
     std::vector<AR_Parameter> found;
     const auto note = [&](const AR_Parameter& parameter) {
         found.push_back(parameter);
         found.back().value = nullptr;
         return false;
     };
+    if (ofLights) {
+        AR_LightLook light;
+        walk(light, Scope::Ever, note);
+        return found;
+    }
     AR_ShaderInfo shader;
     for (const AR_Choice& model : kShadingModels) {
         shader.shading.model = static_cast<AR_ShadingModel>(model.value);
-        walk(shader, note, true);
+        walk(shader, Scope::Ever, note);
     }
     AR_EnvironmentInfo environment;
-    walk(environment, note, true);
+    walk(environment, Scope::Ever, note);
     AR_TextureInfo texture;
     for (int kind = 0; kind < AR_TextureData::kNumKinds; ++kind) {
         texture.data.become(kind);
-        walk(texture, note, true);
+        walk(texture, Scope::Ever, note);
     }
     return found;
 }
@@ -201,10 +224,10 @@ std::vector<AR_Parameter> Ir_all_parameters() {
 
 std::optional<AR_Number> Ir_find_parameter(const IR_ShaderEntry* entry, int code) {
     std::optional<AR_Number> found;
-    walk(entry, [&](const AR_Parameter& parameter) {
+    walk(entry, Scope::Present, [&](const AR_Parameter& parameter) {
         const int which = code - parameter.about.code;
         const int codes = code > kLastNumberCode ? 1 : std::max(parameter.type->numbers, 1);
-        if (parameter.about.code <= 0 || which < 0 || which >= codes) return false;
+        if (parameter.about.code < 0 || which < 0 || which >= codes) return false;
         found = {parameter, which};
         return true;
     });
@@ -213,7 +236,7 @@ std::optional<AR_Number> Ir_find_parameter(const IR_ShaderEntry* entry, int code
 
 std::optional<AR_Parameter> Ir_find_parameter(const IR_ShaderEntry* entry, std::string_view keyword) {
     std::optional<AR_Parameter> found;
-    walk(entry, [&](const AR_Parameter& parameter) {
+    walk(entry, Scope::Present, [&](const AR_Parameter& parameter) {
         if (keyword != parameter.about.name) return false;
         found = parameter;
         return true;

@@ -45,7 +45,19 @@ struct OneOf {
     std::span<const AR_Choice> choices;
 };
 
-/// The parameter matters only with these settings of its record.
+/// The same where other numbers of the range are good, too.
+struct Menu : OneOf {
+    using OneOf::OneOf;
+    constexpr void addTo(qx::Field&) const {}
+};
+
+/// Records with other settings don't have the parameter.
+struct OnlyIf {
+    constexpr explicit OnlyIf(bool is) : isThere(is) {}
+    constexpr void addTo(qx::Field&) const {}
+    bool isThere;
+};
+/// Editors show it only with these settings. Programs reach it all the same.
 struct ShownIf {
     constexpr explicit ShownIf(bool is) : isShown(is) {}
     constexpr void addTo(qx::Field&) const {}
@@ -57,6 +69,13 @@ struct Section {
     constexpr explicit Section(qx::FieldName s) : title(s) {}
     constexpr void addTo(qx::Field&) const {}
     const char* title;
+};
+
+/// The name in channels and expressions, where it isn't the keyword, or a light's label.
+struct AnimatedAs {
+    constexpr explicit AnimatedAs(qx::FieldName n) : name(n) {}
+    constexpr void addTo(qx::Field&) const {}
+    const char* name;
 };
 
 /// Two records are taken for alike whatever the field holds.
@@ -95,7 +114,9 @@ struct AR_Parameter {
     void* value;
     Slider slider;
     std::span<const AR_Choice> choices;
+    bool isOpen;  ///< takes other numbers than the choices
     const char* section;
+    const char* animatedAs;
 
     double get(int which = 0) const { return type->get(value, which); }
     /// What the parameter makes of a number: toggles 0 or 1, choices one of theirs, others the nearest in their range.
@@ -109,12 +130,12 @@ struct AR_Number {
     int which;
 };
 
-/// What matters with the record's present settings, in the order in which an editor shows it.
-std::vector<AR_Parameter> Ir_parameters(const IR_ShaderEntry* entry);
-/// All that a shader, texture or environment can ever have, whatever its settings. They have no values.
-std::vector<AR_Parameter> Ir_all_parameters();
+/// In the order in which an editor shows them, with or without those that it doesn't show with the record's present settings.
+std::vector<AR_Parameter> Ir_parameters(const IR_ShaderEntry* entry, bool withHidden = false);
+/// All that a shader, texture or environment can ever have, or a light. They have no values.
+std::vector<AR_Parameter> Ir_all_parameters(bool ofLights);
 
-/// Nothing when the entry's record has no such parameter, or not with its present settings.
+/// Nothing when the entry's record has no such parameter.
 std::optional<AR_Number> Ir_find_parameter(const IR_ShaderEntry* entry, int code);
 std::optional<AR_Parameter> Ir_find_parameter(const IR_ShaderEntry* entry, std::string_view keyword);
 

@@ -11,6 +11,7 @@
 #include "shading/assignment.h"
 #include "shading/combined_shaders.h"
 #include "shading/environment.h"
+#include "shading/lights.h"
 #include "shading/parameters.h"
 #include "shading/render_info.h"
 #include "shading/shaders.h"
@@ -58,6 +59,17 @@ constexpr EntryKind kindOf(const char* defaultName, EntryKind::Send added, Entry
             }};
 }
 
+/// Lights have the names of their nodes, and go with them.
+constexpr EntryKind kLight = {
+    nullptr,
+    MSG_send_light_added,
+    MSG_send_light_deleted,
+    [](IR_ShaderEntry* entry, int) { MSG_send_light_modified(static_cast<AR_LightInfo*>(entry->record)); },
+    nullptr,
+    [](void* record) -> IR_ShaderEntry*& { return static_cast<AR_LightInfo*>(record)->look->entry; },
+    [](void*) {},
+    [](void*) -> AR_PluginShaderInfo* { return nullptr; }};
+
 const EntryKind& kindOf(IR_RenderInfoType kind) {
     static constexpr EntryKind kShader = kindOf<AR_ShaderInfo>(
         "Shader", MSG_send_shader_added, MSG_send_shader_deleted, MSG_send_shader_modified);
@@ -67,13 +79,15 @@ const EntryKind& kindOf(IR_RenderInfoType kind) {
     static constexpr EntryKind kEnvironment = kindOf<AR_EnvironmentInfo>(
         "Environment", MSG_send_environment_shader_added, MSG_send_environment_shader_deleted,
         [](IR_ShaderEntry* entry, int) { MSG_send_environment_shader_modified(entry); });
-    static constexpr EntryKind kLayered =
-        kindOf<AR_LayeredShaderInfo>("LayeredShader", MSG_send_layeredshader_added, MSG_send_layeredshader_deleted,
-                                     [](IR_ShaderEntry* entry, int) { MSG_send_layeredshader_modified(entry); });
-    static constexpr EntryKind kSwitch =
-        kindOf<AR_SwitchShaderInfo>("SwitchShader", MSG_send_switchshader_added, MSG_send_switchshader_deleted,
-                                    [](IR_ShaderEntry* entry, int) { MSG_send_switchshader_modified(entry); });
+    static constexpr EntryKind kLayered = kindOf<AR_LayeredShaderInfo>(
+        "LayeredShader", MSG_send_layeredshader_added, MSG_send_layeredshader_deleted,
+        [](IR_ShaderEntry* entry, int) { MSG_send_layeredshader_modified(entry); });
+    static constexpr EntryKind kSwitch = kindOf<AR_SwitchShaderInfo>(
+        "SwitchShader", MSG_send_switchshader_added, MSG_send_switchshader_deleted,
+        [](IR_ShaderEntry* entry, int) { MSG_send_switchshader_modified(entry); });
     switch (kind) {
+        case IR_RenderInfoType::Light:
+            return kLight;
         case IR_RenderInfoType::Texture:
             return kTexture;
         case IR_RenderInfoType::Environment:
@@ -82,9 +96,10 @@ const EntryKind& kindOf(IR_RenderInfoType kind) {
             return kLayered;
         case IR_RenderInfoType::SwitchShader:
             return kSwitch;
-        default:
-            return kShader;
+        case IR_RenderInfoType::Shader:
+            break;
     }
+    return kShader;
 }
 const EntryKind& kindOf(const IR_ShaderEntry* entry) {
     return kindOf(entry->kind);
@@ -97,6 +112,10 @@ IR_ShaderEntry*& firstBeside(IR_ShaderEntry* entry) {
 }
 IR_ShaderEntry*& lastBeside(IR_ShaderEntry* entry) {
     return entry->parent ? entry->parent->lastMember : entry->list->last;
+}
+
+bool isLinked(IR_ShaderEntry* entry) {
+    return entry->prev || firstBeside(entry) == entry;
 }
 
 /// The universe's pointer follows the first entry.
@@ -115,9 +134,11 @@ void link(IR_ShaderEntry* entry, IR_ShaderEntry* behind) {
 }
 
 void unlink(IR_ShaderEntry* entry) {
+    if (!isLinked(entry)) return;
     const bool wasFirst = !entry->parent && !entry->prev;
     (entry->prev ? entry->prev->next : firstBeside(entry)) = entry->next;
     (entry->next ? entry->next->prev : lastBeside(entry)) = entry->prev;
+    entry->next = entry->prev = nullptr;
     if (wasFirst) showFirst(entry->list);
 }
 
@@ -141,7 +162,7 @@ IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry*
 
 void announceAdded(IR_ShaderEntry* entry) {
     std::vector<AR_TextureInfo*> unfiled;
-    for (const AR_Parameter& parameter : Ir_parameters(entry)) {
+    for (const AR_Parameter& parameter : Ir_parameters(entry, true)) {
         AR_TextureInfo* texture = parameter.map() ? parameter.map()->texture.get() : nullptr;
         if (texture && !texture->entry) unfiled.push_back(texture);
     }
@@ -154,13 +175,15 @@ void removeEntry(IR_ShaderEntry* entry) {
     const EntryKind& kind = kindOf(entry);
     kind.deleted(entry);
     api_notify_shader_deleted(entry);
-    AI_anim_node_delete_channels({ITEM_SHADER_ENTRY, entry});
-    AX_item_freed(entry);
+    const bool isLight = entry->kind == IR_RenderInfoType::Light;
+    const AI_Item item = isLight ? AI_Item{ITEM_LIGHT, entry->record} : AI_Item{ITEM_SHADER_ENTRY, entry};
+    AI_anim_node_delete_channels(item);
+    AX_item_freed(item.record);
     while (entry->members) removeEntry(entry->members);
     if (entry->kind == IR_RenderInfoType::Texture)
         Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
     unlink(entry);
-    VO_removeShaderName(kind.name(entry->record)->c_str());
+    if (kind.name) VO_removeShaderName(kind.name(entry->record)->c_str());
     kind.entryIn(entry->record) = nullptr;
     free_hanger_list(entry->hangers);
     qxHearthBase::undoForget(entry->record);
@@ -231,6 +254,20 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched) {
     return fileAtEnd(IR_RenderInfoType::SwitchShader, switched);
 }
 
+IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment) {
+    return fileAtEnd(IR_RenderInfoType::Environment, environment);
+}
+
+void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
+    if (!entry || entry->kind != IR_RenderInfoType::Environment || !entry->prev) return;
+    IR_ShaderEntry* before = entry->list->first;
+    unlink(entry);
+    link(entry, nullptr);
+    unlink(before);
+    link(before, entry->list->last);
+    MSG_send_environment_shader_modified(entry);
+}
+
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
     if (!texture || texture->entry || !parent) return nullptr;
     IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
@@ -274,10 +311,17 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
     return true;
 }
 
+void Ir_delete_all_shaders() {
+    std::vector<IR_ShaderEntry*> found;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+        if (each.shader() || each.layeredShader() || each.switchShader()) found.push_back(each.current());
+    for (auto each = found.rbegin(); each != found.rend(); ++each) Ir_delete_shader_entry(*each);
+}
+
 // ---- Names and news
 
 void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {
-    if (!entry) return;
+    if (!entry || !kindOf(entry).name) return;
     const EntryKind& kind = kindOf(entry);
     const std::string wish = name ? fileSafeName(name, false) : kind.defaultName;
     std::string* place = kind.name(entry->record);
@@ -286,7 +330,7 @@ void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {
 }
 
 const char* Ir_get_entry_name(const IR_ShaderEntry* entry) {
-    return entry && entry->kind != IR_RenderInfoType::Light ? kindOf(entry).name(entry->record)->c_str() : "";
+    return entry && kindOf(entry).name ? kindOf(entry).name(entry->record)->c_str() : "";
 }
 
 AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
@@ -297,6 +341,32 @@ AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
 
 AR_PluginShaderInfo* getPluginShaderInfo(IR_ShaderEntry* entry) {
     return entry ? kindOf(entry).plugins(entry->record) : nullptr;
+}
+
+// ---- Lights
+
+IR_ShaderEntry* Ir_get_shader_entry_for_light(AR_LightInfo* light) {
+    if (!light) return nullptr;
+    if (!Ir_light_look(light)->entry) Ir_show_light(light, true);
+    return light->look->entry;
+}
+
+void Ir_show_light(AR_LightInfo* light, bool show) {
+    IR_ShaderEntry*& entry = Ir_light_look(light)->entry;
+    if (!show && entry && isLinked(entry)) {
+        MSG_send_light_deleted(entry);
+        unlink(entry);
+    }
+    IR_ShaderList* list = show && !(entry && isLinked(entry)) ? currentList() : nullptr;
+    if (!list) return;
+    Ir_get_default_shader();  // keeps the second place
+    if (!entry) entry = new IR_ShaderEntry{.list = list, .kind = IR_RenderInfoType::Light, .record = light};
+    link(entry, list->last);
+    announceAdded(entry);
+}
+
+void Ir_unfile_light(AR_LightInfo* light) {
+    if (light->look && light->look->entry) removeEntry(light->look->entry);
 }
 
 void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {

@@ -45,6 +45,7 @@ struct IR_ShaderEntry {
 // Puts a record where its kind belongs in the current universe's list, and its textures below it. Its name becomes unique. Null
 // when it is filed already, or when no universe is current.
 IR_ShaderEntry* Ir_new_shader_entry(AR_ShaderInfo* shader);
+IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment);  ///< not the active one yet
 IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered);
 IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched);
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent);
@@ -58,6 +59,12 @@ bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry);
 /// shader from now on. False for that one and for the active environment, which stay. It can't be undone; steps that need the
 /// record leave the history.
 bool Ir_delete_shader_entry(IR_ShaderEntry* entry);
+
+/// Brings it to the front. The one that was active stays in the list.
+void Ir_activate_environment_entry(IR_ShaderEntry* entry);
+
+// For scenes that are cleared. The default shader and the active environment stay.
+void Ir_delete_all_shaders();
 
 /// Made when there is none yet. Without a universe it is one that belongs to nobody.
 AR_ShaderInfo* Ir_get_default_shader();

@@ -39,7 +39,7 @@ std::map<std::string_view, AR_Parameter> parametersOf(AR_ShaderInfo* shader) {
     IR_ShaderEntry standIn;  // the shader may not be filed
     standIn.record = shader;
     std::map<std::string_view, AR_Parameter> found;
-    for (const AR_Parameter& parameter : Ir_parameters(&standIn))
+    for (const AR_Parameter& parameter : Ir_parameters(&standIn, true))
         found.emplace(parameter.about.name, parameter);
     return found;
 }

@@ -51,20 +51,20 @@ struct AR_Shading {
 template <class Io>
 void fields(Io& io, AR_Shading& s) {
     const bool isBlinn = s.model == AR_ShadingModel::Blinn, isPhong = s.model == AR_ShadingModel::Phong;
-    const ShownIf shiny(isBlinn || isPhong);
+    const OnlyIf shiny(isBlinn || isPhong);
     const auto code = [&](int blinn, int phong) { return Code(isBlinn ? blinn : phong); };
 
     io("shading_model", s.model, Label("Shading Model"), OneOf(kShadingModels));
     io("diffuse", s.diffuse, code(27, isPhong ? 20 : 18), Label("Diffuse"),
-       ShownIf(s.model != AR_ShadingModel::Lightsource), Range(0, 1));
+       OnlyIf(s.model != AR_ShadingModel::Lightsource), Range(0, 1));
     io("gloss", s.gloss, code(642, 639), Label("Gloss"), shiny, Slider(0, 1), NotCompared);
     io("specular", s.specular, code(28, 21), Label("Specular"), shiny);
     io("specular_intensity", s.specularity, code(643, 640), Label("Specularity"), shiny, Slider(0, 1),
        NotCompared);
-    io("specular_rolloff", s.specularRolloff, Code(31), Label("Spec. Rolloff"), ShownIf(isBlinn),
+    io("specular_rolloff", s.specularRolloff, Code(31), Label("Spec. Rolloff"), OnlyIf(isBlinn),
        Slider(0, 1));
-    io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), ShownIf(isBlinn), Range(0, 0.999));
-    io("shinyness", s.shinyness, Code(24), Label("Shinyness"), ShownIf(isPhong), Range(2, 1000),
+    io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), OnlyIf(isBlinn), Range(0, 0.999));
+    io("shinyness", s.shinyness, Code(24), Label("Shinyness"), OnlyIf(isPhong), Range(2, 1000),
        Slider(2, 100));
     io("reflectivity", s.reflectivity, code(33, 25), Label("Reflectivity"), shiny, Slider(0, 1));
     io("reflection", s.reflection, code(644, 641), Label("Reflection"), shiny);
@@ -135,7 +135,7 @@ template <class Io>
 void fields(Io& io, AR_ShaderInfo& s) {
     const bool isShiny =
         s.shading.model == AR_ShadingModel::Blinn || s.shading.model == AR_ShadingModel::Phong;
-    const ShownIf shiny(isShiny);
+    const OnlyIf shiny(isShiny);
 
     io("name", s.name, Label("Shader Name"), NotCopied);
     io("entry", s.entry, ByHand);

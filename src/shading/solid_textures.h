@@ -224,8 +224,8 @@ void fields(Io& io, AR_SnowTexture& t) {
 struct AR_ProjectionTexture {
     static constexpr AR_TextureKind kind{
         .name = "Projection", .form = AR_TextureForm::Solid, .otherName = "sFile"};
-    static constexpr AR_Choice kTypes[] = {{1, "PLANAR"}, {2, "SPHERICAL"}, {3, "CYLINDRICAL"},
-                                           {4, "BALL"},   {5, "CUBIC"},     {6, "TRIPLANAR"},
+    static constexpr AR_Choice kTypes[] = {{1, "PLANAR"},     {2, "SPHERICAL"}, {3, "CYLINDRICAL"},
+                                           {4, "BALL"},       {5, "CUBIC"},     {6, "TRIPLANAR"},
                                            {7, "CONCENTRIC"}, {8, "CAMERA"}};
     int32_t type = 1;
     AR_TextureMap image;

@@ -160,18 +160,19 @@ struct AR_RampEntry {
     const float* data() const { return &position; }
 };
 
-inline constexpr AR_Choice kRampTypes[] = {
-    {0, "V RAMP"}, {1, "U RAMP"}, {2, "DIAGONAL"}, {3, "RADIAL"},     {4, "CIRCULAR"},
-    {5, "BOX"},    {6, "UV_RAMP"}, {9, "TARTAN"},  {8, "FOUR CORNER"}};
-inline constexpr AR_Choice kRampInterpolations[] = {{0, "NONE"},   {1, "LINEAR_RAMP"}, {2, "RAMP UP"},
-                                                    {3, "RAMP DOWN"}, {4, "SMOOTH"},   {5, "BUMP OUT"},
+inline constexpr AR_Choice kRampTypes[] = {{0, "V RAMP"},  {1, "U RAMP"},   {2, "DIAGONAL"},
+                                           {3, "RADIAL"},  {4, "CIRCULAR"}, {5, "BOX"},
+                                           {6, "UV_RAMP"}, {9, "TARTAN"},   {8, "FOUR CORNER"}};
+inline constexpr AR_Choice kRampInterpolations[] = {{0, "NONE"},      {1, "LINEAR_RAMP"}, {2, "RAMP UP"},
+                                                    {3, "RAMP DOWN"}, {4, "SMOOTH"},      {5, "BUMP OUT"},
                                                     {6, "BUMP IN"}};
 
 struct AR_RampTexture {
     static constexpr AR_TextureKind kind{.name = "Ramp", .form = AR_TextureForm::Surface};
     int32_t type = 0;
     int32_t interpolation = 1;
-    std::vector<AR_RampEntry> entries = {{0, {}, 0}, {0.5F, {255, 0, 0}, 1}, {1, {0, 0, 255}, 0}};  ///< sorted
+    std::vector<AR_RampEntry> entries = {
+        {0, {}, 0}, {0.5F, {255, 0, 0}, 1}, {1, {0, 0, 255}, 0}};  ///< sorted
     float uWave = 0;
     float vWave = 0;
     float noise = 0;
@@ -212,8 +213,7 @@ struct AR_CurvatureTexture {
     static constexpr AR_TextureKind kind{
         .name = "Curvature", .form = AR_TextureForm::Shape, .newName = "curvature"};
     static constexpr AR_Choice kScales[] = {{0, "LINEAR"}, {1, "LOG"}};
-    static constexpr AR_Choice kTypes[] = {
-        {0, "MEAN"}, {1, "GAUSSIAN"}, {2, "PRINC MIN"}, {3, "PRINC MAX"}};
+    static constexpr AR_Choice kTypes[] = {{0, "MEAN"}, {1, "GAUSSIAN"}, {2, "PRINC MIN"}, {3, "PRINC MAX"}};
     static constexpr AR_Choice kValues[] = {{0, "CURVATURE"}, {1, "RADIUS"}};
     float min = -10;
     float max = 10;
@@ -262,8 +262,7 @@ void fields(Io& io, AR_HighlightTexture& t) {
 
 /// Cuts an image by a mask, or by a colour in it.
 struct AR_StencilTexture {
-    static constexpr AR_TextureKind kind{
-        .name = "Stencil", .form = AR_TextureForm::Surface, .blur = 0.2F};
+    static constexpr AR_TextureKind kind{.name = "Stencil", .form = AR_TextureForm::Surface, .blur = 0.2F};
     AR_ColorMap image;
     AR_ScalarMap mask;
     float maskBlur = 0;

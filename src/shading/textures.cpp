@@ -59,16 +59,15 @@ struct KindsOf<AR_OneOfSeveral<Kinds...>> {
 };
 constexpr auto& kKinds = KindsOf<AR_TextureData>::rows;
 
-/// How large things begin in the user's scenes.
-double defaultScale() {
-    double scale = 1;
-    return tuiGetDouble(nullptr, "ma_default_scale_factor", &scale) && scale > 0 ? scale : 1;
-}
-
 }  // namespace
 
 const AR_TextureKind& AR_TextureInfo::kind() const {
     return *kKinds[data.kind()];
+}
+
+double Ir_default_scale_factor() {
+    double scale = 1;
+    return tuiGetDouble(nullptr, "ma_default_scale_factor", &scale) && scale > 0 ? scale : 1;
 }
 
 bool AR_TextureInfo::isInSpace() const {
@@ -90,7 +89,7 @@ AR_TextureInfo* Ir_CreateTexture(std::string_view kindName) {
     texture->vRepeat = kind->vRepeat;
     texture->blurMultiplier = kind->blur;
     texture->name = kind->newName;
-    for (double& scale : texture->placement.scale) scale *= defaultScale();
+    for (double& scale : texture->placement.scale) scale *= Ir_default_scale_factor();
     complete(*texture);
     return texture;
 }
@@ -154,9 +153,9 @@ void AR_VolumeTexture::complete() {
 }
 
 void AR_CurvatureTexture::complete() {
-    static constexpr AR_Color kColors[] = {{255, 0, 0},   {255, 100, 0}, {255, 200, 0}, {150, 255, 0},
-                                           {0, 255, 0},   {0, 255, 100}, {0, 255, 200}, {0, 140, 255},
-                                           {58, 0, 255},  {193, 0, 255}, {255, 0, 127}};
+    static constexpr AR_Color kColors[] = {{255, 0, 0},  {255, 100, 0}, {255, 200, 0}, {150, 255, 0},
+                                           {0, 255, 0},  {0, 255, 100}, {0, 255, 200}, {0, 140, 255},
+                                           {58, 0, 255}, {193, 0, 255}, {255, 0, 127}};
     makeRamp(ramp, 1, kColors);
 }
 

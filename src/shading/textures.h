@@ -9,7 +9,6 @@
 #include "shading/solid_textures.h"
 #include "shading/surface_textures.h"
 
-
 /// New kinds go to the end: files tell them by their places.
 using AR_TextureData =
     AR_OneOfSeveral<AR_BulgeTexture, AR_CheckerTexture, AR_ClothTexture, AR_CurvatureTexture, AR_FileTexture,
@@ -70,9 +69,9 @@ struct AR_TextureInfo {
 template <class Io>
 void fields(Io& io, AR_TextureInfo& t) {
     const AR_TextureForm form = t.kind().form;
-    const ShownIf onSurface(form == AR_TextureForm::Surface);
-    const ShownIf inSpace(t.isInSpace());
-    const ShownIf placed(form != AR_TextureForm::Shape);
+    const OnlyIf onSurface(form == AR_TextureForm::Surface);
+    const OnlyIf inSpace(t.isInSpace());
+    const OnlyIf placed(form != AR_TextureForm::Shape);
 
     io("name", t.name, NotCopied);
     io("entry", t.entry, ByHand);
@@ -126,6 +125,9 @@ const AR_TextureKind* Ir_texture_kind(std::string_view name);
 AR_TextureInfo* Ir_CreateTexture(std::string_view kindName);
 /// They look the same, and so does where they stand. Names don't count.
 bool Ir_compare_texture(const AR_TextureInfo* a, const AR_TextureInfo* b);
+
+/// How large new things are in the user's scenes.
+double Ir_default_scale_factor();
 
 // For the list of shaders: textures in space stand at a node of their own beside the scene's groups. The user moves it, and
 // only deleting the texture takes it away.

@@ -20,6 +20,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shading/assignment.h"
+#include "shading/environment.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/textures.h"
@@ -81,7 +82,7 @@ void checkEachNumber(IR_RenderInfoType kind, Record& record, const std::set<std:
                      const std::set<std::string_view>& notCompared, Copy copy, IsSame isSame) {
     IR_ShaderEntry entry = standInFor(kind, &record);
     int count = 0;
-    for (const AR_Parameter& parameter : Ir_parameters(&entry)) {
+    for (const AR_Parameter& parameter : Ir_parameters(&entry, true)) {
         const std::string_view name = parameter.about.name;
         for (int i = 0; i < parameter.type->numbers; ++i, ++count) {
             const std::unique_ptr<Record> original(copy(record));
@@ -116,10 +117,10 @@ TEST_F(Shaders, EachParameterIsCopiedAndCompared) {
 TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
     const std::set<std::string_view> notCompared = {"finiteSize", "crossOrient", "Rotate", "Scale", "Height"};
     for (const char* kind :
-         {"Ball",     "Bulge",  "Checker", "Chrome",   "Cloth",      "Cube",        "Curvature", "Directional",
-          "file",     "Fractal", "Geometric", "Granite", "Grid",     "Highlight",   "Leather",   "Mount",
-          "Mountain", "Noise",  "Projection", "sFile", "Ramp",       "sRock",       "Sky",       "Snow",
-          "Sphere",   "Stencil", "Volume", "Water",    "sCloud",     "sFractal",    "sMarble",   "sWood"}) {
+         {"Ball",     "Bulge",   "Checker",    "Chrome",  "Cloth",  "Cube",      "Curvature", "Directional",
+          "file",     "Fractal", "Geometric",  "Granite", "Grid",   "Highlight", "Leather",   "Mount",
+          "Mountain", "Noise",   "Projection", "sFile",   "Ramp",   "sRock",     "Sky",       "Snow",
+          "Sphere",   "Stencil", "Volume",     "Water",   "sCloud", "sFractal",  "sMarble",   "sWood"}) {
         SCOPED_TRACE(kind);
         const std::unique_ptr<AR_TextureInfo> texture(Ir_CreateTexture(kind));
         ASSERT_TRUE(texture);
@@ -131,18 +132,42 @@ TEST_F(Shaders, EachParameterOfATextureIsCopiedAndCompared) {
     EXPECT_FALSE(Ir_CreateTexture("bulge"));
 }
 
-/// Codes are how programs and files of animation know a parameter: no two of one record share one.
+TEST_F(Shaders, EachParameterOfAnEnvironmentIsCopiedAndCompared) {
+    AR_EnvironmentInfo environment;
+    checkEachNumber(
+        IR_RenderInfoType::Environment, environment, {}, {},
+        [](const AR_EnvironmentInfo& from) {
+            auto* copy = new AR_EnvironmentInfo;
+            qx::copyFields(from, *copy);
+            return copy;
+        },
+        [](const AR_EnvironmentInfo& a, const AR_EnvironmentInfo& b) {
+            return Ir_compare_environment(&a, &b, true);
+        });
+}
+
+/// Codes are how programs and animated scenes know a parameter: no two of one record share one.
 TEST_F(Shaders, CodesAreUnique) {
-    for (const AR_Choice& model : kShadingModels) {
-        AR_ShaderInfo shader;
-        shader.shading.model = static_cast<AR_ShadingModel>(model.value);
-        IR_ShaderEntry entry = standInFor(IR_RenderInfoType::Shader, &shader);
+    const auto check = [](IR_RenderInfoType kind, void* record) {
+        IR_ShaderEntry entry = standInFor(kind, record);
         std::set<int> codes;
-        for (const AR_Parameter& parameter : Ir_parameters(&entry)) {
+        for (const AR_Parameter& parameter : Ir_parameters(&entry, true)) {
             const int code = parameter.about.code, numbers = parameter.type->numbers;
-            for (int i = 0; code > 0 && i < (code > kLastNumberCode ? 1 : std::max(numbers, 1)); ++i)
+            for (int i = 0; code >= 0 && i < (code > kLastNumberCode ? 1 : std::max(numbers, 1)); ++i)
                 EXPECT_TRUE(codes.insert(code + i).second) << parameter.about.name;
         }
+    };
+    AR_ShaderInfo shader;
+    for (const AR_Choice& model : kShadingModels) {
+        shader.shading.model = static_cast<AR_ShadingModel>(model.value);
+        check(IR_RenderInfoType::Shader, &shader);
+    }
+    AR_EnvironmentInfo environment;
+    check(IR_RenderInfoType::Environment, &environment);
+    AR_TextureInfo texture;
+    for (int kind = 0; kind < AR_TextureData::kNumKinds; ++kind) {
+        texture.data.become(kind);
+        check(IR_RenderInfoType::Texture, &texture);
     }
 }
 

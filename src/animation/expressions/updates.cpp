@@ -216,6 +216,7 @@ void AX_connect() {
     MSG_connect_dag_pivot_modified(onChanged<Dag_node>);
     MSG_connect_dag_visible(onChanged<Dag_node, int>);
     MSG_connect_shader_modified(onChanged<IR_ShaderEntry, int>);
+    MSG_connect_light_modified(onChanged<AR_LightInfo>);
     MSG_connect_texture_modified(onChanged<IR_ShaderEntry>);
     MSG_connect_environment_shader_modified(onChanged<IR_ShaderEntry>);
 }

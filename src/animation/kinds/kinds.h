@@ -4,3 +4,4 @@
 
 extern const AI_Kind AI_nodes;
 extern const AI_Kind AI_shaderEntries;
+extern const AI_Kind AI_lights;
