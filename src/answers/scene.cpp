@@ -19,7 +19,7 @@ constinit const SceneAsks sceneAsks = {
     .freeRenderInfo = IR_deleteRenderInfo,
     .copyRenderInfo = IR_copyRenderInfo,
     .newRenderInfo = IR_newRenderInfo,
-    .renderInfoBelongsTo = [](AR_ObjectInfo* info, Dag_node* node) { info->node = node; },
+    .renderInfoBelongsTo = IR_set_render_owner,
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
     .dropRenderBitmaps = notBuilt,      // render/
     .showLightInShaderList = Ir_show_light,

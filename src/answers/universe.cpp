@@ -16,7 +16,7 @@ constinit const UniverseAsks universeAsks = {
                                   entry->kind == IR_RenderInfoType::SwitchShader;
             return isShader ? Ir_get_entry_name(entry) : nullptr;
         },
-    .seedReservedNames = notBuilt,  // shading/
+    .seedReservedNames = IR_seed_reserved_names,
     .isAnimated =
         [](int kind, const void* item) {
             return AI_anim_node({kind, const_cast<void*>(item)}) != nullptr;

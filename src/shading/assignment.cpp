@@ -4,6 +4,7 @@
 
 #include "application/undo.h"
 #include "events/events.h"
+#include "meshes/polyset.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/node.h"
@@ -12,6 +13,7 @@
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -29,6 +31,15 @@ void editLooks(const char* label, Dag_node* top, Edit edit) {
     }
 }
 
+/// Polygons with a shader of their own have none any more.
+void undress(AR_ObjectInfo& object) {
+    object.shaders.clear();
+    if (object.parts.empty()) return;
+    if (PS_Polyset* polyset = DAG_get_polyset(object.node))
+        for (int i = 0; i < polyset->numPolygons(); ++i) polyset->setPolygonLook(i, 0);
+    object.parts.clear();
+}
+
 void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* through = nullptr) {
     object.shaders.emplace_front(shader, through).object = &object;
 }
@@ -38,7 +49,7 @@ void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* t
 void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
     if (!shader) return;
     editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) {
-        object.shaders.clear();
+        undress(object);
         layer(object, shader);
         return true;
     });
@@ -47,7 +58,7 @@ void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
 void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
     if (!layered || layered->members.empty()) return;
     editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) {
-        object.shaders.clear();
+        undress(object);
         for (const AR_ShaderSlot& member : layered->members) layer(object, member.shader(), layered);
         return true;
     });
@@ -57,7 +68,7 @@ void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
     AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
     if (!shown) return;
     editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) {
-        object.shaders.clear();
+        undress(object);
         object.shaders.emplace_back(shown, nullptr, switched).object = &object;
         return true;
     });
@@ -71,6 +82,65 @@ void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader) {
         layer(object, shader);
         return true;
     });
+}
+
+// ---- Single polygons
+
+namespace {
+
+constexpr size_t kMostLooks = 64;
+
+bool wearsOnly(const AR_ObjectInfo& object, const AR_ShaderInfo* shader) {
+    return object.shaders.size() == 1 && object.shaders.front().shader() == shader;
+}
+
+/// Parts that no polygon goes by any more are dropped.
+void dropUnusedParts(PS_Polyset& polyset, AR_ObjectInfo& object) {
+    std::vector<int> numbers(object.parts.size() + 1);
+    for (int i = 0; i < polyset.numPolygons(); ++i) numbers[polyset.polygonLook(i)] = 1;
+    std::vector<std::unique_ptr<AR_ObjectInfo>> used;
+    for (size_t part = 1; part < numbers.size(); ++part) {
+        if (!numbers[part]) continue;
+        used.push_back(std::move(object.parts[part - 1]));
+        numbers[part] = static_cast<int>(used.size());
+    }
+    numbers[0] = 0;
+    for (int i = 0; i < polyset.numPolygons(); ++i)
+        polyset.setPolygonLook(i, numbers[polyset.polygonLook(i)]);
+    object.parts = std::move(used);
+}
+
+}  // namespace
+
+bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_ShaderInfo* shader) {
+    PS_Polyset* polyset = DAG_get_polyset(node);
+    if (!polyset || !shader) return false;
+    VO_undo_call_unsupported("Ir_assign_polygon_shader", false);
+    AR_ObjectInfo& object = *DAG_get_render_info(node, true);
+    const auto findPart = [&] {
+        return std::ranges::find_if(object.parts, [&](const auto& part) { return wearsOnly(*part, shader); });
+    };
+    if (findPart() == object.parts.end()) {
+        if (object.parts.size() + 1 >= kMostLooks) dropUnusedParts(*polyset, object);
+        if (object.parts.size() + 1 >= kMostLooks) {
+            api_error_printf("Maximum of %d shaders per polyset are allowed. Shader not assigned.",
+                             static_cast<int>(kMostLooks));
+            return false;
+        }
+        AR_ObjectInfo& part = *object.parts.emplace_back(IR_newRenderInfo(node));
+        part.shaders.front().show(shader);
+    }
+    const auto number = static_cast<int>(findPart() - object.parts.begin()) + 1;
+    for (const int polygon : polygons) polyset->setPolygonLook(polygon, number);
+    MSG_send_dag_modified_shade_assignment(node);
+    return true;
+}
+
+AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon) {
+    const PS_Polyset* polyset = DAG_get_polyset(node);
+    AR_ObjectInfo* object = polyset ? DAG_get_render_info(node, true) : nullptr;
+    const int look = object ? polyset->polygonLook(polygon) : 0;
+    return look > 0 && look <= std::ssize(object->parts) ? object->parts[look - 1].get() : object;
 }
 
 // ---- Wherever it is worn

@@ -1,7 +1,10 @@
 // Which shaders objects wear. Groups pass a shader on to all that lies below them. None of this can be undone.
 #pragma once
 
+#include <span>
+
 struct AR_LayeredShaderInfo;
+struct AR_ObjectInfo;
 struct AR_ShaderInfo;
 struct AR_SwitchShaderInfo;
 struct Dag_node;
@@ -14,6 +17,12 @@ void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered);
 void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched);
 /// On top of those that the node wears; nothing changes when it wears this one.
 void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader);
+
+/// These polygons of a polyset alone, by their numbers. False, with nothing changed, for other nodes and where the polyset
+/// would have more than 64 shaders.
+bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_ShaderInfo* shader);
+/// What a polygon wears.
+AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon);
 
 /// No object wears it any more, and it is no member of any other. Objects without another one wear the next member of the
 /// switch shader that it came through, or the default shader.

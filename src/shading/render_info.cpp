@@ -27,8 +27,14 @@ AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info) {
     copy->turned = info->turned;
     for (const AR_ShaderSlot& slot : info->shaders)
         copy->shaders.emplace_back(slot.shader(), slot.layered, slot.switched).object = copy;
+    for (const auto& part : info->parts) copy->parts.emplace_back(IR_copyRenderInfo(part.get()));
     return copy;
 }
 void IR_deleteRenderInfo(AR_ObjectInfo* info) {
     delete info;
+}
+
+void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node) {
+    info->node = node;
+    for (const auto& part : info->parts) part->node = node;
 }

@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 #include <list>
+#include <memory>
+#include <vector>
 
 struct AR_LayeredShaderInfo;
 struct AR_ObjectInfo;
@@ -39,9 +41,12 @@ struct AR_ObjectInfo {
     Dag_node* node = nullptr;
     int32_t turned = 0;                ///< the outer side is the one that the normals lead away from
     std::list<AR_ShaderSlot> shaders;  ///< from the layer on top down; never none
+    /// Of polygons with a shader of their own, which have the numbers of these, counted from 1.
+    std::vector<std::unique_ptr<AR_ObjectInfo>> parts;
 };
 
 /// Wears the default shader.
 AR_ObjectInfo* IR_newRenderInfo(Dag_node* node);
 AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info);
 void IR_deleteRenderInfo(AR_ObjectInfo* info);
+void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node);

@@ -1,5 +1,6 @@
 #include "shading/shader_entries.h"
 
+#include <set>
 #include <utility>
 
 #include "animation/channels.h"
@@ -331,6 +332,22 @@ void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {
 
 const char* Ir_get_entry_name(const IR_ShaderEntry* entry) {
     return entry && kindOf(entry).name ? kindOf(entry).name(entry->record)->c_str() : "";
+}
+
+void IR_seed_reserved_names(NameSpace* names) {
+    static const std::set<std::string> words = [] {
+        std::set<std::string> found;
+        AR_ShaderInfo shader;
+        IR_ShaderEntry standIn;
+        standIn.record = &shader;
+        for (const AR_Choice& model : kShadingModels) {
+            shader.shading.model = static_cast<AR_ShadingModel>(model.value);
+            for (const AR_Parameter& parameter : Ir_parameters(&standIn, true))
+                found.emplace(parameter.about.name);
+        }
+        return found;
+    }();
+    for (const std::string& word : words) Ar_Seed_Name_Space(names, word.c_str());
 }
 
 AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {

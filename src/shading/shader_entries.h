@@ -17,7 +17,7 @@ struct AR_SwitchShaderInfo;
 struct AR_TextureInfo;
 struct Hanger;
 struct IR_ShaderList;
-struct VO_Universe;
+struct NameSpace;
 
 enum class IR_RenderInfoType : int32_t {
     Shader = 1,
@@ -75,6 +75,8 @@ AR_ShaderInfo* Ir_get_default_shader();
 void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name);
 /// Empty for lights and for null.
 const char* Ir_get_entry_name(const IR_ShaderEntry* entry);
+/// Takes the keywords of shaders: in a scene's description nothing else can be called so.
+void IR_seed_reserved_names(NameSpace* names);
 /// The first shader of that name; textures aren't searched.
 AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name);
 

@@ -14,11 +14,14 @@
 #include "application/change.h"
 #include "base/undo.h"
 #include "events/events.h"
+#include "meshes/polyset.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/leaf_nodes.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "shading/assignment.h"
 #include "shading/environment.h"
 #include "shading/render_info.h"
@@ -314,6 +317,39 @@ TEST_F(Shaders, ColoursAreAnimated) {
 }
 
 // ---- Worn
+
+TEST_F(Shaders, PolygonsWearTheirOwn) {
+    auto* polyset = new PS_Polyset;
+    for (int i = 0; i < 3; ++i) polyset->newVertex(i, i * i, 0);
+    for (int i = 0; i < 70; ++i)
+        for (int corner = 0, polygon = polyset->newPolygon(); corner < 3; ++corner)
+            polyset->appendVertex(polygon, corner);
+    Dag_node* node = DAG_new_polyset(polyset);
+    DAG_insert_below(VO_getWorld(), node);
+    const auto wornBy = [](Dag_node* owner, int polygon) {
+        return Ir_polygon_render_info(owner, polygon)->shaders.front().shader();
+    };
+    AR_ShaderInfo* red = make();
+    ASSERT_TRUE(Ir_assign_polygon_shader(node, std::vector{3, 4}, red));
+    EXPECT_EQ(wornBy(node, 4), red);
+    EXPECT_EQ(wornBy(node, 5), Ir_get_default_shader());
+
+    Dag_node* copy = DAG_copy_node(node);
+    DAG_insert_below(VO_getWorld(), copy);
+    Ir_assign_shader_to_node(node, red);
+    EXPECT_EQ(wornBy(copy, 4), red);
+    EXPECT_EQ(wornBy(copy, 5), Ir_get_default_shader());
+    DAG_get_polyset(copy)->deletePolygons(std::vector{0});
+    EXPECT_EQ(wornBy(copy, 2), red) << "polygons keep it when others go";
+
+    // One polygon goes through more shaders than a polyset can have, then as many get one of their own.
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(Ir_assign_polygon_shader(node, std::vector{0}, make()));
+    int taken = 0;
+    for (int i = 1; i < 70; ++i) taken += Ir_assign_polygon_shader(node, std::vector{i}, make());
+    EXPECT_EQ(taken, 62);
+    Ir_delete_shader_entry(red->entry);
+    EXPECT_EQ(wornBy(copy, 2), Ir_get_default_shader());
+}
 
 TEST_F(Shaders, NobodyIsLeftWithADeletedShader) {
     Dag_node* group = Scene::make("group");
