@@ -1,10 +1,14 @@
 #include "shading/assignment.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "application/undo.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
+#include "picking/pick_lists.h"
+#include "scene/asks.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/node.h"
@@ -31,6 +35,11 @@ void editLooks(const char* label, Dag_node* top, Edit edit) {
     }
 }
 
+/// Nobody puts on what is being deleted.
+bool canBeWorn(const AR_ShaderInfo* shader) {
+    return shader && !(shader->entry && shader->entry->isGoing);
+}
+
 /// Polygons with a shader of their own have none any more.
 void undress(AR_ObjectInfo& object) {
     object.shaders.clear();
@@ -47,7 +56,7 @@ void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* t
 }  // namespace
 
 void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
-    if (!shader) return;
+    if (!canBeWorn(shader)) return;
     editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) {
         undress(object);
         layer(object, shader);
@@ -59,14 +68,16 @@ void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
     if (!layered || layered->members.empty()) return;
     editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) {
         undress(object);
-        for (const AR_ShaderSlot& member : layered->members) layer(object, member.shader(), layered);
+        for (const AR_ShaderSlot& member : layered->members)
+            if (canBeWorn(member.shader())) layer(object, member.shader(), layered);
+        if (object.shaders.empty()) layer(object, Ir_get_default_shader());
         return true;
     });
 }
 
 void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
     AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
-    if (!shown) return;
+    if (!canBeWorn(shown)) return;
     editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) {
         undress(object);
         object.shaders.emplace_back(shown, nullptr, switched).object = &object;
@@ -75,7 +86,7 @@ void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
 }
 
 void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader) {
-    if (!shader) return;
+    if (!canBeWorn(shader)) return;
     editLooks("Ir_layer_shader_on_node", node, [&](AR_ObjectInfo& object) {
         const auto worn = std::ranges::find(object.shaders, shader, &AR_ShaderSlot::shader);
         if (worn != object.shaders.end()) return false;
@@ -114,7 +125,7 @@ void dropUnusedParts(PS_Polyset& polyset, AR_ObjectInfo& object) {
 
 bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_ShaderInfo* shader) {
     PS_Polyset* polyset = DAG_get_polyset(node);
-    if (!polyset || !shader) return false;
+    if (!polyset || !canBeWorn(shader)) return false;
     VO_undo_call_unsupported("Ir_assign_polygon_shader", false);
     AR_ObjectInfo& object = *DAG_get_render_info(node, true);
     const auto findPart = [&] {
@@ -141,6 +152,55 @@ AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon) {
     AR_ObjectInfo* object = polyset ? DAG_get_render_info(node, true) : nullptr;
     const int look = object ? polyset->polygonLook(polygon) : 0;
     return look > 0 && look <= std::ssize(object->parts) ? object->parts[look - 1].get() : object;
+}
+
+// ---- What is picked
+
+namespace {
+
+/// The polygons whose corners are all picked, of each node with picked vertices.
+std::map<Dag_node*, std::vector<int>> pickedPolygons() {
+    std::map<Dag_node*, std::set<int>> vertices;
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
+        if (item->kind() == ITEM_MESH_VERTEX && DAG_get_polyset(item->owner()))
+            vertices[item->owner()].insert(static_cast<const PS_Vertex*>(item->object())->index);
+    std::map<Dag_node*, std::vector<int>> found;
+    for (const auto& [node, picked] : vertices) {
+        const PS_Polyset* polyset = DAG_get_polyset(node);
+        for (int i = 0; i < polyset->numPolygons(); ++i)
+            if (std::ranges::all_of(polyset->polygon(i), [&](int vertex) { return picked.contains(vertex); }))
+                found[node].push_back(i);
+    }
+    return found;
+}
+
+}  // namespace
+
+void Ir_assign_shader(AR_ShaderInfo* shader) {
+    const auto polygons = pickedPolygons();
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_shader_to_node(node, shader);
+    bool isRefused = false;
+    for (const auto& [node, numbers] : polygons) {
+        if (sceneAsks.hasHistory(node))
+            isRefused = true;
+        else
+            Ir_assign_polygon_shader(node, numbers, shader);
+    }
+    if (isRefused)
+        api_error_printf("Cannot assign per polygon shading to polysets with construction history.");
+}
+
+void Ir_assign_layeredshader(AR_LayeredShaderInfo* layered) {
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_layered_shader(node, layered);
+}
+
+void Ir_assign_switchshader(AR_SwitchShaderInfo* switched) {
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_switch_shader(node, switched);
+}
+
+void Ir_layer_shader_on_picked(AR_ShaderInfo* shader) {
+    if (!pickedPolygons().empty()) api_error_printf("Individual polygons cannot recieve layered shaders.");
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_layer_shader_on_node(node, shader);
 }
 
 // ---- Wherever it is worn

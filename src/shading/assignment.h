@@ -24,6 +24,13 @@ bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_
 /// What a polygon wears.
 AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon);
 
+// The same for all that is picked. Of a polyset whose vertices are picked, the polygons between them get the shader, unless
+// the polyset has construction history.
+void Ir_assign_shader(AR_ShaderInfo* shader);
+void Ir_assign_layeredshader(AR_LayeredShaderInfo* layered);
+void Ir_assign_switchshader(AR_SwitchShaderInfo* switched);
+void Ir_layer_shader_on_picked(AR_ShaderInfo* shader);
+
 /// No object wears it any more, and it is no member of any other. Objects without another one wear the next member of the
 /// switch shader that it came through, or the default shader.
 void Ir_detach_shader(AR_ShaderInfo* shader);

@@ -5,6 +5,7 @@
 #include "scene/edits.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
+#include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/textures.h"
 #include "universe/universe.h"
@@ -25,6 +26,8 @@ void Ir_copy_light_look(const AR_LightInfo* from, AR_LightInfo* to) {
 
 void Ir_free_light_look(AR_LightInfo* light) {
     Ir_unfile_light(light);
+    while (light->look && !light->look->objects.empty())
+        IR_unlink_object_light(light->look->objects.back(), light);
     qxHearthBase::undoForget(light->look);
     delete std::exchange(light->look, nullptr);
 }

@@ -1,6 +1,8 @@
 // Lights: what each adds to the record that the scene knows (scene/viewing/lights.h). A light's nodes hold it, and its entry in
 // the list of shaders comes and goes with them.
 #pragma once
+#include <vector>
+
 #include "scene/viewing/lights.h"
 #include "shading/emission.h"
 #include "shading/maps.h"
@@ -134,7 +136,8 @@ void fields(Io& io, AR_VolumeLight& v) {
 
 struct AR_LightLook {
     AR_LightInfo* light = nullptr;
-    IR_ShaderEntry* entry = nullptr;  ///< see Ir_get_shader_entry_for_light
+    IR_ShaderEntry* entry = nullptr;      ///< see Ir_get_shader_entry_for_light
+    std::vector<AR_ObjectInfo*> objects;  ///< linked to it: see IR_link_object_light
 
     AR_LightType type = AR_LightType::Point;
     bool isOn = true;
@@ -204,6 +207,7 @@ void fields(Io& io, AR_LightLook& l) {
 
     io("light", l.light, ByHand);
     io("entry", l.entry, ByHand);
+    io("objects", l.objects, ByHand);
 
     io("type", l.type, Label("Type"), OneOf(kLightTypes), Range(Point, Volume));
     io("light_emission", l.isOn, Code(40), Label("Light"), AnimatedAs("Light Emission"),

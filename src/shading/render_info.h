@@ -5,7 +5,10 @@
 #include <memory>
 #include <vector>
 
+#include "base/fields.h"
+
 struct AR_LayeredShaderInfo;
+struct AR_LightInfo;
 struct AR_ObjectInfo;
 struct AR_ShaderInfo;
 struct AR_SwitchShaderInfo;
@@ -37,16 +40,76 @@ class AR_ShaderSlot {
     AR_ShaderSlot* m_prevWearer = nullptr;
 };
 
+/// How finely the renderer divides a surface into triangles.
+struct AR_Subdivision {
+    bool adaptive = false;
+    int32_t adaptiveMin = 2;
+    int32_t adaptiveMax = 4;
+    float adaptiveThreshold = 0.96F;
+    int32_t uniformU = 3;
+    int32_t uniformV = 3;
+    float chordDeviation = 0.005F;
+    int32_t chordDivisions = 60;
+    bool useMaxChord = false;
+    float maxChordLength = 10;
+};
+template <class Io>
+void fields(Io& io, AR_Subdivision& s) {
+    io("adaptive", s.adaptive);
+    io("adaptive_min", s.adaptiveMin, AtLeast(1));
+    io("adaptive_max", s.adaptiveMax, AtLeast(1));
+    io("adaptive_threshold", s.adaptiveThreshold, Range(0, 1));
+    io("uniform_u", s.uniformU, AtLeast(1));
+    io("uniform_v", s.uniformV, AtLeast(1));
+    io("chord_deviation", s.chordDeviation);
+    io("chord_divisions", s.chordDivisions);
+    io("use_max_chord", s.useMaxChord);
+    io("max_chord_length", s.maxChordLength);
+}
+
+/// A light that shines on the object, and the object's place in that light's list.
+struct AR_LightLink {
+    AR_LightInfo* light;
+    size_t place;
+};
+
 struct AR_ObjectInfo {
-    Dag_node* node = nullptr;
-    int32_t turned = 0;                ///< the outer side is the one that the normals lead away from
+    Dag_node* node = nullptr;          ///< the first that shows it
     std::list<AR_ShaderSlot> shaders;  ///< from the layer on top down; never none
     /// Of polygons with a shader of their own, which have the numbers of these, counted from 1.
     std::vector<std::unique_ptr<AR_ObjectInfo>> parts;
-};
+    std::vector<AR_LightLink> lights;  ///< see IR_link_object_light
 
-/// Wears the default shader.
+    int32_t turned = 0;  ///< the outer side is the one that the normals lead away from
+    AR_Subdivision subdivision;
+    bool facesEye = true;  ///< what is seen from behind is rendered with its normals turned
+    // What programs set for other renderers. Nothing here goes by it.
+    bool otherFlags[2] = {true, false};
+    int32_t otherSettings[4] = {1, 1, 2, 1};
+
+    AR_ObjectInfo() = default;
+    AR_ObjectInfo(const AR_ObjectInfo&) = delete;
+    ~AR_ObjectInfo();
+};
+template <class Io>
+void fields(Io& io, AR_ObjectInfo& o) {
+    io("node", o.node, ByHand);
+    io("shaders", o.shaders, ByHand);
+    io("parts", o.parts, ByHand);
+    io("lights", o.lights, ByHand);
+    io("turned", o.turned);
+    io("subdivision", o.subdivision);
+    io("faces_eye", o.facesEye);
+    io("other_flags", o.otherFlags);
+    io("other_settings", o.otherSettings);
+}
+
+/// Subdivided as its degrees ask for. Wears the default shader.
 AR_ObjectInfo* IR_newRenderInfo(Dag_node* node);
 AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info);
 void IR_deleteRenderInfo(AR_ObjectInfo* info);
 void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node);
+
+// Lights that shine on some objects alone. Either end can go.
+void IR_link_object_light(AR_ObjectInfo* info, AR_LightInfo* light);
+void IR_unlink_object_light(AR_ObjectInfo* info, AR_LightInfo* light);

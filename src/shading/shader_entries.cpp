@@ -8,6 +8,7 @@
 #include "application/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "shading/assignment.h"
 #include "shading/combined_shaders.h"
@@ -174,6 +175,7 @@ void announceAdded(IR_ShaderEntry* entry) {
 /// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first.
 void removeEntry(IR_ShaderEntry* entry) {
     const EntryKind& kind = kindOf(entry);
+    entry->isGoing = true;
     kind.deleted(entry);
     api_notify_shader_deleted(entry);
     const bool isLight = entry->kind == IR_RenderInfoType::Light;
@@ -296,12 +298,54 @@ void Ir_unfile_texture(AR_TextureInfo* texture) {
     if (texture->entry) removeEntry(texture->entry);
 }
 
+namespace {
+
+/// Whoever hears of a deletion can't delete the same again, nor what the texture that goes belongs to.
+bool isGoing(const IR_ShaderEntry* entry) {
+    bool found = entry->isGoing;
+    for (const IR_ShaderEntry* member = entry->members; member; member = member->next)
+        found = found || isGoing(member);
+    return found;
+}
+
+/// The map that owns the texture lets go of it, and it takes its entry along.
+void deleteTexture(const IR_ShaderEntry* entry) {
+    IR_ShaderEntry* owner = entry->parent;
+    for (const AR_Parameter& parameter : Ir_parameters(owner, true))
+        if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
+            map->texture = {};
+            return Ir_announce_entry_modified(owner, parameter.about.code);
+        }
+}
+
+/// With the group that they stand in, if nothing else does.
+void deleteLightNodes(const AR_LightInfo* light) {
+    const DAG_LightNodes nodes = DAG_get_light_handles(light->node);
+    Dag_node* group = DAG_get_parent(light->node);
+    const auto isOfLight = [&](const Dag_node* node) {
+        return node == light->node || node == nodes.view || node == nodes.up;
+    };
+    bool isAlone = group != nullptr;
+    for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next)
+        isAlone = isAlone && isOfLight(child);
+    if (isAlone) return DAG_delete_node(group);
+    for (Dag_node* node : {nodes.view, nodes.up, light->node}) DAG_delete_node(node);
+}
+
+}  // namespace
+
 bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
     if (!entry || !entry->list || entry == entry->list->first || entry == defaultEntry(entry->list))
         return false;
-    VO_undo_call_unsupported("Ir_delete_shader_entry", false);
-    const EntryKind& kind = kindOf(entry);
+    if (isGoing(entry)) return false;
     void* record = entry->record;
+    if (entry->kind == IR_RenderInfoType::Light)
+        return deleteLightNodes(static_cast<AR_LightInfo*>(record)), true;
+    VO_undo_call_unsupported("Ir_delete_shader_entry", false);
+    if (entry->kind == IR_RenderInfoType::Texture) return deleteTexture(entry), true;
+
+    entry->isGoing = true;
+    const EntryKind& kind = kindOf(entry);
     if (entry->kind == IR_RenderInfoType::Shader) Ir_detach_shader(static_cast<AR_ShaderInfo*>(record));
     if (entry->kind == IR_RenderInfoType::LayeredShader)
         Ir_detach_layered_shader(static_cast<AR_LayeredShaderInfo*>(record));
@@ -310,6 +354,15 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
     removeEntry(entry);
     kind.free(record);
     return true;
+}
+
+IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture) {
+    const auto parameter = Ir_find_parameter(owner, keyword);
+    if (!parameter || !parameter->map() || !texture || texture->entry) return nullptr;
+    parameter->map()->texture = AR_OwnedTexture(texture);
+    IR_ShaderEntry* entry = Ir_new_shader_entry(texture, owner);
+    Ir_announce_entry_modified(owner, parameter->about.code);
+    return entry;
 }
 
 void Ir_delete_all_shaders() {

@@ -38,6 +38,7 @@ struct IR_ShaderEntry {
     IR_RenderInfoType kind = IR_RenderInfoType::Shader;
     void* record = nullptr;  ///< what the entry stands for
     Hanger* hangers = nullptr;
+    bool isGoing = false;  ///< its deletion is under way, and others hear of that
 };
 
 // ---- Filing and deleting
@@ -49,6 +50,8 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment);  ///< not 
 IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered);
 IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched);
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent);
+/// Puts a new texture in the place of that parameter's value, and files it. Null when it has no place for a texture.
+IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture);
 /// Takes the entry away; the texture stays with whoever owns it.
 void Ir_unfile_texture(AR_TextureInfo* texture);
 

@@ -11,6 +11,7 @@
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
+#include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
 
@@ -60,6 +61,10 @@ TEST_F(Lights, LeaveTheListWithTheirNodesAndComeBack) {
     undo();
     EXPECT_EQ(count(), 2);
     EXPECT_EQ(light->look->radius, 7);
+
+    Ir_delete_shader_entry(light->look->entry);
+    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(DAG_get_next(VO_getWorld()), copy) << "the group is gone";
 }
 
 TEST_F(Lights, HaveTheFieldsOfTheirKind) {
@@ -93,6 +98,22 @@ TEST_F(Lights, HaveTheFieldsOfTheirKind) {
     EXPECT_FALSE(AI_read(item, 6, value));
     light->look->type = AR_LightType::Spot;
     EXPECT_TRUE(AI_read(item, 6, value) && value == 2) << "kept meanwhile";
+}
+
+TEST_F(Lights, ShineOnLinkedObjects) {
+    AR_LightInfo *a = make_light(AR_LightType::Point, 0, 0, 0), *b = make_light(AR_LightType::Spot, 0, 0, 0);
+    const auto make = [] { return std::unique_ptr<AR_ObjectInfo>(IR_newRenderInfo(nullptr)); };
+    auto one = make(), two = make();
+    for (AR_ObjectInfo* each : {one.get(), two.get(), one.get()}) IR_link_object_light(each, a);
+    IR_link_object_light(one.get(), b);
+    const std::unique_ptr<AR_ObjectInfo> copy(IR_copyRenderInfo(one.get()));
+    EXPECT_EQ(a->look->objects.size(), 3U);
+    one.reset();
+    EXPECT_EQ(a->look->objects.size(), 2U);
+    DAG_delete_node(DAG_get_parent(a->node));
+    EXPECT_TRUE(two->lights.empty());
+    ASSERT_EQ(copy->lights.size(), 1U);
+    EXPECT_EQ(copy->lights[0].light, b);
 }
 
 TEST_F(Lights, ShowWhatMattersForTheirKind) {

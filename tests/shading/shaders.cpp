@@ -15,6 +15,7 @@
 #include "base/undo.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
+#include "picking/pick_lists.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/leaf_nodes.h"
@@ -53,10 +54,9 @@ class Shaders : public Scene {
             names += (names.empty() ? "" : " ") + slot.shader()->name;
         return names;
     }
-    static AR_TextureInfo* map(AR_TextureType& place, const char* kind, IR_ShaderEntry* owner) {
-        place.texture = AR_OwnedTexture(Ir_CreateTexture(kind));
-        Ir_new_shader_entry(place.texture.get(), owner);
-        return place.texture.get();
+    static AR_TextureInfo* map(IR_ShaderEntry* owner, const char* keyword, const char* kind) {
+        const IR_ShaderEntry* entry = Ir_map_texture(owner, keyword, Ir_CreateTexture(kind));
+        return entry ? static_cast<AR_TextureInfo*>(entry->record) : nullptr;
     }
 };
 
@@ -221,8 +221,8 @@ TEST_F(Shaders, EditsComeBackWithUndo) {
 
 TEST_F(Shaders, TexturesGoWithTheirShaderAndItsCopies) {
     AR_ShaderInfo* shader = make();
-    AR_TextureInfo* checker = map(shader->color, "Checker", shader->entry);
-    AR_TextureInfo* bulge = map(checker->gain, "Bulge", checker->entry);
+    AR_TextureInfo* checker = map(shader->entry, "color", "Checker");
+    AR_TextureInfo* bulge = map(checker->entry, "rgbmult", "Bulge");
     checker->uRepeat = 9;
 
     AR_ShaderInfo* copy = make(shader);
@@ -239,11 +239,14 @@ TEST_F(Shaders, TexturesGoWithTheirShaderAndItsCopies) {
     Ir_delete_shader_entry(copy->entry);
     EXPECT_FALSE(VO_lookupShaderName("Bulge#2"));
     EXPECT_TRUE(VO_lookupShaderName("Bulge"));
+    EXPECT_TRUE(Ir_delete_shader_entry(checker->entry));
+    EXPECT_FALSE(shader->color.texture);
+    EXPECT_FALSE(shader->entry->members);
 }
 
 TEST_F(Shaders, TexturesInSpaceStandAtANode) {
     AR_ShaderInfo* shader = make();
-    AR_TextureInfo* wood = map(shader->color, "sWood", shader->entry);
+    AR_TextureInfo* wood = map(shader->entry, "color", "sWood");
     ASSERT_EQ(DAG_get_texture(wood->node), wood);
     EXPECT_EQ(wood->node->name, "sWood_tform");
     DagTransform moved = DAG_transform_get(wood->node);
@@ -283,8 +286,8 @@ TEST_F(Shaders, CurvatureFindsItsPlaceOnTheRamp) {
 
 TEST_F(Shaders, AnotherModelKeepsWhatBothHave) {
     AR_ShaderInfo* shader = make();
-    map(shader->shading.specular, "Checker", shader->entry);
-    map(shader->shading.diffuse, "Bulge", shader->entry);
+    map(shader->entry, "specular", "Checker");
+    map(shader->entry, "diffuse", "Bulge");
     shader->shading.diffuse.value[3] = 0.4F;
     const AI_Item item{ITEM_SHADER_ENTRY, shader->entry};
     Aa_Channel* diffuse = Aa_channel_create(item, 27);
@@ -318,6 +321,38 @@ TEST_F(Shaders, ColoursAreAnimated) {
 
 // ---- Worn
 
+/// Anybody may edit in a message handler.
+TEST_F(Shaders, ListenersCantReviveWhatGoes) {
+    static AR_ShaderInfo* going;
+    going = make();
+    map(going->entry, "color", "Checker");
+    Dag_node* node = makeSurface();
+    Ir_assign_shader_to_node(node, going);
+    const auto onNode = [](int, Dag_node* changed) { Ir_assign_shader_to_node(changed, going); };
+    const auto onEntry = [](int, IR_ShaderEntry* entry) {
+        EXPECT_FALSE(Ir_delete_shader_entry(entry));
+        EXPECT_FALSE(Ir_delete_shader_entry(entry->parent));
+    };
+    MSG_connect_dag_modified_shade_assignment(onNode);
+    MSG_connect_shader_deleted(onEntry);
+    MSG_connect_texture_deleted(onEntry);
+    Ir_delete_shader_entry(going->entry);
+    MSG_disconnect_dag_modified_shade_assignment(onNode);
+    MSG_disconnect_shader_deleted(onEntry);
+    MSG_disconnect_texture_deleted(onEntry);
+    EXPECT_EQ(worn(node), "DefaultShader");
+}
+
+TEST_F(Shaders, SurfacesAreDividedAsTheirDegreesAskFor) {
+    const AR_Subdivision surface = DAG_get_render_info(makeSurface(), true)->subdivision;
+    EXPECT_TRUE(surface.adaptive);
+    EXPECT_EQ(surface.adaptiveMax, 4);
+    EXPECT_EQ(surface.uniformU, 4);
+    EXPECT_EQ(surface.uniformV, 2);
+    const std::unique_ptr<AR_ObjectInfo> none(IR_newRenderInfo(nullptr));
+    EXPECT_FALSE(none->subdivision.adaptive);
+}
+
 TEST_F(Shaders, PolygonsWearTheirOwn) {
     auto* polyset = new PS_Polyset;
     for (int i = 0; i < 3; ++i) polyset->newVertex(i, i * i, 0);
@@ -341,6 +376,14 @@ TEST_F(Shaders, PolygonsWearTheirOwn) {
     EXPECT_EQ(wornBy(copy, 5), Ir_get_default_shader());
     DAG_get_polyset(copy)->deletePolygons(std::vector{0});
     EXPECT_EQ(wornBy(copy, 2), red) << "polygons keep it when others go";
+
+    PK_clear_picks();
+    for (int i = 0; i < 3; ++i) PK_pick_item(ITEM_MESH_VERTEX, polyset->vertexRecord(i), node);
+    AR_ShaderInfo* blue = make();
+    Ir_assign_shader(blue);
+    EXPECT_EQ(wornBy(node, 69), blue) << "all its corners are picked";
+    PK_clear_picks();
+    Ir_assign_shader_to_node(node, red);
 
     // One polygon goes through more shaders than a polyset can have, then as many get one of their own.
     for (int i = 0; i < 100; ++i) EXPECT_TRUE(Ir_assign_polygon_shader(node, std::vector{0}, make()));
