@@ -238,6 +238,17 @@ void leave(AR_ShaderSlot* slot, AR_SwitchShaderInfo* staying) {
 
 }  // namespace
 
+/// The nodes that wear members of a layered or switch shader through it, each once.
+template <class Combined>
+static std::set<Dag_node*> wearersThrough(Combined* combined, Combined* AR_ShaderSlot::*through) {
+    std::set<Dag_node*> nodes;
+    for (const AR_ShaderSlot& member : combined->members)
+        for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->nextWearer())
+            if (slot->object && slot->object->node && slot->*through == combined)
+                nodes.insert(slot->object->node);
+    return nodes;
+}
+
 void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
@@ -272,6 +283,16 @@ void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
         if (slot->object || !(isMember(slot->layered) || isMember(slot->switched))) return slot->show(to);
         Ir_layered_remove_member(slot->layered, from) || Ir_switch_remove_member(slot->switched, from);
     });
+}
+
+void Ir_replace_layered_shader_everywhere(AR_LayeredShaderInfo* from, AR_LayeredShaderInfo* to) {
+    if (!from || !to || from == to) return;
+    for (Dag_node* node : wearersThrough(from, &AR_ShaderSlot::layered)) Ir_assign_layered_shader(node, to);
+}
+
+void Ir_replace_switch_shader_everywhere(AR_SwitchShaderInfo* from, AR_SwitchShaderInfo* to) {
+    if (!from || !to || from == to) return;
+    for (Dag_node* node : wearersThrough(from, &AR_ShaderSlot::switched)) Ir_assign_switch_shader(node, to);
 }
 
 // ---- Questions

@@ -40,5 +40,9 @@ void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched);
 /// Another one takes its place wherever it is worn, and among the members of layered and switch shaders.
 void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to);
 
+// What objects wear through the one they wear through the other.
+void Ir_replace_layered_shader_everywhere(AR_LayeredShaderInfo* from, AR_LayeredShaderInfo* to);
+void Ir_replace_switch_shader_everywhere(AR_SwitchShaderInfo* from, AR_SwitchShaderInfo* to);
+
 /// The same shaders in the same order.
 bool Ir_nodes_share_shaders(Dag_node* a, Dag_node* b);

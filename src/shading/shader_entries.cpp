@@ -292,6 +292,25 @@ AR_ShaderInfo* Ir_get_default_shader() {
     return static_cast<AR_ShaderInfo*>(defaultEntry(list)->record);
 }
 
+static void joinList(IR_ShaderEntry* entry, IR_ShaderList* list) {
+    entry->list = list;
+    if (std::string* name = kindOf(entry).name ? kindOf(entry).name(entry->record) : nullptr)
+        VO_makeUniqueShaderName(std::string(*name).c_str(), name);
+    for (IR_ShaderEntry* member = entry->members; member; member = member->next) joinList(member, list);
+}
+
+void Ir_move_shader_entry(IR_ShaderEntry* entry, VO_Universe& from) {
+    IR_ShaderList* list = currentList();
+    if (!entry || !list || entry->list == list || entry->parent) return;
+    VO_Universe* to = VO_getUniverse();
+    VO_setUniverse(&from);
+    unlink(entry);
+    VO_setUniverse(to);
+    joinList(entry, list);
+    link(entry, list->last);
+    kindOf(entry).added(entry);
+}
+
 // ---- Deleting
 
 void Ir_unfile_texture(AR_TextureInfo* texture) {

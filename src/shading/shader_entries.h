@@ -18,6 +18,7 @@ struct AR_TextureInfo;
 struct Hanger;
 struct IR_ShaderList;
 struct NameSpace;
+struct VO_Universe;
 
 enum class IR_RenderInfoType : int32_t {
     Shader = 1,
@@ -54,6 +55,9 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* par
 IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture);
 /// Takes the entry away; the texture stays with whoever owns it.
 void Ir_unfile_texture(AR_TextureInfo* texture);
+
+/// Takes the entry with its record out of another universe and files it in the current one, as if it were new.
+void Ir_move_shader_entry(IR_ShaderEntry* entry, VO_Universe& from);
 
 /// Some object wears it, or another one that plug-ins have connected to it.
 bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry);
