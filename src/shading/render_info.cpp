@@ -54,7 +54,11 @@ AR_ObjectInfo* IR_newRenderInfo(Dag_node* node) {
     auto* info = new AR_ObjectInfo;
     info->node = node;
     info->subdivision = subdivisionFor(node);
-    info->shaders.emplace_back(Ir_get_default_shader()).object = info;
+    const IR_ShaderEntry* picked = Ir_get_picked_shader();
+    const bool isShader = picked && picked->kind == IR_RenderInfoType::Shader;
+    info->shaders
+        .emplace_back(isShader ? static_cast<AR_ShaderInfo*>(picked->record) : Ir_get_default_shader())
+        .object = info;
     return info;
 }
 

@@ -10,6 +10,7 @@
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/leaf_nodes.h"
 #include "shading/assignment.h"
 #include "shading/combined_shaders.h"
 #include "shading/environment.h"
@@ -146,6 +147,8 @@ void unlink(IR_ShaderEntry* entry) {
 
 // ---- Coming and going
 
+IR_ShaderEntry* pickedShader = nullptr;
+
 /// Unlinked. The record has its name to itself from now on.
 template <class Record>
 IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry* parent,
@@ -185,6 +188,7 @@ void removeEntry(IR_ShaderEntry* entry) {
     while (entry->members) removeEntry(entry->members);
     if (entry->kind == IR_RenderInfoType::Texture)
         Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
+    if (entry == pickedShader) pickedShader = nullptr;
     unlink(entry);
     if (kind.name) VO_removeShaderName(kind.name(entry->record)->c_str());
     kind.entryIn(entry->record) = nullptr;
@@ -223,6 +227,7 @@ IR_ShaderList::~IR_ShaderList() {
                 Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
             if (!entry->parent) kindOf(entry).free(entry->record);
             free_hanger_list(entry->hangers);
+            if (entry == pickedShader) pickedShader = nullptr;
             delete std::exchange(entry, entry->next);
         }
     };
@@ -389,6 +394,21 @@ void Ir_delete_all_shaders() {
     for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
         if (each.shader() || each.layeredShader() || each.switchShader()) found.push_back(each.current());
     for (auto each = found.rbegin(); each != found.rend(); ++each) Ir_delete_shader_entry(*each);
+}
+
+void Ir_delete_texture_by_placement_node(Dag_node* node) {
+    const AR_TextureInfo* texture = DAG_get_texture(node);
+    if (!texture || !texture->entry) return;
+    IR_ShaderEntry* owner = texture->entry->parent;
+    const bool goesToo = owner->kind == IR_RenderInfoType::Shader && !Ir_shader_entry_is_used(owner);
+    if (!goesToo || !Ir_delete_shader_entry(owner)) Ir_delete_shader_entry(texture->entry);
+}
+
+IR_ShaderEntry* Ir_get_picked_shader() {
+    return pickedShader;
+}
+void Ir_set_picked_shader(IR_ShaderEntry* entry) {
+    pickedShader = entry;
 }
 
 // ---- Names and news

@@ -15,6 +15,7 @@ struct AR_LightInfo;
 struct AR_ShaderInfo;
 struct AR_SwitchShaderInfo;
 struct AR_TextureInfo;
+struct Dag_node;
 struct Hanger;
 struct IR_ShaderList;
 struct NameSpace;
@@ -75,6 +76,13 @@ void Ir_delete_all_shaders();
 
 /// Made when there is none yet. Without a universe it is one that belongs to nobody.
 AR_ShaderInfo* Ir_get_default_shader();
+
+/// The shader that new objects wear; null for the default shader. It is forgotten when it goes, and with its universe.
+IR_ShaderEntry* Ir_get_picked_shader();
+void Ir_set_picked_shader(IR_ShaderEntry* entry);
+
+/// What the user means by deleting the node that places a texture: the texture goes, and its shader if nobody wears that.
+void Ir_delete_texture_by_placement_node(Dag_node* node);
 
 // ---- Names
 

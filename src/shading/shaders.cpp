@@ -1,5 +1,6 @@
 #include "shading/shaders.h"
 
+#include <algorithm>
 #include <map>
 
 #include "animation/channels.h"
@@ -28,6 +29,15 @@ bool Ir_compare_shader_names(std::string_view a, std::string_view b, bool exact)
 
 bool Ir_compare_shader(const AR_ShaderInfo* a, const AR_ShaderInfo* b, bool exactNames) {
     return a && b && Ir_compare_shader_names(a->name, b->name, exactNames) && !qx::differingField(*a, *b);
+}
+
+void AR_Shading::setRoughness(double roughness) {
+    const bool isMirror = !(roughness > 0);
+    specularity = isMirror ? 0 : specularity == 0 ? 1 : specularity;
+    if (model == AR_ShadingModel::Phong)
+        shinyness = isMirror ? 20 : static_cast<int32_t>(std::min(1 / (3 * roughness * roughness), 1000.0));
+    else if (!isMirror)
+        eccentricity = static_cast<float>(std::min(2.2 * roughness, 0.999));
 }
 
 // ---- Another shading model

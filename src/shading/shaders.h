@@ -46,6 +46,9 @@ struct AR_Shading {
     int32_t shinyness = 20;
     AR_ScalarMap reflectivity{0.5F};
     AR_TextureMap reflection;
+
+    /// As other renderers have it: 0 is a mirror, 1 dull.
+    void setRoughness(double roughness);
 };
 
 template <class Io>

@@ -26,6 +26,7 @@
 #include "shading/assignment.h"
 #include "shading/environment.h"
 #include "shading/render_info.h"
+#include "shading/render_options.h"
 #include "shading/shader_entries.h"
 #include "shading/textures.h"
 #include "universe/universe.h"
@@ -320,6 +321,47 @@ TEST_F(Shaders, ColoursAreAnimated) {
 }
 
 // ---- Worn
+
+TEST_F(Shaders, NewObjectsWearThePickedShader) {
+    AR_ShaderInfo* shader = make();
+    Ir_set_picked_shader(shader->entry);
+    EXPECT_EQ(worn(makeSurface()), shader->name);
+    Ir_delete_shader_entry(shader->entry);
+    EXPECT_EQ(worn(makeSurface()), "DefaultShader");
+}
+
+TEST_F(Shaders, ATextureTakesAShaderAlongThatNobodyWears) {
+    AR_ShaderInfo *worn = make(), *idle = make();
+    Ir_assign_shader_to_node(makeSurface(), worn);
+    for (AR_ShaderInfo* shader : {worn, idle})
+        Ir_delete_texture_by_placement_node(map(shader->entry, "bump", "Snow")->node);
+    EXPECT_FALSE(worn->bump.texture);
+    EXPECT_EQ(VO_getShaderList()->next->next->record, worn);
+    EXPECT_FALSE(VO_getShaderList()->next->next->next) << "the other one is gone";
+}
+
+TEST_F(Shaders, RoughnessIsTranslated) {
+    AR_Shading shading;
+    shading.model = AR_ShadingModel::Phong;
+    for (const auto& [roughness, shinyness] : {std::pair(0.01, 1000), {0.5, 1}, {0.0, 20}}) {
+        shading.setRoughness(roughness);
+        EXPECT_EQ(shading.shinyness, shinyness);
+    }
+    EXPECT_EQ(shading.specularity, 0);
+}
+
+TEST_F(Shaders, RenderOptionsComeBack) {
+    Render_opt.keepsRatio = true;
+    Save_render_opt_table();
+    EXPECT_FLOAT_EQ(Render_opt.keptRatio, 1.3271605F);
+    {
+        const AR_OtherRenderOptions others(true);
+        EXPECT_FALSE(Render_opt.keepsRatio);
+        Render_opt.resolutionX = 1;
+    }
+    EXPECT_TRUE(Render_opt.keepsRatio && Render_opt.resolutionX == 645);
+    Render_opt = {};
+}
 
 /// Anybody may edit in a message handler.
 TEST_F(Shaders, ListenersCantReviveWhatGoes) {
