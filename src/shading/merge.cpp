@@ -82,7 +82,11 @@ void VO_mergeShaders(VO_Merge& merge) {
             if (same == to || entry->kind == IR_RenderInfoType::Light)
                 Ir_move_shader_entry(entry, merge.source);
             else
-                replace(entry, same->second);  // it goes with its universe
+                replace(entry, same->second);
         }
+    // The others go at once: the nodes of their textures would join the scene.
+    VO_setUniverse(&merge.source);
+    merge.source.shaders.reset();
+    VO_setUniverse(&merge.target);
     if (takesEnvironment) Ir_activate_environment_entry(coming[0]);
 }

@@ -117,8 +117,9 @@ IR_ShaderEntry*& lastBeside(IR_ShaderEntry* entry) {
     return entry->parent ? entry->parent->lastMember : entry->list->last;
 }
 
+/// Entries of lights that are out of the scene aren't; they have no list either.
 bool isLinked(IR_ShaderEntry* entry) {
-    return entry->prev || firstBeside(entry) == entry;
+    return entry->prev || ((entry->parent || entry->list) && firstBeside(entry) == entry);
 }
 
 /// The universe's pointer follows the first entry.
@@ -175,20 +176,25 @@ void announceAdded(IR_ShaderEntry* entry) {
     for (AR_TextureInfo* texture : unfiled) Ir_new_shader_entry(texture, entry);
 }
 
-/// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first.
-void removeEntry(IR_ShaderEntry* entry) {
-    const EntryKind& kind = kindOf(entry);
-    entry->isGoing = true;
-    kind.deleted(entry);
+/// Whoever holds on to the entry from outside the list, and what drives its parameters.
+void leaveOthers(IR_ShaderEntry* entry) {
     api_notify_shader_deleted(entry);
     const bool isLight = entry->kind == IR_RenderInfoType::Light;
     const AI_Item item = isLight ? AI_Item{ITEM_LIGHT, entry->record} : AI_Item{ITEM_SHADER_ENTRY, entry};
     AI_anim_node_delete_channels(item);
     AX_item_freed(item.record);
+    if (entry == pickedShader) pickedShader = nullptr;
+}
+
+/// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first.
+void removeEntry(IR_ShaderEntry* entry) {
+    const EntryKind& kind = kindOf(entry);
+    entry->isGoing = true;
+    if (isLinked(entry)) kind.deleted(entry);
+    leaveOthers(entry);
     while (entry->members) removeEntry(entry->members);
     if (entry->kind == IR_RenderInfoType::Texture)
         Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
-    if (entry == pickedShader) pickedShader = nullptr;
     unlink(entry);
     if (kind.name) VO_removeShaderName(kind.name(entry->record)->c_str());
     kind.entryIn(entry->record) = nullptr;
@@ -217,17 +223,17 @@ IR_ShaderEntry* defaultEntry(const IR_ShaderList* list) {
 
 }  // namespace
 
-/// The universe is going with all that held on to its entries, and with its names.
+/// The universe is going, or has given away what was worth keeping. Names go with it.
 IR_ShaderList::~IR_ShaderList() {
     const auto free = [](IR_ShaderEntry* entry, auto& freeMembers) -> void {
         while (entry) {
+            leaveOthers(entry);
             freeMembers(entry->members, freeMembers);
             kindOf(entry).entryIn(entry->record) = nullptr;
             if (entry->kind == IR_RenderInfoType::Texture)
                 Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
             if (!entry->parent) kindOf(entry).free(entry->record);
             free_hanger_list(entry->hangers);
-            if (entry == pickedShader) pickedShader = nullptr;
             delete std::exchange(entry, entry->next);
         }
     };
@@ -405,7 +411,8 @@ void Ir_delete_texture_by_placement_node(Dag_node* node) {
 }
 
 IR_ShaderEntry* Ir_get_picked_shader() {
-    return pickedShader;
+    const IR_ShaderEntry* first = VO_getShaderList();
+    return pickedShader && first && pickedShader->list == first->list ? pickedShader : nullptr;
 }
 void Ir_set_picked_shader(IR_ShaderEntry* entry) {
     pickedShader = entry;
@@ -465,11 +472,13 @@ void Ir_show_light(AR_LightInfo* light, bool show) {
     if (!show && entry && isLinked(entry)) {
         MSG_send_light_deleted(entry);
         unlink(entry);
+        entry->list = nullptr;
     }
     IR_ShaderList* list = show && !(entry && isLinked(entry)) ? currentList() : nullptr;
     if (!list) return;
     Ir_get_default_shader();  // keeps the second place
-    if (!entry) entry = new IR_ShaderEntry{.list = list, .kind = IR_RenderInfoType::Light, .record = light};
+    if (!entry) entry = new IR_ShaderEntry{.kind = IR_RenderInfoType::Light, .record = light};
+    entry->list = list;
     link(entry, list->last);
     announceAdded(entry);
 }

@@ -77,7 +77,7 @@ void Ir_delete_all_shaders();
 /// Made when there is none yet. Without a universe it is one that belongs to nobody.
 AR_ShaderInfo* Ir_get_default_shader();
 
-/// The shader that new objects wear; null for the default shader. It is forgotten when it goes, and with its universe.
+/// The shader that new objects wear; null for the default shader. It counts in its own universe.
 IR_ShaderEntry* Ir_get_picked_shader();
 void Ir_set_picked_shader(IR_ShaderEntry* entry);
 

@@ -13,6 +13,7 @@
 #include "scene/places/transform.h"
 #include "shading/render_info.h"
 #include "shading/shader_entries.h"
+#include "shading/textures.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -65,6 +66,17 @@ TEST_F(Lights, LeaveTheListWithTheirNodesAndComeBack) {
     Ir_delete_shader_entry(light->look->entry);
     EXPECT_EQ(count(), 1);
     EXPECT_EQ(DAG_get_next(VO_getWorld()), copy) << "the group is gone";
+}
+
+/// The history holds a light that has a texture, and goes with the scene.
+TEST_F(Lights, GoWithTheirSceneFromTheHistory) {
+    AR_LightInfo* light = make_light(AR_LightType::Point, 0, 0, 0);
+    EXPECT_TRUE(Ir_map_texture(light->look->entry, "glow_color", Ir_CreateTexture("Snow")));
+    edit([&] { DAG_delete_node(DAG_get_parent(light->node)); });
+    VO_freeUniverse(&m_universe, false);
+    EXPECT_FALSE(VO_getShaderList());
+    m_universe = VO_createUniverse_nostage();
+    VO_setUniverse(m_universe);
 }
 
 TEST_F(Lights, HaveTheFieldsOfTheirKind) {
