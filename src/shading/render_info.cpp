@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "nurbs/records.h"
+#include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
+#include "shading/combined_shaders.h"
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
@@ -75,6 +77,18 @@ AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info) {
 
 void IR_deleteRenderInfo(AR_ObjectInfo* info) {
     delete info;
+}
+
+AR_ObjectInfo* IR_getRenderInfo(Dag_node* node) {
+    while (Dag_node* child = DAG_get_first_child(node)) node = child;
+    return DAG_get_render_info(node, true);
+}
+
+const char* IR_getShaderName(const AR_ObjectInfo* info) {
+    const AR_ShaderSlot& top = info->shaders.front();
+    return top.layered    ? top.layered->name.c_str()
+           : top.switched ? top.switched->name.c_str()
+                          : top.shader()->name.c_str();
 }
 
 void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node) {

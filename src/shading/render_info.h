@@ -108,6 +108,11 @@ void fields(Io& io, AR_ObjectInfo& o) {
 AR_ObjectInfo* IR_newRenderInfo(Dag_node* node);
 AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info);
 void IR_deleteRenderInfo(AR_ObjectInfo* info);
+/// What renders the node, made when there is none yet; of a group, what renders the first thing in it. Null for what isn't
+/// rendered.
+AR_ObjectInfo* IR_getRenderInfo(Dag_node* node);
+/// Of the topmost shader, or of the layered or switch shader that it came through.
+const char* IR_getShaderName(const AR_ObjectInfo* info);
 void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node);
 
 // Lights that shine on some objects alone. Either end can go.

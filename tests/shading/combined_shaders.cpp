@@ -3,10 +3,15 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <set>
+
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "base/undo.h"
 #include "events/events.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "shading/assignment.h"
@@ -88,6 +93,72 @@ TEST_F(CombinedShaders, ADeletedShaderLeavesThemAll) {
     Ir_delete_shader_entry(choice->entry);
     EXPECT_EQ(worn(), "D");
     EXPECT_FALSE(Ir_shader_entry_is_used(shaders[0]->entry));
+}
+
+/// Whatever comes, goes and comes back with undo: what nodes wear and what others are made of is always in the list.
+TEST_F(CombinedShaders, EveryShaderThatIsWornIsInTheList) {
+    std::mt19937 random(7);
+    const auto below = [&](size_t count) { return random() % count; };
+    const auto pick = [&] {
+        std::vector<AR_ShaderInfo*> all;
+        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+            if (each.shader()) all.push_back(each.shader());
+        return all[below(all.size())];
+    };
+    std::vector<Dag_node*> nodes = {node};
+    for (int i = 0; i < 20; ++i) {
+        nodes.push_back(DAG_new_surface_node(newSurface()));
+        DAG_insert_below(VO_getWorld(), nodes.back());
+    }
+    AR_LayeredShaderInfo* layers = layered();
+    AR_SwitchShaderInfo* choice = switched();
+    for (int step = 0; step < 3000; ++step) {
+        Dag_node* any = nodes[below(nodes.size())];
+        switch (below(9)) {
+            case 0:
+                Ir_new_shader_entry(Ir_new_shader(pick()));
+                break;
+            case 1:
+                Ir_delete_shader_entry(pick()->entry);
+                break;
+            case 2:
+                Ir_assign_shader_to_node(any, pick());
+                break;
+            case 3:
+                Ir_layer_shader_on_node(any, pick());
+                break;
+            case 4:
+                below(2) ? Ir_assign_layered_shader(any, layers) : Ir_assign_switch_shader(any, choice);
+                break;
+            case 5:
+                below(2) ? Ir_add_shader_to_layeredshader(layers, pick())
+                         : Ir_add_shader_to_switchshader(choice, pick());
+                break;
+            case 6:
+                Ir_replace_shader_everywhere(pick(), pick());
+                break;
+            case 7:
+                if (!DAG_test_state(any, DAG_STATE_DELETED)) edit([&] { DAG_delete_node(any); });
+                break;
+            case 8:
+                if (qxUndo::getInstalledManager()->canUndo()) undo();
+                break;
+        }
+        std::set<const AR_ShaderInfo*> filed;
+        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+            if (each.shader()) filed.insert(each.shader());
+        const auto check = [&](const std::list<AR_ShaderSlot>& slots) {
+            for (const AR_ShaderSlot& slot : slots) ASSERT_TRUE(filed.contains(slot.shader())) << step;
+        };
+        check(layers->members);
+        check(choice->members);
+        ASSERT_EQ(choice->members.size(), choice->positions.size());
+        for (Dag_node* each : nodes) {
+            if (DAG_test_state(each, DAG_STATE_DELETED)) continue;
+            check(DAG_get_render_info(each, true)->shaders);
+            ASSERT_FALSE(DAG_get_render_info(each, true)->shaders.empty());
+        }
+    }
 }
 
 TEST_F(CombinedShaders, SwitchingMovesAMemberToTheEnd) {
