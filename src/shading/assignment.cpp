@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unordered_set>
 
 #include "application/undo.h"
+#include "base/signals.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
 #include "picking/pick_lists.h"
@@ -21,18 +23,26 @@
 
 namespace {
 
+/// Listeners may delete nodes that haven't been announced yet.
+void announce(const std::vector<Dag_node*>& nodes) {
+    std::unordered_set<const Dag_node*> gone;
+    qxRTB::SignalClient client;
+    MSG_signal_dag_destroyed().connect(&client, [&](int, Dag_node* node) { gone.insert(node); });
+    for (Dag_node* node : nodes)
+        if (!gone.contains(node)) MSG_send_dag_modified_shade_assignment(node);
+}
+
 /// Changes what each object at or below the node wears. The edit answers whether it changed anything.
 template <class Edit>
 void editLooks(const char* label, Dag_node* top, Edit edit) {
     if (!top) return;
     VO_undo_call_unsupported(label, false);
-    std::vector<Dag_node*> nodes;
-    for (DagWalker walk(top); walk.notAtEnd(); walk.next())
-        if (!DAG_get_first_child(walk.current())) nodes.push_back(walk.current());
-    for (Dag_node* node : nodes) {
-        AR_ObjectInfo* info = DAG_get_render_info(node, true);
-        if (info && edit(*info)) MSG_send_dag_modified_shade_assignment(node);
+    std::vector<Dag_node*> changed;
+    for (DagEachNodeOnceWalker walk(top); walk.notAtEnd(); walk.nextSkipInstances()) {
+        AR_ObjectInfo* info = DAG_get_render_info(walk.current(), true);
+        if (info && edit(*info)) changed.push_back(walk.current());
     }
+    announce(changed);
 }
 
 /// Nobody puts on what is being deleted.
@@ -220,7 +230,7 @@ void editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
         edit(slot);
     }
     for (AR_ShaderSlot* slot : members) edit(slot);
-    for (Dag_node* node : nodes) MSG_send_dag_modified_shade_assignment(node);
+    announce(nodes);
 }
 
 /// What stands in where an object has nothing else: the next member of a switch shader that stays, or the default shader.

@@ -1,6 +1,5 @@
 // Which shaders objects wear. Groups pass a shader on to all that lies below them. None of this can be undone.
 #pragma once
-
 #include <span>
 
 struct AR_LayeredShaderInfo;

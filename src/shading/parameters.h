@@ -1,7 +1,7 @@
 // Parameters: what users set on shaders, textures, lights and the environment. A parameter is a row with a label in the
 // list of its record (docs/fields.md):
 //
-//     io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), Range(0, 0.999), ShownIf(isBlinn));
+//     io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), Range(0, 0.999), OnlyIf(isBlinn));
 //
 // That row is all there is to write. Files, copies and comparisons walk the lists themselves. Programs, animation and
 // editors don't know the records and come through here.
@@ -89,6 +89,7 @@ struct StaysBehindType {
     constexpr void addTo(qx::Field& field) const { field.copied = false; }
 };
 inline constexpr StaysBehindType StaysBehind;
+
 /// The field has a row already, and this is another parameter that it serves as.
 struct SecondRowType {
     constexpr void addTo(qx::Field& field) const { field.stored = field.copied = field.compared = false; }

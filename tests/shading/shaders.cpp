@@ -322,6 +322,22 @@ TEST_F(Shaders, ColoursAreAnimated) {
 
 // ---- Worn
 
+TEST_F(Shaders, ListenersMayDeleteWhatWasChangedWithTheirs) {
+    Dag_node* group = Scene::make("group");
+    makeSurface(group);
+    makeSurface(group);
+    static int told;
+    told = 0;
+    const auto deleteAll = [](int, Dag_node* node) {
+        ++told;
+        DAG_delete_node(DAG_get_parent(node));
+    };
+    MSG_connect_dag_modified_shade_assignment(deleteAll);
+    Ir_assign_shader_to_node(group, make());
+    MSG_disconnect_dag_modified_shade_assignment(deleteAll);
+    EXPECT_EQ(told, 1);
+}
+
 TEST_F(Shaders, NewObjectsWearThePickedShader) {
     AR_ShaderInfo* shader = make();
     Ir_set_picked_shader(shader->entry);
