@@ -135,11 +135,11 @@ bool MO_cmd_is_installed(const MO_Command* command) {
 namespace {
 
 /// Brings a command into the scene or takes it out, and back. It frees what nobody can bring back any more.
-class CommandPresence final : public qxHearthBase::UndoCommand {
+class PresenceCommand final : public qxHearthBase::ModelCommand<PresenceCommand> {
  public:
-    CommandPresence(qxUndo::Group* group, const char* label, MO_Command* command, bool comes)
-        : UndoCommand(group, label), m_command(command->handle()), m_comes(comes) {}
-    ~CommandPresence() override {
+    PresenceCommand(qxUndo::Group* group, MO_Command* command, bool comes)
+        : ModelCommand(group), m_command(command->handle()), m_comes(comes) {}
+    ~PresenceCommand() override {
         const bool isGone = m_comes ? lastWasUndoIt() : lastWasDoIt();
         auto* command = static_cast<MO_Command*>(*m_command);
         if (!isGone || !command) return;
@@ -148,7 +148,6 @@ class CommandPresence final : public qxHearthBase::UndoCommand {
     }
     bool apply() override { return hasBeenDone() || !m_comes ? show(m_comes) : true; }
     bool undo() override { return show(!m_comes); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     bool show(bool there) {
@@ -178,10 +177,9 @@ bool MO_cmd_install(MO_Command* command) {
                      command->row.number);
         return false;
     }
-    VO_undo_call_supported("MO_cmd_install");
     putInList(command);
     command->object->declare();
-    qxHearthBase::runCommand<CommandPresence>("MO_cmd_install", command, true);
+    qxHearthBase::runCommand<PresenceCommand>(command, true);
     MSG_send_cmd_install(command);
     return true;
 }
@@ -189,8 +187,7 @@ bool MO_cmd_install(MO_Command* command) {
 void MO_cmd_delete(MO_Command* command) {
     if (!command || command->isDeleted) return;
     if (VO_undo_is_active()) return;  // the step did that itself, or the command wasn't part of it
-    VO_undo_call_supported("MO_cmd_delete");
-    qxHearthBase::runCommand<CommandPresence>("MO_cmd_delete", command, false);
+    qxHearthBase::runCommand<PresenceCommand>(command, false);
 }
 
 bool MO_cmd_uninstall(MO_Command* command) {

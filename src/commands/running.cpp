@@ -123,16 +123,12 @@ class Witness final : public Dependent {
     std::forward_list<DependenceLink> m_links;
 };
 
-class KnowledgeChange final : public qxHearthBase::UndoCommand {
+class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeCommand> {
  public:
-    KnowledgeChange(qxUndo::Group* group, const char* label, MO_Command& command, Knowledge before)
-        : UndoCommand(group, label),
-          m_command(command.handle()),
-          m_other(std::move(before)),
-          m_witness(m_other) {}
+    KnowledgeCommand(qxUndo::Group* group, MO_Command& command, Knowledge before)
+        : ModelCommand(group), m_command(command.handle()), m_other(std::move(before)), m_witness(m_other) {}
     bool apply() override { return !hasBeenDone() || exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     /// Something that was changed past the history makes the command run again. Where what it knew is gone, it keeps what it
@@ -185,8 +181,7 @@ class Recorder {
     }
     ~Recorder() {
         if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
-        auto change =
-            std::make_unique<KnowledgeChange>(m_group, "MO_Command", m_command, std::move(*m_before));
+        auto change = std::make_unique<KnowledgeCommand>(m_group, m_command, std::move(*m_before));
         change->redoIt();
         m_group->add(std::move(change), m_place);
     }

@@ -65,7 +65,7 @@ class Dependent {
  private:
     friend class Dependence;
     friend class DependenceLink;
-    friend class DependentStateChange;
+    friend class DependentStateCommand;
     struct Replays;
     using State = uint64_t Dependent::*;
     void setState(State state, uint64_t number);

@@ -253,14 +253,12 @@ bool Ir_shader_get_field(const IR_ShaderEntry* entry, int code, double& value) {
 
 namespace {
 
-class NumberChange final : public qxHearthBase::UndoCommand {
+class NumberChange final : public qxHearthBase::ModelCommand<NumberChange> {
  public:
-    NumberChange(qxUndo::Group* group, const char* label, IR_ShaderEntry* entry, const AR_Number& number,
-                 double value)
-        : UndoCommand(group, label), m_entry(this, entry), m_number(number), m_other(value) {}
+    NumberChange(qxUndo::Group* group, IR_ShaderEntry* entry, const AR_Number& number, double value)
+        : ModelCommand(group), m_entry(this, entry), m_number(number), m_other(value) {}
     bool apply() override { return swap(); }
     bool undo() override { return swap(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     bool swap() {
@@ -285,5 +283,5 @@ bool Ir_shader_set_field(IR_ShaderEntry* entry, int code, double& value) {
         return false;
     value = number->parameter.fit(value);
     return value == number->parameter.get(number->which) ||
-           qxHearthBase::runCommand<NumberChange>("change", entry, *number, value);
+           qxHearthBase::runCommand<NumberChange>(entry, *number, value);
 }
