@@ -25,6 +25,7 @@ namespace {
 
 /// Listeners may delete nodes that haven't been announced yet.
 void announce(const std::vector<Dag_node*>& nodes) {
+    if (nodes.size() == 1) return MSG_send_dag_modified_shade_assignment(nodes[0]);
     std::unordered_set<const Dag_node*> gone;
     qxRTB::SignalClient client;
     MSG_signal_dag_destroyed().connect(&client, [&](int, Dag_node* node) { gone.insert(node); });

@@ -1,6 +1,7 @@
 // Values that a texture can stand in for. The record that holds one owns the texture: copies get textures of their own, and
 // comparisons look into them.
 #pragma once
+#include <memory>
 #include <utility>
 
 #include "base/fields.h"
@@ -24,6 +25,15 @@ class AR_OwnedTexture {
     AR_TextureInfo* operator->() const { return m_texture; }
     explicit operator bool() const { return m_texture; }
     AR_TextureInfo* release() { return std::exchange(m_texture, nullptr); }
+
+    /// To or from a packet.
+    template <class Io>
+    requires requires { Io::isReading; }
+    void fields(Io& io) {
+        std::unique_ptr<AR_TextureInfo> texture(release());
+        io(texture);
+        m_texture = texture.release();
+    }
 
  private:
     AR_TextureInfo* m_texture = nullptr;

@@ -49,7 +49,34 @@ class AR_PluginShaderInfo {
 
     IR_ShaderEntry* entry = nullptr;  ///< of the record that it belongs to, once that is filed
 
+    /// To or from a packet. Connections lead to other records and aren't stored.
+    template <class Io>
+    requires requires { Io::isReading; }
+    void fields(Io& io) {
+        std::vector<Stored> all;
+        for (const AR_PluginShader& each : m_parameters)
+            all.push_back({each.name, each.flagA, each.flagB, {each.data.begin(), each.data.end()}});
+        io(all);
+        for (const Stored& each : all) {
+            AR_PluginShader& parameter = obtain(each.name);
+            parameter.flagA = each.flagA;
+            parameter.flagB = each.flagB;
+            parameter.data.assign(each.data.begin(), each.data.end());
+        }
+    }
+
  private:
+    struct Stored {
+        std::string name;
+        bool flagA = false, flagB = false;
+        std::vector<uint8_t> data;
+
+        template <class Io>
+        void fields(Io& io) {
+            io(name, flagA, flagB, data);
+        }
+    };
+
     std::list<AR_PluginShader> m_parameters;
 };
 
