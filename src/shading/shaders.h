@@ -37,7 +37,7 @@ inline constexpr AR_Choice kMaterialTags[] = {{16, "Line Chrome"},
 /// How light comes back from the surface. What several models have keeps its value when the model changes.
 struct AR_Shading {
     AR_ShadingModel model = AR_ShadingModel::Blinn;
-    AR_ScalarMap diffuse{1};
+    float diffuse = 1;
     float gloss = 0.8F;
     AR_ColorMap specular{0.15F, 0.1492549F, 0.14513725F};  ///< 0 to 1
     float specularity = 1;

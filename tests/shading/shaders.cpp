@@ -288,20 +288,22 @@ TEST_F(Shaders, CurvatureFindsItsPlaceOnTheRamp) {
 TEST_F(Shaders, AnotherModelKeepsWhatBothHave) {
     AR_ShaderInfo* shader = make();
     map(shader->entry, "specular", "Checker");
-    map(shader->entry, "diffuse", "Bulge");
-    shader->shading.diffuse.value[3] = 0.4F;
+    shader->shading.diffuse = 0.4F;
     const AI_Item item{ITEM_SHADER_ENTRY, shader->entry};
     Aa_Channel* diffuse = Aa_channel_create(item, 27);
     ASSERT_TRUE(diffuse);
     ASSERT_TRUE(Aa_channel_create(item, 32));  // the eccentricity, of this model alone
 
-    Ir_set_shading_model(shader, AR_ShadingModel::Lambert);
-    EXPECT_FLOAT_EQ(shader->shading.diffuse.value[3], 0.4F);
-    EXPECT_TRUE(shader->shading.diffuse.texture);
-    EXPECT_FALSE(shader->shading.specular.texture);
-    EXPECT_EQ(shader->entry->members, shader->entry->lastMember);
-    EXPECT_EQ(AI_find_channel_for_field(item, 18), diffuse);
+    Ir_set_shading_model(shader, AR_ShadingModel::Phong);
+    EXPECT_FLOAT_EQ(shader->shading.diffuse, 0.4F);
+    EXPECT_TRUE(shader->shading.specular.texture);
+    EXPECT_EQ(AI_find_channel_for_field(item, 20), diffuse);
     EXPECT_FALSE(AI_find_channel_for_field(item, 32));
+
+    Ir_set_shading_model(shader, AR_ShadingModel::Lambert);
+    EXPECT_FALSE(shader->shading.specular.texture);
+    EXPECT_FALSE(shader->entry->members);
+    EXPECT_EQ(AI_find_channel_for_field(item, 18), diffuse);
 }
 
 // ---- Animated
