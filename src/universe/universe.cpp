@@ -71,6 +71,7 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     if (freed->world) {
         VO_undo_call_unsupported("VO_freeUniverse");
         const qxHearthBase::Unrecorded unrecorded;
+        freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }
