@@ -4,9 +4,11 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/uv_remap.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/world_matrices.h"
@@ -101,4 +103,27 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
     bool areShown = !surfaces.empty();
     for (size_t i = 0; i < surfaces.size(); ++i) areShown &= show(outputs[i], surfaces[i].release(), name);
     return areShown;
+}
+
+bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                         std::vector<ZqOwned<zq_spline>> curves) {
+    std::vector<zq_spline*> parts;
+    for (const ZqOwned<zq_spline>& curve : curves)
+        if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
+            zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
+
+    while (outputs.size() > parts.size()) {
+        if (outputs.back()) command_fields::remove(outputs.back().value);
+        outputs.pop_back();
+    }
+    outputs.resize(parts.size());
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
+            DAG_replace_curve_on_surface_n(surface, DAG_count_curves_on_surface(standing), parts[i]);
+            continue;
+        }
+        outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
+        if (outputs[i]) outputs[i]->ownerKey = command();
+    }
+    return !parts.empty();
 }

@@ -150,6 +150,9 @@ class BaseCommand {
     /// One output for each; those that are too many go.
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
+    /// Curves in the parameters of the node's surface, as far as the node shows it. False without any.
+    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                std::vector<ZqOwned<zq_spline>> curves);
 
  private:
     friend struct MO_Command;

@@ -7,6 +7,8 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "events/events.h"
@@ -172,6 +174,77 @@ TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
         EXPECT_NEAR(std::hypot(up[0], up[1]), 1, 1e-9);
         EXPECT_NEAR(std::hypot(aside[1], aside[2] - 10), 1, 1e-9);
     }
+}
+
+TEST_F(SurfaceCommands, CurvesThrownOntoAPipeLieOnIt) {
+    Dag_node* const profile = line({{{2, 0, -5}}, {{2, 0, 5}}});
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(profile)};
+    Dag_node* const pipe = install(std::move(turned)).surfaces[0];
+    Dag_node* const above = line({{{-1, 9, -2}}, {{1, 9, 3}}});
+
+    const auto placeOf = [&](const MO_Curve_on_Surface* curve, double share) {
+        double uv[4];
+        zq_eval1_0(std::lerp(curve->spline->start(), curve->spline->end(), share), curve->spline, uv);
+        return at(pipe, uv[0], uv[1]);
+    };
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(above)};
+    thrown->surface = pipe;
+    std::copy_n(std::array<double, 3>{0, -1, 0}.begin(), 3, thrown->direction);
+    Project& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 2U) << "the near side and the far one";
+    for (const double share : {0.0, 0.3, 1.0}) {
+        const auto place = placeOf(project.results[0], share);
+        EXPECT_NEAR(std::hypot(place[0], place[1]), 2, 1e-6);
+        EXPECT_NEAR(place[2], 0.5 + 2.5 * place[0], 0.02);
+    }
+    EXPECT_NEAR(placeOf(project.results[0], 0)[0], -1, 0.02) << "it runs as the curve does";
+    lift(above, 1);
+    const auto lifted = placeOf(project.results[0], 0.5);
+    EXPECT_NEAR(lifted[2], 1.5 + 2.5 * lifted[0], 0.02);
+
+    auto dropped = std::make_unique<ProjectNormal>();
+    dropped->curves = {on(line({{{0, 5, 0}}, {{0, 5, 9}}}))};  // half of it hangs over the end
+    dropped->surface = pipe;
+    ProjectNormal& normal = install(std::move(dropped));
+    ASSERT_EQ(normal.results.size(), 1U);
+    EXPECT_NEAR(placeOf(normal.results[0], 0)[2], 0, 0.02);
+    EXPECT_NEAR(placeOf(normal.results[0], 1)[2], 5, 0.3);
+    EXPECT_NEAR(placeOf(normal.results[0], 0.5)[1], 2, 0.02);
+}
+
+TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
+    auto sheet = [&](double z) {
+        auto made = std::make_unique<Skin>();
+        made->sections = {on(line({{{-5, -5, z}}, {{5, -5, z}}})), on(line({{{-5, 5, z}}, {{5, 5, z}}}))};
+        made->options.isLinear = true;
+        return install(std::move(made)).surface.value;
+    };
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{4, 0, 0}}, {{0, 0, 4}}}))};
+    Dag_node* const cone = install(std::move(turned)).surfaces[0];
+    Dag_node* const flat = sheet(1);
+
+    auto made = std::make_unique<Intersect>();
+    made->first = cone;
+    made->target = flat;
+    made->isOnBoth = true;
+    Intersect& intersect = install(std::move(made));
+    const auto radius = [&] {
+        double uv[4], widest = 0;
+        for (const auto& curve : intersect.onTarget)
+            for (double share = 0; share <= 1; share += 0.01) {
+                zq_eval1_0(std::lerp(curve->spline->start(), curve->spline->end(), share), curve->spline, uv);
+                const auto place = at(flat, uv[0], uv[1]);
+                widest = std::max(widest, std::hypot(place[0], place[1]));
+            }
+        return widest;
+    };
+    EXPECT_NEAR(radius(), 3, 0.011);
+    EXPECT_EQ(intersect.onFirst.size(), intersect.onTarget.size());
+    lift(flat, 1);
+    EXPECT_NEAR(radius(), 2, 0.011);
 }
 
 }  // namespace
