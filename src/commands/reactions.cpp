@@ -134,7 +134,9 @@ void wakeAll() {
     if (Dependence* graph = VO_getDependence()) graph->wake();
 }
 
-[[maybe_unused]] const bool isListening = [] {
+}  // namespace
+
+void MO_cmd_listen() {
     MSG_connect_delete_all([](int, int) { MO_cmd_free_all(); });
     MSG_connect_dag_modified(onNodeMoved);
     MSG_connect_dag_modified_geometry(onGeometryChanged);
@@ -157,7 +159,4 @@ void wakeAll() {
     MSG_connect_layer_assign([](int, int) { wakeAll(); });
     MSG_connect_displayable_flag_modified([](int, VO_Displayable*, unsigned) { wakeAll(); });
     MSG_connect_update_pass([](int, int cycle) { MO_cmd_update(cycle); });
-    return true;
-}();
-
-}  // namespace
+}
