@@ -104,8 +104,11 @@ class BaseCommand {
     virtual void onGeometryModified(Dag_node* node) { onDagModified(node); }
     virtual void onCosModified(MO_Curve_on_Surface* curve) {}
     virtual void onDisplayableModified(VO_Displayable* displayable) {}
-    /// False: it can't go on with the surface untrimmed.
-    virtual bool onTrim(Dag_node* surface, int stage) { return true; }
+    /// False: it can't go on with the surface untrimmed. Only for kinds that don't run again then.
+    virtual bool onUntrimmed(Dag_node* surface, int stage) { return true; }
+    /// Whoever modifies a list of things asks what changes with this one: to be called with each such node.
+    virtual void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) {
+    }
     // True: it can do without
     virtual bool onDagDeleted(Dag_node* node) { return false; }
     virtual bool onCosDeleted(MO_Curve_on_Surface* curve) { return false; }

@@ -2,6 +2,7 @@
 
 #include "api/construction/program_data.h"
 #include "api/core/guards.h"
+#include "api/core/notify.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
@@ -66,6 +67,12 @@ void ProgramCommand::onInstanced(Dag_node* node, Dag_node* instance) {
     const std::unique_ptr<VoDagNode> from(VoFriend::constructDagNode(node));
     const std::unique_ptr<VoDagNode> to(VoFriend::constructDagNode(instance));
     if (from && to) m_program->instanceDag(from.get(), to.get());
+}
+void ProgramCommand::onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*),
+                                    void* data) {
+    const VoNotifyDagNode_UserFunc notifier(notify, data);
+    const std::unique_ptr<VoObject> object(VoFriend::constructVorelObject(itemKind, item, nullptr));
+    if (object) m_program->listModifiedDagNodes(&notifier, object.get());
 }
 
 // ---- To a file and back. Kinds of the library's own know from their fields what they read and make; programs' commands have
