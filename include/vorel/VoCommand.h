@@ -53,4 +53,7 @@ class VOREL_API VoCommand : public VoObject {
     /// What kind of surfaces it makes.
     VoSurfaceType surfaceType() const;
     VoStatusCode setSurfaceType(VoSurfaceType type);
+
+    /// Reports what commands do from now on, or stops that.
+    static VoStatusCode setDebug(bool on);
 };

@@ -38,7 +38,7 @@ struct MO_Command final : Dependent {
     bool isDeleted = false;     ///< it waits for an undo
     bool isFreed = false;       ///< only until nobody is at work with commands
     bool hasLostInput = false;  ///< while it ran, and for good
-    bool isUnchecked = false;   ///< kept after a read without being asked whether it is valid
+    bool isUnchecked = false;   ///< it has settings alone, for others to copy, and needn't be valid
 
     CommandList* list = nullptr;  ///< where it is installed
     size_t place = 0;
@@ -53,6 +53,8 @@ struct MO_Command final : Dependent {
 
 /// Of a scene, in the order in which they were installed.
 std::shared_ptr<CommandList> MO_new_command_list();
+/// A list with a command that has the same settings, and neither reads nor makes anything. Null for kinds without settings.
+std::shared_ptr<CommandList> MO_settings_alone(const MO_Command& command);
 
 // ---- Their life. A command belongs to whoever made it until it is installed, then to the scene. Null is ignored.
 

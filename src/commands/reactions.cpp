@@ -6,6 +6,7 @@
 #include "base/signals.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/trace.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "scene/flags.h"
@@ -21,13 +22,15 @@ using enum DependenceLink::Role;
 /// Calls `react` with each command that names the thing in that role. Others that depend on it are told to run again, when
 /// they read it. Anything may happen to commands meanwhile.
 template <class React>
-void eachCommand(const void* thing, DependenceLink::Role role, React react) {
+void eachCommand(const char* event, const void* thing, DependenceLink::Role role, React react) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     const CommandsInUse inUse;
     for (Dependent* dependent : graph->linkedWith(thing, role)) {
         auto* command = dynamic_cast<MO_Command*>(dependent);
-        if (command && !command->isDeleted && !command->isFreed) react(*command);
+        if (!command || command->isDeleted || command->isFreed) continue;
+        MO_cmd_trace(*command, event);
+        react(*command);
     }
 }
 
@@ -46,12 +49,14 @@ void touchAll(const void* thing) {
 
 void onNodeMoved(int, Dag_node* node, bool) {
     touchAll(node);
-    eachCommand(node, Reads, [=](MO_Command& command) { command.object->onDagModified(node); });
+    eachCommand("Dag modified", node, Reads,
+                [=](MO_Command& command) { command.object->onDagModified(node); });
 }
 
 void onGeometryChanged(int, Dag_node* node) {
     touchAll(node);
-    eachCommand(node, Reads, [=](MO_Command& command) { command.object->onGeometryModified(node); });
+    eachCommand("Dag modified geometry", node, Reads,
+                [=](MO_Command& command) { command.object->onGeometryModified(node); });
 }
 void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
     onGeometryChanged(code, node);
@@ -59,7 +64,8 @@ void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
 
 void onCurveChanged(int, MO_Curve_on_Surface* curve) {
     touchAll(curve);
-    eachCommand(curve, Reads, [=](MO_Command& command) { command.object->onCosModified(curve); });
+    eachCommand("CoS modified", curve, Reads,
+                [=](MO_Command& command) { command.object->onCosModified(curve); });
 }
 
 void runAgain(MO_Command& command, Dag_node* changed) {
@@ -69,13 +75,13 @@ void runAgain(MO_Command& command, Dag_node* changed) {
 }
 
 /// Kinds that ask for it run when this happens to a node that they read.
-void onRead(Dag_node* node, uint32_t trait) {
-    eachCommand(node, Reads, [=](MO_Command& command) {
+void onRead(const char* event, Dag_node* node, uint32_t trait) {
+    eachCommand(event, node, Reads, [=](MO_Command& command) {
         if (command.row.traits & trait) runAgain(command, node);
     });
 }
 void onOppositeModified(int, Dag_node* node) {
-    onRead(node, kFollowsOpposite);
+    onRead("dag modified opposite", node, kFollowsOpposite);
 }
 
 template <class IsMeant>
@@ -85,7 +91,7 @@ bool anyEntry(const MO_CmdReference* list, IsMeant isMeant) {
 }
 
 void onTessellationDeleted(int, Dag_node* node) {
-    eachCommand(node, Reads, [=](MO_Command& command) {
+    eachCommand("tessellation deleted", node, Reads, [=](MO_Command& command) {
         if (anyEntry(command.constructors,
                      [=](const auto& entry) { return entry.node == node && entry.needsTessellation; }))
             runAgain(command, node);
@@ -94,7 +100,7 @@ void onTessellationDeleted(int, Dag_node* node) {
 
 void onDisplayableModified(int, VO_Displayable* displayable) {
     touchAll(displayable);
-    eachCommand(displayable, Reads,
+    eachCommand("Disp modified", displayable, Reads,
                 [=](MO_Command& command) { command.object->onDisplayableModified(displayable); });
 }
 
@@ -106,7 +112,7 @@ bool names(const MO_CmdReference* list, const Dag_node* node) {
 /// For those that read the whole scene.
 void onWorldModified() {
     Dag_node* world = VO_getWorld();
-    eachCommand(world, Reads, [=](MO_Command& command) {
+    eachCommand("World modified", world, Reads, [=](MO_Command& command) {
         if (!names(command.constructors, world) || command.isActing()) return;
         command.touch();
         command.object->onDagModified(world);
@@ -150,7 +156,7 @@ void onReplacementComing(int, Dag_node* node, int) {
 
 void onReplaced(int code, Dag_node* node) {
     if (const auto known = rangesBefore.extract(node))
-        eachCommand(node, Reads, [&](MO_Command& command) {
+        eachCommand("Dag replace geometry", node, Reads, [&](MO_Command& command) {
             moveContacts(command, node,
                          [&](MoContact& contact) { return contact.followRange(known.mapped()), true; });
         });
@@ -173,15 +179,15 @@ void onTrimmed(int, Dag_node* surface, int) {
         const bool ends = command->row.traits & kEndsWhenResultIsTrimmed || hasLostPlace(*command, surface);
         if (ends && !command->isFreed && !command->isActing()) MO_cmd_delete(command);
     }
-    eachCommand(surface, Reads, [=](MO_Command& command) {
+    eachCommand("Trim", surface, Reads, [=](MO_Command& command) {
         if (hasLostPlace(command, surface) && !command.isActing()) MO_cmd_delete(&command);
     });
-    onRead(surface, kRunsWhenTrimmed);
+    onRead("Dag modified geometry (trim)", surface, kRunsWhenTrimmed);
 }
 
 /// The edges are about to go: commands go on with what lies along them. A mild change asks nobody whether that will do.
 void untrim(Dag_node* surface, int stage, bool isMild) {
-    eachCommand(surface, Reads, [=](MO_Command& command) {
+    eachCommand("Untrim", surface, Reads, [=](MO_Command& command) {
         if (command.isActing()) return;
         const auto leaveEdge = [](MoContact& contact) {
             return contact.contact().type != MO_CmdContact::TrimEdge || contact.leaveTrimEdge();
@@ -219,7 +225,7 @@ void onInstanced(int, Dag_node* node, Dag_node* instance) {
         return things;
     };
     for (const DependenceLink::Role role : {Reads, Makes})
-        eachCommand(node, role, [&](MO_Command& command) {
+        eachCommand("Dag instanced", node, role, [&](MO_Command& command) {
             const auto constructors = passed(command.constructors), targets = passed(command.targets);
             MO_cmd_clear_references(&command);
             MO_cmd_set_references(&command, constructors, targets);
@@ -234,7 +240,7 @@ void onGroupChanging(int, Dag_node* node, bool, bool outermost) {
     if (!outermost || !group) return;
     if (DAG_get_left_symmetric(group) || DAG_get_right_symmetric(group)) group = DAG_get_parent(group);
     for (const DependenceLink::Role role : {Reads, Makes})
-        eachCommand(node, role, [=](MO_Command& command) {
+        eachCommand("Dag group modified", node, role, [=](MO_Command& command) {
             const MO_CmdReference* list = role == Reads ? command.constructors : command.targets;
             if (names(list, node) && names(list, group)) MO_cmd_delete(&command);
         });
@@ -246,9 +252,9 @@ void onGroupChanged(int code, Dag_node* node, bool keepsWorldPosition) {
 // ---- Ends of what they read or make
 
 template <class Keeps>
-void endWithout(const void* thing, Keeps keeps) {
+void endWithout(const char* event, const void* thing, Keeps keeps) {
     for (const DependenceLink::Role role : {Reads, Makes})
-        eachCommand(thing, role, [&](MO_Command& command) {
+        eachCommand(event, thing, role, [&](MO_Command& command) {
             if (command.isActing()) return;  // it sees to that itself when it has run
             if (!keeps(*command.object)) MO_cmd_delete(&command);
         });
@@ -287,7 +293,7 @@ void endUnrecorded(const void* record, Keeps keeps) {
 }
 
 void onNodeDeleted(int, Dag_node* node) {
-    endWithout(node, [=](BaseCommand& object) { return object.onDagDeleted(node); });
+    endWithout("dag deleted", node, [=](BaseCommand& object) { return object.onDagDeleted(node); });
 }
 /// Its readers couldn't run without it.
 void onNodeBack(int, Dag_node* node) {
@@ -302,7 +308,7 @@ void onCurveDestroyed(int, MO_Curve_on_Surface* curve) {
     endForGood(curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
 }
 void onCurveDeleted(int, MO_Curve_on_Surface* curve) {
-    endWithout(curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
+    endWithout("cos deleted", curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
 }
 void onDisplayableDeleted(int, VO_Displayable* displayable) {
     endUnrecorded(displayable, [=](BaseCommand& object) { return object.onDisplayableDeleted(displayable); });

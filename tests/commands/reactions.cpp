@@ -1,8 +1,12 @@
 // What commands do when something other than a plain change happens to what they read.
+#include <gmock/gmock.h>
+
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "base/report.h"
 #include "commands/history.h"
 #include "commands/playback.h"
+#include "commands/trace.h"
 #include "events/events.h"
 #include "kinds.h"
 #include "scene/copies/instances.h"
@@ -132,6 +136,21 @@ TEST_F(Reactions, PlaybackLeavesOffWhatItsOptionsSay) {
         move(a, 0);
     }
     MO_performance = before;
+}
+
+TEST_F(Reactions, AreReportedOnRequest) {
+    qx::ReportCapture report;
+    Dag_node* a = curve();
+    MO_Command* push = newPush(a).command();
+    EXPECT_EQ(report.text(), "");
+    MO_cmd_set_trace(true);
+    MO_cmd_execute(push);
+    MSG_send_dag_modified(a);
+    MO_cmd_print_all("> ");
+    MO_cmd_set_trace(false);
+    for (const char* line : {": Command 'Push' <-- 'Execute'\n", ": Command 'Push' <-- 'Dag modified'\n",
+                             "> Command: Push  flags: MO_CMD_FLAG_PENDING_UPDATE \n> Constructors\n"})
+        EXPECT_THAT(report.text(), testing::HasSubstr(line));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "api/construction/program_command.h"
 #include "api/core/guards.h"
+#include "commands/trace.h"
 #include "vorel/VoUserCommand.h"
 
 // ---- Kinds of programs' own
@@ -124,5 +125,10 @@ VoStatusCode VoCommand::setSurfaceType(VoSurfaceType type) {
     if (!command) return kInvalidWrapper;
     if (type != kNurbs && type != kPolyset) return kInvalidArgument;
     command->surfaces = type == kPolyset ? CommandSurfaces::Polygons : CommandSurfaces::AsBuilt;
+    return kSuccess;
+}
+
+VoStatusCode VoCommand::setDebug(bool on) {
+    MO_cmd_set_trace(on);
     return kSuccess;
 }

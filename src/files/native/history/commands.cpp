@@ -2,6 +2,7 @@
 #include "commands/commands.h"
 
 #include "files/native/interfaces.h"
+#include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "universe/universe.h"
 
@@ -31,6 +32,7 @@ void readCommand(hpfReadInterface& read) {
     if (!command) return read.io.invalidPacket();
     settings(read.io, *command);
     command->object->read(read.io);
+    command->isUnchecked = read.file.header.getKind() == kPresetFile;
     if (!MO_cmd_install(command)) MO_cmd_free(&command);
 }
 const hpfPacketKind commands("qx.ht.command", readCommand);
