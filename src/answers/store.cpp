@@ -11,6 +11,7 @@ void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
@@ -41,7 +42,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::HardwareRendering, notBuilt},
     {hpfStep::Clouds, notBuilt},
     {hpfStep::Sets, hpfStoreSets},
-    {hpfStep::Animation, notBuilt},
+    {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, notBuilt},
     {hpfStep::Hangers, hpfStoreSceneHangers},
     {hpfStep::Universe, hpfStoreUniverse},
