@@ -1,6 +1,7 @@
 // The commands of a scene: how they come, run and go. A command is a record (MO_Command) that carries an object of its kind
 // (BaseCommand, see command.h). While it is installed it follows what it reads.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -100,6 +101,8 @@ MO_Command* MO_cmd_current();
 
 /// Another thing takes the place of an input. False when there is no such input, or it can't be that.
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
+/// The surface's parameters had another range before, or ran the other way: what reads lines of them keeps its places.
+void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before);
 /// Between commands of one kind. False when there is nothing to take over.
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
 

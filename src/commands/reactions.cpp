@@ -155,11 +155,7 @@ void onReplacementComing(int, Dag_node* node, int) {
 }
 
 void onReplaced(int code, Dag_node* node) {
-    if (const auto known = rangesBefore.extract(node))
-        eachCommand("Dag replace geometry", node, Reads, [&](MO_Command& command) {
-            moveContacts(command, node,
-                         [&](MoContact& contact) { return contact.followRange(known.mapped()), true; });
-        });
+    if (const auto known = rangesBefore.extract(node)) MO_cmd_follow_range(node, known.mapped());
     onGeometryChanged(code, node);
 }
 
@@ -334,6 +330,12 @@ void wakeAll() {
 }
 
 }  // namespace
+
+void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before) {
+    eachCommand("Dag replace geometry", surface, Reads, [&](MO_Command& command) {
+        moveContacts(command, surface, [&](MoContact& contact) { return contact.followRange(before), true; });
+    });
+}
 
 void MO_cmd_listen() {
     MSG_connect_delete_all([](int, int) { MO_cmd_free_all(); });

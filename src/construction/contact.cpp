@@ -419,11 +419,13 @@ bool MoContact::followRange(const std::array<double, 4>& before) {
         return std::lerp(range[0], range[1], (t - start) / (end - start));
     };
     const MO_CmdContact last = m_contact;
+    const double from = moved(last.min, across, domain->across(last.type));
+    const double to = moved(last.max, across, domain->across(last.type));
     m_contact.value = moved(last.value, along, domain->along(last.type));
-    m_contact.min = moved(last.min, across, domain->across(last.type));
-    m_contact.max = moved(last.max, across, domain->across(last.type));
+    m_contact.min = std::min(from, to), m_contact.max = std::max(from, to);
+    if (from > to) m_reversed = !m_reversed;
     clearCurves();
-    return m_contact != last;
+    return m_contact != last || from > to;
 }
 
 bool MoContact::isBoundary() const {

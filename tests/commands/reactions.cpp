@@ -91,6 +91,17 @@ TEST_F(Reactions, ContactsKeepTheirShareOfTheParameters) {
     EXPECT_EQ(half.contact->contact().value, 1);
 }
 
+TEST_F(Reactions, ContactsFollowParametersThatAreTurnedRound) {
+    Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+    const Trace& line = trace(surface, 1);
+    MO_cmd_follow_range(surface, {4, 0, 0, 1});
+    EXPECT_EQ(line.contact->contact().value, 3);
+    EXPECT_FALSE(line.contact->isReversed());
+    MO_cmd_follow_range(surface, {0, 1, 4, 0});
+    EXPECT_EQ(line.contact->contact().value, 3);
+    EXPECT_TRUE(line.contact->isReversed()) << "it runs as it did";
+}
+
 TEST_F(Reactions, TrimsRunWhoeverAsksForThat) {
     Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
     const Trace& asks = trace(surface, 2);
