@@ -126,6 +126,7 @@ void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* da
 
 // ---- Geometry that takes the place of other geometry: contacts keep their share of the parameters
 
+/// Of surfaces that are being replaced.
 std::unordered_map<const Dag_node*, std::array<double, 4>> rangesBefore;
 
 bool isOn(const MO_CmdReference& entry, const Dag_node* node) {
@@ -371,5 +372,6 @@ void MO_cmd_listen() {
     MSG_connect_layer_visibility_modified([](int, int) { wakeAll(); });
     MSG_connect_layer_assign([](int, int) { wakeAll(); });
     MSG_connect_displayable_flag_modified([](int, VO_Displayable*, unsigned) { wakeAll(); });
+    MSG_connect_update([](int, int) { rangesBefore.clear(); });
     MSG_connect_update_pass([](int, int cycle) { MO_cmd_update(cycle); });
 }

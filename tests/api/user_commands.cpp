@@ -1,6 +1,7 @@
 // Commands of programs' own follow what they read, as the library's do.
 #include <filesystem>
 #include <optional>
+#include <random>
 #include <set>
 
 #include "base/files.h"
@@ -28,7 +29,7 @@ using Owned = std::unique_ptr<Wrapper>;
 std::optional<double> heightOf(VoCommandRef* first) {
     const Owned<VoCommandRef> reference(first);
     const Owned<VoDagNode> node(first ? first->dagNode() : nullptr);
-    const Owned<VoCurve> curve(node ? node->asCurveNodePtr()->curve() : nullptr);
+    const Owned<VoCurve> curve(node && node->asCurveNodePtr() ? node->asCurveNodePtr()->curve() : nullptr);
     double point[3], direction[3];
     if (!curve || curve->eval(0, true, point, direction) != kSuccess) return {};
     return point[1];
@@ -58,7 +59,9 @@ struct Above final : VoUserCommand {
         if (!known) return addTargetRef(newPoint(height).get());
         const Owned<VoDagNode> node(known->dagNode());
         const Owned<VoCurve> curve(node->asCurveNodePtr()->curve());
-        const double points[][4] = {{0, height, 0, 1}, {1, height, 0, 1}};
+        double x, y, z;
+        node->translation(x, y, z);
+        const double points[][4] = {{0, height - y, 0, 1}, {1, height - y, 0, 1}};
         return curve->setCVsUnaffectedPosition(points);
     }
     int storeWire(VoOutput* output) override {
@@ -203,6 +206,72 @@ TEST_F(UserCommands, AreStoredWithWhatTheyKeep) {
     VoUniverse::firstDagNode()->doUpdates(true);
     EXPECT_EQ(heights(), (std::set<double>{2, 6}));
 }
+
+// Whatever a program does, each result is what its command makes of its input as it is.
+struct RandomUserCommands : UserCommands, testing::WithParamInterface<unsigned> {
+    size_t below(size_t count) { return random() % count; }
+    Node node() {
+        std::vector<Node> all;
+        for (Node each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode()))
+            all.emplace_back(VoFriend::constructDagNode(VoFriend::getDagNode(each.get())));
+        return all.empty() ? nullptr : std::move(all[below(all.size())]);
+    }
+    void edit() {
+        const Node input = node();
+        const size_t what = below(10);
+        if (!input || what == 0) {
+            newPoint(static_cast<double>(below(9)));
+        } else if (what < 4) {
+            auto command = std::make_unique<VoCommand>();
+            command->create("Above");
+            command->userCommand()->addConstructorRef(input.get());
+            EXPECT_EQ(command->install(), kSuccess);
+            EXPECT_EQ(command->execute(), 0);
+            commands.push_back(std::move(command));
+        } else if (what < 8) {
+            bool isResult = false;
+            for (const auto& each : commands)
+                if (const VoUserCommand* object = each->userCommand())
+                    isResult = isResult || object->isDagNodeATarget(input.get(), false);
+            if (!isResult) input->setTranslation(0, static_cast<double>(below(9)), 0);
+        } else if (what == 8) {
+            input->deleteObject();
+        } else if (!commands.empty()) {
+            commands[below(commands.size())]->deleteObject();
+        }
+    }
+    void check(int step) {
+        for (const auto& each : commands) {
+            const VoUserCommand* object = each->userCommand();
+            if (!object) continue;
+            const auto input = heightOf(object->firstConstructorRef());
+            const auto result = heightOf(object->firstTargetRef());
+            if (!input) continue;  // made before the command, in a step that was taken back since
+            ASSERT_TRUE(result) << step;
+            ASSERT_EQ(*result, *input + 1) << step;
+        }
+    }
+    std::mt19937 random{GetParam()};
+    std::vector<Owned<VoCommand>> commands;
+};
+
+TEST_P(RandomUserCommands, ResultsAreWhatTheInputsMake) {
+    for (int step = 0; step < 200 && !HasFailure(); ++step) {
+        const size_t what = below(10);
+        if (what < 6) {
+            const VoUndoStep undoStep("edit");
+            for (size_t n = 1 + below(4); n; --n) edit();
+        } else if (what == 6) {
+            edit();
+        } else if (what == 7) {
+            VoUndo::redo();
+        } else {
+            VoUndo::undo();
+        }
+        check(step);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomUserCommands, testing::Range(0U, 50U));
 
 struct Counter final : VoUserCommandGeneric {
     Counter() : VoUserCommandGeneric(1, 0) {}
