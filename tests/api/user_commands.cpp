@@ -1,5 +1,6 @@
 // Commands of programs' own follow what they read, as the library's do.
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <random>
 #include <set>
@@ -49,7 +50,12 @@ struct Above final : VoUserCommand {
     double distance = 1;
     int failure = 0;
     int runs = 0;
+    std::function<void()> whenInputChanges;  ///< once
 
+    int geometryModified(VoDagNode*) override {
+        if (const auto act = std::exchange(whenInputChanges, nullptr)) act();
+        return 0;
+    }
     int isValid() override { return heightOf(firstConstructorRef()) ? 0 : 1; }
     int execute() override {
         ++runs;
@@ -141,6 +147,18 @@ TEST_F(UserCommands, FollowTheirInputs) {
     EXPECT_EQ(command.status(), 7);
     EXPECT_EQ(result(), 9) << "the last result";
     EXPECT_EQ(heightOf(second.firstTargetRef()), 10);
+}
+
+TEST_F(UserCommands, MayChangeTheSceneWhenTheyHearOfAChange) {
+    const Owned<VoCurveNode> input = newPoint(0);
+    VoCommand command, next;
+    Above& first = above(*input, command);
+    const Owned<VoCommandRef> made(first.firstTargetRef());
+    Above& second = above(*Node(made->dagNode()), next);
+    second.whenInputChanges = [&] { input->setTranslation(0, 9, 0); };
+    input->setTranslation(0, 5, 0);
+    EXPECT_EQ(heightOf(first.firstTargetRef()), 10);
+    EXPECT_EQ(heightOf(second.firstTargetRef()), 11);
 }
 
 TEST_F(UserCommands, GoWithTheirInputAndComeBackWithIt) {

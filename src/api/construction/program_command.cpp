@@ -1,9 +1,12 @@
 #include "api/construction/program_command.h"
 
+#include <tuple>
+
 #include "api/construction/program_data.h"
 #include "api/core/guards.h"
 #include "api/core/notify.h"
 #include "scene/shapes/surface_curves.h"
+#include "system/nesting.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoUserCommandGeneric.h"
@@ -51,27 +54,38 @@ void ProgramCommand::declare() {
     if (!m_isStandIn) m_program->declareReferences();
 }
 
+// ---- What it hears
+
+namespace {
+
+/// Hands over wrappers that end with the call; without one for each record there is no call.
+template <class... Wrappers>
+void tell(VoUserCommand& program, int (VoUserCommand::*operation)(Wrappers*...), Wrappers*... made) {
+    const std::tuple<std::unique_ptr<Wrappers>...> owned(made...);
+    const nesting::ProgramAtWork atWork;
+    if ((made && ...)) (program.*operation)(made...);
+}
+
+}  // namespace
+
 void ProgramCommand::onDagModified(Dag_node* node) {
-    const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructDagNode(node));
-    if (wrapper) m_program->dagModified(wrapper.get());
+    tell(*m_program, &VoUserCommand::dagModified, VoFriend::constructDagNode(node));
 }
 void ProgramCommand::onGeometryModified(Dag_node* node) {
-    const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructDagNode(node));
-    if (wrapper) m_program->geometryModified(wrapper.get());
+    tell(*m_program, &VoUserCommand::geometryModified, VoFriend::constructDagNode(node));
 }
 void ProgramCommand::onCosModified(MO_Curve_on_Surface* curve) {
-    const std::unique_ptr<VoCurveOnSurface> wrapper(VoFriend::constructCurveOnSurface(curve));
-    m_program->curveOnSurfaceModified(wrapper.get());
+    tell(*m_program, &VoUserCommand::curveOnSurfaceModified, VoFriend::constructCurveOnSurface(curve));
 }
 void ProgramCommand::onInstanced(Dag_node* node, Dag_node* instance) {
-    const std::unique_ptr<VoDagNode> from(VoFriend::constructDagNode(node));
-    const std::unique_ptr<VoDagNode> to(VoFriend::constructDagNode(instance));
-    if (from && to) m_program->instanceDag(from.get(), to.get());
+    tell(*m_program, &VoUserCommand::instanceDag, VoFriend::constructDagNode(node),
+         VoFriend::constructDagNode(instance));
 }
 void ProgramCommand::onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*),
                                     void* data) {
     const VoNotifyDagNode_UserFunc notifier(notify, data);
     const std::unique_ptr<VoObject> object(VoFriend::constructVorelObject(itemKind, item, nullptr));
+    const nesting::ProgramAtWork atWork;
     if (object) m_program->listModifiedDagNodes(&notifier, object.get());
 }
 
