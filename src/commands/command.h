@@ -98,7 +98,7 @@ class BaseCommand {
     /// Takes the results away.
     virtual int undo() { return 0; }
 
-    // ---- What happens to its inputs. It is about to run again anyway.
+    // ---- What happens to its inputs. It is about to run again anyway. One that runs only when it is told to isn't asked.
 
     virtual void onDagModified(Dag_node* node) {}
     virtual void onGeometryModified(Dag_node* node) { onDagModified(node); }

@@ -49,14 +49,16 @@ void touchAll(const void* thing) {
 
 void onNodeMoved(int, Dag_node* node, bool) {
     touchAll(node);
-    eachCommand("Dag modified", node, Reads,
-                [=](MO_Command& command) { command.object->onDagModified(node); });
+    eachCommand("Dag modified", node, Reads, [=](MO_Command& command) {
+        if (!command.isExplicit) command.object->onDagModified(node);
+    });
 }
 
 void onGeometryChanged(int, Dag_node* node) {
     touchAll(node);
-    eachCommand("Dag modified geometry", node, Reads,
-                [=](MO_Command& command) { command.object->onGeometryModified(node); });
+    eachCommand("Dag modified geometry", node, Reads, [=](MO_Command& command) {
+        if (!command.isExplicit) command.object->onGeometryModified(node);
+    });
 }
 void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
     onGeometryChanged(code, node);
@@ -64,14 +66,15 @@ void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
 
 void onCurveChanged(int, MO_Curve_on_Surface* curve) {
     touchAll(curve);
-    eachCommand("CoS modified", curve, Reads,
-                [=](MO_Command& command) { command.object->onCosModified(curve); });
+    eachCommand("CoS modified", curve, Reads, [=](MO_Command& command) {
+        if (!command.isExplicit) command.object->onCosModified(curve);
+    });
 }
 
 void runAgain(MO_Command& command, Dag_node* changed) {
     if (command.isActing()) return;
     command.touch();
-    command.object->onGeometryModified(changed);
+    if (!command.isExplicit) command.object->onGeometryModified(changed);
 }
 
 /// Kinds that ask for it run when this happens to a node that they read.
@@ -100,8 +103,9 @@ void onTessellationDeleted(int, Dag_node* node) {
 
 void onDisplayableModified(int, VO_Displayable* displayable) {
     touchAll(displayable);
-    eachCommand("Disp modified", displayable, Reads,
-                [=](MO_Command& command) { command.object->onDisplayableModified(displayable); });
+    eachCommand("Disp modified", displayable, Reads, [=](MO_Command& command) {
+        if (!command.isExplicit) command.object->onDisplayableModified(displayable);
+    });
 }
 
 /// The node itself, not what lies below it or on it.
@@ -115,7 +119,7 @@ void onWorldModified() {
     eachCommand("World modified", world, Reads, [=](MO_Command& command) {
         if (!names(command.constructors, world) || command.isActing()) return;
         command.touch();
-        command.object->onDagModified(world);
+        if (!command.isExplicit) command.object->onDagModified(world);
     });
 }
 
@@ -193,7 +197,7 @@ void untrim(Dag_node* surface, int stage, bool isMild) {
             MO_cmd_delete(&command);
         else if (command.row.traits & kRunsWhenUntrimmed)
             runAgain(command, surface);
-        else if (!isMild && !command.object->onUntrimmed(surface, stage))
+        else if (!isMild && !command.isExplicit && !command.object->onUntrimmed(surface, stage))
             MO_cmd_delete(&command);
     });
 }
@@ -308,7 +312,9 @@ void onCurveDeleted(int, MO_Curve_on_Surface* curve) {
     endWithout("cos deleted", curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
 }
 void onDisplayableDeleted(int, VO_Displayable* displayable) {
-    endUnrecorded(displayable, [=](BaseCommand& object) { return object.onDisplayableDeleted(displayable); });
+    endUnrecorded(displayable, [=](BaseCommand& object) {
+        return object.command()->isExplicit || object.onDisplayableDeleted(displayable);
+    });
 }
 void onCloudDeleted(int, CD_Cloud* cloud) {
     endUnrecorded(cloud, kNobodyKeeps);
