@@ -47,34 +47,40 @@ void touchAll(const void* thing) {
 
 // ---- Changes of what they read
 
-void onNodeMoved(int, Dag_node* node, bool) {
-    touchAll(node);
-    eachCommand("Dag modified", node, Reads, [=](MO_Command& command) {
-        if (!command.isExplicit) command.object->onDagModified(node);
-    });
+template <class Record>
+using Hears = void (BaseCommand::*)(Record*);
+
+/// A command that runs only when it is told to isn't asked.
+template <class Record>
+void tell(MO_Command& command, Hears<Record> hears, Record* record) {
+    if (!command.isExplicit) (command.object.get()->*hears)(record);
+}
+template <class Record>
+void onChanged(const char* event, Record* record, Hears<Record> hears) {
+    touchAll(record);
+    eachCommand(event, record, Reads, [=](MO_Command& command) { tell(command, hears, record); });
 }
 
+void onNodeMoved(int, Dag_node* node, bool) {
+    onChanged("Dag modified", node, &BaseCommand::onDagModified);
+}
 void onGeometryChanged(int, Dag_node* node) {
-    touchAll(node);
-    eachCommand("Dag modified geometry", node, Reads, [=](MO_Command& command) {
-        if (!command.isExplicit) command.object->onGeometryModified(node);
-    });
+    onChanged("Dag modified geometry", node, &BaseCommand::onGeometryModified);
 }
 void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
     onGeometryChanged(code, node);
 }
-
 void onCurveChanged(int, MO_Curve_on_Surface* curve) {
-    touchAll(curve);
-    eachCommand("CoS modified", curve, Reads, [=](MO_Command& command) {
-        if (!command.isExplicit) command.object->onCosModified(curve);
-    });
+    onChanged("CoS modified", curve, &BaseCommand::onCosModified);
+}
+void onDisplayableModified(int, VO_Displayable* displayable) {
+    onChanged("Disp modified", displayable, &BaseCommand::onDisplayableModified);
 }
 
 void runAgain(MO_Command& command, Dag_node* changed) {
     if (command.isActing()) return;
     command.touch();
-    if (!command.isExplicit) command.object->onGeometryModified(changed);
+    tell(command, &BaseCommand::onGeometryModified, changed);
 }
 
 /// Kinds that ask for it run when this happens to a node that they read.
@@ -101,13 +107,6 @@ void onTessellationDeleted(int, Dag_node* node) {
     });
 }
 
-void onDisplayableModified(int, VO_Displayable* displayable) {
-    touchAll(displayable);
-    eachCommand("Disp modified", displayable, Reads, [=](MO_Command& command) {
-        if (!command.isExplicit) command.object->onDisplayableModified(displayable);
-    });
-}
-
 /// The node itself, not what lies below it or on it.
 bool names(const MO_CmdReference* list, const Dag_node* node) {
     return anyEntry(list, [=](const auto& entry) { return entry.node == node && !entry.curve; });
@@ -119,7 +118,7 @@ void onWorldModified() {
     eachCommand("World modified", world, Reads, [=](MO_Command& command) {
         if (!names(command.constructors, world) || command.isActing()) return;
         command.touch();
-        if (!command.isExplicit) command.object->onDagModified(world);
+        tell(command, &BaseCommand::onDagModified, world);
     });
 }
 
