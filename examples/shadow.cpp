@@ -54,9 +54,7 @@ class Shadow final : public VoUserCommand {
 };
 
 static void print(const char* when) {
-    const std::unique_ptr<VoDagNode> node(VoUniverse::firstDagNode());
-    for (std::unique_ptr<VoDagNode> each(node->copyWrapper()->asDagNodePtr()); each;
-         each.reset(each->nextNode())) {
+    for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode())) {
         double end[3], direction[3];
         const std::unique_ptr<VoCurve> curve(each->asCurveNodePtr()->curve());
         curve->eval(1, true, end, direction);

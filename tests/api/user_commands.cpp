@@ -1,4 +1,5 @@
 // Commands of programs' own follow what they read, as the library's do.
+#include <array>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -10,6 +11,7 @@
 #include "vorel/VoCommand.h"
 #include "vorel/VoCommandRef.h"
 #include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoData.h"
@@ -45,6 +47,15 @@ Owned<VoCurveNode> newPoint(double height) {
     return node;
 }
 
+/// In the line's own space.
+VoStatusCode setHeight(VoCurve& line, double height) {
+    std::vector<std::array<double, 4>> points(line.numberOfCVs());
+    const auto rows = reinterpret_cast<double(*)[4]>(points.data());
+    line.CVsUnaffectedPositionInclMultiples(rows);
+    for (auto& point : points) point[1] = height;
+    return line.setCVsUnaffectedPosition(rows);
+}
+
 /// A line as high above its input as it was told.
 struct Above final : VoUserCommand {
     double distance = 1;
@@ -67,8 +78,7 @@ struct Above final : VoUserCommand {
         const Owned<VoCurve> curve(node->asCurveNodePtr()->curve());
         double x, y, z;
         node->translation(x, y, z);
-        const double points[][4] = {{0, height - y, 0, 1}, {1, height - y, 0, 1}};
-        return curve->setCVsUnaffectedPosition(points);
+        return setHeight(*curve, height - y);
     }
     int storeWire(VoOutput* output) override {
         VoData data;
@@ -78,12 +88,20 @@ struct Above final : VoUserCommand {
         const Owned<VoCurve> curve(node->asCurveNodePtr()->curve());
         EXPECT_EQ(output->declareObject(curve.get()), kSuccess);
         EXPECT_EQ(output->declareObject(node.get()), kSuccess);
+        EXPECT_EQ(output->declareObject(Owned<VoCurveCV>(curve->getCV(1)).get()), kSuccess);
+        EXPECT_EQ(output->declareObject(Owned<VoCommand>(command()).get()), kFailure)
+            << "files don't name it";
         EXPECT_EQ(output->declareData(&data), kSuccess);
         EXPECT_EQ(output->declareData(&data), kInvalidArgument) << "it has one of that number";
         return 0;
     }
     int retrieveWire(VoInput* input) override {
         const Owned<VoObject> curve(input->resolveObject()), node(input->resolveObject());
+        const Owned<VoObject> point(input->resolveObject()), none(input->resolveObject());
+        double x = 0, y, z, w;
+        EXPECT_EQ(point->asCurveCVPtr()->unaffectedPosition(x, y, z, w), kSuccess);
+        EXPECT_DOUBLE_EQ(x, 1. / 3);
+        EXPECT_EQ(none, nullptr);
         EXPECT_TRUE(curve && curve->asCurvePtr());
         EXPECT_TRUE(node && node->asCurveNodePtr());
         EXPECT_EQ(input->resolveObject(), nullptr);
@@ -138,8 +156,7 @@ TEST_F(UserCommands, FollowTheirInputs) {
     EXPECT_EQ(result(), 6);
 
     const Owned<VoCurve> curve(input->curve());
-    const double points[][4] = {{0, 3, 0, 1}, {1, 3, 0, 1}};
-    curve->setCVsUnaffectedPosition(points);
+    setHeight(*curve, 3);
     EXPECT_EQ(result(), 9) << "it has changed its shape";
 
     first.failure = 7;

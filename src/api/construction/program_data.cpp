@@ -3,13 +3,16 @@
 #include <algorithm>
 
 #include "api/core/guards.h"
+#include "nurbs/records.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceCV.h"
 
 // ---- Objects
 
@@ -32,6 +35,11 @@ StoredObject placeOf(VoObject& object) {
         place = {.node = VoFriend::getCoSDagNode(curve), .curve = VoFriend::getCurveOnSurfacePtr(curve)};
     else if (object.asCurvePtr() || object.asSurfacePtr() || object.asShellPtr())
         place = placeOf(recordOf<Spline_surface>(&object));
+    else if (const VoCurveCV* curveCV = object.asCurveCVPtr())
+        place = placeOf(VoFriend::parentOf(curveCV)), place.i = zq_cv_index(recordOf<zq_cnode>(curveCV));
+    else if (const VoSurfaceCV* surfaceCV = object.asSurfaceCVPtr())
+        place = placeOf(VoFriend::parentOf(surfaceCV)),
+        zq_cv_place(recordOf<zq_snode>(surfaceCV), place.i, place.j);
     place.type = object.type();
     return place;
 }
@@ -49,6 +57,11 @@ VoObject* objectAt(const StoredObject& place) {
             return VoFriend::constructSurface(geometry);
         case kShellType:
             return VoFriend::constructShell(geometry);
+        case kCurveCVType:
+            return VoFriend::constructCurveCV(zq_cv_node(DAG_ss_get_zq_spline(geometry), place.i), geometry);
+        case kSurfaceCVType:
+            return VoFriend::constructSurfaceCV(zq_cv_node(DAG_ss_get_zq_surface(geometry), place.i, place.j),
+                                                geometry);
         default:
             return VoFriend::constructDagNode(place.node);
     }
@@ -102,7 +115,7 @@ VoData* StoredInput::resolveData(int type, int id) {
 void StoredOutput::write(ioWriteContext& io) const {
     io(static_cast<uint64_t>(m_objects.size()));
     for (const StoredObject& each : m_objects) {
-        io(each.type, each.number);
+        io(each.type, each.number, each.i, each.j);
         io.writeReference(io.isReferenceDefined(each.node) ? each.node : nullptr);
         io.writeReference(io.isReferenceDefined(each.curve) ? each.curve : nullptr);
     }
@@ -134,7 +147,7 @@ void readBlock(ioReadContext& io, VoData& data, int id) {
 StoredInput::StoredInput(ioReadContext& io) {
     for (size_t count = io.getCount(); count > 0; --count) {
         StoredObject& each = m_objects.emplace_back();
-        io(each.type, each.number);
+        io(each.type, each.number, each.i, each.j);
         each.node = io.getReference<Dag_node>();
         each.curve = io.lookAtReference<MO_Curve_on_Surface>();
         if (each.curve && (!each.node || each.curve->surfaceNode != each.node)) each.curve = nullptr;

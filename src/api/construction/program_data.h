@@ -15,7 +15,8 @@ struct StoredObject {
     int32_t type = 0;  ///< of its wrapper
     Dag_node* node = nullptr;
     MO_Curve_on_Surface* curve = nullptr;
-    int32_t number = 0;  ///< among the node's curves or surfaces, from 1
+    int32_t number = 0;    ///< among the node's curves or surfaces, from 1
+    int32_t i = 0, j = 0;  ///< of a control vertex
 };
 
 class StoredOutput final : public VoOutput {
