@@ -108,6 +108,25 @@ TEST_F(StoredHistory, TrimEdgesAreFoundAgain) {
     VO_setUniverse(scene);
 }
 
+TEST_F(StoredHistory, WhatWaitedToRunStillDoes) {
+    MO_cmd_set_frozen(newSkin().command(), true);
+    lift(find("high"), 2);
+    EXPECT_NEAR(topOf(find("skin")), 5, 1e-9);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    MSG_send_update();
+    EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "it is still frozen";
+    for (MO_Command* command : MO_commands()) MO_cmd_set_frozen(command, false);
+    MSG_send_update();
+    EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
 TEST_F(StoredHistory, PresetsHoldSettingsAlone) {
     Skin& skin = newSkin();
     ASSERT_TRUE(HPF_storePreset(skin.command(), path));
