@@ -3,6 +3,7 @@
 #include "application/undo.h"
 #include "display/windows.h"
 #include "events/events.h"
+#include "events/listeners.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
@@ -42,6 +43,7 @@ void unlink(VO_Universe* universe) {
 }  // namespace
 
 VO_Universe* VO_allocUniverse() {
+    MSG_startListening();
     return new VO_Universe;
 }
 void VO_deallocUniverse(VO_Universe* universe) {
