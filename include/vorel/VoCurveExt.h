@@ -1,8 +1,8 @@
 // More that can be done with curves: repairs, rebuilds, pieces, and more ways to make them. VoCurve.h tells how curves live.
 //
 // Changes can be undone for curves in the scene. The model isn't told of them: programs do that when they are through, with
-// VoDagNode::sendGeometryModifiedMessage. What the operations do and answer is told in VoCurveExtFriend.h, where nothing is said
-// here. New curves belong to no node yet; they and their wrappers are the caller's to delete.
+// VoDagNode::sendGeometryModifiedMessage. What the operations do and answer is told in VoCurveExtFriend.h, where nothing is
+// said here. New curves belong to no node yet; they and their wrappers are the caller's to delete.
 #pragma once
 #include <list>
 #include <vector>
@@ -32,7 +32,8 @@ class VOREL_API VoCurveExt {
     static VoStatusCode isCurveCorrect(VoCurve* curve, bool fix, double tolerance);
     /// kInvalidArgument, for want of a form, when there is no curve.
     static int getForm(const VoCurve* curve);
-    /// Whether a curve in a surface's parameters keeps to one u (v): 1 with its value and the range of the other parameter, else 0.
+    /// Whether a curve in a surface's parameters keeps to one u (v): 1 with its value and the range of the other parameter,
+    /// else 0.
     static int isCurve_iso_u(const VoCurve* curve, double* u, double* fromV, double* toV);
     static int isCurve_iso_v(const VoCurve* curve, double* v, double* fromU, double* toU);
     /// kSuccess with the parameter when the point lies on the curve within the tolerance.
@@ -104,12 +105,12 @@ class VOREL_API VoCurveExt {
     static VoCurve* createEllipticalArc(const double center[3], const double majorAxis[3],
                                         const double minorAxis[3], const double start[3],
                                         const double end[3]);
-    /// The arguments of VoCurve::create, for data that it turns down: neither the form nor clamped ends are checked. Knots have to
-    /// ascend and weights to be above 0 all the same.
+    /// The arguments of VoCurve::create, for data that it turns down: neither the form nor clamped ends are checked. Knots
+    /// have to ascend and weights to be above 0 all the same.
     static VoCurve* forceCreate(int degree, curveFormType form, const double knots[], int numCVs,
                                 const double CVs[][4]);
-    /// A curve without weights within the tolerance, over the same parameters. `result` becomes 0, or 2 when there is none. How
-    /// often it may divide its spans has no effect any more.
+    /// A curve without weights within the tolerance, over the same parameters. `result` becomes 0, or 2 when there is none.
+    /// How often it may divide its spans has no effect any more.
     static VoCurve* rationalToNonRational(const VoCurve* curve, double tolerance, int count, int* result);
 
     // ---- The spline behind a curve. It isn't copied, and belongs to the new curve, where nothing else is said.

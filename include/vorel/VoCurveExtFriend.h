@@ -1,9 +1,9 @@
-// The operations of VoCurveExt on splines of the kernel, as VoCurveExt::getSplinePtr answers them. They change the spline where
-// it is, without undo, and tell nobody.
+// The operations of VoCurveExt on splines of the kernel, as VoCurveExt::getSplinePtr answers them. They change the spline
+// where it is, without undo, and tell nobody.
 //
-// They answer kInvalidWrapper for null, kInvalidArgument for numbers that make no sense, and kFailure when there was nothing to do
-// or it couldn't be done; the spline is then unchanged. New splines belong to the caller. Where a piece of a curve is asked for,
-// null means that there is none.
+// They answer kInvalidWrapper for null, kInvalidArgument for numbers that make no sense, and kFailure when there was nothing
+// to do or it couldn't be done; the spline is then unchanged. New splines belong to the caller. Where a piece of a curve is
+// asked for, null means that there is none.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"
@@ -66,22 +66,22 @@ class VOREL_API VoCurveExtFriend {
     static zq_spline* detachAtMultiKnots(const zq_spline* spline);
     /// Cuts the spline at t and answers what lies behind.
     static zq_spline* divide(zq_spline* spline, double t);
-    /// What lies between two parameters, or between the places nearest to two points, in the spline's direction. Closed ones run
-    /// across the seam for t0 > t1. With `keepDirection` the piece runs from t0 to t1.
+    /// What lies between two parameters, or between the places nearest to two points, in the spline's direction. Closed ones
+    /// run across the seam for t0 > t1. With `keepDirection` the piece runs from t0 to t1.
     static zq_spline* trim(const zq_spline* spline, double t0, double t1, bool keepDirection);
     static zq_spline* trim(const zq_spline* spline, double* p0, double* p1, bool keepDirection);
 
     // ---- Rebuilding. Degree 1 becomes 3 at least.
 
-    /// As few spans as the tolerance allows, close where it bends, and not more than so many. With `reparam`, the range is that
-    /// from 0 to 1, or with `keepRange` the former one.
+    /// As few spans as the tolerance allows, close where it bends, and not more than so many. With `reparam`, the range is
+    /// that from 0 to 1, or with `keepRange` the former one.
     static VoStatusCode curvatureRebuild(zq_spline* spline, int degree, int spans, double tolerance,
                                          int reparam, int keepRange);
     static zq_spline* curvatureRebuildCopy(const zq_spline* spline, int degree, int spans, double tolerance,
                                            int reparam, int keepRange);
-    /// The same with spans by the spline's own. With `derive` 0, `degree` and `spans` are what they say. Else the degree is its own
-    /// unless `useDegree` is set; the control points stay as many unless `changeSpans` is set; `spans` is then their number, or
-    /// with `spansIsFactor` so many times the present one.
+    /// The same with spans by the spline's own. With `derive` 0, `degree` and `spans` are what they say. Else the degree is
+    /// its own unless `useDegree` is set; the control points stay as many unless `changeSpans` is set; `spans` is then their
+    /// number, or with `spansIsFactor` so many times the present one.
     static VoStatusCode highCurvatureRebuild(zq_spline* spline, int degree, int useDegree, int changeSpans,
                                              int spansIsFactor, double spans, int derive, double tolerance,
                                              int reparam, int keepRange);
@@ -89,7 +89,8 @@ class VOREL_API VoCurveExtFriend {
     static zq_spline* uniformRebuild(const zq_spline* spline, int degree, int spans);
     static zq_spline* uniformParameterizationRebuild(const zq_spline* spline, int degree, int changeSpans,
                                                      int spansIsFactor, double spans);
-    /// Moves the control points as near as possible to points at their parameters. The ends may be held; null leaves them free.
+    /// Moves the control points as near as possible to points at their parameters. The ends may be held; null leaves them
+    /// free.
     static VoStatusCode fitCurve1(zq_spline* spline, int count, const double* const* points,
                                   const double* parameters, const double* startPoint = nullptr,
                                   const double* endPoint = nullptr);

@@ -1,7 +1,7 @@
 // More that can be done with curves on surfaces. VoCurveOnSurface.h tells how they live.
 //
-// Nothing here is reported to VoStatusHandler. Operations answer kInvalidWrapper when the curve is gone. Changes of a curve that
-// lies on a surface can be undone.
+// Nothing here is reported to VoStatusHandler. Operations answer kInvalidWrapper when the curve is gone. Changes of a curve
+// that lies on a surface can be undone.
 #pragma once
 #include "vorel/VoCurveFormType.h"
 #include "vorel/VoObject.h"
@@ -36,8 +36,8 @@ class VOREL_API VoCurveOnSurfaceExt {
 
     // ---- What a curve is like
 
-    /// 1 when it runs round counter-clockwise, closed by a line where it is open; 0 clockwise, -1 when there is no telling. The
-    /// last argument has to be 0.
+    /// 1 when it runs round counter-clockwise, closed by a line where it is open; 0 clockwise, -1 when there is no telling.
+    /// The last argument has to be 0.
     static int counterClockwise(const VoCurveOnSurface* curve, const VoSurface* surface, double tolerance,
                                 int reserved);
     /// kSuccess when start, middle and end lie in one place of the surface.
@@ -55,8 +55,8 @@ class VOREL_API VoCurveOnSurfaceExt {
     static zq_spline* getSplinePtr(const VoCurveOnSurface* curve);
     static VoZQExt::VoSpline* getVoZQSpline(const VoCurveOnSurface* curve);  ///< shows it
 
-    // ---- The parts that lie on the surface. The arrays are new, with new wrappers of curves on new nodes: the caller deletes the
-    // wrappers, then the arrays with delete[]. On failure there are none.
+    // ---- The parts that lie on the surface. The arrays are new, with new wrappers of curves on new nodes: the caller
+    // deletes the wrappers, then the arrays with delete[]. On failure there are none.
 
     static VoStatusCode clipToSurface2D(const VoCurveOnSurface* curve, double tolerance, int& count,
                                         VoCurve**& curves);

@@ -43,8 +43,8 @@ class VOREL_API VoLinearExt {
     static bool equivalent(const Point& a, const Point& b, double tolerance);
     static bool equivalent(double a, double b, double tolerance);
 
-    /// Translation, scale and rotation (degrees about x, then y, then z) that make up the matrix. Here points are columns, and
-    /// the translation is the last column. False first where there are none; the others are then all 0.
+    /// Translation, scale and rotation (degrees about x, then y, then z) that make up the matrix. Here points are columns,
+    /// and the translation is the last column. False first where there are none; the others are then all 0.
     static std::tuple<bool, std::vector<double>, std::vector<double>, std::vector<double>> decompose(
         double m[4][4]);
 };

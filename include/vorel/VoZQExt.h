@@ -6,8 +6,8 @@
 //     VoCompactSpline.h  VoCompactSurface.h    the same geometry as plain arrays
 //
 // These wrappers aren't watched over as VoObject's are: they stay as they are when the object behind them is changed or
-// deleted, and their arguments aren't checked. An index has to be below the count that belongs to it, and pointers mustn't be
-// null where nothing else is said.
+// deleted, and their arguments aren't checked. An index has to be below the count that belongs to it, and pointers mustn't
+// be null where nothing else is said.
 //
 // A wrapper either owns its kernel object, which then goes with it, or shows one that belongs to somebody else. Those that
 // build or copy an object own it. Those that lead from one object to the next only show, and so do copies made with
@@ -95,8 +95,8 @@ class VOREL_API VoZQExt {
                          int* onSurface);
     /// With `start` set, uv comes in as a guess.
     static int rma_clspt_srf(VoZQSurface* surface, double* point, int start, double* uv);
-    /// The curve in the surface's parameters that runs under one in space, within the tolerance. The ends at t0 and t1 may be
-    /// told: their (u, v), and the direction there; null leaves them to be found. At most so many spans, 0 for no limit.
+    /// The curve in the surface's parameters that runs under one in space, within the tolerance. The ends at t0 and t1 may
+    /// be told: their (u, v), and the direction there; null leaves them to be found. At most so many spans, 0 for no limit.
     static int rma_pullback(VoZQSurface* surface, VoSpline* spline, double t0, double* uv0,
                             double* direction0, double t1, double* uv1, double* direction1, double tolerance,
                             int spans, VoSpline** result);

@@ -31,16 +31,14 @@ struct FieldFinder {
 };
 
 template <class Record, class Owner, class T>
-class FieldChange final : public UndoCommand {
+class FieldChange final : public ModelCommand<FieldChange<Record, Owner, T>> {
  public:
-    FieldChange(qxUndo::Group* group, const char* label, Record* record, T Owner::*field, const T& value,
-                void (*tell)(Record*))
-        : UndoCommand(group, label), m_record(this, record), m_field(field), m_tell(tell) {
+    FieldChange(qxUndo::Group* group, Record* record, T Owner::*field, const T& value, void (*tell)(Record*))
+        : ModelCommand<FieldChange>(group), m_record(this, record), m_field(field), m_tell(tell) {
         qx::copyValue(value, m_other);
     }
     bool apply() override { return swap(); }
     bool undo() override { return swap(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     bool swap() {
@@ -67,8 +65,8 @@ bool change(Record* record, T Owner::*field, const std::type_identity_t<T>& valu
     qx::copyValue(value, wanted);
     if constexpr (qx::HoldsNumbers<T>) qx::repairValue(wanted, found.about, record->*field);
     if (qx::isSameValue(wanted, record->*field)) return false;
-    return qxHearthBase::runCommand<qxHearthBase::FieldChange<Record, Owner, T>>("change", record, field,
-                                                                                 wanted, found.tell);
+    return qxHearthBase::runCommand<qxHearthBase::FieldChange<Record, Owner, T>>(record, field, wanted,
+                                                                                 found.tell);
 }
 template <class Record, class Owner, class T, size_t size>
 bool change(Record* record, T (Owner::*field)[size], std::type_identity_t<T> everyValue) {

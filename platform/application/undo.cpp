@@ -14,14 +14,6 @@ qxUndo::Group* undoGetGroup() {
     return recordingDisabled ? nullptr : qxUndo::getInstalledManager()->current();
 }
 
-void UndoCommand::declare(const void* record) {
-    if (group()) qxUndo::getInstalledManager()->declare(record);
-}
-
-void UndoCommand::declareUse(uint64_t& lastUse) {
-    if (group()) qxUndo::getInstalledManager()->declareUse(lastUse);
-}
-
 void undoForgetUse(uint64_t lastUse) {
     qxUndo::getInstalledManager()->forgetUse(lastUse);
 }
@@ -66,24 +58,22 @@ size_t UndoCmdDataList::getNumBytesUsed() const {
     return kDataObject * (m_data.size() + 2);
 }
 
-void UndoCmdDataMixin::runData(const char* label, std::unique_ptr<UndoDataInterface> data) const {
+void UndoCmdDataMixin::runData(std::unique_ptr<UndoDataInterface> data) const {
     qxUndo::Covered covered;
     qxUndo::Group* group = undoGetGroup();
-    std::unique_ptr<UndoCmdData> command = makeCommand(group, label, std::move(data));
+    std::unique_ptr<UndoCmdData> command = makeCommand(group, std::move(data));
     if (group)
         command.release()->doIt();
     else
         command->doIt();
 }
 
-std::unique_ptr<UndoCmdData> UndoCmdDataMixin::makeCommand(qxUndo::Group* group, const char* label,
+std::unique_ptr<UndoCmdData> UndoCmdDataMixin::makeCommand(qxUndo::Group* group,
                                                            std::unique_ptr<UndoDataInterface> data) const {
-    return std::make_unique<UndoCmdData>(group, label, std::move(data));
+    return std::make_unique<UndoCmdData>(group, editedRecord(), std::move(data));
 }
 
 }  // namespace qxHearthBase
-
-void VO_undo_call_supported(const char*) {}
 
 void VO_undo_call_unsupported(const char*, bool endsHistory) {
     if (endsHistory && !recordingDisabled) qxUndo::getInstalledManager()->noteUnrecordedChange();

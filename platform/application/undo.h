@@ -1,6 +1,8 @@
 // The undo side of the application: the open group, the base of the model's commands, and how they are run.
 #pragma once
+#include <iterator>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 #include "base/undo.h"
@@ -10,38 +12,71 @@ namespace qxHearthBase {
 /// The undo group that is open, null when none is: a change is then made once and cannot be taken back.
 qxUndo::Group* undoGetGroup();
 
-/// Base of every command that changes the model.
-class UndoCommand : public qxUndo::Command {
+/// Base of the commands that change the model, named for what they do:
+///
+///     class ColourCommand final : public ModelCommand<ColourCommand> {
+///      public:
+///         ColourCommand(qxUndo::Group* group, Dag_node* node, Colour colour)
+///             : ModelCommand(group), m_node(this, node), m_other(colour) {}
+///         ...
+///         Touched<Dag_node> m_node;
+///
+///     runCommand<ColourCommand>(node, colour);
+///
+/// A command keeps no plain pointer to a record that others can free; tests/project finds those that do.
+template <class Self>
+class ModelCommand : public qxUndo::Command {
  public:
     using qxUndo::Command::Command;
-
-    /// Names a record that the command touches again when it is replayed. Whoever frees such a record outside
-    /// the history says so with undoForget.
-    void declare(const void* record);
-    /// For records that carry the number of their last use.
-    void declareUse(uint64_t& lastUse);
+    size_t getNumBytesUsed() const override { return sizeof(Self); }
 };
 
-/// A record that a command touches whenever it runs, and the way for a command to keep one: it is declared by that.
+/// A record that a command touches when it is replayed. Whoever frees it outside the history calls `undoForget`, and the
+/// steps that would touch it are gone.
 template <class Record>
 class Touched {
  public:
     Touched() = default;
-    Touched(UndoCommand* command, Record* record) : m_record(record) {
-        if constexpr (requires { record->lastUndoUse; }) {
-            if (record) command->declareUse(record->lastUndoUse);
-        } else {
-            command->declare(record);
-        }
+    Touched(const qxUndo::Command* command, Record* record) : m_record(record) {
+        if (!record || !command->group()) return;
+        if constexpr (requires { record->lastUndoUse; })
+            qxUndo::getInstalledManager()->declareUse(record->lastUndoUse);
+        else
+            qxUndo::getInstalledManager()->declare(record);
     }
     operator Record*() const { return m_record; }
     Record* operator->() const { return m_record; }
+    Record* get() const { return m_record; }
 
  private:
     Record* m_record = nullptr;
 };
 
-/// Call it where a record that commands declare (a node, its geometry, a universe) is freed: groups that need
+/// The same for a value that names records, such as a place among others. `void eachRecord(const Value&, auto visit)`, beside
+/// the value's type, tells which; lists of pointers and of such values need none.
+template <class Value>
+class TouchedAll {
+ public:
+    TouchedAll(const qxUndo::Command* command, Value value) : m_value(std::move(value)) {
+        visitRecords(m_value, [command](auto* record) { Touched(command, record); });
+    }
+    const Value& operator*() const { return m_value; }
+    const Value* operator->() const { return &m_value; }
+
+ private:
+    template <class Named, class Visit>
+    static void visitRecords(const Named& named, const Visit& visit) {
+        if constexpr (std::is_pointer_v<Named>)
+            visit(named);
+        else if constexpr (requires { std::begin(named); })
+            for (const auto& each : named) visitRecords(each, visit);
+        else
+            eachRecord(named, visit);
+    }
+    Value m_value;
+};
+
+/// Call it where a record that commands touch (a node, its geometry, a universe) is freed: groups that need
 /// the record leave the history, so that no undo ever reaches it. Free when nothing recorded names the
 /// record.
 void undoForget(const void* record);
@@ -66,24 +101,23 @@ struct Unrecorded : Recording {
 /// Builds a command in the open group and does it; the group keeps it. With no group open the command runs
 /// once and is destroyed at once, which completes what it holds back (a deletion frees its record).
 template <class Command, class... Args>
-bool runCommand(const char* label, Args&&... args) {
+bool runCommand(Args&&... args) {
     if (qxUndo::Group* group = undoGetGroup())
-        return (new Command(group, label, std::forward<Args>(args)...))->doIt();
+        return (new Command(group, std::forward<Args>(args)...))->doIt();
     qxUndo::Covered covered;
-    Command command(nullptr, label, std::forward<Args>(args)...);
+    Command command(nullptr, std::forward<Args>(args)...);
     return command.doIt();
 }
 
 }  // namespace qxHearthBase
 
-/// Announce, before it runs, whether an operation can be undone.
+/// Announce an operation that can't be undone, before it runs.
 ///
-/// An operation that can't may take away records that recorded commands point to (a stolen surface, a deleted
+/// It may take away records that recorded commands point to (a stolen surface, a deleted
 /// light); replaying them would then corrupt the model, so by default it ends the recorded history. One that
 /// only writes values, or only adds to a node made by a recorded command, leaves every recorded pointer good:
 /// it passes endsHistory false and costs nobody an undo. Nothing ends either while a command is at work or
 /// recording is suspended: whoever did that answers for the changes inside.
-void VO_undo_call_supported(const char* label);
 void VO_undo_call_unsupported(const char* label, bool endsHistory = true);
 
 /// Suspends (true) or resumes (false) the recording of commands. It doesn't count: one resume ends any

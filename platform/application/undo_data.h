@@ -86,10 +86,11 @@ class UndoDataArray final : public UndoDataInterface {
 };
 
 /// Does and undoes one data object. The hooks run after every apply and every undo.
-class UndoCmdData : public UndoCommand {
+class UndoCmdData : public qxUndo::Command {
  public:
-    UndoCmdData(qxUndo::Group* group, const char* label, std::unique_ptr<UndoDataInterface> data)
-        : UndoCommand(group, label), m_data(std::move(data)) {}
+    /// `record` is the one whose field the data object changes.
+    UndoCmdData(qxUndo::Group* group, const void* record, std::unique_ptr<UndoDataInterface> data)
+        : Command(group), m_record(this, record), m_data(std::move(data)) {}
 
     bool apply() override;
     bool undo() override;
@@ -100,13 +101,14 @@ class UndoCmdData : public UndoCommand {
     virtual void afterUndo() {}
 
  private:
+    Touched<const void> m_record;
     std::unique_ptr<UndoDataInterface> m_data;
 };
 
-/// Does data objects in the order they were appended and undoes them in reverse.
-class UndoCmdDataList : public UndoCommand {
+/// Does data objects of one record in the order they were appended and undoes them in reverse.
+class UndoCmdDataList : public qxUndo::Command {
  public:
-    using UndoCommand::UndoCommand;
+    UndoCmdDataList(qxUndo::Group* group, const void* record) : Command(group), m_record(this, record) {}
 
     void append(std::unique_ptr<UndoDataInterface> data) { m_data.push_back(std::move(data)); }
     template <class T>
@@ -129,6 +131,7 @@ class UndoCmdDataList : public UndoCommand {
     virtual void afterUndo() {}
 
  private:
+    Touched<const void> m_record;
     std::vector<std::unique_ptr<UndoDataInterface>> m_data;
 };
 
@@ -137,21 +140,22 @@ class UndoCmdDataList : public UndoCommand {
 class UndoCmdDataMixin {
  public:
     /// Runs the edit in the open undo group; with none open it is made once, for good.
-    void runData(const char* label, std::unique_ptr<UndoDataInterface> data) const;
+    void runData(std::unique_ptr<UndoDataInterface> data) const;
     template <class T>
-    void runData(const char* label, T* target, std::type_identity_t<T> value) const {
-        runData(label, std::make_unique<UndoData<T>>(target, std::move(value)));
+    void runData(T* target, std::type_identity_t<T> value) const {
+        runData(std::make_unique<UndoData<T>>(target, std::move(value)));
     }
-    void runFlags(const char* label, int* target, uint32_t bits, uint32_t mask) const {
-        runData(label, std::make_unique<UndoDataFlags<int>>(target, bits, mask));
+    void runFlags(int* target, uint32_t bits, uint32_t mask) const {
+        runData(std::make_unique<UndoDataFlags<int>>(target, bits, mask));
     }
-    void runArray(const char* label, double* target, std::span<const double> values) const {
-        runData(label, std::make_unique<UndoDataArray<double>>(target, values));
+    void runArray(double* target, std::span<const double> values) const {
+        runData(std::make_unique<UndoDataArray<double>>(target, values));
     }
 
  protected:
     ~UndoCmdDataMixin() = default;
-    virtual std::unique_ptr<UndoCmdData> makeCommand(qxUndo::Group* group, const char* label,
+    virtual const void* editedRecord() const = 0;
+    virtual std::unique_ptr<UndoCmdData> makeCommand(qxUndo::Group* group,
                                                      std::unique_ptr<UndoDataInterface> data) const;
 };
 

@@ -62,7 +62,7 @@ class Within {
 }  // namespace
 
 Group::Group(std::string name, Group* parent)
-    : Command(parent, ""), m_name(std::move(name)), m_surroundings(surroundings.get()) {
+    : Command(parent), m_name(std::move(name)), m_surroundings(surroundings.get()) {
     noteDone();
 }
 

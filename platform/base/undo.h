@@ -32,14 +32,14 @@ class State {
     Last m_last = Last::Nothing;
 };
 
-/// One change of the model. The label names the operation and must outlive the command (a literal).
+/// One change of the model.
 ///
 /// A command that takes a record out of the model frees it in its destructor when lastWasDoIt(); one that
 /// brings a record in frees it when lastWasUndoIt(). Each record then goes exactly once, however the history
 /// ends.
 class Command : public State {
  public:
-    explicit Command(Group* group = nullptr, const char* label = "") : m_group(group), m_label(label) {}
+    explicit Command(Group* group = nullptr) : m_group(group) {}
     virtual ~Command() = default;
     Command(const Command&) = delete;
     Command& operator=(const Command&) = delete;
@@ -55,12 +55,10 @@ class Command : public State {
     bool redoIt();
     bool undoIt();
 
-    const char* label() const { return m_label; }
     Group* group() const { return m_group; }
 
  private:
     Group* m_group;
-    const char* m_label;
 };
 
 /// While one lives, a command is at work and answers for every change made: none of them is unrecorded.

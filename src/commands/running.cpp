@@ -6,6 +6,7 @@
 #include "application/redraw.h"
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/trace.h"
 #include "display/displayables.h"
 #include "events/events.h"
 #include "scene/flags.h"
@@ -123,16 +124,12 @@ class Witness final : public Dependent {
     std::forward_list<DependenceLink> m_links;
 };
 
-class KnowledgeChange final : public qxHearthBase::UndoCommand {
+class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeCommand> {
  public:
-    KnowledgeChange(qxUndo::Group* group, const char* label, MO_Command& command, Knowledge before)
-        : UndoCommand(group, label),
-          m_command(command.handle()),
-          m_other(std::move(before)),
-          m_witness(m_other) {}
+    KnowledgeCommand(qxUndo::Group* group, MO_Command& command, Knowledge before)
+        : ModelCommand(group), m_command(command.handle()), m_other(std::move(before)), m_witness(m_other) {}
     bool apply() override { return !hasBeenDone() || exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     /// Something that was changed past the history makes the command run again. Where what it knew is gone, it keeps what it
@@ -185,8 +182,7 @@ class Recorder {
     }
     ~Recorder() {
         if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
-        auto change =
-            std::make_unique<KnowledgeChange>(m_group, "MO_Command", m_command, std::move(*m_before));
+        auto change = std::make_unique<KnowledgeCommand>(m_group, m_command, std::move(*m_before));
         change->redoIt();
         m_group->add(std::move(change), m_place);
     }
@@ -202,7 +198,8 @@ class Recorder {
 
 /// Calls the object as the command at work.
 template <class Call>
-void work(MO_Command& command, Call call) {
+void work(MO_Command& command, const char* event, Call call) {
+    MO_cmd_trace(command, event);
     const Recorder recorder(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
@@ -228,7 +225,7 @@ void MO_Command::run() {
     status = object->validate();
     if (status != 0) return;
     eachTargetGroup(*this, MO_symm_update_node);
-    work(*this, &BaseCommand::run);
+    work(*this, "Execute", &BaseCommand::run);
     if (isFreed) return;
     eachTargetGroup(*this, MO_symm_allow_subtree);
     redraw_all();
@@ -263,7 +260,7 @@ int MO_cmd_execute(MO_Command* command, bool freeIfInvalid) {
 
 int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
-    if (isReady(command, freeIfInvalid)) work(*command, &BaseCommand::undo);
+    if (isReady(command, freeIfInvalid)) work(*command, "Undo", &BaseCommand::undo);
     return statusOf(command);
 }
 

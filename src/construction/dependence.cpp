@@ -315,18 +315,16 @@ void Dependence::wake(Dependent& dependent) {
 }
 
 /// One of a dependent's states gets another number. It may have gone by the time when that is undone.
-class DependentStateChange final : public qxHearthBase::UndoCommand {
+class DependentStateCommand final : public qxHearthBase::ModelCommand<DependentStateCommand> {
  public:
-    DependentStateChange(qxUndo::Group* group, const char* label, Dependent& dependent,
-                         Dependent::State state, uint64_t number)
-        : UndoCommand(group, label),
+    DependentStateCommand(qxUndo::Group* group, Dependent& dependent, Dependent::State state, uint64_t number)
+        : ModelCommand(group),
           m_dependent(dependent.m_handle),
           m_state(state),
           m_expected(dependent.*state),
           m_other(number) {}
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
     bool exchange();
@@ -352,14 +350,18 @@ struct Dependent::Replays {
 
     static inline uint64_t number = 1;
     static inline std::vector<std::shared_ptr<Dependent*>> touched, mistrusted;
-    static inline const bool isHeard = MSG_connect_undo_called(end) && MSG_connect_redo_called(end);
 };
+
+void Dependent::listen() {
+    MSG_connect_undo_called(Replays::end);
+    MSG_connect_redo_called(Replays::end);
+}
 
 void Dependent::mistrustInputs() {
     Replays::mistrusted.push_back(handle());
 }
 
-bool DependentStateChange::exchange() {
+bool DependentStateCommand::exchange() {
     Dependent* dependent = *m_dependent;
     if (!dependent) return true;
     uint64_t& number = dependent->*m_state;
@@ -386,7 +388,7 @@ void Dependent::leaveHistory() {
 void Dependent::setState(State state, uint64_t number) {
     if (qxHearthBase::undoGetGroup()) {
         handle();
-        qxHearthBase::runCommand<DependentStateChange>("Dependent::setState", *this, state, number);
+        qxHearthBase::runCommand<DependentStateCommand>(*this, state, number);
     } else {
         this->*state = number;
         stateChanged();

@@ -6,6 +6,8 @@
 #include <span>
 #include <vector>
 
+#include "base/fields.h"
+
 struct AR_camera_info;
 struct Hanger;
 struct VO_Universe;
@@ -52,6 +54,31 @@ struct VO_Window {
     Hanger* hangers = nullptr;
 };
 
+template <class Io>
+void fields(Io& io, VO_Window& w) {
+    io("camera", w.camera, ByHand);
+    io("absentCamera", w.absentCamera, ByHand);
+    io("parent", w.parent, ByHand);
+    io("hangers", w.hangers, ByHand);
+    io("flags", w.flags);
+    io("masks", w.masks);
+    io("drawModes", w.drawModes);
+    io("kind", w.kind);
+    io("box", w.box);
+    io("gridSpacing", w.gridSpacing);
+    io("aspect", w.aspect);
+    io("alternateAspect", w.alternateAspect);
+    io("viewScale", w.viewScale);
+    io("pixelScale", w.pixelScale);
+    io("position", w.position);
+    io("size", w.size);
+    io("dragRatio", w.dragRatio);
+    io("sideFractions", w.sideFractions);
+    io("sideOffsets", w.sideOffsets);
+    io("displayWords", w.displayWords);
+    io("lastWord", w.lastWord);
+}
+
 /// What lies in it is in front of everything behind it in the list.
 struct Winlayer {
     int32_t number = 0;
@@ -62,6 +89,17 @@ struct Winlayer {
     VO_Window* slots[9] = {};         ///< windows of the universe that the display remembers
     std::vector<std::unique_ptr<VO_Window>> windows;
 };
+
+template <class Io>
+void fields(Io& io, Winlayer& layer) {
+    io("slots", layer.slots, ByHand);
+    io("windows", layer.windows, ByHand);
+    io("number", layer.number);
+    io("flags", layer.flags);
+    io("words", layer.words);
+    io("ratios", layer.ratios);
+    io("sizes", layer.sizes);
+}
 
 struct WinlayerList {
     std::vector<std::unique_ptr<Winlayer>> layers;

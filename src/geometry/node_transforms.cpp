@@ -39,6 +39,9 @@ using qxLinear::Point;
 using qxLinear::ProjMatrix;
 using qxLinear::Vector;
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 // ---- Curves
@@ -212,12 +215,11 @@ void transformPolyset(PS_Polyset* polyset, const AffineMatrix& matrix) {
     if (matrix.det3x3() < 0) polyset->clockwise = !polyset->clockwise;
 }
 
-class dagTransformGeometry final : public qxDMD::UndoCommand<dagTransformGeometry> {
+class TransformGeometryCommand final : public ModelCommand<TransformGeometryCommand> {
  public:
-    dagTransformGeometry(qxUndo::Group* group, const char* label, Dag_node* node, const AffineMatrix& matrix)
-        : UndoCommand(group, label), m_node(node), m_matrix(matrix) {
-        declare(node);
-        declare(node->down);
+    TransformGeometryCommand(qxUndo::Group* group, Dag_node* node, const AffineMatrix& matrix)
+        : ModelCommand(group), m_node(this, node), m_matrix(matrix) {
+        Touched(this, node->down);
     }
     bool apply() override { return change(m_matrix); }
     bool undo() override { return change(m_matrix.inverse().value_or(AffineMatrix())); }
@@ -255,7 +257,7 @@ class dagTransformGeometry final : public qxDMD::UndoCommand<dagTransformGeometr
         return true;
     }
 
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     AffineMatrix m_matrix;
     std::optional<OtherNumbers> m_numbers;
     size_t m_stamp = 0;
@@ -271,9 +273,7 @@ void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
         return;
     }
     if (!DAG_get_spline_surface(node) && !DAG_get_polyset(node) && !DAG_get_mesh(node)) return;
-    constexpr const char* kLabel = "MO_transform_dag_geometry";
-    VO_undo_call_supported(kLabel);
-    qxHearthBase::runCommand<dagTransformGeometry>(kLabel, node, matrix);
+    qxHearthBase::runCommand<TransformGeometryCommand>(node, matrix);
 }
 
 // ---- Transforms that go

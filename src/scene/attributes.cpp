@@ -2,26 +2,21 @@
 #include <algorithm>
 
 #include "application/redraw.h"
-#include "application/undo_data.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/graph.h"
+#include "scene/layers/layers.h"
 #include "scene/naming.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
 
-void dag_register_undo_call(const char* label, bool supported) {
-    if (supported)
-        VO_undo_call_supported(label);
-    else
-        VO_undo_call_unsupported(label);
-}
-
-void dag_undo_rearranging(const char* label) {
-    if (!qxHearthBase::undoGetGroup()) VO_undo_call_unsupported(label);
+void dag_undo_rearranging() {
+    if (!qxHearthBase::undoGetGroup()) VO_undo_call_unsupported("dag_undo_rearranging");
 }
 
 // A camera's windows are among all that are drawn anew.
@@ -34,13 +29,10 @@ void dag_undo_refresh(Dag_node*) {
 namespace {
 
 /// Undo gives back the bits that have changed, no others.
-class dagUndoFlagCommand final : public qxDMD::UndoCommand<dagUndoFlagCommand> {
+class FlagCommand final : public ModelCommand<FlagCommand> {
  public:
-    dagUndoFlagCommand(qxUndo::Group* group, const char* label, DAG_FlagRoutine routine, Dag_node* node,
-                       uint32_t mask, bool value)
-        : UndoCommand(group, label), m_routine(routine), m_node(node), m_mask(mask), m_value(value) {
-        declare(node);
-    }
+    FlagCommand(qxUndo::Group* group, DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool value)
+        : ModelCommand(group), m_routine(routine), m_node(this, node), m_mask(mask), m_value(value) {}
     bool apply() override {
         m_mask = m_routine(m_node, m_mask, m_value);
         dag_undo_refresh(m_node);
@@ -54,17 +46,16 @@ class dagUndoFlagCommand final : public qxDMD::UndoCommand<dagUndoFlagCommand> {
 
  private:
     DAG_FlagRoutine m_routine;
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     uint32_t m_mask;
     bool m_value;
 };
 
 }  // namespace
 
-void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool value, const char* label) {
+void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool value) {
     if (!node) return;
-    VO_undo_call_supported(label);
-    runCommand<dagUndoFlagCommand>(label, routine, node, mask, value);
+    runCommand<FlagCommand>(routine, node, mask, value);
 }
 
 // ---- Name
@@ -90,12 +81,10 @@ void rename(Dag_node* node, const std::string& name) {
     MSG_send_dag_name_modified(node, previous.empty() ? nullptr : previous.c_str());
 }
 
-class dagUndoSetNameCommand final : public qxDMD::UndoCommand<dagUndoSetNameCommand> {
+class NameCommand final : public ModelCommand<NameCommand> {
  public:
-    dagUndoSetNameCommand(qxUndo::Group* group, const char* label, Dag_node* node, const char* name)
-        : UndoCommand(group, label), m_node(node), m_old(node->name), m_new(DAG_usable_name(name)) {
-        declare(node);
-    }
+    NameCommand(qxUndo::Group* group, Dag_node* node, const char* name)
+        : ModelCommand(group), m_node(this, node), m_old(node->name), m_new(DAG_usable_name(name)) {}
     bool apply() override {
         rename(m_node, m_new);
         m_new = m_node->name;  // a redo brings back the very name
@@ -107,7 +96,7 @@ class dagUndoSetNameCommand final : public qxDMD::UndoCommand<dagUndoSetNameComm
     }
 
  private:
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     std::string m_old;
     std::string m_new;
 };
@@ -116,8 +105,7 @@ class dagUndoSetNameCommand final : public qxDMD::UndoCommand<dagUndoSetNameComm
 
 void DAG_set_name(Dag_node* node, const char* name) {
     if (!node || !name || !*name || node->name == name) return;
-    VO_undo_call_supported("DAG_set_name");
-    runCommand<dagUndoSetNameCommand>("DAG_set_name", node, name);
+    runCommand<NameCommand>(node, name);
 }
 
 void DAG_name_new_node(Dag_node* node, const char* name) {
@@ -139,27 +127,23 @@ void DAG_release_name(Dag_node* node) {
 
 namespace {
 
-class dagUndoSetTypeCommand final : public qxDMD::UndoCommand<dagUndoSetTypeCommand> {
+class TypeCommand final : public ModelCommand<TypeCommand> {
  public:
-    dagUndoSetTypeCommand(qxUndo::Group* group, const char* label, Dag_node* node, uint32_t type)
-        : UndoCommand(group, label), m_node(node), m_old(DAG_get_type(node)), m_new(type) {
-        declare(node);
-    }
+    TypeCommand(qxUndo::Group* group, Dag_node* node, uint32_t type)
+        : ModelCommand(group), m_node(this, node), m_old(DAG_get_type(node)), m_new(type) {}
     bool apply() override { return TalgorithmDag::setTypeCode(m_node, m_new), true; }
     bool undo() override { return TalgorithmDag::setTypeCode(m_node, m_old), true; }
 
  private:
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     uint32_t m_old;
     uint32_t m_new;
 };
 
-class dagUndoTemplateCommand final : public qxDMD::UndoCommand<dagUndoTemplateCommand> {
+class TemplateCommand final : public ModelCommand<TemplateCommand> {
  public:
-    dagUndoTemplateCommand(qxUndo::Group* group, const char* label, Dag_node* node, bool templated)
-        : UndoCommand(group, label), m_node(node), m_templated(templated) {
-        declare(node);
-    }
+    TemplateCommand(qxUndo::Group* group, Dag_node* node, bool templated)
+        : ModelCommand(group), m_node(this, node), m_templated(templated) {}
     bool apply() override { return set(m_templated); }
     bool undo() override { return set(!m_templated); }
 
@@ -171,7 +155,7 @@ class dagUndoTemplateCommand final : public qxDMD::UndoCommand<dagUndoTemplateCo
         return true;
     }
 
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     bool m_templated;
 };
 
@@ -179,9 +163,7 @@ class dagUndoTemplateCommand final : public qxDMD::UndoCommand<dagUndoTemplateCo
 
 void DAG_set_type(Dag_node* node, uint32_t type) {
     if (!node || DAG_get_type(node) == type) return;
-    constexpr const char* kLabel = "TalgorithmDagUndo::setType";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagUndoSetTypeCommand>(kLabel, node, type);
+    runCommand<TypeCommand>(node, type);
 }
 
 bool DAG_get_templated(const Dag_node* node) {
@@ -190,25 +172,31 @@ bool DAG_get_templated(const Dag_node* node) {
 
 void DAG_set_templated(Dag_node* node, bool templated) {
     if (!node || DAG_get_templated(node) == templated) return;
-    constexpr const char* kLabel = "TalgorithmDagUndo::setTemplated";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagUndoTemplateCommand>(kLabel, node, templated);
+    runCommand<TemplateCommand>(node, templated);
 }
 
 // ---- Layer
 
 namespace {
 
-class dagUndoSetLayerCommand final : public qxDMD::UndoCommand<dagUndoSetLayerCommand> {
+class LayerCommand final : public ModelCommand<LayerCommand> {
  public:
-    dagUndoSetLayerCommand(qxUndo::Group* group, const char* label, Dag_node* node, int32_t layer)
-        : UndoCommand(group, label), m_node(node), m_old(node->layer), m_new(layer) {
-        declare(node);
+    LayerCommand(qxUndo::Group* group, Dag_node* node, int32_t layer)
+        : ModelCommand(group), m_node(this, node), m_old(goal(node->layer)), m_new(goal(layer)) {
+        if (!group && m_new.layer) m_new.layer->hasStrays = true;
     }
-    bool apply() override { return set(m_new, m_old); }
-    bool undo() override { return set(m_old, m_new); }
+    bool apply() override { return set(m_new.number(), m_old.number()); }
+    bool undo() override { return set(m_old.number(), m_new.number()); }
 
  private:
+    /// A layer that comes back by undo or redo may have got another number.
+    struct Goal {
+        Touched<MO_Layer> layer;
+        int32_t asked;
+        int32_t number() const { return layer ? layer->number : asked; }
+    };
+    Goal goal(int32_t number) const { return {{this, LY_get_layer(number)}, number}; }
+
     bool set(int32_t layer, int32_t previous) {
         m_node->layer = layer;
         MSG_send_layer_assign_dag(m_node, layer, previous);
@@ -216,51 +204,41 @@ class dagUndoSetLayerCommand final : public qxDMD::UndoCommand<dagUndoSetLayerCo
         return true;
     }
 
-    Dag_node* m_node;
-    int32_t m_old;
-    int32_t m_new;
+    Touched<Dag_node> m_node;
+    Goal m_old;
+    Goal m_new;
 };
 
 }  // namespace
 
 void dagUndoSetLayer(Dag_node* node, int32_t layer) {
     if (!node) return;
-    VO_undo_call_supported("DAG_set_layer_id");
-    runCommand<dagUndoSetLayerCommand>("DAG_set_layer_id", node, layer);
+    runCommand<LayerCommand>(node, layer);
 }
 
 // ---- Patch precision
 
 namespace {
 
-class dagUndoPrecisionCommand final : public qxDMD::UndoCommand<dagUndoPrecisionCommand> {
+class PrecisionCommand final : public ModelCommand<PrecisionCommand> {
  public:
-    dagUndoPrecisionCommand(qxUndo::Group* group, const char* label, Dag_node* node, Spline_surface* ss,
-                            uint16_t precision)
-        : UndoCommand(group, label),
-          m_node(node),
-          m_u(&ss->precisionU, precision),
-          m_v(&ss->precisionV, precision) {
-        declare(node);
-        declare(ss);
-    }
-    bool apply() override {
-        m_u.apply();
-        m_v.apply();
-        dag_undo_refresh(m_node);
-        return true;
-    }
-    bool undo() override {
-        m_u.undo();
-        m_v.undo();
+    PrecisionCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss, uint16_t precision)
+        : ModelCommand(group), m_node(this, node), m_record(this, ss), m_u(precision), m_v(precision) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() {
+        std::swap(m_record->precisionU, m_u);
+        std::swap(m_record->precisionV, m_v);
         dag_undo_refresh(m_node);
         return true;
     }
 
- private:
-    Dag_node* m_node;
-    qxHearthBase::UndoData<uint16_t> m_u;
-    qxHearthBase::UndoData<uint16_t> m_v;
+    Touched<Dag_node> m_node;
+    Touched<Spline_surface> m_record;
+    uint16_t m_u;
+    uint16_t m_v;
 };
 
 }  // namespace
@@ -279,21 +257,17 @@ int DAG_get_patch_precision(const Dag_node* node) {
 void DAG_set_patch_precision(Dag_node* node, int precision) {
     Spline_surface* ss = DAG_get_spline_surface(node);
     if (!ss) return;
-    VO_undo_call_supported("DAG_set_patch_precision");
-    runCommand<dagUndoPrecisionCommand>("DAG_set_patch_precision", node, ss,
-                                        static_cast<uint16_t>(std::clamp(precision, 2, 64)));
+    runCommand<PrecisionCommand>(node, ss, static_cast<uint16_t>(std::clamp(precision, 2, 64)));
 }
 
 // ---- Wireframes
 
 namespace {
 
-class dagUndoCreateItermatsCommand final : public qxDMD::UndoCommand<dagUndoCreateItermatsCommand> {
+class WireframeCommand final : public ModelCommand<WireframeCommand> {
  public:
-    dagUndoCreateItermatsCommand(qxUndo::Group* group, const char* label, Dag_node* node, bool onUndo)
-        : UndoCommand(group, label), m_node(node), m_onUndo(onUndo) {
-        declare(node);
-    }
+    WireframeCommand(qxUndo::Group* group, Dag_node* node, bool onUndo)
+        : ModelCommand(group), m_node(this, node), m_onUndo(onUndo) {}
     bool apply() override {
         if (hasBeenDone() && !m_onUndo) renew();
         return true;
@@ -310,7 +284,7 @@ class dagUndoCreateItermatsCommand final : public qxDMD::UndoCommand<dagUndoCrea
         dag_undo_refresh(m_node);
     }
 
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     bool m_onUndo;
 };
 
@@ -318,7 +292,5 @@ class dagUndoCreateItermatsCommand final : public qxDMD::UndoCommand<dagUndoCrea
 
 void qxDMD::dagUndoCreateItermats(Dag_node* node, bool onUndo) {
     if (!node) return;
-    constexpr const char* kLabel = "qxDMD::dagUndoCreateItermats";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagUndoCreateItermatsCommand>(kLabel, node, onUndo);
+    runCommand<WireframeCommand>(node, onUndo);
 }

@@ -13,9 +13,6 @@ class Signal;
 }
 
 struct DAG_Contents {
-    /// Names the deletion command.
-    const char* label = "TalgorithmDagUndo::deleteContents";
-
     /// Frees what hung below a node of the type, once no undo can bring it back. The node is still there,
     /// empty.
     void (*free)(Dag_node* node, void* contents) = nullptr;

@@ -12,31 +12,13 @@
 #include "scene/undo.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
+using qxHearthBase::TouchedAll;
 
 namespace {
 
 constinit bool groupMessages = true;
-
-/// Names of the commands, by range.
-using Labels = const char* const[3];
-const char* labelOf(const Labels& labels, DagRange range) {
-    return labels[static_cast<size_t>(range) - 1];
-}
-constexpr Labels kInsertBelow = {"TalgorithmDagUndo::insertBelow<node>",
-                                 "TalgorithmDagUndo::insertBelow<ichain>",
-                                 "TalgorithmDagUndo::insertBelow<list>"};
-constexpr Labels kInsertBeside = {"TalgorithmDagUndo::insertBeside<node>",
-                                  "TalgorithmDagUndo::insertBeside<ichain>",
-                                  "TalgorithmDagUndo::insertBeside<list>"};
-constexpr Labels kPrune = {"TalgorithmDagUndo::pruneNode<node>", "TalgorithmDagUndo::pruneNode<ichain>",
-                           "TalgorithmDagUndo::pruneNode<list>"};
-constexpr Labels kGroupBelow = {"TalgorithmDagUndo::groupGeneral<below,node>",
-                                "TalgorithmDagUndo::groupGeneral<below,ichain>",
-                                "TalgorithmDagUndo::groupGeneral<below,list>"};
-constexpr Labels kGroupBeside = {"TalgorithmDagUndo::groupGeneral<beside,node>",
-                                 "TalgorithmDagUndo::groupGeneral<beside,ichain>",
-                                 "TalgorithmDagUndo::groupGeneral<beside,list>"};
 
 /// Where an edit puts things, seen from a node. The gap itself is looked up when the edit is done or redone.
 struct Target {
@@ -60,94 +42,88 @@ struct Target {
     bool isBelow() const { return where == LastBelow || where == FirstBelow; }
     Dag_node* parent() const { return isBelow() ? anchor : anchor->parent; }
 };
+template <class Visit>
+void eachRecord(const Target& target, Visit visit) {
+    visit(target.anchor);
+}
 
 /// What the three commands share.
 template <class Command>
-class dagUndoGraphCommand : public qxDMD::UndoCommand<Command> {
+class GraphCommand : public ModelCommand<Command> {
  public:
-    dagUndoGraphCommand(qxUndo::Group* group, const char* label, const DagRun& run, bool sendMessages)
-        : qxDMD::UndoCommand<Command>(group, label), m_run(run), m_graph(sendMessages) {
-        this->declare(run.first);
-        if (run.last != run.first) this->declare(run.last);
-    }
+    GraphCommand(qxUndo::Group* group, const DagRun& run, bool sendMessages)
+        : ModelCommand<Command>(group), m_run(this, run), m_graph(sendMessages) {}
 
  protected:
     bool refreshed() const {
-        dag_undo_refresh(m_run.first);
+        dag_undo_refresh(m_run->first);
         return true;
     }
     /// What undo or redo moves isn't what the user has picked.
-    void unpick() const { m_run.forEach(PK_unpick_node); }
+    void unpick() const { m_run->forEach(PK_unpick_node); }
 
-    DagRun m_run;
+    TouchedAll<DagRun> m_run;
     TalgorithmDag m_graph;
 };
 
-class dagUndoInsertCommand final : public dagUndoGraphCommand<dagUndoInsertCommand> {
+class InsertCommand final : public GraphCommand<InsertCommand> {
  public:
-    dagUndoInsertCommand(qxUndo::Group* group, const char* label, const DagRun& run, const Target& target)
-        : dagUndoGraphCommand(group, label, run, true), m_target(target) {
-        declare(target.anchor);
-    }
+    InsertCommand(qxUndo::Group* group, const DagRun& run, const Target& target)
+        : GraphCommand(group, run, true), m_target(this, target) {}
     bool apply() override {
         if (hasBeenDone()) unpick();
-        m_graph.insert(m_run, m_target.place());
+        m_graph.insert(*m_run, m_target->place());
         return refreshed();
     }
     bool undo() override {
-        m_graph.prune(m_run);
+        m_graph.prune(*m_run);
         unpick();
         return refreshed();
     }
 
  private:
-    Target m_target;
+    TouchedAll<Target> m_target;
 };
 
-class dagUndoPruneCommand final : public dagUndoGraphCommand<dagUndoPruneCommand> {
+class PruneCommand final : public GraphCommand<PruneCommand> {
  public:
-    dagUndoPruneCommand(qxUndo::Group* group, const char* label, const DagRun& run)
-        : dagUndoGraphCommand(group, label, run, true), m_place(DagPlace::of(run)) {
-        declare(m_place.anchor());
-    }
+    PruneCommand(qxUndo::Group* group, const DagRun& run)
+        : GraphCommand(group, run, true), m_place(this, DagPlace::of(run)) {}
     bool apply() override {
         if (hasBeenDone()) unpick();
-        m_graph.prune(m_run);
+        m_graph.prune(*m_run);
         return refreshed();
     }
     bool undo() override {
         unpick();
-        m_graph.insert(m_run, m_place.asOfNow());
+        m_graph.insert(*m_run, m_place->asOfNow());
         return refreshed();
     }
 
  private:
-    DagPlace m_place;
+    TouchedAll<DagPlace> m_place;
 };
 
-class dagUndoGroupCommand final : public dagUndoGraphCommand<dagUndoGroupCommand> {
+class GroupCommand final : public GraphCommand<GroupCommand> {
  public:
-    dagUndoGroupCommand(qxUndo::Group* group, const char* label, const DagRun& run, const Target& target,
-                        bool keepWorldPosition, bool sendMessages)
-        : dagUndoGraphCommand(group, label, run, sendMessages),
-          m_old(DagPlace::of(run)),
-          m_target(target),
-          m_keepWorldPosition(keepWorldPosition) {
-        declare(m_old.anchor());
-        declare(target.anchor);
-    }
+    GroupCommand(qxUndo::Group* group, const DagRun& run, const Target& target, bool keepWorldPosition,
+                 bool sendMessages)
+        : GraphCommand(group, run, sendMessages),
+          m_old(this, DagPlace::of(run)),
+          m_target(this, target),
+          m_keepWorldPosition(keepWorldPosition) {}
     bool apply() override {
-        m_graph.group(m_run, m_target.place(), m_keepWorldPosition);
+        m_graph.group(*m_run, m_target->place(), m_keepWorldPosition);
         return refreshed();
     }
     bool undo() override {
-        m_graph.group(m_run, m_old, m_keepWorldPosition);
+        m_graph.group(*m_run, *m_old, m_keepWorldPosition);
         return refreshed();
     }
 
  private:
-    DagPlace m_old;
-    Target m_target;
+    TouchedAll<DagPlace> m_old;
+    TouchedAll<Target> m_target;
     bool m_keepWorldPosition;
 };
 
@@ -190,28 +166,20 @@ void templateLike(Dag_node* parent, const DagRun& run) {
     if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
 }
 
-void pruneRun(const DagRun& run, DagRange range) {
-    const char* label = labelOf(kPrune, range);
-    VO_undo_call_supported(label);
-    runCommand<dagUndoPruneCommand>(label, run);
-}
-
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!wanted.anchor || !node) return;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
-    const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
     if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
-        dag_undo_rearranging(label);
-    if (!run.isLoose()) pruneRun(run, range);
+        dag_undo_rearranging();
+    if (!run.isLoose()) runCommand<PruneCommand>(run);
     templateLike(target.parent(), run);
-    VO_undo_call_supported(label);
-    runCommand<dagUndoInsertCommand>(label, run, target);
+    runCommand<InsertCommand>(run, target);
 }
 
 void prune(Dag_node* node, DagRange range) {
-    if (node) pruneRun(DagRun(node, range), range);
+    if (node) runCommand<PruneCommand>(DagRun(node, range));
 }
 
 bool hasInstancesBelow(Dag_node* node) {
@@ -235,12 +203,10 @@ void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldP
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
-    const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);
-    if (!run.isLoose() || isInRecordedGroup(target)) dag_undo_rearranging(label);
+    if (!run.isLoose() || isInRecordedGroup(target)) dag_undo_rearranging();
     templateLike(target.parent(), run);
     if (keepWorldPosition) keepWorldPlacement(run, target.parent());
-    VO_undo_call_supported(label);
-    runCommand<dagUndoGroupCommand>(label, run, target, keepWorldPosition, sendMessages);
+    runCommand<GroupCommand>(run, target, keepWorldPosition, sendMessages);
 }
 
 Target below(Dag_node* group, bool append) {

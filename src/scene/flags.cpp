@@ -1,5 +1,6 @@
 #include "scene/flags.h"
 
+#include <memory>
 #include <utility>
 
 #include "events/events.h"
@@ -7,6 +8,7 @@
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/polysets.h"
 #include "scene/undo.h"
@@ -71,9 +73,9 @@ constexpr uint32_t kScanData = 0x8;
 
 // ---- The table's setters
 
-#define UNDOABLE(getter, setter, routine, mask, bits)                                          \
-    void setter(Dag_node* node, bool value) {                                                  \
-        if (node && getter(node) != value) dagUndoSetFlag(routine, node, mask, bits, #setter); \
+#define UNDOABLE(getter, setter, routine, mask, bits)                                 \
+    void setter(Dag_node* node, bool value) {                                         \
+        if (node && getter(node) != value) dagUndoSetFlag(routine, node, mask, bits); \
     }
 #define DIRECT(setter, routine, mask)         \
     void setter(Dag_node* node, bool value) { \
@@ -101,7 +103,7 @@ void DAG_set_disp_skeleton(Dag_node* node, bool value) {
     if (!DAG_get_joint(node) || !MO_find_hanger(node->hangers, HL_JOINT) ||
         DAG_get_disp_skeleton(node) == value)
         return;
-    dagUndoSetFlag(setDisplayBits, node, kSkeleton, value, "DAG_set_disp_skeleton");
+    dagUndoSetFlag(setDisplayBits, node, kSkeleton, value);
 }
 
 bool DAG_get_scan_data(const Dag_node* node) {
@@ -109,7 +111,7 @@ bool DAG_get_scan_data(const Dag_node* node) {
 }
 void DAG_set_scan_data(Dag_node* node, bool value) {
     if (DAG_get_type(node) != DAG_CURVE || DAG_get_scan_data(node) == value) return;
-    dagUndoSetFlag(setStateBits, node, kScanData, value, "DAG_set_scan_data");
+    dagUndoSetFlag(setStateBits, node, kScanData, value);
 }
 
 bool MO_set_dashed(Dag_node* node, bool dashed) {
@@ -157,7 +159,7 @@ bool DAG_get_tangent_locked(const Dag_node* node) {
 }
 void DAG_set_tangent_locked(Dag_node* node, bool value) {
     if (!DAG_get_spline_surface(node) || DAG_get_tangent_locked(node) == value) return;
-    dagUndoSetFlag(setTangentLock, node, 0, value, "DAG_set_tangent_locked");
+    dagUndoSetFlag(setTangentLock, node, 0, value);
 }
 
 // ---- Of the first geometry record, or of a mesh
@@ -195,20 +197,51 @@ DIRECT(DAG_set_draw_flag_1000, setDrawOrMeshBits, kFlag1000)
 
 // ---- Copying the looks
 
+namespace {
+
+/// What no flag command covers: precision, the whole of the draw flags, and what the renderer knows.
+class LooksCommand final : public qxHearthBase::ModelCommand<LooksCommand> {
+ public:
+    LooksCommand(qxUndo::Group* group, Spline_surface* target, const Spline_surface& source)
+        : ModelCommand(group),
+          m_record(this, target),
+          m_precisionU(source.precisionU),
+          m_precisionV(source.precisionV),
+          m_renderInfo(sceneAsks.copyRenderInfo(source.renderInfo)),
+          m_exchangesInfo(m_renderInfo != nullptr) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    struct FreeInfo {
+        void operator()(AR_ObjectInfo* info) const { sceneAsks.freeRenderInfo(info); }
+    };
+
+    bool exchange() {
+        std::swap(m_record->precisionU, m_precisionU);
+        std::swap(m_record->precisionV, m_precisionV);
+        std::swap(m_record->drawFlags, m_drawFlags);
+        if (m_exchangesInfo) m_renderInfo.reset(std::exchange(m_record->renderInfo, m_renderInfo.release()));
+        return true;
+    }
+
+    qxHearthBase::Touched<Spline_surface> m_record;
+    uint16_t m_precisionU;
+    uint16_t m_precisionV;
+    uint16_t m_drawFlags = 0;
+    std::unique_ptr<AR_ObjectInfo, FreeInfo> m_renderInfo;
+    bool m_exchangesInfo;
+};
+
+}  // namespace
+
 void DAG_copy_display(const Dag_node* from, Dag_node* to) {
     if (!from || !to || from == to) return;
-    VO_undo_call_unsupported("DAG_copy_display", false);
 
     const Spline_surface* source = DAG_get_spline_surface(from);
     Spline_surface* target = DAG_get_spline_surface(to);
     if (source && target) {
-        target->precisionU = source->precisionU;
-        target->precisionV = source->precisionV;
-        target->drawFlags = 0;
-        if (AR_ObjectInfo* info = sceneAsks.copyRenderInfo(source->renderInfo)) {
-            sceneAsks.freeRenderInfo(target->renderInfo);
-            target->renderInfo = info;
-        }
+        qxHearthBase::runCommand<LooksCommand>(target, *source);
         DAG_set_disp_draw_model(to, DAG_get_disp_draw_model(from));
         DAG_set_disp_draw_edit_points(to, DAG_get_disp_draw_edit_points(from));
         DAG_set_disp_draw_cvs(to, DAG_get_disp_draw_cvs(from));
@@ -221,7 +254,12 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
                 sceneAsks.copyRenderInfo(DAG_get_render_info(const_cast<Dag_node*>(from), false)))
             DAG_set_render_info(to, info);
     }
-    to->layer = from->layer;
+    if (qxHearthBase::undoGetGroup()) {
+        if (to->layer != from->layer) dagUndoSetLayer(to, from->layer);
+    } else {
+        to->layer = from->layer;  // a copy that nobody knows yet
+        if (MO_Layer* layer = LY_get_layer(to->layer)) layer->hasStrays = true;
+    }
     DAG_set_templated(to, DAG_get_templated(from));
     DAG_set_scan_data(to, DAG_get_scan_data(from));
     DAG_set_flag_1(to, DAG_get_flag_1(from));

@@ -48,6 +48,16 @@ struct DagPlace {
     DagPlace asOfNow() const;
 };
 
+template <class Visit>
+void eachRecord(const DagRun& run, Visit visit) {
+    visit(run.first);
+    visit(run.last);
+}
+template <class Visit>
+void eachRecord(const DagPlace& place, Visit visit) {
+    visit(place.anchor());
+}
+
 /// The graph operations, and whether they announce what they do.
 class TalgorithmDag {
  public:
@@ -71,4 +81,4 @@ class TalgorithmDag {
 
 /// For nodes that were made, filled and linked to each other without recording it: each after the group it lies in and
 /// after earlier instances, the top first. It counts as one command, which frees them all when the making stands undone.
-void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes);
+void DAG_record_new_branch(std::vector<Dag_node*> nodes);

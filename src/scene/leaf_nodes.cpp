@@ -18,7 +18,7 @@ Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
     const DAG_NodeKind kind = sceneAsks.kindOf(static_cast<DagType>(type));
     if (!record || !kind.name) return nullptr;
     Dag_node* node = DAG_new_node(name ? name : kind.name);
-    DAG_swap_contents(node, type, record, "DAG_new_leaf_node");
+    DAG_swap_contents(node, type, record);
     if (kind.hasDisplayToggles) pk_reset_display_toggles(node);
     return node;
 }

@@ -14,20 +14,18 @@
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/hanging/hangers.h"
+#include "scene/look/render_info.h"
 #include "scene/naming.h"
 #include "scene/node_object.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
 
 namespace {
-
-template <class Command, class... Args>
-void run(const char* label, Args&&... args) {
-    VO_undo_call_supported(label);
-    runCommand<Command>(label, std::forward<Args>(args)...);
-}
 
 /// Out of the scene: the name is free for others, its text stays.
 void retire(Dag_node* node) {
@@ -58,13 +56,10 @@ void announceReturn(Dag_node* node) {
 
 // ---- Creation
 
-class dagUndoNewNode final : public qxDMD::UndoCommand<dagUndoNewNode> {
+class NewNodeCommand final : public ModelCommand<NewNodeCommand> {
  public:
-    dagUndoNewNode(qxUndo::Group* group, const char* label, Dag_node* node)
-        : UndoCommand(group, label), m_node(node) {
-        declare(node);
-    }
-    ~dagUndoNewNode() override {
+    NewNodeCommand(qxUndo::Group* group, Dag_node* node) : ModelCommand(group), m_node(this, node) {}
+    ~NewNodeCommand() override {
         if (!lastWasUndoIt()) return;
         DAG_remove_contents(m_node);
         freeForGood(m_node);
@@ -82,7 +77,7 @@ class dagUndoNewNode final : public qxDMD::UndoCommand<dagUndoNewNode> {
     }
 
  private:
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
 };
 
 }  // namespace
@@ -93,7 +88,7 @@ Dag_node* DAG_new_node(const char* name) {
     MSG_send_dag_type_changed(node);
     DAG_name_new_node(node, name);
     DAG_signal_new_node().send(node);
-    run<dagUndoNewNode>("TalgorithmDagUndo::newNode", node);
+    runCommand<NewNodeCommand>(node);
     return node;
 }
 
@@ -107,38 +102,36 @@ qxRTB::Signal<Dag_node*>& DAG_signal_new_node() {
 namespace {
 
 /// One command however large the branch is: while it is out of the scene, it stays linked and keeps its contents.
-class dagUndoNewBranch final : public qxDMD::UndoCommand<dagUndoNewBranch> {
+class NewBranchCommand final : public ModelCommand<NewBranchCommand> {
  public:
-    dagUndoNewBranch(qxUndo::Group* group, const char* label, std::vector<Dag_node*> nodes)
-        : UndoCommand(group, label), m_nodes(std::move(nodes)) {
-        for (Dag_node* node : m_nodes) declare(node);
-    }
-    ~dagUndoNewBranch() override {
+    NewBranchCommand(qxUndo::Group* group, std::vector<Dag_node*> nodes)
+        : ModelCommand(group), m_nodes(this, std::move(nodes)) {}
+    ~NewBranchCommand() override {
         if (!lastWasUndoIt()) return;
-        for (; !m_nodes.empty(); m_nodes.pop_back()) freeWithContents(m_nodes.back());
+        for (auto node = m_nodes->rbegin(); node != m_nodes->rend(); ++node) freeWithContents(*node);
     }
     bool apply() override {
         if (!hasBeenDone()) return true;
-        for (Dag_node* node : m_nodes) revive(node);
-        for (Dag_node* node : m_nodes) {
+        for (Dag_node* node : *m_nodes) revive(node);
+        for (Dag_node* node : *m_nodes) {
             show(node, true);
             announceReturn(node);
         }
         return true;
     }
     bool undo() override {
-        for (Dag_node* node : m_nodes) {
+        for (Dag_node* node : *m_nodes) {
             show(node, false);
             MSG_send_dag_deleted(node);
         }
-        for (auto node = m_nodes.rbegin(); node != m_nodes.rend(); ++node) {
+        for (auto node = m_nodes->rbegin(); node != m_nodes->rend(); ++node) {
             api_notify_contents_deleted(*node);
             retire(*node);
         }
         return true;
     }
     size_t getNumBytesUsed() const override {
-        return sizeof(*this) + m_nodes.capacity() * sizeof(m_nodes[0]);
+        return sizeof(*this) + m_nodes->capacity() * sizeof(Dag_node*);
     }
 
  private:
@@ -155,13 +148,13 @@ class dagUndoNewBranch final : public qxDMD::UndoCommand<dagUndoNewBranch> {
         freeForGood(node);
     }
 
-    std::vector<Dag_node*> m_nodes;
+    TouchedAll<std::vector<Dag_node*>> m_nodes;
 };
 
 }  // namespace
 
-void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes) {
-    run<dagUndoNewBranch>(label, std::move(nodes));
+void DAG_record_new_branch(std::vector<Dag_node*> nodes) {
+    runCommand<NewBranchCommand>(std::move(nodes));
 }
 
 // ---- Contents
@@ -179,18 +172,18 @@ const DAG_Contents& DAG_contents(uint32_t type) {
 void DAG_own_contents(Dag_node* node) {
     const auto belongTo = DAG_contents(DAG_get_type(node)).belongTo;
     if (node->down && belongTo) belongTo(node, node->down);
+    if (AR_ObjectInfo* info = DAG_get_render_info(node, false)) sceneAsks.renderInfoBelongsTo(info, node);
 }
 
 namespace {
 
-class dagUndoDeleteContents final : public qxDMD::UndoCommand<dagUndoDeleteContents> {
+class DeleteContentsCommand final : public ModelCommand<DeleteContentsCommand> {
  public:
-    dagUndoDeleteContents(qxUndo::Group* group, const char* label, Dag_node* node)
-        : UndoCommand(group, label), m_node(node), m_contents(node->down), m_type(DAG_get_type(node)) {
-        declare(node);
+    DeleteContentsCommand(qxUndo::Group* group, Dag_node* node)
+        : ModelCommand(group), m_node(this, node), m_contents(this, node->down), m_type(DAG_get_type(node)) {
         if (const auto bytes = DAG_contents(m_type).bytes) m_bytes = bytes(node);
     }
-    ~dagUndoDeleteContents() override {
+    ~DeleteContentsCommand() override {
         if (lastWasDoIt() && m_contents && DAG_contents(m_type).free)
             DAG_contents(m_type).free(m_node, m_contents);
     }
@@ -211,8 +204,8 @@ class dagUndoDeleteContents final : public qxDMD::UndoCommand<dagUndoDeleteConte
         return true;
     }
 
-    Dag_node* m_node;
-    void* m_contents;
+    Touched<Dag_node> m_node;
+    Touched<void> m_contents;
     uint32_t m_type;
     size_t m_bytes = 0;
 };
@@ -229,7 +222,7 @@ void DAG_remove_contents(Dag_node* node) {
     }
     const DAG_Contents& row = DAG_contents(type);
     if (row.remove) return row.remove(node);
-    if (row.free) return run<dagUndoDeleteContents>(row.label, node);
+    if (row.free) return void(runCommand<DeleteContentsCommand>(node));
     rptError("Unknown Dag_node ->type %d in delete_node_contents.\n", static_cast<int>(type));
 }
 
@@ -246,26 +239,22 @@ void DAG_delete_node_contents(Dag_node* node) {
 namespace {
 
 /// Tells listeners of a deletion before anything has changed, and of its undo when all is back.
-class dagDeletedMessageUndo final : public qxDMD::UndoCommand<dagDeletedMessageUndo> {
+class DeletionNoticeCommand final : public ModelCommand<DeletionNoticeCommand> {
  public:
-    dagDeletedMessageUndo(qxUndo::Group* group, const char* label, Dag_node* node)
-        : UndoCommand(group, label), m_node(node) {}
+    DeletionNoticeCommand(qxUndo::Group* group, Dag_node* node) : ModelCommand(group), m_node(this, node) {}
     bool apply() override { return MSG_send_dag_deleted(m_node), true; }
     bool undo() override { return MSG_send_dag_undeleted(m_node), true; }
 
  private:
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
 };
 
 /// Takes a childless node out of the graph and out of the scene. Listeners have heard of it already.
-class dagUndoDeleteNode final : public qxDMD::UndoCommand<dagUndoDeleteNode> {
+class DeleteNodeCommand final : public ModelCommand<DeleteNodeCommand> {
  public:
-    dagUndoDeleteNode(qxUndo::Group* group, const char* label, Dag_node* node)
-        : UndoCommand(group, label), m_node(node), m_place(DagPlace::of({node, node})) {
-        declare(node);
-        declare(m_place.anchor());
-    }
-    ~dagUndoDeleteNode() override {
+    DeleteNodeCommand(qxUndo::Group* group, Dag_node* node)
+        : ModelCommand(group), m_node(this, node), m_place(this, DagPlace::of({node, node})) {}
+    ~DeleteNodeCommand() override {
         if (lastWasDoIt()) freeForGood(m_node);
     }
     bool apply() override {
@@ -275,19 +264,19 @@ class dagUndoDeleteNode final : public qxDMD::UndoCommand<dagUndoDeleteNode> {
     }
     bool undo() override {
         revive(m_node);
-        TalgorithmDag(false).insert({m_node, m_node}, m_place.asOfNow());
+        TalgorithmDag(false).insert({m_node, m_node}, m_place->asOfNow());
         return true;
     }
 
  private:
-    Dag_node* m_node;
-    DagPlace m_place;
+    Touched<Dag_node> m_node;
+    TouchedAll<DagPlace> m_place;
 };
 
 /// Nodes on their way out are marked: a listener that deletes them too, directly or with others, changes nothing.
 void announce(Dag_node* node) {
     node->state |= DAG_STATE_DOOMED;
-    run<dagDeletedMessageUndo>("TalgorithmDagUndo::dagDeletedMessageUndo", node);
+    runCommand<DeletionNoticeCommand>(node);
 }
 
 /// Texture placements belong to their shaders, not to the group they stand in.
@@ -306,7 +295,7 @@ void deleteBranch(Dag_node* top) {
         if (!child) {
             way.pop_back();
             DAG_remove_contents(node);
-            run<dagUndoDeleteNode>("TalgorithmDagUndo::destroyNode", node);
+            runCommand<DeleteNodeCommand>(node);
         } else if (DAG_get_type(child) == DAG_TEXTURE) {
             moveToTopLevel(child);
         } else {
@@ -321,9 +310,8 @@ Dag_node* nextInRange(const Dag_node* node, DagRange range) {
     return range == DagRange::Instances ? node->nextInstance : node->next;
 }
 
-void deleteRange(const char* label, Dag_node* node, DagRange range) {
+void deleteRange(Dag_node* node, DagRange range) {
     if (!node || DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
-    VO_undo_call_supported(label);
     node = DagRun(node, range).first;
     while (node) {
         Dag_node* next = nextInRange(node, range);
@@ -339,11 +327,11 @@ void deleteRange(const char* label, Dag_node* node, DagRange range) {
 }  // namespace
 
 void DAG_delete_node(Dag_node* node) {
-    deleteRange("DAG_delete_node", node, DagRange::Node);
+    deleteRange(node, DagRange::Node);
 }
 void DAG_delete_ichain(Dag_node* node) {
-    deleteRange("DAG_delete_ichain", node, DagRange::Instances);
+    deleteRange(node, DagRange::Instances);
 }
 void DAG_delete_list(Dag_node* node) {
-    deleteRange("DAG_delete_list", node, DagRange::List);
+    deleteRange(node, DagRange::List);
 }

@@ -7,21 +7,6 @@
 
 namespace qxDMD {
 
-/// Base of the commands that change the scene graph; `Command` is the class that derives from it. Build and run them
-/// with qxHearthBase::runCommand.
-template <class Command>
-class UndoCommand : public qxHearthBase::UndoCommand {
- public:
-    using qxHearthBase::UndoCommand::UndoCommand;
-    size_t getNumBytesUsed() const override { return sizeof(Command); }
-
- protected:
-    using qxHearthBase::UndoCommand::declare;
-    void declare(Dag_node* node) {
-        if (node) declareUse(node->lastUndoUse);
-    }
-};
-
 /// Marks the place of a change that needs the node's wireframe anew: when the change is redone or, with
 /// `onUndo`, when it is undone.
 void dagUndoCreateItermats(Dag_node* node, bool onUndo);
@@ -33,7 +18,7 @@ void dagUndoSetLayer(Dag_node* node, int32_t layer);
 
 /// Switches bits of a node on or off undoably. The routine does the work and answers which of them have changed.
 using DAG_FlagRoutine = uint32_t (*)(Dag_node* node, uint32_t mask, bool value);
-void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool value, const char* label);
+void dagUndoSetFlag(DAG_FlagRoutine routine, Dag_node* node, uint32_t mask, bool value);
 
 /// Asks for a new picture after a change of the node: of a camera's windows, or of everything.
 void dag_undo_refresh(Dag_node* node);
@@ -41,7 +26,4 @@ void dag_undo_refresh(Dag_node* node);
 /// Call it before nodes that are there get another place or more children, or pass on what they hold. Outside of any undo
 /// group that is for good, and recorded steps might lead to a node below itself, or away from one that is shown: it ends the
 /// history.
-void dag_undo_rearranging(const char* label);
-
-/// Announces, before it runs, whether the operation can be undone.
-void dag_register_undo_call(const char* label, bool supported);
+void dag_undo_rearranging();

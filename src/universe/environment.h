@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 
+#include "base/fields.h"
+
 struct VO_Universe;
 
 struct EnvironmentSettings {
@@ -14,6 +16,16 @@ struct EnvironmentSettings {
 
     bool operator==(const EnvironmentSettings&) const = default;
 };
+
+template <class Io>
+void fields(Io& io, EnvironmentSettings& settings) {
+    io("count", settings.count);
+    io("scale", settings.scale);
+    io("offset", settings.offset);
+    io("size", settings.size);
+    io("value", settings.value);
+    io("useDefaultValue", settings.useDefaultValue);
+}
 
 /// Count and size as they are at the start.
 void VO_resetEnvironmentSettings(VO_Universe* universe);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "application/redraw.h"
+#include "application/undo.h"
 #include "base/files.h"
 #include "base/report.h"
 #include "base/signals.h"
@@ -72,6 +73,7 @@ VO_Stage::VO_Stage(const char* name, const char* wireFile, bool followOption)
 VO_Stage::~VO_Stage() {
     sigStageDeleted.send(this);
     unlink(this);
+    qxHearthBase::undoForget(this);
 }
 
 VO_Stage* VO_Stage::topStage() {
@@ -300,12 +302,28 @@ bool VO_StageAPI_visibility(const char* name, bool* visible) {
     return true;
 }
 
+namespace {
+
+class StageVisibilityCommand final : public qxHearthBase::ModelCommand<StageVisibilityCommand> {
+ public:
+    StageVisibilityCommand(qxUndo::Group* group, VO_Stage* stage, bool visible)
+        : ModelCommand(group), m_stage(this, stage), m_visible(visible) {}
+    bool apply() override { return m_stage->setVisible(m_visible), true; }
+    bool undo() override { return m_stage->setVisible(!m_visible), true; }
+
+ private:
+    qxHearthBase::Touched<VO_Stage> m_stage;
+    bool m_visible;
+};
+
+}  // namespace
+
 bool VO_StageAPI_setVisibility(const char* name, bool visible) {
     const VO_Universe* universe = universeNamed(name);
     if (!universe) return false;
     VO_Stage* stage = VO_Stage::find(universe->name.c_str());
     if (stage && stage->isVisible() == visible) return true;
-    if (stage) stage->setVisible(visible);
+    if (stage) qxHearthBase::runCommand<StageVisibilityCommand>(stage, visible);
     DAG_set_disp_invisible(universe->world, !visible);
     return true;
 }

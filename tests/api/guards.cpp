@@ -101,6 +101,25 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     check("VoSetMember", VoFriend::allocate<M>(static_cast<Set*>(nullptr)), newMember(), &M::copyWrapper,
           &M::object, &M::set, &M::nextSetMember, &M::prevSetMember, &M::nextSetMemberD, &M::prevSetMemberD,
           &M::removeFromSet);
+
+    const auto newCommand = [] {
+        VoCommand::add([]() -> VoUserCommand* { return new VoUserCommandGeneric(1, 1); }, "keeper");
+        auto* command = new VoCommand;
+        EXPECT_EQ(command->create("keeper"), kSuccess);
+        const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+        EXPECT_EQ(command->userCommand()->addConstructorRef(node.get()), kSuccess);
+        return command;
+    };
+    using K = VoCommand;
+    const std::unique_ptr<K> command(newCommand());
+    check("VoCommandRef", VoFriend::allocate<VoCommandRef>(), command->userCommand()->firstConstructorRef(),
+          &VoCommandRef::copyWrapper, &VoCommandRef::dagNode, &VoCommandRef::curveOnSurface,
+          &VoCommandRef::nextRef, &VoCommandRef::prevRef, &VoCommandRef::nextRefD, &VoCommandRef::prevRefD);
+    command->deleteObject();
+    check("VoCommand", new K, newCommand(), &K::copyWrapper, &K::create, &K::install, &K::modified,
+          &K::execute, &K::undo, &K::status, &K::userCommand, &K::surfaceType, &K::setSurfaceType,
+          &K::uninstall, &K::deleteObject);
+
     check("VoSettable", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &VoSettable::addToSet,
           &VoSettable::removeFromSet, &VoSettable::isSetMember, &VoSettable::firstSet, &VoSettable::nextSet,
           &VoSettable::prevSet, &VoSettable::nextSetD, &VoSettable::prevSetD,

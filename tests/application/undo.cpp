@@ -27,7 +27,9 @@ class ApplicationUndo : public testing::Test {
     qxUndo::Manager* manager = qxUndo::getInstalledManager();
 };
 
-struct Handle : UndoCmdDataMixin {};
+struct Handle : UndoCmdDataMixin {
+    const void* editedRecord() const override { return nullptr; }
+};
 
 TEST_F(ApplicationUndo, DataObjectsKeepWhatTheyFind) {
     int degree = 3, flags = 0x12800;
@@ -35,9 +37,9 @@ TEST_F(ApplicationUndo, DataObjectsKeepWhatTheyFind) {
     const std::array<double, 3> moved{4, 5, 6};
     const Handle handle;
     inGroup([&] {
-        handle.runData("degree", &degree, 5);
-        handle.runFlags("flags", &flags, 0, ~0x800u);
-        handle.runArray("point", point.data(), moved);
+        handle.runData(&degree, 5);
+        handle.runFlags(&flags, 0, ~0x800u);
+        handle.runArray(point.data(), moved);
     });
     EXPECT_EQ(degree, 5);
     EXPECT_EQ(flags, 0x12000);
@@ -53,7 +55,7 @@ TEST_F(ApplicationUndo, DataObjectsKeepWhatTheyFind) {
     manager->undo();
     EXPECT_EQ(degree, 4);
 
-    handle.runData("for good", &degree, 7);
+    handle.runData(&degree, 7);
     EXPECT_EQ(degree, 7);
 }
 
@@ -61,7 +63,7 @@ TEST_F(ApplicationUndo, ListCommandUndoesBackwards) {
     int field = 1;
     short off = 2;
     inGroup([&] {
-        auto* command = new UndoCmdDataList(undoGetGroup(), "list");
+        auto* command = new UndoCmdDataList(undoGetGroup(), nullptr);
         command->append(&field, 2);
         command->append(&field, 3);
         command->append(std::make_unique<UndoData<short>>(&off, short(-1), false));
@@ -74,8 +76,8 @@ TEST_F(ApplicationUndo, ListCommandUndoesBackwards) {
 }
 
 TEST_F(ApplicationUndo, OnlyChangesNobodyAnswersForEndTheHistory) {
-    struct Steal : UndoCommand {
-        using UndoCommand::UndoCommand;
+    struct Steal : ModelCommand<Steal> {
+        using ModelCommand::ModelCommand;
         ~Steal() override { VO_undo_call_unsupported("free"); }
         bool apply() override { return VO_undo_call_unsupported("steal"), true; }
         bool undo() override { return VO_undo_call_unsupported("give back"), true; }
@@ -89,8 +91,8 @@ TEST_F(ApplicationUndo, OnlyChangesNobodyAnswersForEndTheHistory) {
     } cases[] = {
         {"outside", [] { VO_undo_call_unsupported("steal"); }, false},
         {"values only", [] { VO_undo_call_unsupported("write", false); }, true},
-        {"in a recorded command", [&] { inGroup([] { runCommand<Steal>("steal"); }); }, true},
-        {"in a command that isn't recorded", [] { runCommand<Steal>("steal"); }, true},
+        {"in a recorded command", [&] { inGroup([] { runCommand<Steal>(); }); }, true},
+        {"in a command that isn't recorded", [] { runCommand<Steal>(); }, true},
         {"in a group", [&] { inGroup([] { VO_undo_call_unsupported("steal"); }); }, false},
         {"recording suspended",
          [] {
@@ -104,15 +106,7 @@ TEST_F(ApplicationUndo, OnlyChangesNobodyAnswersForEndTheHistory) {
     for (const auto& test : cases) {
         SCOPED_TRACE(test.name);
         manager->clear();
-        inGroup([&] {
-            struct Declaring : UndoCmdData {
-                Declaring(qxUndo::Group* group, const char* label, int* field)
-                    : UndoCmdData(group, label, std::make_unique<UndoData<int>>(field, 1)) {
-                    declare(field);
-                }
-            };
-            runCommand<Declaring>("set", &field);
-        });
+        inGroup([&] { runCommand<UndoCmdData>(&field, std::make_unique<UndoData<int>>(&field, 1)); });
         test.act();
         EXPECT_EQ(manager->canUndo(), test.historyStays);
     }

@@ -9,7 +9,7 @@
 namespace {
 
 struct Append : qxUndo::Command {
-    Append(qxUndo::Group* group, std::string& text, char c) : Command(group, "append"), text(text), c(c) {}
+    Append(qxUndo::Group* group, std::string& text, char c) : Command(group), text(text), c(c) {}
     bool apply() override { return text.push_back(c), true; }
     bool undo() override { return text.pop_back(), true; }
     std::string& text;
@@ -57,7 +57,7 @@ struct Life {
 /// the sanitizer notices when the record goes before a command that points to it.
 struct Edit : qxUndo::Command {
     enum Role { Create, Change, Delete };
-    Edit(qxUndo::Group* group, Life* life, Role role) : Command(group, "edit"), life(life), role(role) {}
+    Edit(qxUndo::Group* group, Life* life, Role role) : Command(group), life(life), role(role) {}
     ~Edit() override {
         ++life->value;
         if ((role == Create && lastWasUndoIt()) || (role == Delete && lastWasDoIt())) delete life;
@@ -131,7 +131,7 @@ TEST(Undo, RecordsAreFreedOnceAndLast) {
 TEST(Undo, CommandsCantRecordWhileHistoryIsReplayedOrDropped) {
     qxUndo::Manager manager;
     struct Meddle : qxUndo::Command {
-        Meddle(qxUndo::Manager& manager) : Command(manager.current(), "meddle"), manager(manager) {}
+        Meddle(qxUndo::Manager& manager) : Command(manager.current()), manager(manager) {}
         ~Meddle() override { meddle(); }
         bool apply() override { return !hasBeenDone() || meddle(); }
         bool undo() override { return meddle(); }
@@ -210,7 +210,7 @@ TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
     qxUndo::Manager manager;
     struct Use : qxUndo::Command {
         Use(qxUndo::Manager& manager, int& record)
-            : Command(manager.current(), "use"), manager(manager), record(record) {}
+            : Command(manager.current()), manager(manager), record(record) {}
         bool apply() override { return manager.declare(&record), true; }
         bool undo() override { return apply(); }
         qxUndo::Manager& manager;
@@ -231,7 +231,7 @@ TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
 TEST(Undo, AnswersToAChangeAreTakenBackBeforeIt) {
     struct Set : qxUndo::Command {
         Set(qxUndo::Manager& manager, int& value, int next)
-            : Command(manager.current(), "set"), manager(manager), value(value), other(next) {}
+            : Command(manager.current()), manager(manager), value(value), other(next) {}
         bool apply() override {
             std::swap(value, other);
             if (value == 1 && manager.current()) (new Set(manager, value, 2))->doIt();  // as a listener would

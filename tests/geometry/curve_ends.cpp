@@ -82,6 +82,19 @@ TEST(Chains, CurvesAreJoinedWhereTheirKindsAgree) {
     EXPECT_NEAR(zq_len_crv(curve.get(), 1e-9), 2 + 2 * std::sqrt(2), 1e-9);
 }
 
+TEST(Chains, TensOfThousandsOfPiecesBecomeOneCurve) {
+    constexpr int kCount = 30000;
+    ZqOwned<zq_curve> curve(zq_bld_crv(3));
+    for (int i = 0; i < kCount; ++i) {
+        const int k = i * 7919 % kCount;  // in no order
+        const double from[] = {k * 1.0, k % 2 * 1.0, 0}, to[] = {k + 1.0, (k + 1) % 2 * 1.0, 0};
+        zq_crv_app_bs(curve.get(), zq_bs_line_2pt(from, to));
+    }
+    MC_chain_curve_pieces(curve.get(), 1e-6);
+    ASSERT_EQ(curve->pieces, 1);
+    EXPECT_EQ(curve->first->spans, kCount);
+}
+
 TEST(Chains, OnSurfacesDontCrossTheSeam) {
     const double from[3] = {}, to[3] = {0, 0, 10};
     const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 2));

@@ -5,6 +5,7 @@
 #include "geometry/curves/pieces.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/compact.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
@@ -162,6 +163,21 @@ TEST_F(CurvesOnSurface, SidesAreToldApart) {
     EXPECT_FALSE(MC_curve_is_isoparametric(corner.get(), 1e-6));
     EXPECT_EQ(MC_spline_at_param(corner.get(), 7), nullptr);
     EXPECT_TRUE(MC_spline_at_param(corner.get(), 7, true));
+}
+
+TEST_F(CurvesOnSurface, ControlPointsInSpaceFindTheirPlaces) {
+    const double from[] = {0, 3, 1}, to[] = {0, 5, 9};
+    const Spline inSpace(zq_bs_line_2pt(from, to));
+    zq_set_deg_bs(inSpace.get(), 3);
+    const Spline uv = MC_bs_cvs_to_uv(inSpace.get(), m_surface);
+    ASSERT_TRUE(uv && uv->dim == 2);
+    for (int i = 0; i < 4; ++i) {
+        double P[3];
+        zq_eval_srf_0(uv->cv(i)[0], uv->cv(i)[1], m_surface, P);
+        const double expected[] = {0, 2, 1 + i * 8 / 3.0};
+        EXPECT_LT(zq_v_dist(P, expected, 3), 1e-9);
+    }
+    EXPECT_FALSE(MC_bs_cvs_to_uv(inSpace.get(), nullptr));
 }
 
 TEST_F(CurvesOnSurface, LinesOfConstantParametersAreAsFineAsTheSurface) {

@@ -71,6 +71,25 @@ TEST(Offset, KeepsItsDistanceAndCutsWhatIsNearer) {
             }
 }
 
+TEST(Offset, ClosedCurvesStayClosedAndLoseTheirLoops) {
+    const double centre[3] = {}, a[] = {10, 0, 0}, b[] = {0, 4, 0}, pi = 3.14159265358979;
+    const Spline ellipse(zq_bs_ell(centre, a, b, 0.3, 0.3 + 2 * pi)),
+        ring = makeSpline({3, 2, false, Periodic});
+    for (const double distance : {-3.0, 1.0, 3.0}) {  // its sharpest bend has the radius 1.6
+        const auto result = MC_offset_bs(ellipse.get(), {.distance = distance, .spanFactor = 50});
+        ASSERT_TRUE(result && result->pieces == 1) << distance;
+        EXPECT_TRUE(zq_q_bs_clsd(result->first)) << distance;
+        const auto [least, most] = distances(*result->first, *ellipse);
+        EXPECT_NEAR(least, std::abs(distance), 3e-3) << distance;
+        EXPECT_NEAR(most, std::abs(distance), 3e-3) << distance;
+        EXPECT_TRUE(MC_self_intersection_pairs(result->first).empty()) << distance;
+    }
+    // In the parameters of a surface
+    const auto flat = MC_offset_bs(ring.get(), {.distance = 0.1, .spanFactor = 50, .cutLoops = false});
+    ASSERT_TRUE(flat);
+    EXPECT_EQ(flat->first->dim, 2);
+}
+
 TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
     for (const int degree : {1, 3})
         for (const MO_Connection how : {CONNECT_STRAIGHT, CONNECT_ROUND}) {

@@ -173,4 +173,11 @@ TEST_F(Surfaces, KeepTheirAreas) {
     }
 }
 
+TEST_F(Surfaces, AreWrittenOnAllCoresAtOnce) {
+    double area = 0;
+    for (int i = 0; i < 5; ++i)
+        for (const Shape& shape : kShapes) area += addShape(shape, [](Dag_node* node) { add(node); });
+    EXPECT_NEAR(stored().area(), area, 1e-6 * area);
+}
+
 }  // namespace

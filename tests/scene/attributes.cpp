@@ -46,7 +46,7 @@ TEST_F(NodeAttributes, ColoursBeginWithTheDefaults) {
     redo();
     redo();
     EXPECT_EQ(*node->colour, expected);
-    EXPECT_EQ(heard, 2);
+    EXPECT_EQ(heard, 6) << "each change, undo and redo";
 
     Dag_node* plain = make("plain");
     DAG_copy_colour(plain, node);

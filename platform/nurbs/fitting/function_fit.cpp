@@ -64,39 +64,71 @@ class FunctionSearch final : public SpanSearch {
           m_f(f),
           m_tolerance(tolerance) {}
 
-    /// Looks at other places than those that were fitted, and at more of them.
-    bool holds(const Polygon& spline) {
-        std::vector<double> errors(spline.spans);
-        if (!sample(spline, 3 * m_samples)) return false;
-        measure(spline, errors);
-        return std::all_of(errors.begin(), errors.end(), [](double e) { return e <= 1; });
-    }
+    /// Of the spline that was found, how far it is off at most.
+    double deviation() const { return m_deviation; }
 
  private:
     bool fit(Polygon& spline, std::vector<double>& errors) override {
-        if (!sample(spline, m_samples)) return false;
+        // The values serve twice; what else belongs to a place is made again sooner than it is fetched.
+        const int steps = samplesFor(spline);
+        m_values.resize((static_cast<size_t>(spline.spans) * steps + 1) * m_size);
         NormalEquations equations(spline, m_periodic);
-        for (size_t i = 0; i < m_places.size(); ++i) equations.add(m_places[i], 0, valueOf(i), 1);
-        if (!m_periodic && !holdEnds(spline, equations)) return false;
-        if (!equations.solve(spline)) return false;
-        measure(spline, errors);
+        double* value = m_values.data();
+        const bool hasValues = forPlaces(spline, steps, 0, [&](int span, double t, const double* basis) {
+            if (!valueAt(t, value)) return false;
+            equations.add(span, basis, value, 1);
+            value += m_size;
+            return true;
+        });
+        if (!hasValues || (!m_periodic && !holdEnds(spline, equations)) || !equations.solve(spline))
+            return false;
+
+        value = m_values.data();
+        forPlaces(spline, steps, 0, [&](int span, double, const double* basis) {
+            errors[span] = std::max(errors[span], error2(spline, span, basis, value));
+            value += m_size;
+            return true;
+        });
+        const auto largest = [&] { return std::sqrt(*std::max_element(errors.begin(), errors.end())); };
+        // What slips through between these places is caught at others.
+        if (kUnseen * largest() <= m_tolerance) {
+            std::vector<double> there(m_size);
+            const auto look = [&](int span, double t, const double* basis) {
+                if (!valueAt(t, there.data())) return false;
+                errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
+                return true;
+            };
+            if (!forPlaces(spline, steps + 3, 0.5, look)) return false;
+            if (kUnseen * largest() <= m_tolerance) m_deviation = kUnseen * largest();
+        }
+        for (double& error : errors) error = kUnseen * std::sqrt(error) / m_tolerance;
         return true;
     }
 
-    /// The function at so many places in each span, both of its ends among them: there errors are largest.
-    bool sample(const Polygon& spline, int count) {
-        constexpr double kInside = 1e-9;  // the ends belong to the neighbours too
-        m_places.clear();
+    /// Steps in each span. Few spans have to be looked at closely, for many their neighbours tell.
+    int samplesFor(const Polygon& spline) const {
+        constexpr int kMany = 12;
+        return spline.spans < kMany ? std::max(10, 2 * m_degree + 2) : m_degree + 3;
+    }
+
+    /// Calls `visit` for places at even steps in each span, that far into the step, until it answers false. Those at the
+    /// starts of spans end with one at the end.
+    template <class Visit>
+    bool forPlaces(const Polygon& spline, int steps, double into, Visit visit) const {
         const double* knot = spline.knots.data() + m_degree - 1;
-        for (int i = 0; i < spline.spans; ++i)
-            for (int k = 0; k < count && knot[i + 1] > knot[i]; ++k)
-                m_places.push_back(
-                    knot[i] + (knot[i + 1] - knot[i]) *
-                                  std::clamp(static_cast<double>(k) / (count - 1), kInside, 1 - kInside));
-        m_values.resize(m_places.size() * m_size);
-        for (size_t i = 0; i < m_places.size(); ++i)
-            if (!valueAt(m_places[i], valueOf(i))) return false;
-        return true;
+        double basis[kMaxDegree + 1];
+        const auto at = [&](int span, double t) {
+            basisValues(spline.knots.data(), m_degree, span, t, basis);
+            return visit(span, t, basis);
+        };
+        int last = 0;
+        for (int i = 0; i < spline.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) continue;
+            last = i;
+            for (int k = 0; k < steps; ++k)
+                if (!at(i, knot[i] + (knot[i + 1] - knot[i]) * (k + into) / steps)) return false;
+        }
+        return into > 0 || at(last, m_to);
     }
 
     bool holdEnds(Polygon& p, NormalEquations& equations) {
@@ -114,41 +146,39 @@ class FunctionSearch final : public SpanSearch {
         return true;
     }
 
-    void measure(const Polygon& spline, std::vector<double>& errors) {
-        std::vector<double> is(m_size);
-        for (size_t i = 0; i < m_places.size(); ++i) {
-            evaluatePolygon(spline, m_places[i], is.data());
-            double worst = 0;
-            for (int c = 0; c < m_size; c += m_f.dim)
-                worst = std::max(worst, zq_v_dist2(valueOf(i) + c, &is[c], m_f.dim));
-            // Between the places that are looked at the error may be a little larger.
-            double& error = errors[findSpan(spline.knots.data(), m_degree, spline.spans, m_places[i])];
-            error = std::max(error, 1.03 * std::sqrt(worst) / m_tolerance);
+    /// The square of the largest distance of a point from where it should be. `value` is used up.
+    double error2(const Polygon& spline, int span, const double* basis, double* value) const {
+        for (int k = 0; k <= m_degree; ++k) {
+            const double* cv = spline.cv(span + k);
+            for (int c = 0; c < m_size; ++c) value[c] -= basis[k] * cv[c];
         }
+        double worst = 0;
+        for (int c = 0; c < m_size; c += m_f.dim)
+            worst = std::max(worst, zq_v_dot(&value[c], &value[c], m_f.dim));
+        return worst;
     }
+    /// Between the places that are looked at the error may be a little larger.
+    static constexpr double kUnseen = 1.08;
 
-    double* valueOf(size_t i) { return m_values.data() + i * m_size; }
     bool valueAt(double t, double* out) const {
         return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });
     }
 
     const FittedFunction& m_f;
     const double m_tolerance;
-    const int m_samples = std::max(10, 2 * m_degree + 2);  ///< in each span
-    std::vector<double> m_places, m_values;
+    double m_deviation = 0;
+    std::vector<double> m_values;
 };
 
 }  // namespace
 
-std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans) {
+std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans,
+                                   double* deviation) {
     if (!(function.to > function.from) || !(tolerance > 0)) return std::nullopt;
-    // What slips through between the samples is caught afterwards, by looking closer and asking for more.
-    for (double asked = tolerance; asked > tolerance / 10; asked *= 0.6) {
-        FunctionSearch search(function, asked);
-        std::optional<Polygon> spline = search.run(mostSpans);
-        if (!spline || FunctionSearch(function, tolerance).holds(*spline)) return spline;
-    }
-    return std::nullopt;
+    FunctionSearch search(function, tolerance);
+    std::optional<Polygon> spline = search.run(mostSpans);
+    if (deviation) *deviation = search.deviation();
+    return spline;
 }
 
 }  // namespace nurbs

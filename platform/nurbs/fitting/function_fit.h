@@ -23,7 +23,9 @@ struct FittedFunction {
 };
 
 /// The spline starts and ends exactly where the function does, and keeps within the tolerance all along. Nothing when the
-/// function has no value somewhere or takes more spans than that.
-std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000);
+/// function has no value somewhere or takes more spans than that. `deviation` (may be null) tells how far the spline is off at
+/// most.
+std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000,
+                                   double* deviation = nullptr);
 
 }  // namespace nurbs

@@ -30,7 +30,7 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
     if (record->node) return kAlreadyCreated;
     if (const VoStatusCode status = VoDagNode::create(); status != kSuccess) return status;
     record->node = dagNode();
-    DAG_swap_contents(dagNode(), DAG_CURVE, record, "VoCurveNode::create");
+    DAG_swap_contents(dagNode(), DAG_CURVE, record);
     pk_reset_display_toggles(dagNode());
     return kSuccess;
 }

@@ -27,7 +27,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
     if (const VoStatusCode status = VoDagNode::create()) return status;
 
     Dag_node* node = dagNode();
-    DAG_swap_contents(node, DAG_SURFACE, record, "VoSurfaceNode::create");
+    DAG_swap_contents(node, DAG_SURFACE, record);
     pk_reset_display_toggles(node);
     DAG_update_trim_info(node);
     DAG_get_render_info(node, true);

@@ -20,8 +20,8 @@ using std::numbers::pi;
 
 namespace {
 
-/// Control points at equal angles, on a circle as large as it takes for the knots to lie at the radius. Heights that rise evenly
-/// from point to point do so along the curve as well.
+/// Control points at equal angles, on a circle as large as it takes for the knots to lie at the radius. Heights that rise
+/// evenly from point to point do so along the curve as well.
 zq_spline* uniformArc(double radius, double pitch, int spans, double from, double to, int degree,
                       bool isWhole) {
     if (!(radius > 0) || !std::isfinite(radius) || !std::isfinite(pitch) || !std::isfinite(to - from) ||

@@ -10,8 +10,8 @@ struct ArcFields;
 
 // About the z axis, from one angle to another, in radians, without weights
 
-/// Evenly spaced spans that pass the circle at their knots. A whole turn is periodic, and there is no more than one. Spans of a
-/// third of a turn and less make a circle.
+/// Evenly spaced spans that pass the circle at their knots. A whole turn is periodic, and there is no more than one. Spans
+/// of a third of a turn and less make a circle.
 zq_spline* MO_circle_bs(double radius, int spans, double from, double to, int degree);
 /// The same with corners, over any number of turns.
 zq_spline* MO_circle_polyline(double radius, int spans, double from, double to);
@@ -20,8 +20,8 @@ zq_spline* MO_helix(double radius, double pitch, int spans, double from, double 
 
 // To points
 
-/// A circular arc that leaves a curve in its direction (side 1) or against it (-1) and ends in a point; the shorter one of both
-/// for 0. Null for points straight ahead. `arc` (may be null) receives what it is.
+/// A circular arc that leaves a curve in its direction (side 1) or against it (-1) and ends in a point; the shorter one of
+/// both for 0. Null for points straight ahead. `arc` (may be null) receives what it is.
 zq_spline* MO_arc_tangent_to_crv(const zq_spline* curve, double t, int side, const double* end, bool cubic,
                                  ArcFields* arc = nullptr);
 

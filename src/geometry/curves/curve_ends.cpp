@@ -5,6 +5,7 @@
 #include <deque>
 #include <optional>
 
+#include "geometry/curves/join.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -152,13 +153,13 @@ std::vector<zq_spline*> release(zq_curve* curve) {
 /// Puts a chain's pieces back into the curve, joined to the one before where `mayJoin` allows.
 template <class MayJoin>
 void append(zq_curve* curve, const MC_Chain& chain, const std::vector<zq_spline*>& pieces, MayJoin mayJoin) {
-    zq_spline* last = nullptr;
+    std::vector<zq_spline*> ordered;
     for (const MC_Link& link : chain) {
-        zq_spline* piece = pieces[link.piece];
-        if (link.reversed) zq_bs_dir_rev(piece);
-        if (last && mayJoin(*last, *piece) && zq_bs_merge(last, &piece) == 0) continue;
-        zq_crv_app_bs(curve, last = piece);
+        ordered.push_back(pieces[link.piece]);
+        if (link.reversed) zq_bs_dir_rev(ordered.back());
     }
+    const auto join = [&](zq_spline* a, zq_spline* b) { return mayJoin(*a, *b) && zq_bs_merge(a, &b) == 0; };
+    for (zq_spline* piece : joinNeighbours(std::span(ordered), join)) zq_crv_app_bs(curve, piece);
 }
 
 void finish(zq_curve* curve, double start) {

@@ -1,5 +1,5 @@
-// Many curves that meet at their ends: which way each runs, and chains made of them. The time grows with the number of curves,
-// not with its square.
+// Many curves that meet at their ends: which way each runs, and chains made of them. The time grows with the number of
+// curves, not with its square.
 #pragma once
 #include <array>
 #include <functional>
@@ -13,8 +13,8 @@ using MC_CurveEnds = std::array<qxLinear::Point, 2>;  ///< start and end
 MC_CurveEnds MC_ends_of(const zq_spline* curve);
 MC_CurveEnds MC_ends_of(const zq_spline* uvCurve, const zq_surface* surface);
 
-/// Which ends of two curves lie nearest to each other: 1 both starts, 2 the end of a and the start of b, 3 the start of a and the
-/// end of b, 4 both ends. 0 when they aren't nearer than the tolerance.
+/// Which ends of two curves lie nearest to each other: 1 both starts, 2 the end of a and the start of b, 3 the start of a
+/// and the end of b, 4 both ends. 0 when they aren't nearer than the tolerance.
 int MC_nearest_end_pair(const MC_CurveEnds& a, const MC_CurveEnds& b, double tolerance);
 
 /// How curves have to turn to run on in the direction of the first one.
@@ -34,9 +34,9 @@ using MC_MayMeet = std::function<bool(int piece, int end, int otherPiece, int ot
 std::vector<MC_Chain> MC_find_chains(std::span<const MC_CurveEnds> pieces, double tolerance, bool mayTurn,
                                      const MC_MayMeet& mayMeet = {});
 
-/// Orders a curve's pieces so that they follow each other, and joins those of one degree and rationality. The curve starts at the
-/// parameter.
+/// Orders a curve's pieces so that they follow each other, and joins those of one degree and rationality. The curve starts
+/// at the parameter.
 void MC_chain_curve_pieces(zq_curve* curve, double tolerance, double start = 0);
-/// The same on a surface, whose parameters the pieces run in: every chain becomes one piece. Pieces may turn, and don't meet across
-/// the seam of a closed surface.
+/// The same on a surface, whose parameters the pieces run in: every chain becomes one piece. Pieces may turn, and don't meet
+/// across the seam of a closed surface.
 void MO_uv_chain_pieces(zq_curve* uvCurve, const zq_surface* surface, double tolerance);

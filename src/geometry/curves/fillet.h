@@ -21,7 +21,7 @@ std::optional<qxLinear::Point> MO_fillet_crv_solve(MO_FilletSide& a, MO_FilletSi
 /// A circular arc from a to b, or for different radii the conic next to one. Null when there is none.
 zq_spline* MO_fillet_crv_circular(MO_FilletSide& a, MO_FilletSide& b, const qxLinear::Vector& normal,
                                   bool autoSide);
-/// A cubic on [0, 1]. `knee` is the radius of curvature that it has in its middle: that of the sides makes it all but an arc. It
-/// goes out as the least one that the corner allows, which smaller wishes become.
+/// A cubic on [0, 1]. `knee` is the radius of curvature that it has in its middle: that of the sides makes it all but an
+/// arc. It goes out as the least one that the corner allows, which smaller wishes become.
 zq_spline* MO_fillet_crv_freeform(MO_FilletSide& a, MO_FilletSide& b, const qxLinear::Vector& normal,
                                   bool autoSide, double& knee);

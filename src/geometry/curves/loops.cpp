@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "base/linear/points.h"
 #include "geometry/curves/segments.h"
@@ -95,6 +96,30 @@ bool merge(zq_spline* spline, zq_spline* added) {
     return false;
 }
 
+struct Corners {
+    MC_LoopCut cut;
+    double radius;
+};
+
+/// The stretches of a spline, joined. Halves are joined to halves, or each stretch would mean a walk along the whole curve.
+/// Null where that fails.
+ZqOwned<zq_spline> joined(const zq_spline& whole, std::span<const CurveStretch> kept,
+                          const Corners& corners) {
+    if (kept.size() == 1) return ZqOwned<zq_spline>(MC_bs_segment(kept[0].from, kept[0].to, &whole));
+    const size_t middle = kept.size() / 2;
+    const ZqOwned<zq_spline> first(zq_bs_trim(kept[0].from, kept[middle - 1].to, &whole)),
+        second(zq_bs_trim(kept[middle].from, kept.back().to, &whole));
+    if (!first || !second) return nullptr;
+    ZqOwned<zq_spline> left = joined(*first, kept.first(middle), corners),
+                       right = joined(*second, kept.subspan(middle), corners);
+    if (!left || !right) return nullptr;
+    zq_spline* corner = corners.cut == LOOPS_STILL ? standstill(*left, 1, left->end(), right->start())
+                        : corners.radius > 0       ? MC_round_corner(left.get(), right.get(), corners.radius)
+                                                   : nullptr;
+    const bool isJoined = merge(left.get(), corner) && merge(left.get(), right.release());
+    return isJoined ? std::move(left) : nullptr;
+}
+
 }  // namespace
 
 int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, double radius) {
@@ -109,38 +134,25 @@ int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, do
 
     const std::vector<CurveStretch> kept = between(*whole, loops);
     if (kept.empty()) return -1;
-    const bool isStill = cut == LOOPS_STILL;
-    ZqOwned<zq_spline> result;
-    for (const CurveStretch& part : kept) {
-        ZqOwned<zq_spline> next(MC_bs_segment(part.from, part.to, whole.get()));
-        if (!result) {
-            result = std::move(next);
-            continue;
-        }
-        zq_spline* corner = isStill      ? standstill(*result, 1, result->end(), part.from)
-                            : radius > 0 ? MC_round_corner(result.get(), next.get(), radius)
-                                         : nullptr;
-        if (!merge(result.get(), corner) || !merge(result.get(), next.release())) return -1;
-    }
-    if (isStill) {
+    ZqOwned<zq_spline> result = joined(*whole, kept, {cut, radius});
+    if (!result) return -1;
+    const bool isSeamCut = kept.front().from > whole->start();
+    if (cut == LOOPS_STILL) {
         // What the seam's loop leaves at both ends
         if (result->end() < whole->end() &&
             !merge(result.get(), standstill(*result, 1, result->end(), whole->end())))
             return -1;
-        if (kept.front().from > whole->start()) {
+        if (isSeamCut) {
             ZqOwned<zq_spline> still(standstill(*result, 0, whole->start(), kept.front().from));
             if (!merge(still.get(), result.release())) return -1;
             result = std::move(still);
         }
-    } else if (closed && radius > 0 && kept.front().from > whole->start()) {
+    } else if (closed && radius > 0 && isSeamCut) {
         if (!merge(result.get(), MC_round_corner(result.get(), result.get(), radius))) return -1;
     }
     zq_spline* made = result.release();
     zq_set_form_bs(made);
-    if (zq_bs_transfer(&made, spline) != 0) {
-        zq_delete(&made);
-        return -1;
-    }
+    zq_bs_transfer(&made, spline);
     return static_cast<int>(loops.size());
 }
 

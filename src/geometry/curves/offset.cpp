@@ -7,15 +7,18 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "geometry/curves/join.h"
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/splines.h"
+#include "shapes/weights.h"
 
 using qxLinear::Normal;
 using qxLinear::Vector;
@@ -32,11 +35,17 @@ class ExactOffset {
     ExactOffset(const zq_spline& curve, const MC_Offset& offset)
         : m_curve(curve), m_view(curve), m_distance(offset.distance), m_normal(offset.normal) {
         if (!offset.planar) m_isUsable = transport();
+        if (curve.dim != 3 || curve.form == ZQ_FORM_PERIODIC || MC_is_rational(&curve, 0)) return;
+        m_polygon = nurbs::polygonOf(curve);
+        m_polygon.size = 3;
+        for (int i = 0; i < curve.cvCount(); ++i) std::copy_n(curve.cv(i), 3, m_polygon.cv(i));
+        m_polynomials.emplace(m_polygon);
     }
 
     bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
 
     bool at(double t, double* out) const {
+        if (m_frames.empty() && m_curve.dim == 3) return inPlane(t, out);
         const auto place = placeAt(t);
         if (!place) return false;
         Vector side;
@@ -63,6 +72,27 @@ class ExactOffset {
         Vector side;
     };
 
+    /// The way that nearly all places go.
+    bool inPlane(double t, double* out) const {
+        double d[3 * 3];
+        if (m_polynomials)
+            m_polynomials->at(t, d);
+        else if (!nurbs::evaluate(m_view, t, 1, d))
+            return false;
+        const Vector side = cross(m_normal, Vector(d + 3));
+        const double length2 = side.length2();
+        constexpr double kStill = 1e-16;
+        if (!(length2 > kStill * (1 + Vector(d).length2()))) {
+            const auto place = placeAt(t);
+            Vector limit = place ? cross(m_normal, place->tangent) : Vector();
+            if (!limit.normalize()) return false;
+            zq_V_ApbB(place->point.data(), m_distance, limit.data(), out, 3);
+            return true;
+        }
+        zq_V_ApbB(d, m_distance / std::sqrt(length2), side.data(), out, 3);
+        return true;
+    }
+
     std::optional<Place> placeAt(double t) const {
         double d[2 * 5];
         Place place;
@@ -80,8 +110,8 @@ class ExactOffset {
         return place;
     }
 
-    /// The side at a place nearby that has turned about the curve the least: reflected at the plane between both places, then so
-    /// that the tangents agree.
+    /// The side at a place nearby that has turned about the curve the least: reflected at the plane between both places,
+    /// then so that the tangents agree.
     static Vector turned(const Frame& from, const Place& to) {
         const auto reflect = [](const Vector& v, const Vector& mirror) {
             const double length2 = mirror.length2();
@@ -124,44 +154,33 @@ class ExactOffset {
     const nurbs::SplineView m_view;
     const double m_distance;
     const Vector m_normal;
+    nurbs::Polygon m_polygon;
+    std::optional<nurbs::Polynomials> m_polynomials;  ///< where there are no weights
     std::vector<Frame> m_frames;
     double m_twist = 0;
     bool m_isUsable = true;
 };
 
-double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact) {
-    constexpr int kInSpan = 25;
-    double worst = 0, P[3], Q[3];
-    const double* knots = made.knots.data() + made.degree - 1;
-    for (int i = 0; i < made.spans; ++i)
-        for (int k = 0; k < kInSpan; ++k) {
-            const double t = std::lerp(knots[i], knots[i + 1], (k + 0.5) / kInSpan);
-            if (exact.value(t, P) && zq_eval_bs_0(t, &made, Q) == 0)
-                worst = std::max(worst, zq_v_dist(P, Q, made.dim));
-        }
-    return worst;
-}
-
-/// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth, unless
-/// a tight tolerance makes many spans of that.
+/// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth,
+/// unless that takes more spans than double knots do.
 std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
-                                     int mostSpans) {
+                                     int mostSpans, double* deviation) {
     const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
-    const auto fit = [&](int leastCopies) {
+    const auto fit = [&](int leastCopies, int most) {
         exact.joints.clear();
         for (auto knot = knots.begin(); knot != knots.end();) {
             const auto next = std::upper_bound(knot, knots.end(), *knot);
             if (next - knot >= leastCopies) exact.joints.push_back(*knot);
             knot = next;
         }
-        auto polygon = nurbs::fitFunction(exact, tolerance, mostSpans);
-        if (polygon && polygon->spans > mostSpans) polygon.reset();
+        auto polygon = nurbs::fitFunction(exact, tolerance, most, deviation);
+        if (polygon && polygon->spans > most) polygon.reset();
         return polygon;
     };
-    auto smooth = fit(curve.degree - 1);
-    if (smooth && smooth->spans <= 2 * curve.spans) return smooth;
-    auto jointed = fit(1);
-    return jointed && (!smooth || jointed->spans < smooth->spans) ? jointed : smooth;
+    const int withDoubleKnots = std::max(2 * curve.spans, 8);
+    if (auto smooth = fit(curve.degree - 1, std::min(withDoubleKnots, mostSpans))) return smooth;
+    if (auto jointed = fit(1, mostSpans)) return jointed;
+    return mostSpans > withDoubleKnots ? fit(curve.degree - 1, mostSpans) : std::nullopt;
 }
 
 }  // namespace
@@ -187,12 +206,11 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     constexpr int kAttempts = 40;
     double tolerance = offset.tolerance;
     for (int i = 0; i < kAttempts && !polygon; ++i, tolerance *= 2)
-        polygon = fitted(*segment, function, tolerance, mostSpans);
+        polygon = fitted(*segment, function, tolerance, mostSpans, deviation);
     if (!polygon) return nullptr;
     ZqOwned<zq_spline> made(
         zq_bld_bs(segment->dim, nullptr, nullptr, 0, 3, polygon->spans, 0, segment->form));
     nurbs::setPolygon(*made, std::move(*polygon));
-    if (deviation) *deviation = largestDistance(*made, function);
     return made;
 }
 
@@ -240,27 +258,19 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
 
 namespace {
 
-/// Joins each piece to the one before: those that meet, and with a connection the others, too.
+/// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
-    const auto meet = [](const zq_spline& a, const zq_spline& b) {
+    pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
         double end[3], start[3];
-        return zq_set_pt_soe_bs(&a, 1, end) == 0 && zq_set_pt_soe_bs(&b, 0, start) == 0 &&
-               zq_v_dist(end, start, a.dim) <= get_crv_fit_tolerance();
-    };
-    std::vector<ZqOwned<zq_spline>> joined;
-    for (ZqOwned<zq_spline>& piece : pieces) {
-        if (!joined.empty()) {
-            zq_spline* next = piece.release();
-            const bool isMeeting = meet(*joined.back(), *next);
-            if ((isMeeting || offset.connection != CONNECT_DIRECTLY) &&
-                MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, joined.back().get(),
-                                  &next, 4 * offset.distance))
-                continue;
-            piece.reset(next);
-        }
-        joined.push_back(std::move(piece));
-    }
-    pieces = std::move(joined);
+        if (zq_set_pt_soe_bs(a.get(), 1, end) != 0 || zq_set_pt_soe_bs(b.get(), 0, start) != 0) return false;
+        const bool isMeeting = zq_v_dist(end, start, a->dim) <= get_crv_fit_tolerance();
+        if (!isMeeting && offset.connection == CONNECT_DIRECTLY) return false;
+        zq_spline* next = b.release();
+        const bool isJoined = MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, a.get(),
+                                                &next, 4 * offset.distance);
+        b.reset(next);
+        return isJoined;
+    });
 }
 
 /// A single piece of a closed curve runs on to its own start.

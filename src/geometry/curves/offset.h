@@ -6,8 +6,8 @@
 
 struct MC_Offset {
     double distance = 0;  ///< to the left, seen from where the normal points to; to the right when negative
-    /// Of the plane that the offset runs along. What a curve has of height above it stays. Curves in space without a plane go to
-    /// the side at their start, and turn about the curve as little as they can from there.
+    /// Of the plane that the offset runs along. What a curve has of height above it stays. Curves in space without a plane
+    /// go to the side at their start, and turn about the curve as little as they can from there.
     qxLinear::Vector normal{0, 0, 1};
     bool planar = true;
 
@@ -20,8 +20,8 @@ struct MC_Offset {
     double cornerRadius = 0;  ///< of the corners that are left where loops were
 };
 
-/// The offset in one piece where it hangs together. `deviation` (may be null) tells how far it is off at most, corners aside. Null
-/// for unusable curves, and for those that run along the normal.
+/// The offset in one piece where it hangs together. `deviation` (may be null) tells how far it is off at most, corners
+/// aside. Null for unusable curves, and for those that run along the normal.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
 /// The same for a curve without corners, loops and all.

@@ -28,6 +28,6 @@ enum MC_CurveQuality : int {
 };
 int MC_curve_quality_flags(const zq_spline* spline);
 
-/// A row of a surface's control points as a curve of its own: along u or v, the row counted from 0. Cut down to two parameters;
-/// null when nothing is left of it.
+/// A row of a surface's control points as a curve of its own: along u or v, the row counted from 0. Cut down to two
+/// parameters; null when nothing is left of it.
 zq_spline* MC_srf_row_spline(const zq_surface* surface, bool alongV, int row, double t0, double t1);

@@ -30,8 +30,8 @@ struct MO_FittedCurve {
     double deviation = 0;      ///< the largest distance of a point from it; infinite without a curve
 };
 
-/// Starts in the first point and ends in the last. When the spans don't suffice for the tolerance, it is the nearest curve that they
-/// can make. `parameters`, one for each point and ascending, count for the faired fit; without them the chords do.
+/// Starts in the first point and ends in the last. When the spans don't suffice for the tolerance, it is the nearest curve
+/// that they can make. `parameters`, one for each point and ascending, count for the faired fit; without them the chords do.
 MO_FittedCurve MO_fit_curve_geometry(std::span<const qxLinear::Point> points, const MO_FitRecord& record,
                                      std::span<const double> parameters = {});
 double MO_fit_curve_deviation(const zq_spline* curve, std::span<const qxLinear::Point> points);

@@ -34,8 +34,8 @@ bool mayGo(const std::vector<Point>& corners, size_t from, size_t to, const MC_T
     return true;
 }
 
-/// The corners that stay. `test(from, to)` allows to leave out what is between. From each one it looks ahead in growing steps, then
-/// in shrinking ones.
+/// The corners that stay. `test(from, to)` allows to leave out what is between. From each one it looks ahead in growing
+/// steps, then in shrinking ones.
 template <class Test>
 std::vector<size_t> thinned(size_t count, Test test) {
     std::vector<size_t> kept{0};

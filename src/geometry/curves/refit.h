@@ -17,14 +17,20 @@ double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_sp
                          int continuity, std::vector<MC_Correspondence>* atKnots = nullptr);
 
 /// Gives a spline the shape and the domain of a source; its degree and knots stay as they are spaced. Where the source is is
-/// told by its length, and each further pass looks again where the places have come to lie. It starts and ends where the source
-/// does. Answers how far it is off at most; -1, and no change, when it can't be done.
+/// told by its length, and each further pass looks again where the places have come to lie. It starts and ends where the
+/// source does. Answers how far it is off at most; -1, and no change, when it can't be done.
 double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes);
+
+/// Moves a spline towards a reference until it lies within the tolerance, or comes no nearer. Its ends and knots stay. With
+/// a direction, its control points move only along that. Answers how far it is off at most; -1, and no change, without a
+/// curve.
+double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, double tolerance,
+                              const double* direction = nullptr);
 
 /// Moves the points beside the ends onto the lines through the ends in these directions. Null leaves one where it is.
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection);
 
-/// The place of a spline that comes nearest to a line, and the line's place next to it. The line leads through the point; without
-/// a direction the point alone counts. False when there is none.
+/// The place of a spline that comes nearest to a line, and the line's place next to it. The line leads through the point;
+/// without a direction the point alone counts. False when there is none.
 bool MO_cls_pt_bs_along_dir(const zq_spline* spline, const double* point, const double* direction, double* t,
                             double* onCurve = nullptr, double* onLine = nullptr);

@@ -26,8 +26,9 @@ class MO_ValueLaw {
     double maxValue() const;         ///< 0 without samples
     std::vector<Sample> sorted() const;
 
-    /// Makes the function anew: of dimension 1, with continuous curvature, through all samples. Between two of them it doesn't
-    /// leave their range. The law keeps it; null without samples. On `closed` curves the last sample runs on into the first.
+    /// Makes the function anew: of dimension 1, with continuous curvature, through all samples. Between two of them it
+    /// doesn't leave their range. The law keeps it; null without samples. On `closed` curves the last sample runs on into
+    /// the first.
     const zq_spline* buildSpline(bool closed);
     const zq_spline* spline() const { return m_spline.get(); }
 

@@ -17,8 +17,8 @@ class EvenSpeed {
     /// Where the curve's inner knots lie.
     const std::vector<double>& joints() const { return m_joints; }
 
-    /// The curve's shape within the tolerance, over the way along it, with its end tangents. `degree` 1 is a polyline. Nothing
-    /// where that takes more spans, or the curve has no length.
+    /// The curve's shape within the tolerance, over the way along it, with its end tangents. `degree` 1 is a polyline.
+    /// Nothing where that takes more spans, or the curve has no length.
     std::optional<nurbs::Polygon> fit(int degree, double tolerance, int mostSpans) const;
 
  private:

@@ -3,8 +3,10 @@
 #include <utility>
 #include <vector>
 
+#include "application/lists.h"
 #include "base/report.h"
 #include "base/signals.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/duplicate.h"
@@ -15,9 +17,12 @@
 #include "scene/hanging/metadata.h"
 #include "scene/hanging/program_data.h"
 #include "scene/look/colour.h"
+#include "scene/look/render_info.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/matrices.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/undo.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
@@ -111,6 +116,7 @@ class BranchCopy {
 
     void finish(const Dag_node* from, Dag_node* to) {
         DAG_set_scan_data(to, DAG_get_scan_data(from));
+        if (AR_ObjectInfo* info = DAG_get_render_info(to, false)) sceneAsks.renderInfoBelongsTo(info, to);
         if (m_options && m_options->copyBlindData) MO_copy_blind_data(from, to);
         if (auto* map = qxDMD::getAttributeCloneMap()) map->add(from, to);
         DAG_signal_node_copied().send(from, to, m_options);
@@ -149,7 +155,7 @@ class BranchCopy {
     std::vector<std::pair<const Dag_node*, Dag_node*>> m_groups;  ///< whose children are still to be copied
 };
 
-Dag_node* copyBranch(const char* label, Dag_node* node, const MO_DupOptions* options) {
+Dag_node* copyBranch(Dag_node* node, const MO_DupOptions* options) {
     if (!node) return nullptr;
     const DAG_CopiedTogether together({&node, 1});
     BranchCopy branch(options);
@@ -158,11 +164,11 @@ Dag_node* copyBranch(const char* label, Dag_node* node, const MO_DupOptions* opt
         const qxHearthBase::Unrecorded unrecorded;
         copy = branch.copyBranch(node);
     }
-    if (copy) DAG_record_new_branch(label, branch.takeNodes());
+    if (copy) DAG_record_new_branch(branch.takeNodes());
     return copy;
 }
 
-Dag_node* copyAlone(const char* label, Dag_node* node, const MO_DupOptions* options, uint32_t type) {
+Dag_node* copyAlone(Dag_node* node, const MO_DupOptions* options, uint32_t type) {
     if (!node) return nullptr;
     BranchCopy branch(options);
     Dag_node* copy = nullptr;
@@ -172,33 +178,53 @@ Dag_node* copyAlone(const char* label, Dag_node* node, const MO_DupOptions* opti
         if (type > DAG_GROUP) TalgorithmDag::setTypeCode(copy, type);
         branch.finish(node, copy);
     }
-    DAG_record_new_branch(label, branch.takeNodes());
+    DAG_record_new_branch(branch.takeNodes());
     return copy;
 }
 
 }  // namespace
 
 Dag_node* DAG_copy_node(Dag_node* node) {
-    return copyBranch("DAG_copy_node", node, nullptr);
+    return copyBranch(node, nullptr);
 }
 Dag_node* DAG_copy_node_wAnim(Dag_node* node, const MO_DupOptions* options) {
-    return copyBranch("DAG_copy_node_wAnim", node, options);
+    return copyBranch(node, options);
 }
 Dag_node* Dag_copy_node_only(Dag_node* node) {
-    return copyAlone("Dag_copy_node_only", node, nullptr, DAG_get_type(node));
+    return copyAlone(node, nullptr, DAG_get_type(node));
 }
 Dag_node* DAG_copy_node_wAnim_only(Dag_node* node, const MO_DupOptions* options) {
-    return copyAlone("DAG_copy_node_wAnim_only", node, options, DAG_get_type(node));
+    return copyAlone(node, options, DAG_get_type(node));
 }
 Dag_node* DAG_copy_empty_node(Dag_node* node, const MO_DupOptions* options) {
-    return copyAlone("DAG_copy_empty_node", node, options, DAG_GROUP_EMPTY);
+    return copyAlone(node, options, DAG_GROUP_EMPTY);
 }
+
+namespace {
+
+/// Behind the descriptions that the target has.
+void copyDescriptions(const Dag_node* from, Dag_node* to) {
+    Spline_surface* ss = DAG_get_spline_surface(to);
+    if (!qxHearthBase::undoGetGroup() || !DAG_ss_get_zq_spline(ss))
+        return void(MO_copy_node_attributes(from, to));
+    Attributes* added = MO_copy_attribute_list(MO_get_curve_attributes(from));
+    if (!added) return;
+    Attributes* list = MO_copy_attribute_list(MO_get_curve_attributes(to));
+    if (Attributes* last = VO_ll_last(list)) {
+        last->next = added;
+        added->prev = last;
+    }
+    DAG_edit_zq_spline(
+        ss, [](zq_spline*) { return true; }, list ? list : added);
+}
+
+}  // namespace
 
 void DAG_copy_attributes(const Dag_node* from, Dag_node* to) {
     if (!from || !to || from == to) return;
     DAG_copy_transform(from, to);
     DAG_copy_display(from, to);
     DAG_copy_colour(from, to);
-    MO_copy_node_attributes(from, to);
+    copyDescriptions(from, to);
     qxDMD::DagNodeMetadata::copyTo(from, to);
 }

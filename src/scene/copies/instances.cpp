@@ -13,6 +13,9 @@
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 constexpr int kDeepest = 99;
@@ -21,13 +24,10 @@ constexpr int kDeepest = 99;
 constexpr int32_t kStaying[] = {HL_CONST_PLANE_TRANSFORM, HL_JOINT, HL_SCALE_ROTATION};
 
 /// Passes what a node holds, with its hangers, to an empty child that goes below it, or takes it back.
-class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGroup> {
+class PassContentsCommand final : public ModelCommand<PassContentsCommand> {
  public:
-    dagUndoInstanceGroup(qxUndo::Group* group, const char* label, Dag_node* node, Dag_node* child, bool make)
-        : UndoCommand(group, label), m_node(node), m_child(child), m_make(make) {
-        declare(node);
-        declare(child);
-    }
+    PassContentsCommand(qxUndo::Group* group, Dag_node* node, Dag_node* child, bool make)
+        : ModelCommand(group), m_node(this, node), m_child(this, child), m_make(make) {}
     bool apply() override { return change(m_make); }
     bool undo() override { return change(!m_make); }
 
@@ -78,15 +78,14 @@ class dagUndoInstanceGroup final : public qxDMD::UndoCommand<dagUndoInstanceGrou
             while (Hanger* hanger = MO_find_hanger(from->hangers, type)) move(hanger, from, to);
     }
 
-    Dag_node* m_node;
-    Dag_node* m_child;
+    Touched<Dag_node> m_node;
+    Touched<Dag_node> m_child;
     bool m_make;
 };
 
-void run(const char* label, Dag_node* node, Dag_node* child, bool make) {
-    dag_undo_rearranging(label);
-    VO_undo_call_supported(label);
-    qxHearthBase::runCommand<dagUndoInstanceGroup>(label, node, child, make);
+void run(Dag_node* node, Dag_node* child, bool make) {
+    dag_undo_rearranging();
+    qxHearthBase::runCommand<PassContentsCommand>(node, child, make);
 }
 
 }  // namespace
@@ -103,7 +102,7 @@ bool DAG_make_instance_group(Dag_node* node, Dag_node* child, bool force) {
     }
     DAG_copy_display(node, child);
     DAG_copy_colour(node, child);
-    run("DAG_make_instance_group", node, child, true);
+    run(node, child, true);
     return true;
 }
 
@@ -111,7 +110,7 @@ bool DAG_remove_instance_group(Dag_node* node) {
     Dag_node* child = DAG_get_first_child(node);
     if (!child || child->next || DAG_is_instanced(node)) return false;
     DAG_set_templated(node, DAG_get_templated(child));
-    run("DAG_remove_instance_group", node, child, false);
+    run(node, child, false);
     DAG_delete_node(child);
     return true;
 }
@@ -128,7 +127,7 @@ namespace {
 void giveOwnChildren(Dag_node* instance) {
     Dag_node* copy = DAG_copy_node(instance);
     if (!copy) return;
-    dag_undo_rearranging("MO_expand_instances");
+    dag_undo_rearranging();
     Dag_node* first = DAG_get_first_instance(instance);
     DAG_prune_node(instance);  // which leaves the contents to the others
     DAG_insert_beside(first, instance);

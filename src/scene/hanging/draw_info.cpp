@@ -41,9 +41,8 @@ uint32_t setSubdivBits(Dag_node* node, uint32_t mask, bool value) {
     return changed;
 }
 
-void setSubdivFlag(const char* label, Dag_node* node, uint32_t mask, bool value) {
-    if (DAG_test_subdiv_draw_flags(node, mask) != value)
-        dagUndoSetFlag(setSubdivBits, node, mask, value, label);
+void setSubdivFlag(Dag_node* node, uint32_t mask, bool value) {
+    if (DAG_test_subdiv_draw_flags(node, mask) != value) dagUndoSetFlag(setSubdivBits, node, mask, value);
 }
 
 }  // namespace
@@ -55,8 +54,8 @@ bool DAG_get_disp_draw_subdiv_cvs(const Dag_node* node) {
     return DAG_test_subdiv_draw_flags(node, DrawInfoAttribute::kControlVertices);
 }
 void DAG_set_disp_draw_subdiv_hull(Dag_node* node, bool value) {
-    setSubdivFlag("DAG_set_disp_draw_subdiv_hull", node, DrawInfoAttribute::kHull, value);
+    setSubdivFlag(node, DrawInfoAttribute::kHull, value);
 }
 void DAG_set_disp_draw_subdiv_cvs(Dag_node* node, bool value) {
-    setSubdivFlag("DAG_set_disp_draw_subdiv_cvs", node, DrawInfoAttribute::kControlVertices, value);
+    setSubdivFlag(node, DrawInfoAttribute::kControlVertices, value);
 }

@@ -111,7 +111,7 @@ void DAG_add_hanger(Dag_node* node, int32_t type, int32_t index, void* data);
 void DAG_delete_hanger(Dag_node* node, Hanger* hanger);
 Hanger* DAG_find_hanger(const Dag_node* node, int32_t type, int32_t index = -1);
 void DAG_ss_add_hanger(Spline_surface* ss, int32_t type, int32_t index, void* data);
-void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger, const char* label = "DAG_ss_delete_hanger");
+void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger);
 
 // ---- Control nodes, without undo
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "application/undo.h"
 #include "events/events.h"
 #include "scene/records.h"
 
@@ -44,18 +45,39 @@ void DagNodeMetadata::copyTo(const Dag_node* from, Dag_node* to) {
     copyToNodes(from, {&to, 1});
 }
 
+namespace {
+
+class AddMetadataCommand final : public qxHearthBase::ModelCommand<AddMetadataCommand> {
+ public:
+    AddMetadataCommand(qxUndo::Group* group, Dag_node* node, DagNodeMetadata* metadata)
+        : ModelCommand(group), m_node(this, node), m_metadata(this, metadata), m_absent(metadata) {}
+    bool apply() override { return DAG_get_DagNode(m_node)->addAttribute(std::move(m_absent)), true; }
+    bool undo() override {
+        m_absent = DAG_get_DagNode(m_node)->removeAttribute(m_metadata);
+        return true;
+    }
+
+ private:
+    qxHearthBase::Touched<Dag_node> m_node;
+    qxHearthBase::Touched<DagNodeMetadata> m_metadata;
+    Owned<DagNodeAttribute> m_absent;  ///< while the node doesn't have it
+};
+
+}  // namespace
+
 void DagNodeMetadata::copyToNodes(const Dag_node* from, std::span<Dag_node* const> nodes) {
     const DagNodeMetadata* metadata = find(from);
     if (!metadata) return;
     for (Dag_node* node : nodes)
         if (DagNode* object = DAG_get_DagNode(node))
-            object->addAttribute(Owned<DagNodeAttribute>(metadata->clone(*object)));
+            qxHearthBase::runCommand<AddMetadataCommand>(node, metadata->clone(*object));
 }
 
 void DagNodeMetadata::deleteFrom(Dag_node* node) {
     if (!exists(node)) return;
     while (DagNodeMetadata* metadata = find(node)) {
         const auto detached = node->object->removeAttribute(metadata);
+        qxHearthBase::undoForget(metadata);
         MSG_send_metadata_pre_delete(metadata);
     }
     MSG_send_node_metadata_modified(node);

@@ -8,17 +8,24 @@
 #include "scene/shapes/geometry.h"
 #include "scene/undo.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
-class dagUndoAddHangerCommand final : public qxDMD::UndoCommand<dagUndoAddHangerCommand> {
+/// The owner is a node or a geometry record, whose node is touched with it.
+template <class Owner>
+class HangerCommand final : public ModelCommand<HangerCommand<Owner>> {
  public:
-    /// `list` is the owner's head. The node the hanger belongs to is declared with it.
-    dagUndoAddHangerCommand(qxUndo::Group* group, const char* label, Dag_node* node, Hanger** list,
-                            Hanger* hanger, bool adds)
-        : UndoCommand(group, label), m_node(node), m_list(list), m_hanger(hanger), m_adds(adds) {}
+    HangerCommand(qxUndo::Group* group, Dag_node* node, Owner* owner, Hanger* hanger, bool adds)
+        : ModelCommand<HangerCommand>(group),
+          m_node(this, node),
+          m_owner(this, owner),
+          m_hanger(this, hanger),
+          m_adds(adds) {}
 
-    ~dagUndoAddHangerCommand() override {
-        const bool isOut = m_adds ? lastWasUndoIt() : lastWasDoIt();
+    ~HangerCommand() override {
+        const bool isOut = m_adds ? this->lastWasUndoIt() : this->lastWasDoIt();
         if (isOut) free_hanger(m_hanger);
     }
 
@@ -27,21 +34,20 @@ class dagUndoAddHangerCommand final : public qxDMD::UndoCommand<dagUndoAddHanger
 
  private:
     bool change(bool add) {
-        declare(m_node);
-        declare(m_hanger);
-        *m_list = add ? MO_hanger_insert_sorted(*m_list, m_hanger) : MO_unlink_hanger(*m_list, m_hanger);
+        Hanger*& list = m_owner->hangers;
+        list = add ? MO_hanger_insert_sorted(list, m_hanger) : MO_unlink_hanger(list, m_hanger);
         return true;
     }
 
-    Dag_node* m_node;
-    Hanger** m_list;
-    Hanger* m_hanger;
+    Touched<Dag_node> m_node;
+    Touched<Owner> m_owner;
+    Touched<Hanger> m_hanger;
     bool m_adds;
 };
 
-void runHangerCommand(const char* label, Dag_node* node, Hanger** list, Hanger* hanger, bool adds) {
-    dag_register_undo_call(label, true);
-    qxHearthBase::runCommand<dagUndoAddHangerCommand>(label, node, list, hanger, adds);
+template <class Owner>
+void runHangerCommand(Dag_node* node, Owner* owner, Hanger* hanger, bool adds) {
+    qxHearthBase::runCommand<HangerCommand<Owner>>(node, owner, hanger, adds);
 }
 
 constinit bool isInhibited = false;
@@ -53,11 +59,11 @@ Hanger* newHanger(int32_t type, int32_t index, void* data) {
 }  // namespace
 
 void DAG_add_hanger(Dag_node* node, int32_t type, int32_t index, void* data) {
-    if (node) runHangerCommand("DAG_add_hanger", node, &node->hangers, newHanger(type, index, data), true);
+    if (node) runHangerCommand(node, node, newHanger(type, index, data), true);
 }
 
 void DAG_delete_hanger(Dag_node* node, Hanger* hanger) {
-    if (node && hanger) runHangerCommand("DAG_delete_hanger", node, &node->hangers, hanger, false);
+    if (node && hanger) runHangerCommand(node, node, hanger, false);
 }
 
 Hanger* DAG_find_hanger(const Dag_node* node, int32_t type, int32_t index) {
@@ -65,11 +71,11 @@ Hanger* DAG_find_hanger(const Dag_node* node, int32_t type, int32_t index) {
 }
 
 void DAG_ss_add_hanger(Spline_surface* ss, int32_t type, int32_t index, void* data) {
-    if (ss) runHangerCommand("DAG_ss_add_hanger", ss->node, &ss->hangers, newHanger(type, index, data), true);
+    if (ss) runHangerCommand(ss->node, ss, newHanger(type, index, data), true);
 }
 
-void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger, const char* label) {
-    if (ss && hanger) runHangerCommand(label, ss->node, &ss->hangers, hanger, false);
+void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger) {
+    if (ss && hanger) runHangerCommand(ss->node, ss, hanger, false);
 }
 
 // ---- Control nodes

@@ -27,13 +27,10 @@ Point* handleOf(const Dag_node* node) {
     return true;
 }();
 
-class MoveHandle final : public qxDMD::UndoCommand<MoveHandle> {
+class MoveHandleCommand final : public qxHearthBase::ModelCommand<MoveHandleCommand> {
  public:
-    MoveHandle(qxUndo::Group* group, const char* label, Dag_node* node, Point* handle, const Point& place)
-        : UndoCommand(group, label), m_node(node), m_handle(handle), m_other(place) {
-        declare(node);
-        qxHearthBase::UndoCommand::declare(handle);
-    }
+    MoveHandleCommand(qxUndo::Group* group, Dag_node* node, Point* handle, const Point& place)
+        : ModelCommand(group), m_node(this, node), m_handle(this, handle), m_other(place) {}
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
 
@@ -44,8 +41,8 @@ class MoveHandle final : public qxDMD::UndoCommand<MoveHandle> {
         return true;
     }
 
-    Dag_node* m_node;
-    Point* m_handle;
+    qxHearthBase::Touched<Dag_node> m_node;
+    qxHearthBase::Touched<Point> m_handle;
     Point m_other;
 };
 
@@ -78,8 +75,7 @@ void MO_sel_handle_delete(Dag_node* node) {
 void MO_sel_handle_set(Dag_node* node, const Point& point) {
     Point* handle = handleOf(node);
     if (!handle) return;
-    VO_undo_call_supported("MO_sel_handle_set");
-    qxHearthBase::runCommand<MoveHandle>("MO_sel_handle_set", node, handle, point);
+    qxHearthBase::runCommand<MoveHandleCommand>(node, handle, point);
 }
 
 void MO_sel_handle_move_to(Dag_node* node, const Point& inWorld) {

@@ -84,6 +84,16 @@ void layer_group_from_children(Dag_node* group) {
         layer_assign_instances(group, 0);
 }
 
+std::vector<Dag_node*> layer_nodes_on(int number) {
+    std::vector<Dag_node*> nodes;
+    visitScene([&](Dag_node* node) {
+        for (Dag_node* instance = DAG_get_first_instance(node); instance; instance = instance->nextInstance)
+            if (instance->layer == number) nodes.push_back(instance);
+        return false;
+    });
+    return nodes;
+}
+
 void layer_move_nodes_to_default(std::span<const int> layers) {
     const LayerTable* table = VO_getLayerData();
     const bool quiet = table && table->loading;

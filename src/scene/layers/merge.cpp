@@ -151,7 +151,7 @@ MO_Layer* LayerMerge::make(const MO_Layer& like, MO_Layer* folder, MO_Layer* aft
     layer->next = layer->prev = layer->parent = layer->firstChild = nullptr;
     layer->put(LY_CONSTRUCTION, false);
     if (layer_table_find(m_into, layer->number)) layer->number = freeNumber(m_into);
-    placeLayer("LayerMerge::run", m_into, layer, {true, folder, after});
+    placeLayer(m_into, layer, {true, folder, after});
     return layer;
 }
 

@@ -6,9 +6,15 @@
 #include "application/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
 #include "universe/names.h"
+#include "universe/universe.h"
+
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
 
 namespace {
 
@@ -81,34 +87,46 @@ void put(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
     notices.send();
 }
 
-class LayerPlaceCommand final : public qxHearthBase::UndoCommand {
+class LayerPlaceCommand final : public ModelCommand<LayerPlaceCommand> {
  public:
-    LayerPlaceCommand(qxUndo::Group* group, const char* label, LayerTable* table, MO_Layer* layer,
-                      const LayerPlace& to)
-        : UndoCommand(group, label),
-          m_table(table),
-          m_layer(layer),
-          m_from(placeOf(*table, *layer)),
-          m_to(to) {
-        for (const void* record : std::initializer_list<const void*>{table, layer, m_from.folder,
-                                                                     m_from.after, to.folder, to.after})
-            declare(record);
-    }
+    LayerPlaceCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, const LayerPlace& to)
+        : ModelCommand(group),
+          m_table(this, table),
+          m_layer(this, layer),
+          m_from(this, placeOf(*table, *layer)),
+          m_to(this, to) {}
     ~LayerPlaceCommand() override {
-        const LayerPlace& last = lastWasUndoIt() ? m_from : m_to;
+        const LayerPlace& last = lastWasUndoIt() ? *m_from : *m_to;
         if (last.inTable) return;
         qxHearthBase::undoForget(m_layer);
         delete m_layer;
     }
-    bool apply() override { return put(*m_table, *m_layer, m_to), true; }
-    bool undo() override { return put(*m_table, *m_layer, m_from), true; }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + (m_to.inTable ? 0 : sizeof(MO_Layer)); }
+    bool apply() override {
+        put(*m_table, *m_layer, *m_to);
+        for (Dag_node* node : std::exchange(m_strays, {})) DAG_set_layer_id(node, m_layer->number);
+        return true;
+    }
+    bool undo() override {
+        if (!m_from->inTable && m_layer->hasStrays && m_table == VO_getLayerData()) shelterStrays();
+        put(*m_table, *m_layer, *m_from);
+        return true;
+    }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + (m_to->inTable ? 0 : sizeof(MO_Layer)); }
 
  private:
-    LayerTable* m_table;
-    MO_Layer* m_layer;
-    LayerPlace m_from;
-    LayerPlace m_to;
+    /// Nodes that came to the layer outside of any step: nobody else takes them away before the layer goes.
+    void shelterStrays() {
+        for (Dag_node* node : layer_nodes_on(m_layer->number)) {
+            m_strays.emplace_back(this, node);
+            DAG_set_layer_id(node, 0);
+        }
+    }
+
+    Touched<LayerTable> m_table;
+    Touched<MO_Layer> m_layer;
+    TouchedAll<LayerPlace> m_from;
+    TouchedAll<LayerPlace> m_to;
+    std::vector<Touched<Dag_node>> m_strays;
 };
 
 void linkFirst(MO_Layer& layer, MO_Layer*& first) {
@@ -131,11 +149,10 @@ LayerPlace endOfFolder(const LayerTable& table, MO_Layer* folder) {
     return {true, folder, last};
 }
 
-void placeLayer(const char* label, LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
+void placeLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
     std::optional<qxHearthBase::Unrecorded> unrecorded;
     if (table.loading) unrecorded.emplace();
-    VO_undo_call_supported(label);
-    qxHearthBase::runCommand<LayerPlaceCommand>(label, &table, layer, to);
+    qxHearthBase::runCommand<LayerPlaceCommand>(&table, layer, to);
 }
 
 void linkLayer(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {

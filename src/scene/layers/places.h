@@ -11,11 +11,17 @@ struct LayerPlace {
     MO_Layer* after = nullptr;   ///< null: first
 };
 
+template <class Visit>
+void eachRecord(const LayerPlace& place, Visit visit) {
+    visit(place.folder);
+    visit(place.after);
+}
+
 LayerPlace endOfFolder(const LayerTable& table, MO_Layer* folder);
 
 /// Moves a layer, undoably while an undo group is open and the table isn't loading, and announces it. What leaves the
 /// table is freed when no undo can bring it back. A layer that leaves has to be empty.
-void placeLayer(const char* label, LayerTable& table, MO_Layer* layer, const LayerPlace& to);
+void placeLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to);
 
 /// Puts a record into the tree and nothing else.
 void linkLayer(LayerTable& table, MO_Layer& layer, const LayerPlace& to);

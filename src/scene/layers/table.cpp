@@ -55,7 +55,7 @@ MO_Layer* make(LayerTable& table, int number, bool folder) {
     MO_Layer* layer = makeRecord(number, folder).release();
     layer->put(kNewFlags, true);
     layer->put(LY_SYMMETRIC, folder);  // so that a folder never keeps its layers from being symmetric
-    placeLayer("layer_table_create_layer", table, layer, endOfFolder(table, nullptr));
+    placeLayer(table, layer, endOfFolder(table, nullptr));
     return layer;
 }
 
@@ -85,8 +85,8 @@ int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
         // What is left in a folder moves up, behind all that follows the folder.
         for (MO_Layer* after = endOfFolder(table, layer->parent).after; MO_Layer* child = layer->firstChild;
              after = child)
-            placeLayer("layer_table_delete_layer", table, child, {true, layer->parent, after});
-        placeLayer("layer_table_delete_layer", table, layer, LayerPlace());
+            placeLayer(table, child, {true, layer->parent, after});
+        placeLayer(table, layer, LayerPlace());
     }
     return static_cast<int>(numbers.size());
 }
@@ -250,17 +250,17 @@ void layer_table_move_under(LayerTable& table, MO_Layer* folder, MO_Layer* layer
     if (!layer || layer->number == 0 || layer == folder) return;
     if (folder && (!folder->has(LY_FOLDER) || layer_is_below(folder, layer))) return;
     const LayerPlace end = endOfFolder(table, folder);
-    if (end.after != layer) placeLayer("layer_table_move_under", table, layer, end);
+    if (end.after != layer) placeLayer(table, layer, end);
 }
 
 void layer_table_move_layer(LayerTable& table, MO_Layer* layer, MO_Layer* after) {
     if (!canStandBeside(layer, after) || layer->prev == after) return;
-    placeLayer("layer_table_move_layer", table, layer, {true, after->parent, after});
+    placeLayer(table, layer, {true, after->parent, after});
 }
 
 void layer_table_move_before(LayerTable& table, MO_Layer* layer, MO_Layer* before) {
     if (!canStandBeside(layer, before) || before->number == 0 || before->prev == layer) return;
-    placeLayer("layer_table_move_before", table, layer, {true, before->parent, before->prev});
+    placeLayer(table, layer, {true, before->parent, before->prev});
 }
 
 void layer_unlink(MO_Layer* layer) {

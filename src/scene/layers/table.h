@@ -55,6 +55,7 @@ struct MO_Layer {
     /// Of the layer that was last in this folder when one came in, and close to the end still. The default layer keeps that
     /// of the top level.
     int32_t lately = 0;
+    bool hasStrays = false;  ///< nodes were put on it outside of any undo step
 
     bool has(uint32_t flag) const { return flags & flag; }
     void put(uint32_t flag, bool on) { flags = on ? flags | flag : flags & ~flag; }

@@ -3,6 +3,9 @@
 #include "events/events.h"
 #include "scene/undo.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 constexpr DagColourInfo kDefault;
@@ -12,39 +15,35 @@ const DagColourInfo& colourOf(const Dag_node* node) {
 }
 
 /// Exchanges the node's colour, or none, for another.
-class dagUndoColour final : public qxDMD::UndoCommand<dagUndoColour> {
+class ColourCommand final : public ModelCommand<ColourCommand> {
  public:
-    dagUndoColour(qxUndo::Group* group, const char* label, Dag_node* node,
-                  std::unique_ptr<DagColourInfo> colour)
-        : UndoCommand(group, label), m_node(node), m_other(std::move(colour)) {
-        declare(node);
-    }
+    ColourCommand(qxUndo::Group* group, Dag_node* node, std::unique_ptr<DagColourInfo> colour)
+        : ModelCommand(group), m_node(this, node), m_other(std::move(colour)) {}
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
 
  private:
     bool exchange() {
         m_node->colour.swap(m_other);
+        MSG_send_dag_colour_modified(m_node);
         dag_undo_refresh(m_node);
         return true;
     }
 
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     std::unique_ptr<DagColourInfo> m_other;
 };
 
-void change(const char* label, Dag_node* node, std::unique_ptr<DagColourInfo> colour) {
-    VO_undo_call_supported(label);
-    qxHearthBase::runCommand<dagUndoColour>(label, node, std::move(colour));
+void change(Dag_node* node, std::unique_ptr<DagColourInfo> colour) {
+    qxHearthBase::runCommand<ColourCommand>(node, std::move(colour));
 }
 
 template <class Edit>
-void modify(const char* label, Dag_node* node, Edit edit) {
+void modify(Dag_node* node, Edit edit) {
     if (!node) return;
     auto colour = std::make_unique<DagColourInfo>(colourOf(node));
     edit(*colour);
-    change(label, node, std::move(colour));
-    MSG_send_dag_colour_modified(node);
+    change(node, std::move(colour));
 }
 
 }  // namespace
@@ -79,7 +78,7 @@ float DAG_colour_get_specularity(const DagColourInfo* colour) {
 }
 
 void DAG_set_colour_rgba(Dag_node* node, float red, float green, float blue, float alpha) {
-    modify("DagColourRGBA", node, [=](DagColourInfo& colour) {
+    modify(node, [=](DagColourInfo& colour) {
         colour.red = red;
         colour.green = green;
         colour.blue = blue;
@@ -88,18 +87,22 @@ void DAG_set_colour_rgba(Dag_node* node, float red, float green, float blue, flo
 }
 
 void DAG_set_colour_specularity(Dag_node* node, float specularity) {
-    modify("DagColourSpecularity", node, [=](DagColourInfo& colour) { colour.specularity = specularity; });
+    modify(node, [=](DagColourInfo& colour) { colour.specularity = specularity; });
 }
 
 void DAG_set_colour_transparency(Dag_node* node, float transparency) {
-    modify("DagColourTransparency", node, [=](DagColourInfo& colour) { colour.transparency = transparency; });
+    modify(node, [=](DagColourInfo& colour) { colour.transparency = transparency; });
 }
 
 void DAG_free_colour(Dag_node* node) {
-    if (DAG_has_colour(node)) change("DagColourDeallocate", node, nullptr);
+    if (DAG_has_colour(node)) change(node, nullptr);
 }
 
 void DAG_copy_colour(const Dag_node* from, Dag_node* to) {
     if (!DAG_has_colour(from) || !to || from == to) return;
-    to->colour = std::make_unique<DagColourInfo>(*from->colour);
+    auto colour = std::make_unique<DagColourInfo>(*from->colour);
+    if (qxHearthBase::undoGetGroup())
+        change(to, std::move(colour));
+    else
+        to->colour = std::move(colour);  // of a copy that nobody knows yet
 }

@@ -24,7 +24,7 @@ uint32_t setInvisible(Dag_node* node, uint32_t mask, bool invisible) {
 
 bool show(Dag_node* node, bool visible) {
     if (!node || DAG_get_disp_invisible(node) != visible) return false;
-    dagUndoSetFlag(setInvisible, node, DU_INVISIBLE, !visible, "DU_show_node");
+    dagUndoSetFlag(setInvisible, node, DU_INVISIBLE, !visible);
     return true;
 }
 

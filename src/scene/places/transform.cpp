@@ -1,5 +1,6 @@
 #include "scene/places/transform.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/linear/matrix.h"
@@ -23,15 +24,20 @@ void DAG_transform_put(Dag_node* node, const DagTransform& transform) {
         node->ownTransform = std::make_unique<DagTransform>(transform);
 }
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
-class dagUndoTransformCommand final : public qxDMD::UndoCommand<dagUndoTransformCommand> {
+bool haveSamePivots(const DagTransform& a, const DagTransform& b) {
+    return std::ranges::equal(a.negRotatePivot, b.negRotatePivot) &&
+           std::ranges::equal(a.negScalePivot, b.negScalePivot);
+}
+
+class TransformCommand final : public ModelCommand<TransformCommand> {
  public:
-    dagUndoTransformCommand(qxUndo::Group* group, const char* label, Dag_node* node,
-                            const DagTransform& transform)
-        : UndoCommand(group, label), m_node(node), m_old(*DAG_transform_ptr(node)), m_new(transform) {
-        declare(node);
-    }
+    TransformCommand(qxUndo::Group* group, Dag_node* node, const DagTransform& transform)
+        : ModelCommand(group), m_node(this, node), m_old(*DAG_transform_ptr(node)), m_new(transform) {}
     bool apply() override { return set(m_new); }
     bool undo() override { return set(m_old); }
 
@@ -40,11 +46,14 @@ class dagUndoTransformCommand final : public qxDMD::UndoCommand<dagUndoTransform
         DAG_transform_put(m_node, transform);
         MO_update_node_float_matrices(m_node);
         dag_undo_refresh(m_node);
-        if (VO_undo_is_active()) MSG_send_dag_modified(m_node);  // otherwise those who move it tell
+        if (!hasBeenDone())
+            return true;  // who moves the node for the first time says so when all of the move is done
+        MSG_send_dag_modified(m_node);
+        if (!haveSamePivots(m_old, m_new)) MSG_send_dag_pivot_modified(m_node);
         return true;
     }
 
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     DagTransform m_old;
     DagTransform m_new;
 };
@@ -57,8 +66,7 @@ DagTransform DAG_transform_get(const Dag_node* node) {
 
 void DAG_transform_set(Dag_node* node, const DagTransform& transform) {
     if (!node) return;
-    VO_undo_call_supported("DAG_transform_set");
-    qxHearthBase::runCommand<dagUndoTransformCommand>("DAG_transform_set", node, transform);
+    qxHearthBase::runCommand<TransformCommand>(node, transform);
 }
 
 void DAG_copy_transform(const Dag_node* from, Dag_node* to) {

@@ -9,6 +9,10 @@
 #include "scene/node.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
+
 namespace {
 
 using Sets = std::vector<std::unique_ptr<Set>>;
@@ -270,51 +274,53 @@ bool ST_forEachMember(const Set* set, const std::function<int(const SetItem&)>& 
 
 namespace {
 
-class RemoveSetItemUndo final : public qxHearthBase::UndoCommand {
+class RemoveMembersCommand final : public ModelCommand<RemoveMembersCommand> {
  public:
-    RemoveSetItemUndo(qxUndo::Group* group, const char* label, Set* set, std::vector<SetItem> members)
-        : UndoCommand(group, label), m_set(set), m_members(std::move(members)) {
-        declare(set);
+    RemoveMembersCommand(qxUndo::Group* group, Set* set, std::vector<SetItem> members)
+        : ModelCommand(group), m_set(this, set), m_members(this, std::move(members)) {}
+    bool apply() override { return takeOut(*m_set, *m_members); }
+    bool undo() override { return putBack(*m_set, *m_members), true; }
+    size_t getNumBytesUsed() const override {
+        return sizeof(*this) + m_members->capacity() * sizeof(SetItem);
     }
-    bool apply() override { return takeOut(*m_set, m_members); }
-    bool undo() override { return putBack(*m_set, m_members), true; }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + m_members.capacity() * sizeof(SetItem); }
 
  private:
-    Set* m_set;
-    std::vector<SetItem> m_members;
+    Touched<Set> m_set;
+    TouchedAll<std::vector<SetItem>> m_members;
 };
 
-class UpdateSetPivotUndo final : public qxHearthBase::UndoCommand {
+class SetPivotCommand final : public ModelCommand<SetPivotCommand> {
  public:
-    UpdateSetPivotUndo(qxUndo::Group* group, const char* label, Set* set, const qxLinear::AffineMatrix& pivot)
-        : UndoCommand(group, label), m_set(set), m_other(pivot) {
-        declare(set);
-    }
+    SetPivotCommand(qxUndo::Group* group, Set* set, const qxLinear::AffineMatrix& pivot)
+        : ModelCommand(group), m_set(this, set), m_other(pivot) {}
     bool apply() override { return std::swap(m_set->pivot, m_other), true; }
     bool undo() override { return apply(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
-    Set* m_set;
+    Touched<Set> m_set;
     qxLinear::AffineMatrix m_other;
 };
 
 // While a deleted node waits for an undo, its places in the sets wait with it.
-std::unordered_map<Dag_node*, std::vector<std::pair<Set*, std::vector<SetItem>>>> waiting;
+struct Waiting {
+    Set* set;  ///< may have gone
+    uint64_t serial;
+    std::vector<SetItem> members;
+};
+std::unordered_map<Dag_node*, std::vector<Waiting>> waiting;
 
 void nodeDeleted(int, Dag_node* node) {
     for (auto& set : allSets()) {
         std::vector<SetItem> members = membersOf(*set, ST_NODE, node, nullptr);
-        if (takeOut(*set, members)) waiting[node].emplace_back(set.get(), std::move(members));
+        if (takeOut(*set, members)) waiting[node].push_back({set.get(), set->serial, std::move(members)});
     }
 }
 
 void nodeUndeleted(int, Dag_node* node) {
     const auto places = waiting.extract(node);
     if (!places) return;
-    for (auto& [set, members] : places.mapped())
-        if (ST_isSet(set)) putBack(*set, members);
+    for (auto& [set, serial, members] : places.mapped())
+        if (ST_isSet(set) && set->serial == serial) putBack(*set, members);
 }
 
 void nodeDestroyed(int, Dag_node* node) {
@@ -345,16 +351,15 @@ void passParts(Dag_node* from, Dag_node* to) {
     }
 }
 
-const bool listening = [] {
+}  // namespace
+
+void ST_listen() {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
     MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
-    return true;
-}();
-
-}  // namespace
+}
 
 void ST_itemDeleted(int type, void* item, Dag_node* node) {
     type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
@@ -364,7 +369,7 @@ bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
     if (!set) return false;
     std::vector<SetItem> members = membersToRemove(*set, type, item, node);
     if (members.empty()) return false;
-    return qxHearthBase::runCommand<RemoveSetItemUndo>("RemoveSetItemUndo", set, std::move(members));
+    return qxHearthBase::runCommand<RemoveMembersCommand>(set, std::move(members));
 }
 
 bool ST_getPivot(const Set* set, qxLinear::AffineMatrix* pivot) {
@@ -374,5 +379,5 @@ bool ST_getPivot(const Set* set, qxLinear::AffineMatrix* pivot) {
 }
 
 void ST_setPivotUndoable(Set* set, const qxLinear::AffineMatrix& pivot) {
-    if (set) qxHearthBase::runCommand<UpdateSetPivotUndo>("UpdateSetPivotUndo", set, pivot);
+    if (set) qxHearthBase::runCommand<SetPivotCommand>(set, pivot);
 }

@@ -38,11 +38,24 @@ struct SetItem {
     }
 };
 
+template <class Visit>
+void eachRecord(const SetItem& member, Visit visit) {
+    visit(member.node);
+    if (member.type == ST_NODE)
+        visit(static_cast<Dag_node*>(member.item));
+    else
+        visit(member.item);
+}
+
 struct Set {
+    const uint64_t serial = ++s_lastSerial;  ///< no other set has had it, at whatever address
     std::string name;
     std::set<SetItem> items;  ///< members keep their address while they are in the set
     bool exclusive = false;   ///< its members belong to no other set
     qxLinear::AffineMatrix pivot;
+
+ private:
+    static inline uint64_t s_lastSerial = 0;
 };
 
 /// What a universe keeps.

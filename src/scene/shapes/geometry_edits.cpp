@@ -19,7 +19,9 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 
+using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
 
 namespace {
 
@@ -72,15 +74,13 @@ void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
 
 namespace {
 
-class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
+class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
  public:
-    dagSwapContents(qxUndo::Group* group, const char* label, Dag_node* node, uint32_t type, void* contents)
-        : UndoCommand(group, label), m_node(node), m_type(type), m_contents(contents) {
-        declare(node);
-        declare(contents);
-        declare(node->down);
+    SwapContentsCommand(qxUndo::Group* group, Dag_node* node, uint32_t type, void* contents)
+        : ModelCommand(group), m_node(this, node), m_type(type), m_contents(this, contents) {
+        Touched(this, node->down);
     }
-    ~dagSwapContents() override {
+    ~SwapContentsCommand() override {
         if (m_contents) DAG_contents(m_type).free(m_node, m_contents);
     }
     bool apply() override { return exchange(); }
@@ -98,7 +98,7 @@ class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
         m_bytes = hadContents && weigh ? weigh(m_node) : 0;
 
         const uint32_t type = std::exchange(m_type, DAG_get_type(m_node));
-        DAG_put_contents(m_node, type, std::exchange(m_contents, m_node->down));
+        DAG_put_contents(m_node, type, std::exchange(m_contents, {this, m_node->down}));
 
         if (!getsContents)
             MSG_send_dag_modified(m_node);
@@ -111,17 +111,16 @@ class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
         return true;
     }
 
-    Dag_node* m_node;
+    Touched<Dag_node> m_node;
     uint32_t m_type;  ///< of what the node doesn't show
-    void* m_contents;
+    Touched<void> m_contents;
     size_t m_bytes = 0;
 };
 
 }  // namespace
 
-void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents, const char* label) {
-    VO_undo_call_supported(label);
-    runCommand<dagSwapContents>(label, node, type, contents);
+void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents) {
+    runCommand<SwapContentsCommand>(node, type, contents);
 }
 
 // ---- Adding
@@ -129,17 +128,14 @@ void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents, const char
 namespace {
 
 /// A further spline makes a curve a face.
-class dagTypeSplineAddZQSpline final : public qxDMD::UndoCommand<dagTypeSplineAddZQSpline> {
+class AddSplineCommand final : public ModelCommand<AddSplineCommand> {
  public:
-    dagTypeSplineAddZQSpline(qxUndo::Group* group, const char* label, Dag_node* node, zq_spline* spline)
-        : UndoCommand(group, label),
-          m_node(node),
-          m_record(newRecord(node, spline)),
-          m_type(DAG_get_type(node)) {
-        declare(node);
-        declare(m_record);
-    }
-    ~dagTypeSplineAddZQSpline() override {
+    AddSplineCommand(qxUndo::Group* group, Dag_node* node, zq_spline* spline)
+        : ModelCommand(group),
+          m_node(this, node),
+          m_record(this, newRecord(node, spline)),
+          m_type(DAG_get_type(node)) {}
+    ~AddSplineCommand() override {
         if (lastWasUndoIt()) DAG_free_spline_surface(m_node, m_record);
     }
     bool apply() override {
@@ -163,8 +159,8 @@ class dagTypeSplineAddZQSpline final : public qxDMD::UndoCommand<dagTypeSplineAd
         return true;
     }
 
-    Dag_node* m_node;
-    Spline_surface* m_record;
+    Touched<Dag_node> m_node;
+    Touched<Spline_surface> m_record;
     uint32_t m_type;
 };
 
@@ -173,14 +169,12 @@ class dagTypeSplineAddZQSpline final : public qxDMD::UndoCommand<dagTypeSplineAd
 bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
     const uint32_t type = DAG_get_type(node);
     if (!spline || (type != DAG_GROUP_EMPTY && type != DAG_CURVE && type != DAG_FACE)) return false;
-    constexpr const char* kLabel = "TalgorithmDagUndo::addZQSpline";
     DAG_prepare_zq_spline(spline);
     if (DAG_get_spline_surface(node)) {
-        VO_undo_call_supported(kLabel);
-        runCommand<dagTypeSplineAddZQSpline>(kLabel, node, spline);
+        runCommand<AddSplineCommand>(node, spline);
     } else {
-        DAG_swap_contents(node, type == DAG_GROUP_EMPTY ? uint32_t(DAG_CURVE) : type, newRecord(node, spline),
-                          kLabel);
+        DAG_swap_contents(node, type == DAG_GROUP_EMPTY ? uint32_t(DAG_CURVE) : type,
+                          newRecord(node, spline));
     }
     return true;
 }
@@ -189,10 +183,9 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
 
 namespace {
 
-Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry,
-                  const char* label) {
+Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry) {
     Dag_node* node = DAG_new_node(name ? name : defaultName);
-    DAG_swap_contents(node, type, newRecord(node, geometry), label);
+    DAG_swap_contents(node, type, newRecord(node, geometry));
     pk_reset_display_toggles(node);
     return node;
 }
@@ -202,25 +195,25 @@ Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_o
 Dag_node* DAG_new_spline_node(zq_spline* spline, const char* name) {
     if (!spline) return nullptr;
     DAG_prepare_zq_spline(spline);
-    return newNode(name, "spline", DAG_CURVE, spline, "TalgorithmDagUndo::addZQSpline");
+    return newNode(name, "spline", DAG_CURVE, spline);
 }
 
 Dag_node* DAG_new_face_node(zq_spline* spline, const char* name) {
     if (!spline) return nullptr;
     DAG_prepare_zq_spline(spline);
-    return newNode(name, "spline", DAG_FACE, spline, "TalgorithmDagUndo::addZQSpline");
+    return newNode(name, "spline", DAG_FACE, spline);
 }
 
 Dag_node* DAG_new_surface_node(zq_surface* surface, const char* name) {
     if (!surface) return nullptr;
     DAG_prepare_zq_surface(surface);
-    return newNode(name, "surface", DAG_SURFACE, surface, "TalgorithmDagUndo::addZQSurface");
+    return newNode(name, "surface", DAG_SURFACE, surface);
 }
 
 Dag_node* DAG_new_shell_node(zq_shell* shell, const char* name) {
     if (!shell) return nullptr;
     DAG_prepare_zq_shell(shell);
-    return newNode(name, "shell", DAG_SHELL, shell, "TalgorithmDagUndo::addZQShell");
+    return newNode(name, "shell", DAG_SHELL, shell);
 }
 
 // ---- Replacing
@@ -238,18 +231,15 @@ bool haveSameRange(const zq_ob* a, const zq_ob* b) {
     return same(s.u.knots, t.u.knots) && same(s.v.knots, t.v.knots);
 }
 
-class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
+class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand> {
  public:
-    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, zq_ob* geometry,
-                       bool lends)
-        : UndoCommand(group, label), m_record(ss), m_change(geometry, lends) {
-        declare(ss->node);
-        declare(ss);
+    ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, zq_ob* geometry, bool lends)
+        : ModelCommand(group), m_record(this, ss), m_change(geometry, lends) {
+        Touched(this, ss->node);
     }
-    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, FewNumbers cvs)
-        : UndoCommand(group, label), m_record(ss), m_change(std::move(cvs)) {
-        declare(ss->node);
-        declare(ss);
+    ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, FewNumbers cvs)
+        : ModelCommand(group), m_record(this, ss), m_change(std::move(cvs)) {
+        Touched(this, ss->node);
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
@@ -269,20 +259,13 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
         return true;
     }
 
-    Spline_surface* m_record;
+    Touched<Spline_surface> m_record;
     GeometryChange m_change;
 };
 
-struct ReplaceLabels {
-    const char* swap;
-    const char* lend;
-};
-
-void replace(Spline_surface* ss, zq_ob* geometry, bool lends, const ReplaceLabels& labels) {
+void replace(Spline_surface* ss, zq_ob* geometry, bool lends) {
     if (geometry == ss->geometry) return;
-    const char* label = lends ? labels.lend : labels.swap;
-    VO_undo_call_supported(label);
-    runCommand<dagReplaceGeometry>(label, ss, geometry, lends);
+    runCommand<ReplaceGeometryCommand>(ss, geometry, lends);
 }
 
 bool canLend(zq_spline* from, zq_spline* to) {
@@ -309,8 +292,7 @@ bool DAG_replace_zq_spline_n(Dag_node* node, int n, zq_spline* spline) {
     if (!ss) return DAG_add_zq_spline(node, spline);
 
     DAG_prepare_zq_spline(spline);
-    replace(ss, spline, canLend(spline, DAG_ss_get_zq_spline(ss)),
-            {"TalgorithmDagUndo::replaceZQSpline", "TalgorithmDagUndo::replaceZQSplineInplace"});
+    replace(ss, spline, canLend(spline, DAG_ss_get_zq_spline(ss)));
     return true;
 }
 
@@ -330,9 +312,7 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
         case DAG_SURFACE_TRIMMED:
             if (Spline_surface* ss = DAG_get_spline_surface(node)) {
                 DAG_prepare_zq_surface(surface);
-                replace(
-                    ss, surface, canLend(surface, DAG_ss_get_zq_surface(ss)),
-                    {"TalgorithmDagUndo::replaceZQSurface", "TalgorithmDagUndo::replaceZQSurfaceInplace"});
+                replace(ss, surface, canLend(surface, DAG_ss_get_zq_surface(ss)));
                 return node;
             }
             [[fallthrough]];
@@ -340,7 +320,7 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
         case DAG_POLYSET: {
             const bool wasEmpty = DAG_get_type(node) == DAG_GROUP_EMPTY;
             DAG_prepare_zq_surface(surface);
-            DAG_swap_contents(node, DAG_SURFACE, newRecord(node, surface), "TalgorithmDagUndo::addZQSurface");
+            DAG_swap_contents(node, DAG_SURFACE, newRecord(node, surface));
             if (wasEmpty) pk_reset_display_toggles(node);
             return node;
         }
@@ -363,16 +343,14 @@ void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4])
         for (int column = i % apart(surface->u); column < surface->u.cvCount(); column += apart(surface->u))
             for (int k = 0; k < surface->stride(); ++k)
                 moved.add(surface->cv(column, row) + k - surface->cvs.data(), position[k]);
-    constexpr const char* kLabel = "DAG_move_surface_cv";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagReplaceGeometry>(kLabel, DAG_get_spline_surface(node), std::move(moved));
+    runCommand<ReplaceGeometryCommand>(DAG_get_spline_surface(node), std::move(moved));
 }
 
 // ---- Without undo
 
 void DAG_ss_replace_zq_shell(Spline_surface* ss, zq_shell* shell) {
     if (!ss) return;
-    dag_register_undo_call("DAG_ss_replace_zq_shell", false);
+    VO_undo_call_unsupported("DAG_ss_replace_zq_shell");
     ss->geometry = shell;
 }
 
@@ -383,7 +361,7 @@ Dag_node* DAG_replace_zq_shell(Dag_node* node, zq_shell* shell, const char* name
     if (!ss) return nullptr;
     if (ss->geometry == shell) return node;
 
-    dag_register_undo_call("DAG_replace_zq_shell", false);
+    VO_undo_call_unsupported("DAG_replace_zq_shell");
     MSG_send_dag_replace_geometry_pre(node, 0);
     zq_delete(&ss->geometry);
     DAG_prepare_zq_shell(shell);
@@ -401,13 +379,13 @@ zq_spline* DAG_steal_zq_spline(Dag_node* node) {
 
 zq_spline* DAG_steal_zq_spline_n(Dag_node* node, int n) {
     if (!DAG_get_spline_n(node, n)) return nullptr;
-    dag_register_undo_call("DAG_steal_zq_spline_n", false);
+    VO_undo_call_unsupported("DAG_steal_zq_spline_n");
     return static_cast<zq_spline*>(std::exchange(DAG_get_spline_surface_n(node, n)->geometry, nullptr));
 }
 
 zq_surface* DAG_steal_zq_surface(Dag_node* node) {
     if (!DAG_get_zq_surface(node)) return nullptr;
-    dag_register_undo_call("DAG_steal_zq_surface", false);
+    VO_undo_call_unsupported("DAG_steal_zq_surface");
     return static_cast<zq_surface*>(std::exchange(DAG_get_spline_surface(node)->geometry, nullptr));
 }
 
@@ -415,20 +393,16 @@ zq_surface* DAG_steal_zq_surface(Dag_node* node) {
 
 namespace {
 
-class dagSplineSurfaceDeleteUndo final : public qxDMD::UndoCommand<dagSplineSurfaceDeleteUndo> {
+class DeleteGeometryCommand final : public ModelCommand<DeleteGeometryCommand> {
  public:
-    dagSplineSurfaceDeleteUndo(qxUndo::Group* group, const char* label, Dag_node* node, Spline_surface* ss)
-        : UndoCommand(group, label), m_node(node), m_record(ss), m_type(DAG_get_type(node)) {
-        declare(node);
-        declare(ss);
-        declare(ss->next);
-    }
-    ~dagSplineSurfaceDeleteUndo() override {
+    DeleteGeometryCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss)
+        : ModelCommand(group), m_node(this, node), m_record(this, ss), m_type(DAG_get_type(node)) {}
+    ~DeleteGeometryCommand() override {
         if (lastWasDoIt()) DAG_free_spline_surface(m_node, m_record);
     }
 
     bool apply() override {
-        m_next = m_record->next;
+        m_next = {this, m_record->next};
         m_wasFirst = !m_record->prev;
         passRenderInfo();
         unlinkRecord(m_node, m_record, m_type);
@@ -458,9 +432,9 @@ class dagSplineSurfaceDeleteUndo final : public qxDMD::UndoCommand<dagSplineSurf
         return true;
     }
 
-    Dag_node* m_node;
-    Spline_surface* m_record;
-    Spline_surface* m_next = nullptr;
+    Touched<Dag_node> m_node;
+    Touched<Spline_surface> m_record;
+    Touched<Spline_surface> m_next;
     bool m_wasFirst = false;
     uint32_t m_type;
 };
@@ -470,9 +444,7 @@ class dagSplineSurfaceDeleteUndo final : public qxDMD::UndoCommand<dagSplineSurf
 void DAG_delete_spline_surface_n(Dag_node* node, int n) {
     Spline_surface* ss = DAG_get_spline_surface_n(node, n);
     if (!ss) return;
-    constexpr const char* kLabel = "TalgorithmDagUndo::deleteSplineSurface";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagSplineSurfaceDeleteUndo>(kLabel, node, ss);
+    runCommand<DeleteGeometryCommand>(node, ss);
 }
 
 void DU_delete_node_geometry(Dag_node* node) {
@@ -517,7 +489,7 @@ bool copyRecords(const Dag_node* from, Dag_node* to) {
         VO_ll_append(copies, copyRecord(ss, to));
     if (!copies) return false;
     const uint32_t type = DAG_get_type(from);
-    DAG_swap_contents(to, type == DAG_CURVE_2 ? uint32_t(DAG_CURVE) : type, copies, "DAG_copy_contents");
+    DAG_swap_contents(to, type == DAG_CURVE_2 ? uint32_t(DAG_CURVE) : type, copies);
     MO_copy_node_attributes(from, to);
     DAG_update_trim_info(to);
     return true;
@@ -526,7 +498,6 @@ bool copyRecords(const Dag_node* from, Dag_node* to) {
 }  // namespace
 
 extern constinit const DAG_Contents DAG_splineContents = {
-    .label = "TalgorithmDagUndo::deleteSplineBranch",
     .free = freeRecords,
     .belongTo = [](Dag_node* node, void*) { DAG_relink_spline_surfaces(node); },
     .bytes = bytesOfRecords,

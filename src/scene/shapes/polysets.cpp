@@ -10,15 +10,18 @@
 #include "scene/edits.h"
 #include "scene/undo.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 MeshPair* pairOf(const Dag_node* node) {
     return DAG_get_type(node) == DAG_POLYSET ? static_cast<MeshPair*>(node->down) : nullptr;
 }
 
-Dag_node* newNode(MeshPair polygons, const char* name, const char* label) {
+Dag_node* newNode(MeshPair polygons, const char* name) {
     Dag_node* node = DAG_new_node(name ? name : "polyset");
-    DAG_swap_contents(node, DAG_POLYSET, new MeshPair(polygons), label);
+    DAG_swap_contents(node, DAG_POLYSET, new MeshPair(polygons));
     pk_reset_display_toggles(node);
     return node;
 }
@@ -30,19 +33,16 @@ bool canTakePolygons(const Dag_node* node) {
 }
 
 /// The render information stays with what the node shows, on the way back too.
-class dagPassRenderInfo final : public qxDMD::UndoCommand<dagPassRenderInfo> {
+class PassRenderInfoCommand final : public ModelCommand<PassRenderInfoCommand> {
  public:
-    dagPassRenderInfo(qxUndo::Group* group, const char* label, PS_Polyset* from, PS_Polyset* to)
-        : UndoCommand(group, label), m_from(from), m_to(to) {
-        declare(from);
-        declare(to);
-    }
+    PassRenderInfoCommand(qxUndo::Group* group, PS_Polyset* from, PS_Polyset* to)
+        : ModelCommand(group), m_from(this, from), m_to(this, to) {}
     bool apply() override { return polygonAsks.moveRenderInfo(m_from, m_to), true; }
     bool undo() override { return polygonAsks.moveRenderInfo(m_to, m_from), true; }
 
  private:
-    PS_Polyset* m_from;
-    PS_Polyset* m_to;
+    Touched<PS_Polyset> m_from;
+    Touched<PS_Polyset> m_to;
 };
 
 /// The new polyset is drawn as the old one was; in place of something else, shaded.
@@ -51,24 +51,23 @@ void inheritLook(PS_Polyset* from, PS_Polyset* to) {
         const bool on = from ? polygonAsks.getDrawMode(from, mode) : mode == 1;
         polygonAsks.setDrawMode(to, mode, on);
     }
-    if (from) qxHearthBase::runCommand<dagPassRenderInfo>("DAG_replace_polyset", from, to);
+    if (from) qxHearthBase::runCommand<PassRenderInfoCommand>(from, to);
 }
 
 }  // namespace
 
 Dag_node* DAG_new_mesh(MO_Mesh* mesh, const char* name) {
-    return mesh ? newNode({mesh, nullptr}, name, "TalgorithmDagUndo::addMesh") : nullptr;
+    return mesh ? newNode({mesh, nullptr}, name) : nullptr;
 }
 
 Dag_node* DAG_new_polyset(PS_Polyset* polyset, const char* name) {
-    return polyset ? newNode({nullptr, polyset}, name, "DAG_new_polyset") : nullptr;
+    return polyset ? newNode({nullptr, polyset}, name) : nullptr;
 }
 
 Dag_node* DAG_replace_mesh(Dag_node* node, MO_Mesh* mesh, const char* name) {
     if (!mesh || mesh == DAG_get_mesh(node)) return mesh ? node : nullptr;
     if (!node) return DAG_new_mesh(mesh, name);
-    if (canTakePolygons(node))
-        DAG_swap_contents(node, DAG_POLYSET, new MeshPair{mesh, nullptr}, "DAG_replace_mesh");
+    if (canTakePolygons(node)) DAG_swap_contents(node, DAG_POLYSET, new MeshPair{mesh, nullptr});
     return node;
 }
 
@@ -81,25 +80,25 @@ Dag_node* DAG_replace_polyset(Dag_node* node, PS_Polyset* polyset, const char* n
         inheritLook(DAG_get_polyset(node), polyset);
     else
         for (const int mode : {4, 128}) polygonAsks.setDrawMode(polyset, mode, false);
-    DAG_swap_contents(node, DAG_POLYSET, new MeshPair{nullptr, polyset}, "DAG_replace_polyset");
+    DAG_swap_contents(node, DAG_POLYSET, new MeshPair{nullptr, polyset});
     return node;
 }
 
 void DAG_remove_polyset(Dag_node* node) {
-    if (DAG_get_polyset(node)) DAG_swap_contents(node, DAG_GROUP_EMPTY, nullptr, "DAG_remove_polyset");
+    if (DAG_get_polyset(node)) DAG_swap_contents(node, DAG_GROUP_EMPTY, nullptr);
 }
 
 // ---- Without undo
 
 MO_Mesh* DAG_steal_mesh(Dag_node* node) {
     if (!DAG_get_mesh(node)) return nullptr;
-    dag_register_undo_call("DAG_steal_mesh", false);
+    VO_undo_call_unsupported("DAG_steal_mesh");
     return std::exchange(pairOf(node)->mesh, polygonAsks.makeMesh());
 }
 
 PS_Polyset* DAG_steal_polyset(Dag_node* node) {
     if (!DAG_get_polyset(node)) return nullptr;
-    dag_register_undo_call("DAG_steal_polyset", false);
+    VO_undo_call_unsupported("DAG_steal_polyset");
     return std::exchange(pairOf(node)->polyset, nullptr);
 }
 
@@ -133,14 +132,13 @@ bool copyPair(const Dag_node* from, Dag_node* to) {
     auto* copy = new MeshPair;
     if (polyset) copy->polyset = polygonAsks.copyPolyset(polyset);
     if (mesh) copy->mesh = polygonAsks.copyMesh(mesh);
-    DAG_swap_contents(to, DAG_POLYSET, copy, "DAG_copy_contents");
+    DAG_swap_contents(to, DAG_POLYSET, copy);
     return true;
 }
 
 }  // namespace
 
 extern constinit const DAG_Contents DAG_polygonContents = {
-    .label = "TalgorithmDagUndo::deletePolyset",
     .free = freePair,
     .belongTo = [](Dag_node* node, void*) { polygonAsks.belongTo(node); },
     .bytes = bytesOfPair,

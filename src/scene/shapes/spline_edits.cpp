@@ -13,6 +13,9 @@
 #include "scene/shapes/few_numbers.h"
 #include "scene/undo.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 /// All that an edit can change about a spline.
@@ -109,16 +112,14 @@ class OtherValues {
 
 /// An edit that has already happened when its command is made.
 template <class Description>
-class dagEditSpline final : public qxDMD::UndoCommand<dagEditSpline<Description>> {
+class EditSplineCommand final : public ModelCommand<EditSplineCommand<Description>> {
  public:
-    dagEditSpline(qxUndo::Group* group, const char* label, Spline_surface* ss, SplineState before,
-                  Description description)
-        : qxDMD::UndoCommand<dagEditSpline>(group, label),
-          m_record(ss),
+    EditSplineCommand(qxUndo::Group* group, Spline_surface* ss, SplineState before, Description description)
+        : ModelCommand<EditSplineCommand>(group),
+          m_record(this, ss),
           m_other(std::move(before)),
           m_description(std::move(description)) {
-        this->declare(ss->node);
-        this->declare(ss);
+        Touched(this, ss->node);
     }
     bool apply() override {
         if (this->hasBeenDone()) return exchange();
@@ -145,7 +146,7 @@ class dagEditSpline final : public qxDMD::UndoCommand<dagEditSpline<Description>
         dag_undo_refresh(m_record->node);
     }
 
-    Spline_surface* m_record;
+    Touched<Spline_surface> m_record;
     SplineState m_other;
     Description m_description;
 };
@@ -154,10 +155,7 @@ template <class Description>
 void file(Spline_surface* ss, SplineState before, Description description) {
     if (!ss->node) return;
     if (qxHearthBase::undoGetGroup()) before.keepDifference(*DAG_ss_get_zq_spline(ss));
-    constexpr const char* kLabel = "DAG_edit_zq_spline";
-    VO_undo_call_supported(kLabel);
-    qxHearthBase::runCommand<dagEditSpline<Description>>(kLabel, ss, std::move(before),
-                                                         std::move(description));
+    qxHearthBase::runCommand<EditSplineCommand<Description>>(ss, std::move(before), std::move(description));
 }
 
 }  // namespace

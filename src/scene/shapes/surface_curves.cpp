@@ -22,7 +22,9 @@
 #include "shapes/faces.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
 
 namespace {
 
@@ -100,20 +102,18 @@ namespace {}  // namespace
 namespace {
 
 /// Puts a curve into its surface's list, or takes it out. The node's type follows.
-class dagCurveOnSurfaceUndo final : public qxDMD::UndoCommand<dagCurveOnSurfaceUndo> {
+class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
  public:
     /// `ss` is the surface's geometry record, `n` the curve's position in its list, or where it is to stand.
-    dagCurveOnSurfaceUndo(qxUndo::Group* group, const char* label, Spline_surface* ss,
-                          MO_Curve_on_Surface* cos, int n, bool adds)
-        : UndoCommand(group, label), m_surface(ss), m_curve(cos), m_n(n), m_adds(adds) {
-        declare(ss->node);
-        declare(ss);
-        declare(cos);
+    SurfaceCurveCommand(qxUndo::Group* group, Spline_surface* ss, MO_Curve_on_Surface* cos, int n, bool adds)
+        : ModelCommand(group), m_surface(this, ss), m_curve(this, cos), m_n(n), m_adds(adds) {
+        Touched(this, ss->node);
     }
-    ~dagCurveOnSurfaceUndo() override {
+    ~SurfaceCurveCommand() override {
         if (!holdsCurve()) return;
         MO_trim_record_forget_cos(m_surface->trimInfo.get(), m_curve);
-        MO_cos_free(&m_curve);
+        MO_Curve_on_Surface* curve = m_curve;
+        MO_cos_free(&curve);
     }
 
     bool apply() override {
@@ -135,10 +135,11 @@ class dagCurveOnSurfaceUndo final : public qxDMD::UndoCommand<dagCurveOnSurfaceU
  private:
     bool holdsCurve() const { return m_adds ? lastWasUndoIt() : lastWasDoIt(); }
     void link() {
-        VO_ll_insert(m_surface->curvesOnSurface, m_curve, VO_ll_nth(m_surface->curvesOnSurface, m_n - 1));
+        VO_ll_insert(m_surface->curvesOnSurface, m_curve.get(),
+                     VO_ll_nth(m_surface->curvesOnSurface, m_n - 1));
         m_curve->surfaceNode = m_surface->node;
     }
-    void unlink() { VO_ll_remove(m_surface->curvesOnSurface, m_curve); }
+    void unlink() { VO_ll_remove(m_surface->curvesOnSurface, m_curve.get()); }
 
     bool announce() {
         const bool isIn = m_curve->prev || m_surface->curvesOnSurface == m_curve;
@@ -157,20 +158,18 @@ class dagCurveOnSurfaceUndo final : public qxDMD::UndoCommand<dagCurveOnSurfaceU
         return true;
     }
 
-    Spline_surface* m_surface;
-    MO_Curve_on_Surface* m_curve;
+    Touched<Spline_surface> m_surface;
+    Touched<MO_Curve_on_Surface> m_curve;
     int m_n;
     bool m_adds;
     uint32_t m_typeBefore = 0;
 };
 
-class dagCurveOnSurfaceUndoReplace final : public qxDMD::UndoCommand<dagCurveOnSurfaceUndoReplace> {
+class ReplaceSurfaceCurveCommand final : public ModelCommand<ReplaceSurfaceCurveCommand> {
  public:
-    dagCurveOnSurfaceUndoReplace(qxUndo::Group* group, const char* label, MO_Curve_on_Surface* cos,
-                                 zq_spline* spline, bool lends)
-        : UndoCommand(group, label), m_curve(cos), m_change(spline, lends) {
-        declare(cos->surfaceNode);
-        declare(cos);
+    ReplaceSurfaceCurveCommand(qxUndo::Group* group, MO_Curve_on_Surface* cos, zq_spline* spline, bool lends)
+        : ModelCommand(group), m_curve(this, cos), m_change(spline, lends) {
+        Touched(this, cos->surfaceNode);
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
@@ -188,7 +187,7 @@ class dagCurveOnSurfaceUndoReplace final : public qxDMD::UndoCommand<dagCurveOnS
         return true;
     }
 
-    MO_Curve_on_Surface* m_curve;
+    Touched<MO_Curve_on_Surface> m_curve;
     GeometryChange m_change;
 };
 
@@ -204,9 +203,7 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
     cos->spline = spline;
     cos->trimStage = DAG_get_trim_face_list(node);
 
-    constexpr const char* kLabel = "TalgorithmDagUndo::createCurveOnSurface";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagCurveOnSurfaceUndo>(kLabel, ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    runCommand<SurfaceCurveCommand>(ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
     return cos;
 }
 
@@ -215,19 +212,14 @@ bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     sceneAsks.curvesFromTrimEdges(node);
     Spline_surface* ss = surfaceRecord(node);
     cos->trimStage = DAG_get_trim_face_list(node);
-    constexpr const char* kLabel = "DAG_add_curve_on_surface";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagCurveOnSurfaceUndo>(kLabel, ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    runCommand<SurfaceCurveCommand>(ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
     return true;
 }
 
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
     MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
     if (!cos) return;
-    constexpr const char* kLabel = "TalgorithmDagUndo::deleteCurveOnSurface";
-    VO_undo_call_supported(kLabel);
-    runCommand<dagCurveOnSurfaceUndo>(kLabel, surfaceRecord(node), cos, DAG_count_curves_on_surface(cos),
-                                      false);
+    runCommand<SurfaceCurveCommand>(surfaceRecord(node), cos, DAG_count_curves_on_surface(cos), false);
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
@@ -249,10 +241,7 @@ void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
     if (!cos || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
-    const char* label = lends ? "TalgorithmDagUndo::replaceCurveOnSurfaceInplace"
-                              : "TalgorithmDagUndo::replaceCurveOnSurface";
-    VO_undo_call_supported(label);
-    runCommand<dagCurveOnSurfaceUndoReplace>(label, cos, spline, lends);
+    runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
 }
 
 // ---- Records

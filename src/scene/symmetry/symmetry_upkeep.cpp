@@ -16,6 +16,8 @@
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
+
 namespace {
 
 constinit int suspensions = 0;
@@ -187,10 +189,10 @@ bool MO_symm_set_creation_allowed(bool allowed) {
 
 namespace {
 
-class dagUndoAllowSymmetry final : public qxDMD::UndoCommand<dagUndoAllowSymmetry> {
+class AllowSymmetryCommand final : public ModelCommand<AllowSymmetryCommand> {
  public:
-    dagUndoAllowSymmetry(qxUndo::Group* group, const char* label, DAG_CountRoutine routine, bool value)
-        : UndoCommand(group, label), m_routine(routine), m_value(value) {}
+    AllowSymmetryCommand(qxUndo::Group* group, DAG_CountRoutine routine, bool value)
+        : ModelCommand(group), m_routine(routine), m_value(value) {}
     bool apply() override {
         m_hasCounted = m_routine(m_value);
         return true;
@@ -206,15 +208,14 @@ class dagUndoAllowSymmetry final : public qxDMD::UndoCommand<dagUndoAllowSymmetr
     bool m_hasCounted = false;
 };
 
-void run(const char* label, DAG_CountRoutine routine, bool value) {
-    VO_undo_call_supported(label);
-    qxHearthBase::runCommand<dagUndoAllowSymmetry>(label, routine, value);
+void run(DAG_CountRoutine routine, bool value) {
+    qxHearthBase::runCommand<AllowSymmetryCommand>(routine, value);
 }
 
 }  // namespace
 
 void DAG_allow_symmetry(bool value) {
-    run("TalgorithmDagUndo::allowSymmetry", count, value);
+    run(count, value);
     follow();
 }
 
@@ -232,9 +233,7 @@ void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value) {
 }
 
 void DAG_allow_symmetry_layer_callback(bool value) {
-    run(
-        "TalgorithmDagUndo::allowSymmetryLyCallback",
-        [](bool allow) { return sceneAsks.countSymmetryOfLayers(allow); }, value);
+    run([](bool allow) { return sceneAsks.countSymmetryOfLayers(allow); }, value);
 }
 
 // ---- Who calls
@@ -251,7 +250,9 @@ void followTheOriginal(Dag_node* node) {
     if (isMirror(node) && !VO_undo_is_active()) MO_symm_mirror_transform(node);
 }
 
-[[maybe_unused]] const bool listening = [] {
+}  // namespace
+
+void MO_symm_listen() {
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_post_retrieve([](int) { MO_symm_refresh_layers(); });
@@ -260,7 +261,4 @@ void followTheOriginal(Dag_node* node) {
         lifted = DAG_lift_symmetric_leaves(nullptr);
     });
     MSG_connect_post_store([](int, const char*) { restore(); });
-    return true;
-}();
-
-}  // namespace
+}

@@ -19,6 +19,9 @@
 #include "scene/undo.h"
 #include "universe/universe.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 using NodeField = Dag_node* AR_camera_info::*;
@@ -90,7 +93,7 @@ void DAG_delete_camera(AR_camera_info* camera) {
 
 void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement) {
     if (!isComplete(old) || !isComplete(replacement) || old == replacement) return;
-    dag_register_undo_call("DAG_replace_camera", false);
+    VO_undo_call_unsupported("DAG_replace_camera");
     std::array<Dag_node*, 3> nodes;
     for (int i = 0; i < 3; ++i) nodes[i] = old->*kParts[i].field;
     DAG_delete_camera(old);
@@ -104,14 +107,13 @@ void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement) {
 
 namespace {
 
-class dagUndoDeleteCamera final : public qxDMD::UndoCommand<dagUndoDeleteCamera> {
+class DeleteCameraCommand final : public ModelCommand<DeleteCameraCommand> {
  public:
-    dagUndoDeleteCamera(qxUndo::Group* group, const char* label, AR_camera_info* camera)
-        : UndoCommand(group, label), m_camera(camera) {
-        declare(camera);
-        for (int i = 0; i < 3; ++i) declare(m_nodes[i] = camera->*kParts[i].field);
+    DeleteCameraCommand(qxUndo::Group* group, AR_camera_info* camera)
+        : ModelCommand(group), m_camera(this, camera) {
+        for (int i = 0; i < 3; ++i) m_nodes[i] = {this, camera->*kParts[i].field};
     }
-    ~dagUndoDeleteCamera() override {
+    ~DeleteCameraCommand() override {
         if (lastWasDoIt()) DAG_delete_camera(m_camera);
     }
     bool apply() override {
@@ -129,16 +131,14 @@ class dagUndoDeleteCamera final : public qxDMD::UndoCommand<dagUndoDeleteCamera>
     }
 
  private:
-    AR_camera_info* m_camera;
-    std::array<Dag_node*, 3> m_nodes;
+    Touched<AR_camera_info> m_camera;
+    std::array<Touched<Dag_node>, 3> m_nodes;
 };
 
 void removeCamera(Dag_node* node) {
     AR_camera_info* camera = DAG_get_camera(node);
     if (!camera) return hide(node);
-    constexpr const char* kLabel = "TalgorithmDagUndo::deleteUndoCamera";
-    VO_undo_call_supported(kLabel);
-    qxHearthBase::runCommand<dagUndoDeleteCamera>(kLabel, camera);
+    qxHearthBase::runCommand<DeleteCameraCommand>(camera);
 }
 
 void giveCameraTo(Dag_node* node, void* contents) {
@@ -186,8 +186,7 @@ bool copyPart(const Dag_node* from, Dag_node* to) {
     if (!original || !original->eyeNode) return true;
     if (original->eyeNode != from && !DAG_is_being_copied(original->eyeNode)) return true;
     for (const Part& part : kParts)
-        if (part.type == DAG_get_type(from))
-            DAG_swap_contents(to, part.type, copyFor(original, part.field), "DAG_copy_contents");
+        if (part.type == DAG_get_type(from)) DAG_swap_contents(to, part.type, copyFor(original, part.field));
     return true;
 }
 

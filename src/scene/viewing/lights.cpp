@@ -23,6 +23,9 @@
 #include "scene/places/transform.h"
 #include "scene/undo.h"
 
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
 namespace {
 
 constexpr DAG_HandleKind kHandleKinds[] = {
@@ -201,7 +204,7 @@ void DAG_free_light_handles(AR_LightInfo* light, bool deleteNodes) {
 void DAG_delete_light(Dag_node* node) {
     AR_LightInfo* light = DAG_get_type(node) == DAG_LIGHT ? DAG_get_light(node) : nullptr;
     if (!light) return;
-    dag_register_undo_call("DAG_delete_light", false);
+    VO_undo_call_unsupported("DAG_delete_light");
     DAG_free_light_handles(light, false);
     hide(node);
     freeLightRecord(light);
@@ -210,7 +213,7 @@ void DAG_delete_light(Dag_node* node) {
 void DAG_delete_handle(Dag_node* node) {
     DAG_Handle* handle = DAG_get_handle(node);
     if (!handle) return;
-    dag_register_undo_call("DAG_delete_handle", false);
+    VO_undo_call_unsupported("DAG_delete_handle");
     if (Dag_node* lightNode = DAG_handle_light_node(node); DAG_get_type(lightNode) == DAG_LIGHT)
         return DAG_delete_light(lightNode);
     DAG_free_handle(handle, false);
@@ -220,15 +223,15 @@ void DAG_delete_handle(Dag_node* node) {
 
 namespace {
 
-class dagUndoDeleteLight final : public qxDMD::UndoCommand<dagUndoDeleteLight> {
+class DeleteLightCommand final : public ModelCommand<DeleteLightCommand> {
  public:
-    dagUndoDeleteLight(qxUndo::Group* group, const char* label, Dag_node* node) : UndoCommand(group, label) {
+    DeleteLightCommand(qxUndo::Group* group, Dag_node* node) : ModelCommand(group) {
         AR_LightInfo* light = DAG_get_light(node);
         take(light ? light->node : nullptr);
         for (const int32_t index : {kViewHandle, kUpHandle}) take(DAG_handle_node(handleOf(light, index)));
         if (!light) take(node);
     }
-    ~dagUndoDeleteLight() override {
+    ~DeleteLightCommand() override {
         if (!lastWasDoIt()) return;
         for (auto part = m_parts.rbegin(); part != m_parts.rend(); ++part)  // handles go before their light
             DAG_contents(part->type).free(part->node, part->contents);
@@ -247,16 +250,14 @@ class dagUndoDeleteLight final : public qxDMD::UndoCommand<dagUndoDeleteLight> {
 
  private:
     struct Part {
-        Dag_node* node;
-        void* contents;
+        Touched<Dag_node> node;
+        Touched<void> contents;
         uint32_t type;
     };
 
     void take(Dag_node* node) {
         if (!node || !node->down) return;
-        m_parts.push_back({node, node->down, DAG_get_type(node)});
-        declare(node);
-        declare(node->down);
+        m_parts.push_back({{this, node}, {this, node->down}, DAG_get_type(node)});
     }
     /// While the nodes hold their records.
     void showLight(bool show) { DAG_show_light_in_shader_list(m_parts.front().node, show); }
@@ -270,9 +271,7 @@ class dagUndoDeleteLight final : public qxDMD::UndoCommand<dagUndoDeleteLight> {
 
 void removeLight(Dag_node* node) {
     if (!node->down) return hide(node);
-    constexpr const char* kLabel = "TalgorithmDagUndo::deleteUndoLight";
-    VO_undo_call_supported(kLabel);
-    qxHearthBase::runCommand<dagUndoDeleteLight>(kLabel, node);
+    qxHearthBase::runCommand<DeleteLightCommand>(node);
 }
 
 }  // namespace
@@ -342,7 +341,7 @@ bool copyLight(const Dag_node* from, Dag_node* to) {
     auto* copy = qx::newRecord<AR_LightInfo>();
     qx::copyFields(*original, *copy);
     sceneAsks.copyLight(original, copy);
-    DAG_swap_contents(to, DAG_LIGHT, copy, "DAG_copy_contents");
+    DAG_swap_contents(to, DAG_LIGHT, copy);
     copies.push_back({original, copy});
     return true;
 }
@@ -356,7 +355,7 @@ bool copyHandle(const Dag_node* from, Dag_node* to) {
     auto* copy = qx::newRecord<DAG_Handle>();
     qx::copyFields(*original, *copy);
     copy->kind = original->kind;
-    DAG_swap_contents(to, DAG_HANDLE, copy, "DAG_copy_contents");
+    DAG_swap_contents(to, DAG_HANDLE, copy);
     noteMatrix(copy);
     pairCopies(original->light, original->kind, DAG_HANDLE, copy);
     return true;

@@ -5,12 +5,6 @@
 #include "files/native/registry.h"
 #include "universe/universe.h"
 
-template <class Io>
-void fields(Io& io, EnvironmentSettings& settings) {
-    io(settings.count, settings.scale, settings.offset, settings.size, settings.value,
-       settings.useDefaultValue);
-}
-
 namespace {
 
 const hpfPacketKind environment("qx.ht.environmentSettings", [](hpfReadInterface& read) {

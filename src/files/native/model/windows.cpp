@@ -9,17 +9,6 @@
 #include "scene/viewing/cameras.h"
 #include "universe/universe.h"
 
-template <class Io>
-void fields(Io& io, VO_Window& w) {
-    io(w.flags, w.masks, w.drawModes, w.kind, w.box, w.gridSpacing, w.aspect, w.alternateAspect, w.viewScale);
-    io(w.pixelScale, w.position, w.size, w.dragRatio, w.sideFractions, w.sideOffsets);
-    io(w.displayWords, w.lastWord);
-}
-template <class Io>
-void fields(Io& io, Winlayer& layer) {
-    io(layer.number, layer.flags, layer.words, layer.ratios, layer.sizes);
-}
-
 namespace {
 
 constexpr uint64_t modes(std::initializer_list<int> numbers) {

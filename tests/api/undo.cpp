@@ -1,0 +1,103 @@
+// Steps of the history stay sound whatever a program does between them.
+#include "nodes.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/hanging/metadata.h"
+#include "scene/look/colour.h"
+#include "vorel/VoLayer.h"
+#include "vorel/VoSet.h"
+#include "vorel/VoUndo.h"
+
+namespace {
+
+class Undo : public Nodes {
+ protected:
+    Undo() { VoUndo::clear(); }
+    ~Undo() override { VoUndo::clear(); }
+    template <class Edits>
+    static void step(Edits edits) {
+        const VoUndoStep step("step");
+        edits();
+    }
+};
+
+TEST_F(Undo, SetsNeverGetFreedMembersBack) {
+    VoSet set;
+    set.create("set");
+    const Group leaving = make("leaving"), deleted = make("deleted");
+    for (const Group* node : {&leaving, &deleted}) (*node)->addToSet(&set);
+    step([&] { leaving->removeFromSet(&set); });
+    leaving->deleteObject();  // for good: the step goes with it
+    EXPECT_FALSE(VoUndo::undo());
+    EXPECT_EQ(set.numberOfMembers(), 1);
+
+    step([&] { deleted->deleteObject(); });
+    set.deleteObject();
+    VoSet other;  // which may get the same memory
+    other.create("other");
+    EXPECT_TRUE(VoUndo::undo());
+    EXPECT_TRUE(other.isEmpty());
+}
+
+TEST_F(Undo, NodesAreOnLayersThatExist) {
+    const Group node = make("node");
+    const auto layerOf = [&] {
+        const std::unique_ptr<VoLayer> layer(node->layer());
+        return layer ? std::string(layer->name()) : "none";
+    };
+    VoLayer red;
+    step([&] { red.create("red"); });
+    node->setLayer(red.number());  // outside of the step
+    EXPECT_EQ(layerOf(), "red");
+    VoUndo::undo();
+    EXPECT_EQ(layerOf(), "DefaultLayer");
+    VoUndo::redo();
+    EXPECT_EQ(layerOf(), "red");
+
+    const std::unique_ptr<VoLayer> again(node->layer());
+    const int number = again->number();
+    step([&] { again->deleteObject(); });
+    VoLayer blue;
+    ASSERT_EQ(blue.create(number), kSuccess);
+    blue.setName("blue");
+    VoUndo::undo();
+    EXPECT_EQ(layerOf(), "red") << "which has another number now";
+}
+
+TEST_F(Undo, StagesAreAsVisibleAsTheySay) {
+    bool visible = false;
+    const char* created = nullptr;
+    ASSERT_EQ(VoUniverse::createNewStage("hidden", created), kSuccess);
+    const std::string stage = created;
+    step([&] { VoUniverse::setStageVisibility(stage.c_str(), false); });
+    VoUndo::undo();
+    VoUniverse::stageVisibility(stage.c_str(), visible);
+    EXPECT_TRUE(visible);
+    VoUndo::redo();
+    VoUniverse::stageVisibility(stage.c_str(), visible);
+    EXPECT_FALSE(visible);
+    VoUndo::clear();
+    VoUniverse::deleteStage(stage.c_str());
+}
+
+TEST_F(Undo, CopiedAttributesGoAsAWhole) {
+    const Group from = make("from"), to = make("to");
+    Dag_node *source = VoFriend::getDagNode(from.get()), *target = VoFriend::getDagNode(to.get());
+    VoLayer red;
+    red.create("red");
+    from->setLayer(red.number());
+    to->setLayer(0);
+    DAG_set_colour_transparency(source, 0.5F);
+    qxDMD::DagNodeMetadata::getOrCreate(source, "data");
+    const auto state = [&] {
+        return std::tuple(target->layer != 0, DAG_has_colour(target), qxDMD::DagNodeMetadata::exists(target));
+    };
+    step([&] { DAG_copy_attributes(source, target); });
+    EXPECT_EQ(state(), std::tuple(true, true, true));
+    VoUndo::undo();
+    EXPECT_EQ(state(), std::tuple(false, false, false));
+    VoUndo::redo();
+    EXPECT_EQ(state(), std::tuple(true, true, true));
+}
+
+}  // namespace
