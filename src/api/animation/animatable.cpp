@@ -1,5 +1,7 @@
 #include "vorel/VoAnimatable.h"
 
+#include <algorithm>
+
 #include "animation/channels.h"
 #include "animation/data.h"
 #include "api/scene/walks.h"
