@@ -363,6 +363,7 @@ void VO_mergeCategories(VO_Merge& merge) {
             category = MO_category_new(coming.name.c_str());
             if (!category) continue;
             category->description = coming.description;
+            category->picked = coming.picked;
             category->colour = coming.colour;
         }
         if (coming.uuid.valid()) category->uuid = coming.uuid;
