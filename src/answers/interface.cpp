@@ -4,6 +4,7 @@
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
 #include "display/displayables.h"
+#include "shading/lights.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
 
@@ -14,8 +15,11 @@ constinit const RecordKinds recordKinds = {
     .ofConstraint = notBuilt,                                 // animation/skeletons/
     .constraintOf = notBuilt,                                 // animation/skeletons/
     .preTransformsOf = notBuilt,                              // animation/clusters/
-    .ofLight = notBuilt,                                      // shading/
-    .ofVolumeLight = [](const AR_LightInfo*) { return -1; },  // not built: shading/
+    .ofLight =
+        [](const AR_LightInfo* light) {
+            return Ir_light_type_name(light->look ? light->look->type : AR_LightType::Point);
+        },
+    .ofVolumeLight = [](const AR_LightInfo* light) { return light->look ? light->look->volume.shape : -1; },
 };
 
 constinit const SceneRecords sceneRecords = {

@@ -2,6 +2,7 @@
 #include "universe/merge.h"
 
 void VO_mergeHangers(VO_Merge& merge);
+void VO_mergeShaders(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
@@ -15,7 +16,7 @@ void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeHangers,
-    notBuilt,  // shaders
+    VO_mergeShaders,
     VO_mergeEnvironmentSettings,
     notBuilt,  // cameras
     VO_mergeWindows,

@@ -8,6 +8,7 @@
 #include "geometry/trim_curves.h"
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "shading/lights.h"
 #include "shading/render_info.h"
 
 DAG_NodeKind kindOfNode(DagType type);  // nodes.cpp
@@ -17,12 +18,13 @@ constinit const SceneAsks sceneAsks = {
 
     .freeRenderInfo = IR_deleteRenderInfo,
     .copyRenderInfo = IR_copyRenderInfo,
-    .newRenderInfo = [](Dag_node*) { return IR_newRenderInfo(); },
+    .newRenderInfo = IR_newRenderInfo,
+    .renderInfoBelongsTo = IR_set_render_owner,
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
     .dropRenderBitmaps = notBuilt,      // render/
-    .showLightInShaderList = notBuilt,  // shading/
-    .emptyLight = notBuilt,             // shading/
-    .copyLight = notBuilt,              // shading/
+    .showLightInShaderList = Ir_show_light,
+    .emptyLight = Ir_free_light_look,
+    .copyLight = Ir_copy_light_look,
 
     .freeTessellation = notBuilt,     // display/
     .drawCurvesOnSurface = notBuilt,  // display/

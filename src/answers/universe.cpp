@@ -9,8 +9,14 @@
 
 constinit const UniverseAsks universeAsks = {
     .environmentIn = IR_first_environment,
-    .shaderName = notBuilt,         // shading/
-    .seedReservedNames = notBuilt,  // shading/
+    .shaderName =
+        [](const IR_ShaderEntry* entry) -> const char* {
+            const bool isShader = entry->kind == IR_RenderInfoType::Shader ||
+                                  entry->kind == IR_RenderInfoType::LayeredShader ||
+                                  entry->kind == IR_RenderInfoType::SwitchShader;
+            return isShader ? Ir_get_entry_name(entry) : nullptr;
+        },
+    .seedReservedNames = IR_seed_reserved_names,
     .isAnimated =
         [](int kind, const void* item) {
             return AI_anim_node({kind, const_cast<void*>(item)}) != nullptr;
