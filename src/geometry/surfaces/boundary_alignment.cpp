@@ -11,6 +11,7 @@
 #include "construction/contact.h"
 #include "geometry/curves/picked_places.h"
 #include "geometry/curves/refit.h"
+#include "geometry/surfaces/boundary_rows.h"
 #include "geometry/surfaces/world_copies.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -51,13 +52,9 @@ Point placeOn(const zq_spline& curve, double t) {
 
 /// A contact as it is now, whatever becomes of its node.
 JointNeighbour contactAt(const MoContact& contact) {
-    if (!contact.isOnSurface()) {  // a curve is the edge of a sheet
-        const double up[] = {0, 0, 1};
-        const std::shared_ptr<zq_surface> sheet(zq_srf_extr_bs(contact.xyzCurve(true), up, 1, 0, 1),
-                                                ZqDelete());
-        return {sheet.get(), [sheet](double share, double* uv) {
-                    uv[0] = std::lerp(sheet->u.start(), sheet->u.end(), share), uv[1] = 0;
-                }};
+    if (!contact.isOnSurface()) {
+        const zq_spline& curve = *contact.xyzCurve(true);
+        return curveAsNeighbour(curve, curve.start(), curve.end());
     }
     return {contact.surface(true), [contact](double share, double* uv) {
                 const zq_spline& line = *contact.uvCurve();
@@ -194,10 +191,7 @@ class Moving {
         target.at(0, uv);
         zq_eval_srf_0(uv[0], uv[1], target.surface, to.data());
         const zq_spline& curve = *m_contact.xyzCurve(true);
-        Vector way = to - placeOn(curve, curve.start());
-        if (Vector unit = direction ? Vector(direction) : Vector(); direction && unit.normalize())
-            way = unit * dot(way, unit);
-        zq_translate(m_surface.get(), way.data());
+        MS_translate_towards(*m_surface, placeOn(curve, curve.start()).data(), to.data(), direction);
         m_rows = kAll;
     }
 
