@@ -215,9 +215,21 @@ Vector3d missing(const SurfacePoint& own, const SurfacePoint& other, bool consta
     return Eigen::AngleAxisd(turn, n) * inPlane * (length / now) - first;
 }
 
-/// Fits the row of this order. The rows up to `last` go along with the edge.
-bool moveRow(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, int order, int last,
-             const JointManner& manner, const Leaning& leaning) {
+const Vector3d& acrossEdge(const EdgeView<zq_surface>& view, const SurfacePoint& p) {
+    return view.edge.constantV ? p.v : p.u;
+}
+
+/// How far a tangent across the edge leans over from the right angle, in the neighbour's plane.
+double leanOf(const EdgeView<zq_surface>& view, const SurfacePoint& own, const Vector3d& normal) {
+    const Vector3d& first = acrossEdge(view, own);
+    Vector3d upright = normal.cross(view.edge.constantV ? own.u : own.v);
+    if (upright.dot(first) < 0) upright = -upright;
+    return std::atan2(normal.dot(upright.cross(first)), upright.dot(first));
+}
+
+/// Fits the row of this order to a change of the derivative across the edge. The rows up to `last` go along.
+template <class Change>
+bool moveRow(const EdgeView<zq_surface>& view, int order, int last, Change change) {
     const auto& along = view.along();
     const auto& across = view.across();
     const int p = across.degree, m = along.degree, rational = view.surface.rational;
@@ -229,21 +241,11 @@ bool moveRow(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, 
     nurbs::Polygon shift{m, along.spans, 3, along.knots, std::vector<double>(3 * along.cvCount())};
     const bool periodic = along.form == ZQ_FORM_PERIODIC;
     nurbs::NormalEquations fit(shift, periodic);
-    const auto tangentLength = [&](const SurfacePoint& p) {
-        return (view.edge.constantV ? p.v : p.u).norm();
-    };
-    const double startLength = tangentLength(view.at(along.start())),
-                 endLength = tangentLength(view.at(along.end()));
     view.sample(2 * m + 2, [&](double t, int span) {
         double basis[nurbs::kMaxDegree + 1], weight = rational ? 0 : 1;
         nurbs::basisValues(along.knots.data(), m, span, t, basis);
         for (int i = 0; rational && i <= m; ++i) weight += basis[i] * view.cv(0, span + i)[3];
-        const SurfacePoint own = view.at(t);
-        const double length =
-            manner.evenLengths ? std::lerp(startLength, endLength, view.share(t)) : tangentLength(own);
-        const Vector3d target = missing(own, view.opposite(neighbour, t), view.edge.constantV, order, length,
-                                        leaning.at(view.share(t)), manner.direction) *
-                                (weight / effect);
+        const Vector3d target = change(view.at(t), t) * (weight / effect);
         const bool corner = !periodic && (t == along.start() || t == along.end());
         fit.add(span, basis, target.data(), corner ? 1e4 : 1);  // other joints end there
     });
@@ -308,7 +310,19 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
             const Leaning leaning(
                 view, neighbour,
                 order == JointOrder::Curvature && row == 1 ? crossings : std::vector<Crossing>());
-            if (!moveRow(view, neighbour, row, row == 0 ? rows : row, manner, leaning))
+            const double startLength = acrossEdge(view, view.at(view.along().start())).norm(),
+                         endLength = acrossEdge(view, view.at(view.along().end())).norm();
+            const auto change = [&](const SurfacePoint& own, double t) {
+                const SurfacePoint other = view.opposite(neighbour, t);
+                const double share = view.share(t);
+                const double length = manner.evenLengths ? std::lerp(startLength, endLength, share)
+                                                         : acrossEdge(view, own).norm();
+                const double turn = manner.leans ? std::lerp(manner.leans[0], manner.leans[1], share) -
+                                                       leanOf(view, own, other.normal)
+                                                 : leaning.at(share);
+                return missing(own, other, edge.constantV, row, length, turn, manner.direction);
+            };
+            if (!moveRow(view, row, row == 0 ? rows : row, change))
                 return {false, measureJoint(surface, edge, neighbour)};
         }
         const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
@@ -343,12 +357,13 @@ zq_surface* MS_trim_to_edge_range(const zq_surface* surface, SurfaceEdge edge, d
     return nurbs::partIn(*part, !edge.constantV, from, to) == 0 ? part.release() : nullptr;
 }
 
-JointAlignment alignEdgePart(zq_surface& surface, SurfaceEdge edge, double from, double to,
-                             const JointNeighbour& neighbour, JointOrder order,
-                             const JointDeviation& tolerances, int maxSpans, const JointManner& manner) {
+namespace {
+
+/// Changes a part of an edge and so many rows behind it as if it were all there is.
+template <class Edit>
+auto editPart(zq_surface& surface, SurfaceEdge edge, double from, double to, int rows, Edit edit) {
     ZqOwned<zq_surface> part(MS_trim_to_edge_range(&surface, edge, from, to));
-    if (!part || !usable(surface, edge, neighbour))
-        return alignEdge(surface, edge, neighbour, order, tolerances, maxSpans, manner);
+    if (!part) return edit(surface);
 
     const int direction = edge.constantV ? 0 : 1;
     const EdgeView<zq_surface> view{surface, edge};
@@ -356,7 +371,7 @@ JointAlignment alignEdgePart(zq_surface& surface, SurfaceEdge edge, double from,
     // Knots as multiple as the degree, so that no more than the next span goes along
     for (const double t : {from, to}) zq_srf_add_kn(t, view.along().degree, direction, &surface, 1e-9);
     part.reset(MS_trim_to_edge_range(&surface, edge, from, to));
-    const JointAlignment result = alignEdge(*part, edge, neighbour, order, tolerances, maxSpans, manner);
+    const auto result = edit(*part);
 
     const EdgeView<zq_surface> changed{*part, edge};
     zq_srf_up_mu_mv(&surface, part->u.degree, part->v.degree);
@@ -365,9 +380,37 @@ JointAlignment alignEdgePart(zq_surface& surface, SurfaceEdge edge, double from,
         zq_srf_add_kn(*t, static_cast<int>(std::ranges::count(knots, *t)), direction, &surface, 1e-9);
     const auto& own = view.along().knots;
     const int first = static_cast<int>(std::ranges::lower_bound(own, from - 1e-9) - own.begin());
-    for (int row = 0; row <= static_cast<int>(order); ++row)
+    for (int row = 0; row <= rows; ++row)
         for (int i = 0; i < changed.along().cvCount(); ++i)
             std::copy_n(changed.cv(row, i), surface.stride(), view.cv(row, first + i));
     zq_boxdel(&surface);
     return result;
+}
+
+}  // namespace
+
+JointAlignment alignEdgePart(zq_surface& surface, SurfaceEdge edge, double from, double to,
+                             const JointNeighbour& neighbour, JointOrder order,
+                             const JointDeviation& tolerances, int maxSpans, const JointManner& manner) {
+    if (!usable(surface, edge, neighbour)) return {false, {kInfinite, kInfinite, kInfinite}};
+    return editPart(surface, edge, from, to, static_cast<int>(order), [&](zq_surface& part) {
+        return alignEdge(part, edge, neighbour, order, tolerances, maxSpans, manner);
+    });
+}
+
+bool stretchEdge(zq_surface& surface, SurfaceEdge edge, double from, double to, JointOrder order,
+                 double atStart, double atEnd) {
+    const int row = static_cast<int>(order);
+    const auto& across = edge.constantV ? surface.v : surface.u;
+    if (row == 0 || !nurbs::isSound(&surface) || surface.dim != 3 || surface.rational < 0 ||
+        across.form == ZQ_FORM_PERIODIC || across.cvCount() <= row || across.degree < row)
+        return false;
+    zq_srf_mek(&surface, edge.constantV ? -2 : 0, edge.constantV ? 0 : -2);
+    return editPart(surface, edge, from, to, row, [&](zq_surface& part) {
+        const EdgeView<zq_surface> view{part, edge};
+        return moveRow(view, row, row, [&](const SurfacePoint& own, double t) {
+            const double amount = std::lerp(atStart, atEnd, view.share(t));
+            return Vector3d(acrossEdge(view, own) * (row == 1 ? amount - 1 : amount));
+        });
+    });
 }

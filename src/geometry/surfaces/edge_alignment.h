@@ -37,7 +37,9 @@ struct JointManner {
     /// Control vertices move only along it. By default, tangents across the edge turn and keep their length.
     const double* direction = nullptr;
     bool evenLengths = false;  ///< tangents across the edge get longer or shorter evenly from end to end
-    bool keepsEdge = false;    ///< a gap stays as it is
+    /// How far tangents across the edge lean over from the right angle to it, at its start and its end.
+    const double* leans = nullptr;
+    bool keepsEdge = false;  ///< a gap stays as it is
 };
 
 JointDeviation measureJoint(const zq_surface& surface, SurfaceEdge edge, const JointNeighbour& neighbour);
@@ -58,6 +60,12 @@ JointAlignment alignEdgePart(zq_surface& surface, SurfaceEdge edge, double from,
                              const JointNeighbour& neighbour, JointOrder order,
                              const JointDeviation& tolerances, int maxSpans = 64,
                              const JointManner& manner = {});
+
+/// Makes the tangents across a part of an edge so many times as long (order Tangent), or adds so many of them to the second
+/// derivatives (Curvature). The amount changes evenly. Tangent planes stay, and in the second case curvatures, too. False, and no
+/// change, without such rows.
+bool stretchEdge(zq_surface& surface, SurfaceEdge edge, double from, double to, JointOrder order,
+                 double atStart, double atEnd);
 
 /// The part of a surface between two parameters along an edge. Null where that is all of it.
 zq_surface* MS_trim_to_edge_range(const zq_surface* surface, SurfaceEdge edge, double from, double to);
