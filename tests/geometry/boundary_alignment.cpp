@@ -7,6 +7,7 @@
 #include "base/linear.h"
 #include "construction/contact.h"
 #include "geometry/curves/picked_places.h"
+#include "geometry/surfaces/edge_samples.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -199,4 +200,58 @@ TEST_F(BoundaryAlignments, SaysWhatCannotGiveWay) {
     EXPECT_EQ(MS_align_boundary_C0(edge, none, ALIGN_FIRST).status, ALIGN_NO_CURVE);
     EXPECT_EQ(MS_align_boundary_C0(edge, inside, ALIGN_SECOND).status, ALIGN_NOT_AT_END);
     EXPECT_EQ(MS_align_boundary_C0(edge, inside, ALIGN_FIRST).status, ALIGN_DONE);
+}
+
+TEST_F(BoundaryAlignments, MeasuresWhereBoundariesDisagree) {
+    Dag_node *a = sheet("a", 0, 8, 0.4), *b = sheet("b", -8, 0, 0.4);
+    MoContact first = contact(a, MO_CmdContact::AtV, false), second = contact(b, MO_CmdContact::AtV, true);
+    const PairQuestion question{degrees_to_radians(0.11), 0.1};
+    const auto before = *MS_measure_contact_pair(first, second, question);
+    ASSERT_FALSE(before.angles.empty());
+    EXPECT_NEAR(MO_measure_list_max(before.angles)->value, check(first, second).angle, 1e-3);
+
+    EXPECT_TRUE(MS_align_boundary_G2(first, second, ALIGN_FIRST).joint.reached);
+    const auto after = *MS_measure_contact_pair(first, second, question);
+    EXPECT_TRUE(after.angles.empty());
+    EXPECT_LT(after.gap, 0.002);
+    // Surfaces that run on smoothly are not at right angles, anywhere.
+    const auto upright = *MS_measure_contact_pair(first, second, {0.1, {}, 5, {std::acos(0), std::acos(0)}});
+    EXPECT_NEAR(MO_measure_list_min(upright.angles)->value, std::acos(0), 0.01);
+    EXPECT_FALSE(MS_measure_contact_pair(first, MoContact(), question));
+}
+
+TEST_F(BoundaryAlignments, StretchedTangentsKeepTheirPlanes) {
+    Dag_node *a = sheet("a", 0, 8, 0.4), *b = sheet("b", -8, 0, 0.4);
+    MoContact first = contact(a, MO_CmdContact::AtV, false), second = contact(b, MO_CmdContact::AtV, true);
+    MS_align_boundary_G2(first, second, ALIGN_FIRST);
+    const auto speed = [&](double u) {
+        double place[3], atU[3], atV[3];
+        zq_eval2_1(u, 0, DAG_get_zq_surface(a), place, atU, atV);
+        return Vector(atV).length();
+    };
+    const double start = speed(0), end = speed(4);
+    first.reverse();
+    EXPECT_EQ(MS_align_boundary_weighted(first, JointOrder::Tangent, 2, 0.5).status, ALIGN_DONE);
+    EXPECT_NEAR(speed(0), start / 2, 1e-3);
+    EXPECT_NEAR(speed(4), end * 2, 1e-3);
+    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.2));
+    EXPECT_TRUE(MS_align_boundary_G2(first, second, ALIGN_FIRST).joint.reached);
+    EXPECT_EQ(MS_align_boundary_weighted(first, JointOrder::Curvature, 0.3, 0.1).status, ALIGN_DONE);
+    EXPECT_LT(check(first, second).curvature, 0.02);
+}
+
+TEST_F(BoundaryAlignments, NearestPlacesNeedNoKnots) {
+    for (const int option : {ALIGN_FIRST, ALIGN_SECOND, ALIGN_BOTH, ALIGN_MOVE_FIRST}) {
+        SCOPED_TRACE(option);
+        Dag_node *a = sheet("a", 0.2, 8, 0.4), *b = sheet("b", -8, 0, 0.5);
+        MoContact first = contact(a, MO_CmdContact::AtV, false),
+                  second = contact(b, MO_CmdContact::AtV, true);
+        const zq_surface* before = DAG_get_zq_surface(a);
+        const double far = before->cv(3, 5)[1];
+        const auto result = MS_align_boundary_closest(first, second, option, 1e-3);
+        EXPECT_FALSE(result.newVertices[0] || result.newVertices[1]);
+        EXPECT_LT(result.joint.left.gap, 0.01);
+        EXPECT_EQ(DAG_get_zq_surface(a), before);
+        EXPECT_EQ(before->cv(3, 5)[1] != far, option == ALIGN_MOVE_FIRST);
+    }
 }

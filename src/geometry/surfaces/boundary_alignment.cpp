@@ -12,6 +12,7 @@
 #include "geometry/curves/picked_places.h"
 #include "geometry/curves/refit.h"
 #include "geometry/surfaces/boundary_rows.h"
+#include "geometry/surfaces/edge_samples.h"
 #include "geometry/surfaces/world_copies.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -28,6 +29,16 @@
 
 using qxLinear::Point;
 using qxLinear::Vector;
+
+int MS_contact_edge_end(const MoContact& contact) {
+    const auto& place = contact.contact();
+    const zq_surface* surface = DAG_get_zq_surface(contact.node());
+    if (!surface || (place.type != MO_CmdContact::AtU && place.type != MO_CmdContact::AtV)) return -1;
+    const auto& across = place.type == MO_CmdContact::AtU ? surface->u : surface->v;
+    const auto isAt = [&](double end) { return std::abs(place.value - end) <= get_knot_tolerance(); };
+    if (across.form == ZQ_FORM_PERIODIC) return 2;  // it goes round
+    return isAt(across.start()) ? 0 : isAt(across.end()) ? 1 : 2;
+}
 
 namespace {
 
@@ -68,21 +79,11 @@ JointNeighbour contactAt(const MoContact& contact) {
 /// The same, but the places are those next to the moving contact where the two touch all along.
 JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
     const JointNeighbour sameShares = contactAt(contact);
-    const auto search = std::make_shared<nurbs::CurveSearch>(contact.xyzCurve(true));
-    const auto nearestShare = [moving, contact, search](double s, double* gap = nullptr) {
-        const zq_spline &own = *moving.xyzCurve(true), &curve = *contact.xyzCurve(true);
-        const Point place = placeOn(own, along(own, s));
-        nurbs::CurvePoint nearest;
-        search->closest(place.data(), nearest);
-        if (gap) *gap = nearest.distance;
-        double t = nearest.t;
-        for (int i = 0; i < 3; ++i) {  // curves in space follow those on surfaces only nearly
-            const double inside = std::clamp(t, curve.start(), curve.end());
-            const auto at = contact.evaluateDerivatives(inside);
-            const double speed2 = at ? at->first.length2() : 0;
-            if (speed2 > 0) t = inside + dot(place - at->point, at->first) / speed2;
-        }
-        return (t - curve.start()) / (curve.end() - curve.start());
+    const EdgeSampler places(contact);
+    const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
+        const zq_spline& own = *moving.xyzCurve(true);
+        const double t = places.nearest(placeOn(own, along(own, s)), gap);
+        return (t - places.start()) / (places.end() - places.start());
     };
     constexpr int kPlaces = 32;
     for (int i = 0; i <= kPlaces; ++i) {
@@ -157,7 +158,7 @@ class Moving {
         }
         const auto& place = contact.contact();
         m_surface = MO_copy_world_surface(contact.node(), contact.instance().path());
-        m_edge = {place.type == MO_CmdContact::AtV, endOf(contact) == 1};
+        m_edge = {place.type == MO_CmdContact::AtV, MS_contact_edge_end(contact) == 1};
         const int c = m_edge.constantV ? 0 : 1;
         const zq_spline& line = *contact.uvCurve();
         m_from = placeOn(line, line.start())[c], m_to = placeOn(line, line.end())[c];
@@ -172,18 +173,6 @@ class Moving {
         return measureJoint(part ? *part : *m_surface, m_edge, seenFromHere(target));
     }
 
-    /// 0 start, 1 end, 2 inside of the surface, or no edge as it goes round.
-    static int endOf(const MoContact& contact) {
-        const bool atU = contact.contact().type == MO_CmdContact::AtU;
-        const zq_surface* surface = DAG_get_zq_surface(contact.node());
-        const auto& across = atU ? surface->u : surface->v;
-        if (across.form == ZQ_FORM_PERIODIC) return 2;
-        const double t = contact.contact().value;
-        return std::abs(t - across.start()) <= get_knot_tolerance() ? 0
-               : std::abs(t - across.end()) <= get_knot_tolerance() ? 1
-                                                                    : 2;
-    }
-
     /// As a whole, by the way that its start has to go.
     void translate(const JointNeighbour& target, const double* direction) {
         double uv[2];
@@ -195,9 +184,15 @@ class Moving {
         m_rows = kAll;
     }
 
+    bool stretch(JointOrder order, double atStart, double atEnd) {
+        if (m_backwards) std::swap(atStart, atEnd);
+        m_rows = static_cast<int>(order) + 1;
+        return stretchEdge(*m_surface, m_edge, m_from, m_to, order, atStart, atEnd);
+    }
+
     JointAlignment follow(const JointNeighbour& target, JointOrder order, const JointManner& manner = {},
                           bool mayAddKnots = true) {
-        m_rows = std::max(m_rows, static_cast<int>(order) + 1);
+        m_rows = manner.takesAllRows ? kAll : std::max(m_rows, static_cast<int>(order) + 1);
         return alignEdgePart(*m_surface, m_edge, m_from, m_to, seenFromHere(target), order, tolerances(),
                              mayAddKnots ? get_max_surf_spans() : 0, manner);
     }
@@ -296,7 +291,7 @@ int unfit(const MoContact& first, const MoContact& second, int moving, bool areS
         if (!(moving & (1 << i)) || type == MO_CmdContact::FreeCurve) continue;
         if (type != MO_CmdContact::AtU && type != MO_CmdContact::AtV)
             return i == 0 ? ALIGN_FIRST_NO_EDGE : ALIGN_SECOND_NO_EDGE;
-        if (Moving::endOf(*contacts[i]) == 2) return ALIGN_NOT_AT_END;
+        if (MS_contact_edge_end(*contacts[i]) == 2) return ALIGN_NOT_AT_END;
     }
     for (const int i : {0, 1}) {
         if (moving & (1 << i) && !contacts[i]->instance().worldMatrix().inverse()) return ALIGN_NO_DIRECTION;
@@ -448,5 +443,78 @@ BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int 
     if (result.status) return result;
     if (!isSecond) follow(first, second, JointOrder::Curvature, manner, result, 0);
     if (isSecond || option == ALIGN_BOTH) follow(second, first, JointOrder::Curvature, manner, result, 1);
+    return result;
+}
+
+// ---- Nearest places
+
+namespace {
+
+/// The curve as near to another one as its knots allow, from end to end.
+Spline laidOnto(const zq_spline& curve, const zq_spline& target, double tolerance, const double* direction) {
+    Spline laid(zq_copy(&curve));
+    Vector unit = direction ? Vector(direction) : Vector();
+    const bool isBound = direction && unit.normalize();
+    Vector ways[2];
+    for (const int end : {0, 1}) {
+        ways[end] = placeOn(target, along(target, end)) - placeOn(curve, along(curve, end));
+        if (isBound) ways[end] = unit * dot(ways[end], unit);
+    }
+    const int last = laid->cvCount() - 1;
+    for (int i = 0; i <= last; ++i)
+        for (int c = 0; c < 3; ++c)
+            laid->cv(i)[c] += (laid->rational ? laid->cv(i)[3] : 1) *
+                              std::lerp(ways[0][c], ways[1][c], static_cast<double>(i) / last);
+    zq_boxdel(laid.get());
+    MC_mvls_align_to_curve(laid.get(), &target, tolerance, direction);
+    return laid;
+}
+
+}  // namespace
+
+BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second, int option, double tolerance,
+                                            const double* direction) {
+    BoundaryAlignment result;
+    if (option < ALIGN_FIRST || option > ALIGN_MOVE_BOTH) return result;
+    JointManner manner;
+    manner.takesAllRows = option >= ALIGN_MOVE_FIRST;
+    const int moving = manner.takesAllRows ? option - ALIGN_BOTH : option;
+    result.status = unfit(first, second, moving, false);
+    if (result.status) return result;
+
+    MoContact* const contacts[] = {&first, &second};
+    const int leading = moving == ALIGN_SECOND ? 1 : 0;
+    const auto lay = [&](int side, const zq_spline& target) {
+        const Spline laid = laidOnto(*contacts[side]->xyzCurve(true), target, tolerance, direction);
+        Moving boundary(*contacts[side]);
+        boundary.follow(curveAsNeighbour(*laid, laid->start(), laid->end()), JointOrder::Position, manner,
+                        false);
+        if (boundary.store()) result.newVertices[side] = true;
+    };
+    Spline target(zq_copy(contacts[1 - leading]->xyzCurve(true)));
+    if (moving == ALIGN_BOTH) {  // they meet half way
+        const zq_spline& own = *first.xyzCurve(true);
+        Spline middle = laidOnto(own, *target, tolerance, direction);
+        for (size_t i = 0; i < own.cvs.size(); ++i) middle->cvs[i] = (middle->cvs[i] + own.cvs[i]) / 2;
+        zq_boxdel(middle.get());
+        lay(1, *middle);
+        target = std::move(middle);
+    }
+    lay(leading, *target);
+    for (MoContact* contact : contacts) contact->clearCurves();
+    result.joint = gapBetween(*contacts[leading], *contacts[1 - leading]);
+    return result;
+}
+
+BoundaryAlignment MS_align_boundary_weighted(MoContact& contact, JointOrder order, double atStart,
+                                             double atEnd) {
+    BoundaryAlignment result;
+    result.status = unfit(contact, contact, ALIGN_FIRST, true);
+    if (result.status) return result;
+    Moving boundary(contact);
+    if (boundary.stretch(order, atStart, atEnd))
+        result.newVertices[0] = boundary.store();
+    else
+        result.status = ALIGN_TOO_FEW_POINTS;
     return result;
 }

@@ -40,3 +40,15 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
 /// ALIGN_BOTH lets the second one follow the first. Every other option but ALIGN_SECOND means ALIGN_FIRST.
 BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int option,
                                        const JointManner& manner = {});
+
+/// Lays the first boundary onto the second one, wherever they come nearest, while its knots stay. With a direction, it moves only
+/// along that. Options that move surfaces as a whole let all rows go along with the boundary.
+BoundaryAlignment MS_align_boundary_closest(MoContact& first, MoContact& second, int option, double tolerance,
+                                            const double* direction = nullptr);
+
+/// Changes how far a surface runs on into its neighbour: see `stretchEdge`. Amounts are those at the contact's ends.
+BoundaryAlignment MS_align_boundary_weighted(MoContact& contact, JointOrder order, double atStart,
+                                             double atEnd);
+
+/// 0 where the contact is the start of its surface, 1 for the end, 2 for a line inside. -1 for other contacts.
+int MS_contact_edge_end(const MoContact& contact);

@@ -322,7 +322,11 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
                                                  : leaning.at(share);
                 return missing(own, other, edge.constantV, row, length, turn, manner.direction);
             };
-            if (!moveRow(view, row, row == 0 ? rows : row, change))
+            if (!moveRow(view, row,
+                         row > 0               ? row
+                         : manner.takesAllRows ? view.across().cvCount() - 1
+                                               : rows,
+                         change))
                 return {false, measureJoint(surface, edge, neighbour)};
         }
         const std::vector<JointDeviation> spans = measureSpans(view, neighbour);

@@ -39,7 +39,8 @@ struct JointManner {
     bool evenLengths = false;  ///< tangents across the edge get longer or shorter evenly from end to end
     /// How far tangents across the edge lean over from the right angle to it, at its start and its end.
     const double* leans = nullptr;
-    bool keepsEdge = false;  ///< a gap stays as it is
+    bool takesAllRows = false;  ///< the whole surface follows its edge
+    bool keepsEdge = false;     ///< a gap stays as it is
 };
 
 JointDeviation measureJoint(const zq_surface& surface, SurfaceEdge edge, const JointNeighbour& neighbour);
