@@ -1,5 +1,5 @@
-// The offset of hills beside the approximation that Open CASCADE makes of its exact one, both as bicubics within a thousandth. The
-// counters tell how many control points each takes, and how far it is off at most.
+// The offset of hills beside the approximation that Open CASCADE makes of its exact one, both as bicubics. Asked for a thousandth it
+// comes much nearer, so it is asked for less than ours, and both are off by about the same. The counters tell how many control points each takes, and how far it is off at most.
 #include <benchmark/benchmark.h>
 
 #include <GeomConvert_ApproxSurface.hxx>
@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr double kTolerance = 1e-3, kDistance = 0.4;
+constexpr double kTolerance = 5e-5, kTheirTolerance = 1e-3, kDistance = 0.4;
 
 struct Hills {
     explicit Hills(int spans) {
@@ -45,7 +45,8 @@ void Ours(benchmark::State& state) {
     const Hills hills(static_cast<int>(state.range(0)));
     OffsetSurface offset;
     for (auto _ : state)
-        offset = MS_offset_surface_fit(*hills.ours, {.distance = kDistance, .tolerance = kTolerance});
+        offset = MS_offset_surface_fit(*hills.ours,
+                                       {.distance = kDistance, .tolerance = kTolerance, .spanFactor = 20});
     state.counters["points"] = offset.surface->u.cvCount() * offset.surface->v.cvCount();
     state.counters["deviation"] = offset.deviation;
 }
@@ -55,8 +56,8 @@ void OpenCascade(benchmark::State& state) {
     const Handle(Geom_OffsetSurface) exact = new Geom_OffsetSurface(hills.theirs, kDistance);
     Handle(Geom_BSplineSurface) offset;
     for (auto _ : state) {
-        const GeomConvert_ApproxSurface approximation(exact, kTolerance, GeomAbs_C1, GeomAbs_C1, 3, 3, 10000,
-                                                      0);
+        const GeomConvert_ApproxSurface approximation(exact, kTheirTolerance, GeomAbs_C1, GeomAbs_C1, 3, 3,
+                                                      10000, 0);
         offset = approximation.Surface();
     }
     double off = 0;

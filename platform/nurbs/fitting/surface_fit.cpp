@@ -34,8 +34,7 @@ std::vector<double> placesIn(const Polygon& layout, bool periodic, int inSpan) {
 /// What turns samples along one direction into the control points of the nearest spline with its knots.
 struct Projection {
     /// The polygon tells degree, spans and knots.
-    Projection(Polygon layout, bool periodic) {
-        const int inSpan = layout.degree + 2;
+    Projection(Polygon layout, bool periodic, int inSpan) {
         places = placesIn(layout, periodic, inSpan);
         const int count = static_cast<int>(places.size()), points = layout.cvCount();
         layout.size = count;
@@ -173,7 +172,7 @@ ZqOwned<zq_surface> fitBicubic(const SurfaceFunction& function, double tolerance
         fitAlong(function, false, tolerance, mostU, function.lines(true, across), 3 * across.size());
     if (!alongU) return nullptr;
 
-    const Projection toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC);
+    const Projection toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC, alongU->degree);
     if (!toPoints.isUsable) return nullptr;
     Rows samples(toPoints.places.size(), 3);
     const auto line = function.lines(false, toPoints.places);
@@ -228,8 +227,8 @@ ZqOwned<zq_surface> nurbs::fitFunction(const SurfaceFunction& function, double t
 ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunction& function,
                                    double& deviation) {
     const Polygon layoutU = layoutOf(other.u), layoutV = layoutOf(other.v);
-    const Projection alongU(layoutU, other.u.form == ZQ_FORM_PERIODIC),
-        alongV(layoutV, other.v.form == ZQ_FORM_PERIODIC);
+    const Projection alongU(layoutU, other.u.form == ZQ_FORM_PERIODIC, layoutU.degree + 2),
+        alongV(layoutV, other.v.form == ZQ_FORM_PERIODIC, layoutV.degree + 2);
     ZqOwned<zq_surface> result(zq_srf_copy(&other));
     if (!result || !alongU.isUsable || !alongV.isUsable) return nullptr;
     result->u.knots = layoutU.knots, result->v.knots = layoutV.knots;
