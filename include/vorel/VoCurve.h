@@ -189,8 +189,8 @@ class VOREL_API VoCurve : public VoObject {
     /// Puts another spline in the place of the curve's; takes it over.
     VoStatusCode show(zq_spline* spline);
     void freeOwnRecord();
-    template <class Edit>
-    VoStatusCode change(Edit edit, int error = 0);
+    template <class Report, class Edit>
+    VoStatusCode change(Report vertices, Edit edit, int error = 0);
     void updatePerform();
 
     bool m_ownsRecord = false;

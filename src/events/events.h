@@ -152,6 +152,19 @@ void MSG_send_item_event(int kind, void* object, Dag_node* parent);
 /// Sends `update`, then `update_prepass` and `update_pass` for as long as handlers ask for another pass, and
 /// `update_done`. Nothing in it is recorded for undo. Answers how many passes were asked for.
 unsigned MSG_send_update();
+/// For the handlers of programs: while one lives, changes are recorded as they were before the cycle, since they belong to the
+/// step that is open.
+class MSG_AsBeforeUpdate {
+ public:
+    MSG_AsBeforeUpdate();
+    ~MSG_AsBeforeUpdate();
+    MSG_AsBeforeUpdate(const MSG_AsBeforeUpdate&) = delete;
+    MSG_AsBeforeUpdate& operator=(const MSG_AsBeforeUpdate&) = delete;
+
+ private:
+    const bool m_isDisabled;
+};
+
 /// The same when work is pending, else 0.
 unsigned MSG_sendUpdateIfPending();
 

@@ -25,6 +25,7 @@ struct MSG_SceneAccess {
     // The scene
     Dag_node* (*firstChild)(Dag_node* node) = [](Dag_node*) -> Dag_node* { return nullptr; };
     Dag_node* (*next)(Dag_node* node) = [](Dag_node*) -> Dag_node* { return nullptr; };
+    bool (*isDeleted)(Dag_node* node) = [](Dag_node*) { return false; };
     int (*type)(Dag_node* node) = [](Dag_node*) { return 0; };
     bool (*hasKernelSurface)(Dag_node* node) = [](Dag_node*) { return false; };
     MO_Curve_on_Surface* (*curveOnSurface)(Dag_node* node, void* kernelCurve) =

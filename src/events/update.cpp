@@ -14,25 +14,27 @@ constinit unsigned passRequests = 0;
 constinit bool keepPending = false;
 constinit bool suspended = false;
 constinit int runningCycles = 0;
+constinit bool wasRecording = false;  // before the outermost cycle
 
 /// A handler may start a cycle inside the running one. The outer cycle then still has its own requests, its
 /// pending work stays marked, and undo stays off until it has ended too.
 class Cycle {
  public:
     Cycle() : m_outerRequests(std::exchange(passRequests, 0)) {
-        if (runningCycles++ == 0) keepPending = false;
-        VO_undo_creation_disable(true);
+        if (runningCycles++ > 0) return;
+        keepPending = false;
     }
     ~Cycle() {
         passRequests = m_outerRequests;
         if (!keepPending) qxHearthBase_clear_update_pending();
-        if (--runningCycles == 0) VO_undo_creation_disable(false);
+        --runningCycles;
     }
     Cycle(const Cycle&) = delete;
     Cycle& operator=(const Cycle&) = delete;
 
  private:
     const unsigned m_outerRequests;
+    const qxHearthBase::Unrecorded m_unrecorded;
 };
 
 unsigned sendPass(qxRTB::Signal<int, int>& signal, int code, int serial) {
@@ -48,6 +50,7 @@ unsigned MSG_send_update() {
     events::trace(events::rows::update);
 
     const int serial = static_cast<int>(++lastSerial);
+    if (!runningCycles) wasRecording = !VO_undo_is_creation_disabled();
     const Cycle cycle;
     MSG_signal_update().send(MSG_code_update, serial);
 
@@ -64,6 +67,13 @@ unsigned MSG_send_update() {
 
     MSG_signal_update_done().send(MSG_code_update_done, serial);
     return total;
+}
+
+MSG_AsBeforeUpdate::MSG_AsBeforeUpdate() : m_isDisabled(VO_undo_is_creation_disabled()) {
+    if (runningCycles && wasRecording) VO_undo_creation_disable(false);
+}
+MSG_AsBeforeUpdate::~MSG_AsBeforeUpdate() {
+    VO_undo_creation_disable(m_isDisabled);
 }
 
 unsigned MSG_sendUpdateIfPending() {

@@ -228,6 +228,7 @@ namespace {
 
 const bool accessFilled = [] {
     MSG_sceneAccess.firstChild = [](Dag_node* node) { return DAG_get_first_child(node); };
+    MSG_sceneAccess.isDeleted = [](Dag_node* node) { return DAG_get_state_0040(node); };
     MSG_sceneAccess.next = [](Dag_node* node) { return DAG_get_next(node); };
     MSG_sceneAccess.type = [](Dag_node* node) { return static_cast<int>(DAG_get_type(node)); };
     MSG_sceneAccess.hasKernelSurface = [](Dag_node* node) {

@@ -1,10 +1,10 @@
 #include "api/core/deleted_records.h"
 
 #include <cstddef>
-#include <thread>
 
 #include "api/core/dictionary.h"
 #include "api/core/friend.h"
+#include "application/application.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
@@ -16,11 +16,8 @@
 
 namespace {
 
-/// Where the model lives. Other threads free what they have made for themselves, and nobody can hold a wrapper of that.
-std::thread::id modelThread;
-
 int invalidate(const VoHashKey& key) {
-    if (std::this_thread::get_id() == modelThread) VoFriend::invalidateAll(key);
+    if (VO_isModelThread()) VoFriend::invalidateAll(key);
     return 0;
 }
 
@@ -38,7 +35,7 @@ void invalidateSurfacePoints(zq_surface* surface) {
 }
 
 void invalidateEdge(zq_tedge* edge) {
-    if (std::this_thread::get_id() == modelThread) VoFriend::deleteSplineOnTEdge(edge);
+    if (VO_isModelThread()) VoFriend::deleteSplineOnTEdge(edge);
     invalidate(VoHashKey(edge));
 }
 
@@ -164,7 +161,7 @@ void installDeletionHooks() {
     api_set_node_deleted_hook(nodeDeleted);
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
-    modelThread = std::this_thread::get_id();
+    VO_setModelThread();
     api_set_trim_deleted_hook(trimDeleted);
     MSG_connect_cos_deleted(curveOnSurfaceDeleted);
     MSG_connect_cos_destroyed(curveOnSurfaceDeleted);

@@ -51,10 +51,21 @@ struct Nothing : Delivery {
     }
 };
 
+/// What handlers change in the update cycle leads to another one within it.
+struct Update : Delivery {
+    static bool send(const Handlers& handlers, int serial) {
+        const MSG_AsBeforeUpdate recorded;
+        handlers.list.forEachIdle(
+            [&](void* f) { reinterpret_cast<void (*)(int, int)>(f)(handlers.type, serial); });
+        return true;
+    }
+};
+
 struct UpdatePass : Delivery {
     static bool send(const Handlers& handlers, int serial) {
+        const MSG_AsBeforeUpdate recorded;
         int passes = 0;
-        handlers.list.forEach(
+        handlers.list.forEachIdle(
             [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });
         MSG_requestUpdatePass(passes);
         return true;

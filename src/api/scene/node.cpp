@@ -7,6 +7,7 @@
 #include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
+#include "application/undo.h"
 #include "display/drawable.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -63,7 +64,9 @@ VoStatusCode VoDagNode::setName(const char* name) {
     if (!node) return kInvalidWrapper;
     if (!name) return kInvalidArgument;
     const std::string request = name;  // it may be the node's own
+    const qxHearthBase::RecordsStay stay;
     DAG_set_name(node, request.c_str());
+    if (DAG_get_state_0040(node)) return kInvalidWrapper;  // a handler deleted it
     if (node->name.empty()) return kFailure;
     if (node->name == request) return kSuccess;
     return node->name.starts_with(request) ? kNameMadeUnique : kFailure;

@@ -1,4 +1,4 @@
-#include "base/undo.h"
+#include "application/undo.h"
 
 #include "vorel/VoUndo.h"
 
@@ -10,10 +10,10 @@ VoUndoStep::~VoUndoStep() {
 }
 
 bool VoUndo::undo() {
-    return canUndo() && qxUndo::getInstalledManager()->undo();
+    return canUndo() && !qxHearthBase::RecordsStay::now() && qxUndo::getInstalledManager()->undo();
 }
 bool VoUndo::redo() {
-    return canRedo() && qxUndo::getInstalledManager()->redo();
+    return canRedo() && !qxHearthBase::RecordsStay::now() && qxUndo::getInstalledManager()->redo();
 }
 bool VoUndo::canUndo() {
     return qxUndo::getInstalledManager()->canUndo();

@@ -13,6 +13,7 @@
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
+#include "nurbs/vertices.h"
 #include "scene/node.h"
 #include "vorel/VoTrimRegion.h"
 #include "vorel/VoTrimRegionExt.h"
@@ -57,7 +58,8 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     double before[4], after[4];
     if (zq_domain(face->surface, before) != 0) return kFailure;
     api::forgetSteps(region);
-    if (zq_face_chv_ln(face, start, end, direction) != 0) return kFailure;
+    const auto change = [&] { return zq_face_chv_ln(face, start, end, direction) == 0; };
+    if (!nurbs::editVertices(*face->surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     api::forgetEdgeSplines(face);
     Spline_surface* record = recordWith(region, face->surface);
     if (record && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
@@ -92,9 +94,13 @@ VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparamete
     zq_surface* surface = face->surface;
     api::forgetSteps(region);
     // Only between Bezier patches can knots move without the surface.
-    if (Surface::periodicToNonPeriodic(surface) || Surface::bSplineToBezierPatches(surface)) return kFailure;
+    const bool areApart = nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        return !Surface::periodicToNonPeriodic(surface) && !Surface::bSplineToBezierPatches(surface);
+    });
+    if (!areApart) return kFailure;
     ParameterMap map(surface);
-    if (reparameterize(surface)) return kFailure;
+    const auto change = [&] { return reparameterize(surface); };
+    if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     map.setAfter(surface);
     map.apply(face);
     api::forgetEdgeSplines(face);

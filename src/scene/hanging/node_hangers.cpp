@@ -1,10 +1,13 @@
 // Hangers of nodes and geometry records come and go as commands; those of control nodes follow their owner.
 #include <utility>
 
+#include "application/application.h"
 #include "events/deletions.h"
+#include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/contents.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/undo.h"
 
@@ -54,13 +57,21 @@ constinit bool isInhibited = false;
 [[maybe_unused]] const bool ownersKnowTheirHangers = [] {
     DAG_attachments.freeHangers = freeHangersOf<Dag_node>;
     zq_node_hooks.curveNodeDeleted = [](zq_cnode* cv) {
-        if (!isInhibited) api_notify_curve_cv_deleted(cv);
+        if (!isInhibited) DAG_vertex_left(cv);
     };
     zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) {
-        if (!isInhibited) api_notify_surface_cv_deleted(cv);
+        if (!isInhibited) DAG_vertex_left(cv);
     };
-    zq_node_hooks.curveNodeFreed = freeHangersOf<zq_cnode>;
-    zq_node_hooks.surfaceNodeFreed = freeHangersOf<zq_snode>;
+    zq_node_hooks.curveNodeReturned = [](zq_cnode* cv) { MSG_send_vertex_returned(ITEM_CURVE_CV, cv); };
+    zq_node_hooks.surfaceNodeReturned = [](zq_snode* cv) { MSG_send_vertex_returned(ITEM_SURFACE_CV, cv); };
+    zq_node_hooks.curveNodeFreed = [](zq_cnode* cv) {
+        if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_CURVE_CV, cv);
+        freeHangersOf(cv);
+    };
+    zq_node_hooks.surfaceNodeFreed = [](zq_snode* cv) {
+        if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_SURFACE_CV, cv);
+        freeHangersOf(cv);
+    };
     zq_node_hooks.trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); };
     zq_node_hooks.freeHangers = free_hanger_list;
     return true;

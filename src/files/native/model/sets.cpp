@@ -101,7 +101,7 @@ void readSets(hpfReadInterface& read) {
             read.io(i, j);
             auto* node = read.io.getReference<Dag_node>();
             if (type == ST_NODE) node = nullptr;
-            if (void* item = itemAt(read, type, node, id, i, j)) set.items.insert({node, item, type});
+            if (void* item = itemAt(read, type, node, id, i, j)) ST_insertMember(set, {node, item, type});
         }
     }
     std::ranges::sort(list->sets, {}, [](const auto& set) -> const std::string& { return set->name; });
