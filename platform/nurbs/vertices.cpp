@@ -73,12 +73,13 @@ std::vector<int> follow(const KnotRow& before, const KnotRow& after) {
 std::vector<int> formerVertices(const KnotRow& before, const KnotRow& after, Vertices report) {
     std::vector<int> former(std::max(after.points(), 0), -1);
     const bool canFollow = before.spans() > 0 && after.spans() > 0;
+    if (report == Vertices::Follow && !canFollow) report = Vertices::Keep;  // a lone point has no stretch
     const int count = before.points(), once = before.isPeriodic && canFollow ? before.spans() : count;
     for (int i = 0; i < static_cast<int>(former.size()) && i < count; ++i) {
         if (report == Vertices::Keep) former[i] = i;
         if (report == Vertices::Reverse) former[i] = (count - 1 - i) % once;
     }
-    if (report == Vertices::Follow && canFollow) former = follow(before, after);
+    if (report == Vertices::Follow) former = follow(before, after);
     if (!after.isPeriodic || !canFollow) return former;
     // The vertices that are repeated at the end
     for (size_t i = after.spans(); i < former.size(); ++i) {

@@ -108,6 +108,14 @@ class ExcessRemoval {
     std::vector<int> m_gone;
 };
 
+void raiseMultipleKnots(zq_spline* spline, double tolerance) {
+    if (!nurbs::isSound(spline)) return;
+    const Polygon before = nurbs::polygonOf(*spline);
+    for (const double t : nurbs::innerKnots(before, tolerance))
+        if (nurbs::multiplicity(before, t, tolerance) > 1)
+            zq_bs_add_kn_eps(t, spline->degree, spline, tolerance);
+}
+
 void put(zq_spline& spline, Polygon&& polygon, const std::vector<int>& gone) {
     nurbs::setPolygon(spline, std::move(polygon));
     for (const int point : gone) nurbs::pointsRemoved(spline, point, 1);
@@ -134,6 +142,25 @@ int MC_remove_excess_knots_rel(zq_spline* spline) {
     if (!hasRoom(spline)) return 0;
     const double mean = (spline->end() - spline->start()) / spline->spans;
     return MC_remove_excess_knots(spline, std::max(kLeastKnotTolerance, 1e-6 * mean));
+}
+
+int MC_fix_end_multiplicity(zq_spline* spline, bool collapse) {
+    if (!nurbs::isSound(spline) || spline->degree < 2 || spline->form == ZQ_FORM_PERIODIC) return 0;
+    const int degree = spline->degree;
+    auto& knots = spline->knots;
+    const auto isRight = [&](double end) { return std::count(knots.begin(), knots.end(), end) == degree; };
+    if (isRight(spline->start()) && isRight(spline->end())) return 0;
+    if (collapse) {
+        std::fill_n(knots.begin(), degree, knots.front());
+        std::fill_n(knots.end() - degree, degree, knots.back());
+    }
+    return zq_bs_mek(spline) == 0;
+}
+
+int MC_normalise_knot_multiplicities(zq_spline* spline) {
+    const int changed = MC_remove_excess_knots(spline, ZQ_tol_knot);
+    raiseMultipleKnots(spline, ZQ_tol_knot);
+    return changed;
 }
 
 void mirrorFallenKnots(std::vector<double>& knots) {
@@ -179,10 +206,7 @@ void MC_remove_multiple_knots(zq_spline* spline) {
 }
 
 void MC_fill_multiple_knots(zq_spline* spline) {
-    if (!nurbs::isSound(spline)) return;
-    const Polygon before = nurbs::polygonOf(*spline);
-    for (const double t : nurbs::innerKnots(before, 0))
-        if (nurbs::multiplicity(before, t, 0) > 1) zq_bs_add_kn(t, spline->degree, spline);
+    raiseMultipleKnots(spline, 0);
 }
 
 int MC_split_spans_in_half(zq_spline* spline) {
@@ -196,6 +220,41 @@ int MC_split_spans_in_half(zq_spline* spline) {
         if (half > kShortSpan && zq_bs_add_kn(knots[i - 1] + half, 1, spline) == 0) ++added;
     }
     return added;
+}
+
+void MC_spread_knots(zq_spline* spline, double share, bool multiple) {
+    if (!hasRoom(spline)) return;
+    auto& knots = spline->knots;
+    const double least = std::max(kLeastKnotTolerance, share * (knots.back() - knots.front()));
+    const int firstInside = spline->degree, end = firstInside + spline->spans;
+    double before = knots[0], moved = 0;
+    for (int i = 1; i < spline->knotCount(); ++i) {
+        const double knot = knots[i];
+        const bool isOwn = knot != before || (multiple && i >= firstInside && i < end);
+        if (isOwn && std::abs(knot - before) < least) moved += least;
+        knots[i] = knot + moved;
+        before = knot;
+    }
+    if (spline->form == ZQ_FORM_PERIODIC) zq_bsp_end_kn(spline);
+    zq_boxdel(spline);
+}
+
+void MC_reparam_and_spread_knots(zq_spline* spline, double share, bool always) {
+    if (!hasRoom(spline)) return;
+    if (always || spline->end() - spline->start() < spline->spans) zq_bs_chv_ln(spline, 0, spline->spans);
+    MC_spread_knots(spline, share);
+}
+
+void MC_snap_uv_cvs_to_surface_knots(zq_spline* uvSpline, const zq_surface* surface) {
+    if (!nurbs::isSound(uvSpline) || uvSpline->dim < 2 || !surface) return;
+    constexpr double kNext = 1e-4;
+    for (int i = 0; i < uvSpline->cvCount(); ++i) {
+        double* cv = uvSpline->cv(i);
+        const double weight = uvSpline->rational > 0 ? cv[uvSpline->dim] : 1;
+        cv[0] = weight * nurbs::snapToKnot(surface->u.knots, cv[0] / weight, kNext);
+        cv[1] = weight * nurbs::snapToKnot(surface->v.knots, cv[1] / weight, kNext);
+    }
+    zq_boxdel(uvSpline);
 }
 
 // Degrees

@@ -22,6 +22,11 @@ double MC_snap_to_knot(const zq_spline* spline, double t, double relativeToleran
 int MC_remove_excess_knots(zq_spline* spline, double tolerance);
 /// The same with a millionth of the mean span as the tolerance.
 int MC_remove_excess_knots_rel(zq_spline* spline);
+/// Makes both end knots as multiple as the degree: in the same shape, or with `collapse` by moving all knots before the
+/// domain to the first one, and likewise at its end. 1 when there was something to do. Periodic splines stay.
+int MC_fix_end_multiplicity(zq_spline* spline, bool collapse = false);
+/// Raises multiple knots to the degree and takes away what is in excess of it; 1 when something went.
+int MC_normalise_knot_multiplicities(zq_spline* spline);
 /// Puts a damaged spline right: knots that fall back are mirrored at the one before, weights near or below 0 become 1, knots
 /// in excess go.
 void MC_verify_spline(zq_spline* spline);
@@ -37,6 +42,15 @@ void MC_remove_multiple_knots(zq_spline* spline);
 void MC_fill_multiple_knots(zq_spline* spline);
 /// Puts a knot in the middle of every span; how many there were to put.
 int MC_split_spans_in_half(zq_spline* spline);
+
+/// Moves distinct knots apart that lie closer than this share of all knots' range; what follows moves along. With
+/// `multiple`, copies of inner knots too. The shape changes.
+void MC_spread_knots(zq_spline* spline, double share, bool multiple = false);
+/// The same after giving every span the length 1 on average, where they are shorter or in any case.
+void MC_reparam_and_spread_knots(zq_spline* spline, double share, bool always);
+
+/// Control points of a curve in a surface's parameters that lie next to one of its knot lines move onto it.
+void MC_snap_uv_cvs_to_surface_knots(zq_spline* uvSpline, const zq_surface* surface);
 
 /// 1 when the spline has at least this degree afterwards. A raised one is clamped.
 int MC_raise_degree_to(int degree, zq_spline* spline);

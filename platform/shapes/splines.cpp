@@ -12,6 +12,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "shapes/weights.h"
 
 zq_spline* MC_line_spline(const double* from, const double* to, int dim) {
@@ -33,6 +34,12 @@ zq_spline* MC_copy_cvs_and_knots(const zq_spline* from, zq_spline* to) {
     to->knots = from->knots;
     zq_boxdel(to);
     return to;
+}
+
+void MC_swap_cv_coordinates(zq_spline* spline, int i, int j) {
+    if (!spline || std::min(i, j) < 0 || std::max(i, j) >= spline->dim) return;
+    for (int k = 0; k < spline->cvCount(); ++k) std::swap(spline->cv(k)[i], spline->cv(k)[j]);
+    zq_boxdel(spline);
 }
 
 // Points
@@ -86,6 +93,51 @@ bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, 
         return true;
     }
     return false;
+}
+
+int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, double* curvature,
+                           double* normal, double* binormal, double* torsion) {
+    constexpr double kStraight = 1e-9;
+    double bend = 0;
+    const int status = zq_eval_bs_frenet(t, spline, tangent, &bend, normal, binormal, torsion);
+    if (status == 0 && curvature) *curvature = bend;
+    return status == 0 && std::abs(bend) < kStraight ? 1 : status;
+}
+
+namespace {
+
+/// A unit vector at right angles to the tangent where the spline doesn't bend.
+void normalWithoutBend(double t, const zq_spline* spline, const double* T, double* N) {
+    // At a turning point the spline still lies in a plane: that of its third derivative. What that would move the spline
+    // by, on its whole length, has to be more than rounding.
+    double P1[5] = {}, P2[5], P3[5] = {};
+    zq_eval1_3(t, spline, nullptr, P1, P2, P3);
+    const double length = spline->end() - spline->start();
+    zq_V_AmbB(P3, zq_v_dot(P3, T, 3), T, N, 3);
+    if (zq_v_len(N, 3) * length * length > 1e-6 * zq_v_len(P1, 3)) {
+        zq_V_neg(N, 3);
+    } else {
+        // Any direction will do that isn't the tangent's. Lines next to each other get the same one.
+        constexpr double kNearlyParallel = 1e-3;
+        const double up[] = {1, 1, 1}, otherUp[] = {1, 1, -1};
+        zq_V_AxB(T, up, N);
+        if (zq_v_len(N, 3) < kNearlyParallel) zq_V_AxB(T, otherUp, N);
+    }
+    zq_V_unit_eps(N, 3, 0);
+}
+
+}  // namespace
+
+int MC_eval_frame(double t, const zq_spline* spline, double* P, double* tangent, double* normal,
+                  double* binormal) {
+    double T[3], N[3];
+    const int status = MC_eval_frenet_guarded(t, spline, T, nullptr, N, nullptr, nullptr);
+    if (status < 0 || zq_eval_bs_0(t, spline, P) != 0) return -1;
+    status == 0 ? zq_V_neg(N, 3) : normalWithoutBend(t, spline, T, N);
+    zq_V_copy(T, tangent, 3);
+    zq_V_copy(N, normal, 3);
+    zq_V_AxB(N, T, binormal);
+    return 0;
 }
 
 namespace {
@@ -177,6 +229,38 @@ zq_curve* MC_merge_tangent_continuous(const zq_curve* curve, double tolerance, b
     }
     zq_set_form_crv(result);
     return result;
+}
+
+bool MC_bs_to_line_if_two_points(zq_spline* spline) {
+    if (!nurbs::isSound(spline) || spline->degree == 1 || spline->dim != 3) return false;
+    double from[3], to[3], next[3];
+    const auto place = [&](int i, double* out) {
+        zq_V_aA(1 / (spline->rational > 0 ? spline->cv(i)[3] : 1), spline->cv(i), out, 3);
+    };
+    place(0, from), place(0, to);
+    int places = 1;
+    for (int i = 1; i < spline->cvCount(); ++i) {
+        place(i, next);
+        if (zq_q_dist(next, to, ZQ_tol_dist, 3)) continue;
+        if (++places > 2) return false;
+        zq_V_copy(next, to, 3);
+    }
+    if (places < 2) return false;
+
+    nurbs::Polygon line{1, 1, spline->stride(), {spline->start(), spline->end()}, {}};
+    for (const double* end : {from, to}) {
+        line.cvs.insert(line.cvs.end(), end, end + 3);
+        if (spline->rational) line.cvs.push_back(1);
+    }
+    nurbs::setPolygon(*spline, std::move(line));
+    spline->form = ZQ_FORM_OPEN;
+    spline->type = 1;
+    return true;
+}
+
+void MC_crv_lines_from_two_point_pieces(zq_curve* curve) {
+    if (curve) zq_for_ring(curve->first, MC_bs_to_line_if_two_points);
+    zq_boxdel(curve);
 }
 
 zq_spline* MC_fix_close_cvs(const zq_spline* spline) {

@@ -48,10 +48,21 @@ int MC_eval_snapped_deriv2(double t, const zq_spline* spline, double* P, double*
 /// side.
 bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, double* tangent);
 
+/// What `zq_eval_bs_frenet` answers, but 1 on a straight stretch, where normal and binormal mean nothing.
+int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, double* curvature,
+                           double* normal, double* binormal, double* torsion);
+/// Point, unit tangent, the unit normal away from the centre of curvature, and normal x tangent. Straight stretches have a
+/// frame too, the same all along. 0, or -1 where the curve stands still.
+int MC_eval_frame(double t, const zq_spline* spline, double* P, double* tangent, double* normal,
+                  double* binormal);
+
 /// 1 when a curve in the parameter plane has one u (v) throughout, within the tolerance. Value and the range of the other
 /// parameter, from its start to its end, may be null.
 int MC_query_iso_u(const zq_spline* spline, double tolerance, double* u, double* fromV, double* toV);
 int MC_query_iso_v(const zq_spline* spline, double tolerance, double* v, double* fromU, double* toU);
+
+/// Exchanges two coordinates of every control point.
+void MC_swap_cv_coordinates(zq_spline* spline, int i, int j);
 
 // Pieces. The new curves belong to the caller.
 
@@ -62,6 +73,11 @@ zq_curve* MC_split_at_kinks(const zq_spline* spline, double cosine);
 /// Joins the pieces that follow each other smoothly: their unit tangents lie closer than the tolerance. A rational piece and
 /// one without weights stay apart unless `force` is set.
 zq_curve* MC_merge_tangent_continuous(const zq_curve* curve, double tolerance, bool force);
+
+/// A spline in space whose control points lie in two places, one behind the other, becomes the line between them, on the
+/// same parameters. True when it does.
+bool MC_bs_to_line_if_two_points(zq_spline* spline);
+void MC_crv_lines_from_two_point_pieces(zq_curve* curve);
 
 /// Joins a piece to the end of a spline, which takes it over. 1, or 0 and no change.
 inline int MC_attach_left(zq_spline* spline, zq_spline** piece) {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/rings.h"
 
 namespace {
 
@@ -68,6 +69,11 @@ int MC_same_weights(const zq_spline* a, const zq_spline* b, double tolerance) {
 
 bool MC_all_weights_positive(const zq_spline* spline) {
     return !anyWeight(spline, [](double w) { return !(w > 0); });
+}
+
+bool MC_all_pieces_weights_positive(const zq_curve* curve) {
+    return !curve || !zq_find_in_ring(static_cast<const zq_spline*>(curve->first),
+                                      [](const zq_spline* piece) { return !MC_all_weights_positive(piece); });
 }
 
 int MC_fix_weights(zq_spline* spline, bool all) {

@@ -12,6 +12,7 @@ int MS_query_rational(const zq_surface* surface, double tolerance);
 /// 1 when degree, spans and dimension agree, and the weights within the tolerance.
 int MC_same_weights(const zq_spline* a, const zq_spline* b, double tolerance);
 bool MC_all_weights_positive(const zq_spline* spline);
+bool MC_all_pieces_weights_positive(const zq_curve* curve);
 
 inline void MC_make_rational(zq_spline* spline) {
     zq_bs_make_rat(spline);

@@ -9,7 +9,6 @@
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "scene/hanging/hangers.h"
-#include "scene/upper_rooms.h"
 #include "scene/viewing/cameras.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
@@ -46,24 +45,6 @@ void forEachWindow(Visit visit) {
         forEachWindow(each, visit);
 }
 
-const bool camerasFollowed = [] {
-    DAG_upperRooms.showCamera = [](AR_camera_info* camera, bool show) {
-        forEachWindow([=](VO_Window& window) {
-            AR_camera_info*& from = show ? window.absentCamera : window.camera;
-            if (from != camera) return;
-            from = nullptr;
-            (show ? window.camera : window.absentCamera) = camera;
-        });
-    };
-    DAG_upperRooms.forgetCamera = [](AR_camera_info* camera) {
-        forEachWindow([=](VO_Window& window) {
-            if (window.camera == camera) window.camera = nullptr;
-            if (window.absentCamera == camera) window.absentCamera = nullptr;
-        });
-    };
-    return true;
-}();
-
 Winlayer* addLayer(VO_Universe& universe, std::unique_ptr<Winlayer> layer) {
     if (!universe.windowLayers) universe.windowLayers = std::make_shared<WinlayerList>();
     auto& layers = universe.windowLayers->layers;
@@ -71,6 +52,22 @@ Winlayer* addLayer(VO_Universe& universe, std::unique_ptr<Winlayer> layer) {
 }
 
 }  // namespace
+
+void WIN_show_camera(AR_camera_info* camera, bool show) {
+    forEachWindow([=](VO_Window& window) {
+        AR_camera_info*& from = show ? window.absentCamera : window.camera;
+        if (from != camera) return;
+        from = nullptr;
+        (show ? window.camera : window.absentCamera) = camera;
+    });
+}
+
+void WIN_forget_camera(AR_camera_info* camera) {
+    forEachWindow([=](VO_Window& window) {
+        if (window.camera == camera) window.camera = nullptr;
+        if (window.absentCamera == camera) window.absentCamera = nullptr;
+    });
+}
 
 Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int height) {
     if (!universe || WIN_find_layer(universe, number)) return nullptr;

@@ -83,6 +83,11 @@ Winlayer* WIN_find_layer(const VO_Universe* universe, int number);
 VO_Window* getVorelCurrentWindow();
 void setVorelCurrentWindow(VO_Window* window);
 
+/// Windows let go of a camera that is deleted, and show it again when an undo brings it back.
+void WIN_show_camera(AR_camera_info* camera, bool show);
+/// The camera is being freed.
+void WIN_forget_camera(AR_camera_info* camera);
+
 // Of null, all are 0.
 int32_t window_get_type(const VO_Window* window);
 uint32_t window_get_flags(const VO_Window* window);

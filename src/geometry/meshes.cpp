@@ -9,10 +9,10 @@
 #include "events/events.h"
 #include "meshes/mesh_cache.h"
 #include "meshes/polyset.h"
+#include "scene/asks.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/polysets.h"
-#include "scene/upper_rooms.h"
 
 namespace {
 
@@ -84,11 +84,11 @@ void MO_meshSetUVRange(MO_Mesh* mesh, const float range[4]) {
 }
 
 void MO_meshSetRenderInfo(MO_Mesh* mesh, AR_ObjectInfo* info) {
-    if (AR_ObjectInfo* before = std::exchange(mesh->renderInfo, info)) DAG_upperRooms.freeRenderInfo(before);
+    if (AR_ObjectInfo* before = std::exchange(mesh->renderInfo, info)) sceneAsks.freeRenderInfo(before);
 }
 
 void MO_meshSetTessData(MO_Mesh* mesh, MO_tess_data* data) {
-    if (MO_tess_data* before = std::exchange(mesh->tessData, data)) DAG_upperRooms.freeTessellation(before);
+    if (MO_tess_data* before = std::exchange(mesh->tessData, data)) sceneAsks.freeTessellation(before);
 }
 
 std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const MO_Mesh* mesh) {
@@ -102,7 +102,7 @@ namespace {
 void freePolyset(PS_Polyset* polyset, Dag_node*) {
     api_notify_polyset_deleted(polyset);
     free_hanger_list(polyset->hangers);
-    if (polyset->renderInfo) DAG_upperRooms.freeRenderInfo(polyset->renderInfo);
+    if (polyset->renderInfo) sceneAsks.freeRenderInfo(polyset->renderInfo);
     delete polyset;
 }
 
@@ -115,7 +115,7 @@ PS_Polyset* copyPolyset(const PS_Polyset* polyset) {
 
 void endVertex(PS_Vertex* vertex) {
     api_notify_polyset_vertex_deleted(vertex);
-    DAG_upperRooms.itemDeleted(ITEM_MESH_VERTEX, vertex, nullptr);
+    sceneAsks.itemDeleted(ITEM_MESH_VERTEX, vertex, nullptr);
     free_hanger_list(vertex->hangers);
 }
 void endPolygon(PS_Polygon* polygon) {

@@ -10,7 +10,6 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 
 void MO_record_trim_selectors_from_faces(Dag_node* surface) {
     Trim_info* const trims = DAG_get_trim_face(surface);
@@ -51,11 +50,6 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     MO_record_trim_selectors_from_faces(surface);
     isMaking = false;
 }
-
-[[maybe_unused]] static const bool scenesAsk = [] {
-    DAG_upperRooms.curvesFromTrimEdges = MO_cos_rebuild_from_trims;
-    return true;
-}();
 
 std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
     MO_cos_rebuild_from_trims(surface);

@@ -245,7 +245,7 @@ void Marking::addCamera(const Pick_item& item) {
 void Marking::followRelations(Dag_node* top) {
     if (!top || top == m_followed) return;
     DAG_for_each_below(top, [this](Dag_node* node) {
-        for (Dag_node* each : DAG_upperRooms.followersOf(node)) markRelated(each);
+        for (Dag_node* each : sceneAsks.followersOf(node)) markRelated(each);
         if (DAG_get_type(node) == DAG_CLUSTER) markMembers(node);
     });
     m_followed = top;
@@ -275,7 +275,7 @@ void Marking::markMembers(Dag_node* cluster) {
             markHull(corner);
         }
     }
-    for (const DAG_ClusterMember& member : DAG_upperRooms.membersOfCluster(cluster)) {
+    for (const DAG_ClusterMember& member : sceneAsks.membersOfCluster(cluster)) {
         if (member.kind == ITEM_NODE) {
             for (void* node : member.items) markRelated(static_cast<Dag_node*>(node));
             continue;

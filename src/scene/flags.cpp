@@ -3,12 +3,12 @@
 #include <utility>
 
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/polysets.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 #include "scene/walks/walkers.h"
 #include "system/user_messages.h"
 
@@ -204,8 +204,8 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
         target->precisionU = source->precisionU;
         target->precisionV = source->precisionV;
         target->drawFlags = 0;
-        if (AR_ObjectInfo* info = DAG_upperRooms.copyRenderInfo(source->renderInfo)) {
-            DAG_upperRooms.freeRenderInfo(target->renderInfo);
+        if (AR_ObjectInfo* info = sceneAsks.copyRenderInfo(source->renderInfo)) {
+            sceneAsks.freeRenderInfo(target->renderInfo);
             target->renderInfo = info;
         }
         DAG_set_disp_draw_model(to, DAG_get_disp_draw_model(from));
@@ -217,7 +217,7 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
         DAG_set_disp_draw_iso_v(to, DAG_get_disp_draw_iso_v(from));
     } else if (DAG_get_polyset(from) && DAG_get_polyset(to)) {
         if (AR_ObjectInfo* info =
-                DAG_upperRooms.copyRenderInfo(DAG_get_render_info(const_cast<Dag_node*>(from), false)))
+                sceneAsks.copyRenderInfo(DAG_get_render_info(const_cast<Dag_node*>(from), false)))
             DAG_set_render_info(to, info);
     }
     to->layer = from->layer;
@@ -233,5 +233,5 @@ void DAG_delete_render_info(Dag_node* node) {
     Spline_surface* ss = DAG_get_spline_surface(node);
     if (!ss || !ss->renderInfo) return;
     VO_undo_call_unsupported("DAG_delete_render_info");
-    DAG_upperRooms.freeRenderInfo(std::exchange(ss->renderInfo, nullptr));
+    sceneAsks.freeRenderInfo(std::exchange(ss->renderInfo, nullptr));
 }

@@ -11,6 +11,7 @@
 #include "geometry/planar_face.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/metadata.h"
@@ -21,7 +22,6 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
@@ -112,7 +112,7 @@ bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
         DAG_for_each_below(replacement, [&](Dag_node* each) { each->layer = node->layer; });
         const AR_ObjectInfo* info = DAG_get_render_info(node, true);
         if (info && DAG_get_render_info(replacement, true))  // curves have none
-            DAG_set_render_info(replacement, DAG_upperRooms.copyRenderInfo(info));
+            DAG_set_render_info(replacement, sceneAsks.copyRenderInfo(info));
         if (replaced.insert(node).second) handOver(node, replacement);
     }
     for (Dag_node* node : replaced) DAG_delete_node(node);

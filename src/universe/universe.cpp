@@ -9,7 +9,6 @@
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
-#include "scene/upper_rooms.h"
 #include "universe/managers.h"
 #include "universe/names.h"
 #include "universe/stages.h"

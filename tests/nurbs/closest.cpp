@@ -206,3 +206,24 @@ TEST(Closest, NothingToFindIsAnError) {
 }
 
 }  // namespace
+
+TEST(ClosestPoint, ManyQueriesFindWhatSingleOnesDo) {
+    std::mt19937 engine(3);
+    std::uniform_real_distribution<double> unit(-8, 8);
+    for (const Kind& kind : allKinds()) {
+        if (kind.dim > 3) continue;
+        const Spline s = makeSpline(kind, 100);
+        const nurbs::CurveSearch search(s.get());
+        for (int i = 0; i < 50; ++i) {
+            const double point[3] = {unit(engine), unit(engine), unit(engine)};
+            nurbs::CurvePoint found;
+            double t, P[3];
+            ASSERT_TRUE(search.closest(point, found));
+            ASSERT_EQ(zq_cls_pt_bs(s.get(), point, &t), 1);
+            zq_eval_bs_0(t, s.get(), P);
+            EXPECT_NEAR(found.distance, zq_v_dist(P, point, kind.dim), 1e-11) << kind;
+        }
+    }
+    nurbs::CurvePoint none;
+    EXPECT_FALSE(nurbs::CurveSearch(static_cast<zq_spline*>(nullptr)).closest(nullptr, none));
+}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "../answered.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/report.h"
@@ -10,11 +11,11 @@
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -243,13 +244,11 @@ TEST_F(Picks, TakeAlongWhatFollowsThem) {
     zq_cnode* cv = zq_cv_node(DAG_get_zq_spline(curve), 1);
     cluster->typeWord = DAG_CLUSTER;
     members = {{ITEM_NODE, nullptr, {member}}, {ITEM_CURVE_CV, curve, {cv}}};
-    const DAG_UpperRooms before = DAG_upperRooms;
-    DAG_upperRooms.membersOfCluster = [](const Dag_node*) {
-        return std::span<const DAG_ClusterMember>(members);
-    };
-    DAG_upperRooms.followersOf = [](const Dag_node* node) {
+    const Answered clusters(sceneAsks.membersOfCluster,
+                            [](const Dag_node*) { return std::span<const DAG_ClusterMember>(members); });
+    const Answered constraints(sceneAsks.followersOf, [](const Dag_node* node) {
         return node == member ? std::span<Dag_node* const>(&trailer, 1) : std::span<Dag_node* const>();
-    };
+    });
     pick(cluster);
     for (int i = 0; i < 2; ++i) {  // the second time as the first
         dag_send_pick_flags_modified();
@@ -260,7 +259,6 @@ TEST_F(Picks, TakeAlongWhatFollowsThem) {
         EXPECT_EQ(curve->pickWord, PICK_ABOVE_RELATED) << "one of its vertices follows, the curve doesn't";
         EXPECT_TRUE(DAG_get_pick_marks(cv) & MARK_MEMBER);
     }
-    DAG_upperRooms = before;
     cluster->typeWord = DAG_GROUP_EMPTY;
     members.clear();
 }

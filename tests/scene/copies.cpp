@@ -18,7 +18,6 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "scene/viewing/lights.h"
 #include "shapes.h"
 #include "universe/universe.h"

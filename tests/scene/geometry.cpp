@@ -1,14 +1,15 @@
 #include "scene/shapes/geometry.h"
 
+#include "../answered.h"
 #include "application/redraw.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/spline_edits.h"
-#include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -147,7 +148,7 @@ TEST_F(Geometry, OnlyKnownControlNodesAreWithdrawn) {
     DAG_replace_zq_spline(node, newSpline(3, 4));
     EXPECT_EQ(withdrawn, 0);
     zq_cv_node(DAG_get_zq_spline(node), 0);
-    DAG_replace_zq_spline(node, newSpline(3, 2));
+    edit([&] { DAG_replace_zq_spline(node, newSpline(3, 2)); });
     EXPECT_EQ(withdrawn, 4 + 2 * 3 - 1) << "one for each knot";
     MSG_disconnect_vertex_left(countWithdrawn);
 }

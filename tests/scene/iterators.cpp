@@ -1,9 +1,11 @@
 #include "scene/walks/iterators.h"
 
+#include "../answered.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/records.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -132,10 +134,8 @@ TEST_F(Iterators, MeetAllVerticesBelowARoot) {
     members = {{ITEM_NODE, nullptr, {group}},
                {1234, curve, {curve}},
                {ITEM_CURVE_CV, curve, {zq_first_cv_node(DAG_get_zq_spline(curve))}}};
-    const DAG_UpperRooms before = DAG_upperRooms;
-    DAG_upperRooms.membersOfCluster = [](const Dag_node*) {
-        return std::span<const DAG_ClusterMember>(members);
-    };
+    const Answered clusters(sceneAsks.membersOfCluster,
+                            [](const Dag_node*) { return std::span<const DAG_ClusterMember>(members); });
 
     const std::string ofSurface = "s70 s70 s70 s70 s70 s70 s70 s70 ";
     EXPECT_EQ(vertices({root, false, true}), "c69 c69 p91 p91 p91 ");
@@ -150,7 +150,6 @@ TEST_F(Iterators, MeetAllVerticesBelowARoot) {
     EXPECT_EQ(at.currentSplineSurface(), DAG_get_spline_surface(surface));
     EXPECT_EQ(at.currentZqSpline(), nullptr);
 
-    DAG_upperRooms = before;
     cluster->typeWord = DAG_GROUP_EMPTY;
     members.clear();
 }

@@ -6,6 +6,7 @@
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "scene.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
@@ -13,7 +14,6 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
 #include "shading/render_info.h"
@@ -134,15 +134,10 @@ TEST_F(LeafNodes, HandleKindsGoByNameAndNumber) {
 }
 
 TEST_F(LeafNodes, CopiedLightsAndHandlesFindEachOther) {
-    const DAG_UpperRooms before = DAG_upperRooms;
-    static bool handlesToo;
-    DAG_upperRooms.isBeingCopied = [](const Dag_node* node) {
-        return handlesToo || DAG_get_type(node) == DAG_LIGHT;
-    };
     for (const bool handlesFirst : {true, false}) {
-        handlesToo = true;
         Dag_node* original = newLight();
         const DAG_LightNodes nodes = DAG_get_light_handles(original);
+        const DAG_CopiedTogether together(std::array{original, nodes.view, nodes.up});
         auto* copy = qx::newRecord<AR_LightInfo>();
         Dag_node* node = show(DAG_new_light_node(copy));
         const auto copyHandles = [&] {
@@ -155,13 +150,12 @@ TEST_F(LeafNodes, CopiedLightsAndHandlesFindEachOther) {
         EXPECT_TRUE(DAG_light_has_handles(node));
         EXPECT_TRUE(DAG_light_has_handles(original));
     }
-    handlesToo = false;
     Dag_node* original = newLight();
+    const DAG_CopiedTogether together(std::array{original});
     auto* alone = qx::newRecord<AR_LightInfo>();
     Dag_node* node = show(DAG_new_light_node(alone));
     DAG_copy_light_handles(alone, DAG_get_light(original));
     EXPECT_TRUE(DAG_light_has_handles(node));
-    DAG_upperRooms = before;
 }
 
 // ---- Polygons

@@ -1,14 +1,15 @@
 #include "scene/shapes/surface_curves.h"
 
+#include "../answered.h"
 #include "../nurbs/face_fixtures.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "nurbs/rings.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -209,16 +210,15 @@ TEST_F(SurfaceCurves, ATrimmedSurfaceIsCopiedAndFreed) {
 }
 
 TEST_F(SurfaceCurves, OnlyLooseCurvesAreCleanedAway) {
-    const DAG_UpperRooms before = DAG_upperRooms;
     static const MO_Curve_on_Surface* used;
     used = draw(1);
-    DAG_upperRooms.isCurveInUse = [](const MO_Curve_on_Surface* cos) { return cos == used; };
+    const Answered history(sceneAsks.isCurveInUse,
+                           [](const MO_Curve_on_Surface* cos) { return cos == used; });
     draw(2);
     draw(3)->flags = COS_TRIM_CURVE;
     draw(4);
     DAG_delete_loose_curves_on_surface();
     EXPECT_EQ(curves(m_node), Heights({1, 3}));
-    DAG_upperRooms = before;
 }
 
 TEST_F(SurfaceCurves, RecordsAreMadeToFit) {

@@ -1,9 +1,11 @@
 #include "scene/symmetry/symmetry.h"
 
+#include "../answered.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
@@ -15,7 +17,6 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/vertices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
-#include "scene/upper_rooms.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -234,12 +235,11 @@ TEST_F(Symmetry, OrientationIsPartOfWhatTheRendererKnows) {
     static int32_t turned;
     static int made, freed;
     turned = made = freed = 0;
-    const DAG_UpperRooms before = DAG_upperRooms;
-    DAG_upperRooms.newRenderInfo = [](Dag_node*) {
-        return ++made, reinterpret_cast<AR_ObjectInfo*>(&turned);
-    };
-    DAG_upperRooms.freeRenderInfo = [](AR_ObjectInfo*) { ++freed; };
-    DAG_upperRooms.orientationIn = [](AR_ObjectInfo* info) { return reinterpret_cast<int32_t*>(info); };
+    const Answered making(sceneAsks.newRenderInfo,
+                          [](Dag_node*) { return ++made, reinterpret_cast<AR_ObjectInfo*>(&turned); });
+    const Answered freeing(sceneAsks.freeRenderInfo, [](AR_ObjectInfo*) { ++freed; });
+    const Answered turning(sceneAsks.orientationIn,
+                           [](AR_ObjectInfo* info) { return reinterpret_cast<int32_t*>(info); });
 
     Dag_node* surface = DAG_new_surface_node(newSurface());
     EXPECT_FALSE(DAG_get_surface_orientation(surface));
@@ -253,7 +253,6 @@ TEST_F(Symmetry, OrientationIsPartOfWhatTheRendererKnows) {
     DAG_set_render_info(surface, nullptr);
     EXPECT_EQ(freed, 1);
     DAG_delete_node(surface);
-    DAG_upperRooms = before;
 }
 
 }  // namespace

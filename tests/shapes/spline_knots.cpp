@@ -1,6 +1,7 @@
 #include "shapes/spline_knots.h"
 
 #include "../nurbs/fixtures.h"
+#include "nurbs/curves/conics.h"
 
 using enum Kind::Ends;
 
@@ -97,4 +98,44 @@ TEST(SplineKnots, RaisedDegreesKeepTheShape) {
     EXPECT_EQ(MC_raise_degree_to(2, a.get()), 1);
     EXPECT_EQ(a->degree, 4);
     EXPECT_EQ(MC_raise_degree_to(3, nullptr), 0);
+}
+
+TEST(SplineKnots, EndsBecomeAsMultipleAsTheDegree) {
+    for (const auto ends : {Clamped, Loose}) {
+        const Spline original = makeSpline({3, 3, true, ends}), s(zq_bs_copy(original.get()));
+        if (ends == Clamped) addCopy(*s, 0, 0), addCopy(*s, s->knotCount() - 1, s->cvCount() - 1);
+        EXPECT_EQ(MC_fix_end_multiplicity(s.get()), 1);
+        EXPECT_EQ(s->spans, original->spans);
+        EXPECT_LT(deviation(*original, *s), 1e-12);
+        EXPECT_EQ(MC_fix_end_multiplicity(s.get()), 0);
+    }
+    const Spline loose = makeSpline({3, 3, true, Loose}), collapsed(zq_bs_copy(loose.get()));
+    EXPECT_EQ(MC_fix_end_multiplicity(collapsed.get(), true), 1);
+    EXPECT_EQ(collapsed->start(), loose->knots.front());
+    EXPECT_EQ(collapsed->cvs, loose->cvs);
+}
+
+TEST(SplineKnots, NeighboursTooCloseMoveApart) {
+    const Spline s = makeSpline({1, 3, false, Clamped}, 3);
+    s->knots = {0, 1, 1.0000001, 2};
+    MC_spread_knots(s.get(), 0.0005);
+    const double expected[] = {0, 1, 1.0010001, 2.001};
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(s->knots[i], expected[i], 1e-12);
+
+    const Spline doubled = makeSpline({3, 3, false, Clamped});
+    MC_spread_knots(doubled.get(), 1e-3, true);
+    EXPECT_EQ(MC_count_spans(doubled.get()), doubled->spans);
+}
+
+TEST(SplineKnots, PointsNextToAKnotLineMoveOntoIt) {
+    const ZqOwned<zq_surface> surface(zq_bld_srf(3, 1, 1, 2, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    surface->u.knots = {0, 1, 2}, surface->v.knots = {0, 1};
+    const double from[] = {1.00005, 0.5}, to[] = {1.01, -0.00005};
+    const Spline line(zq_bs_line_2pt(from, to, 2));
+    zq_bs_make_rat(line.get()), zq_bs_wtab(line.get(), 2);
+    MC_snap_uv_cvs_to_surface_knots(line.get(), surface.get());
+    EXPECT_EQ(line->cv(0)[0], 2);
+    EXPECT_EQ(line->cv(0)[1], 1);
+    EXPECT_NEAR(line->cv(1)[0], 2.02, 1e-12);
+    EXPECT_EQ(line->cv(1)[1], 0);
 }

@@ -113,3 +113,32 @@ TEST(Weights, PointsKeepTheirPlaceWhenWeightsChange) {
     MC_set_unit_weights(s.get());
     EXPECT_EQ(MC_is_rational(s.get(), 0), 0);
 }
+
+TEST(Splines, EveryPlaceHasAFrame) {
+    const double origin[3] = {}, up[3] = {0, 0, 1}, diagonal[3] = {1, 1, 1 + 1e-9};
+    const Spline line(MC_line_spline(origin, diagonal, 3)), circle(zq_bs_cir_CrN(origin, 2, up));
+    const Spline wave = cubic({0, 0, 0, 1, 1, 1}, {{0, 0, 0}, {1, 3, 0}, {2, -3, 0}, {3, 0, 0}});
+    for (const Spline* s : {&line, &circle, &wave})
+        for (int i = 0; i <= 32; ++i) {
+            double P[3], T[3], N[3], B[3], cross[3];
+            ASSERT_EQ(MC_eval_frame(i / 32.0 * (*s)->end(), s->get(), P, T, N, B), 0);
+            EXPECT_NEAR(zq_v_dot(T, N, 3), 0, 1e-12);
+            EXPECT_NEAR(zq_v_len(N, 3), 1, 1e-12);
+            zq_V_AxB(N, T, cross);
+            EXPECT_LT(zq_v_dist(cross, B, 3), 1e-12);
+            if (s == &line) continue;
+            EXPECT_NEAR(std::abs(B[2]), 1, 1e-9) << "in its plane, at the turning point too";
+            EXPECT_TRUE(s == &wave || zq_v_dot(P, N, 3) > 0);
+        }
+}
+
+TEST(Splines, TwoPlacesMakeALine) {
+    const Spline bunched = cubic({2, 2, 2, 5, 5, 5}, {{0, 0, 0}, {0, 0, 0}, {4, 0, 0}, {4, 0, 0}});
+    ASSERT_TRUE(MC_bs_to_line_if_two_points(bunched.get()));
+    EXPECT_EQ(bunched->degree, 1);
+    double P[3];
+    zq_eval_bs_0(3, bunched.get(), P);
+    EXPECT_NEAR(P[0], 4.0 / 3, 1e-15);
+    const Spline back = cubic({0, 0, 0, 1, 1, 1}, {{0, 0, 0}, {4, 0, 0}, {4, 0, 0}, {0, 0, 0}});
+    EXPECT_FALSE(MC_bs_to_line_if_two_points(back.get()));
+}

@@ -58,6 +58,31 @@ int closestPointNearUV(const zq_surface* surface, const double* point, double* u
 
 namespace nurbs {
 
+struct CurvePoint {
+    double t = 0;
+    double distance = 0;
+};
+
+/// The closest points of one curve, for many queries: the time for each hardly grows with the curve. It reads the records'
+/// arrays, which have to stay as they are for as long. Queries may run side by side.
+class CurveSearch {
+ public:
+    explicit CurveSearch(const zq_spline* spline);
+    explicit CurveSearch(const zq_curve* curve);
+    ~CurveSearch();
+    CurveSearch(CurveSearch&&) noexcept;
+    CurveSearch& operator=(CurveSearch&&) noexcept;
+
+    bool isUsable() const;  ///< false for null and damaged curves, which have no closest point
+    /// The closest point that lies nearer than `within`.
+    bool closest(const double* point, CurvePoint& found, double within = 1e300) const;
+
+    struct Data;
+
+ private:
+    std::unique_ptr<const Data> m_data;
+};
+
 struct SurfacePoint {
     double u = 0, v = 0;
     double distance = 0;

@@ -60,7 +60,9 @@ class Search {
         const bool rational = m_spline.stride > dim;
         double size = 0;
         for (int c = 0; c < dim; ++c) size = std::max(size, std::abs(m_point[c]));
-        for (int span = 0; span < m_spline.spans; ++span) {
+        const double *knots = m_spline.knots + degree - 1, *end = knots + m_spline.spans;
+        const int first = static_cast<int>(std::upper_bound(knots + 1, end, m_from) - knots) - 1;
+        for (int span = first; span < m_spline.spans && knots[span] < m_to; ++span) {
             const double from = std::max(m_from, m_spline.knots[span + degree - 1]);
             const double to = std::min(m_to, m_spline.knots[span + degree]);
             if (!(from < to)) continue;

@@ -1,13 +1,9 @@
 // The searches behind closest points, on bare arrays.
 #pragma once
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 
 namespace nurbs {
-
-struct CurvePoint {
-    double t = 0;
-    double distance = 0;
-};
 
 /// The closest point of a sound spline that lies nearer than `within`, between two parameters.
 bool closestOnSpline(const SplineView& spline, const double* point, CurvePoint& found, double within = 1e300,

@@ -67,6 +67,7 @@ class CurveMeeting {
 
     /// Every arc with all that follow. Neighbours always meet where they join, which is no crossing.
     bool runSelf(const std::vector<Arc>& arcs) {
+        m_isSelf = true;
         for (size_t i = 0; i < arcs.size(); ++i) {
             meetSelf(arcs[i]);
             const bool isClosed = i == 0 && arcs.size() > 2 && joins(arcs.back(), arcs[0]);
@@ -88,6 +89,7 @@ class CurveMeeting {
             [&](const Partner::Place& place) {
                 return place[0] == startOf(m_b.front()) || place[0] == endOf(m_b.back());
             },
+            m_isSelf,
         });
     }
 
@@ -225,19 +227,82 @@ class CurveMeeting {
     const Pieces& m_b;
     const double m_tolerance;
     Findings m_findings;
+    bool m_isSelf = false;
     int m_steps = 0;
 };
 
-/// Both sides of a sharp corner come close before they join: the way from the place to the corner never opens.
-bool isCorner(const Pieces& pieces, const Stretch& place, double tolerance) {
-    constexpr int kSteps = 8;
-    const double s = place.from.t, t = place.from.other[0];
-    for (int i = 1; i < kSteps; ++i) {
-        const double inwards = 0.5 * (t - s) * i / kSteps;
-        if (length(placeOn(pieces, s + inwards) - placeOn(pieces, t - inwards)) > 4 * tolerance) return false;
+/// What a curve's search with itself finds, without what only shows that the curve hangs together.
+class SelfPlaces {
+ public:
+    SelfPlaces(const Pieces& pieces, double tolerance)
+        : m_pieces(pieces),
+          m_tolerance(tolerance),
+          m_start(startOf(pieces.front())),
+          m_end(endOf(pieces.back())),
+          m_isClosed(length(placeOn(pieces, m_start) - placeOn(pieces, m_end)) <= tolerance) {}
+
+    void sort(std::vector<Stretch>& found) const {
+        std::erase_if(found, [&](const Stretch& s) {
+            const double t = s.from.t, other = s.from.other[0];
+            if (s.isOverlap && !parts(s)) return false;
+            const double corner = farthestBetween(t, other);
+            return staysTogether(t, other, corner, corner) ||
+                   (m_isClosed && staysTogether(t, other, m_start, m_end));
+        });
+        if (!m_isClosed) return;
+        // A crossing at the joint comes from both sides of it: as (start, t) and as (t, end).
+        std::erase_if(found, [&](const Stretch& s) {
+            return !s.isOverlap && isAt(s.from.other[0], m_end) &&
+                   std::any_of(found.begin(), found.end(), [&](const Stretch& other) {
+                       return &other != &s && isAt(other.from.t, m_start) &&
+                              isAt(other.from.other[0], s.from.t);
+                   });
+        });
     }
-    return true;
-}
+
+ private:
+    bool isAt(double t, double place) const {
+        return length(placeOn(m_pieces, t) - placeOn(m_pieces, place)) <= 4 * m_tolerance &&
+               length(placeOn(m_pieces, 0.5 * (t + place)) - placeOn(m_pieces, place)) <= 4 * m_tolerance;
+    }
+
+    /// The sides of a corner part evenly. A curve that runs back over itself doesn't.
+    bool parts(const Stretch& s) const {
+        const auto gap = [&](double run) {
+            return length(placeOn(m_pieces, s.from.t + run * (s.to.t - s.from.t)) -
+                          placeOn(m_pieces, s.from.other[0] + run * (s.to.other[0] - s.from.other[0])));
+        };
+        const double outer = std::max(gap(0), gap(1)), inner = std::min(gap(0), gap(1));
+        return outer > 1e-3 * m_tolerance && inner < 0.9 * outer && gap(0.5) > 0.2 * outer;
+    }
+
+    /// The tip, where both sides of a sharp corner lie between two places: golden section.
+    double farthestBetween(double s, double t) const {
+        constexpr double kGolden = 0.381966011250105;
+        const Vector3 place = placeOn(m_pieces, s);
+        const auto distance = [&](double at) { return length(placeOn(m_pieces, at) - place); };
+        double low = s, high = t;
+        for (int i = 0; i < 60; ++i) {
+            const double a = low + kGolden * (high - low), b = high - kGolden * (high - low);
+            (distance(a) < distance(b) ? low : high) = distance(a) < distance(b) ? a : b;
+        }
+        return 0.5 * (low + high);
+    }
+
+    /// Both sides of a sharp corner come close before they join: the way from the places to the corner never opens.
+    bool staysTogether(double s, double t, double cornerS, double cornerT) const {
+        constexpr int kSteps = 8;
+        for (int i = 1; i < kSteps; ++i)
+            if (length(placeOn(m_pieces, s + (cornerS - s) * i / kSteps) -
+                       placeOn(m_pieces, t + (cornerT - t) * i / kSteps)) > 4 * m_tolerance)
+                return false;
+        return true;
+    }
+
+    const Pieces& m_pieces;
+    const double m_tolerance, m_start, m_end;
+    const bool m_isClosed;
+};
 
 void store(const Pieces& a, const Pieces& b, const std::vector<Stretch>& found, zq_ccxh& header) {
     for (const Stretch& s : found) {
@@ -295,8 +360,7 @@ int zq_x_crv_self(zq_ccxh* header) {
     CurveMeeting meeting(pieces, pieces, header->tolerance);
     if (!meeting.runSelf(arcsOf(pieces))) return -1;
     std::vector<Stretch> found = meeting.result();
-    std::erase_if(found,
-                  [&](const Stretch& s) { return !s.isOverlap && isCorner(pieces, s, header->tolerance); });
+    SelfPlaces(pieces, header->tolerance).sort(found);
     store(pieces, pieces, found, *header);
     return 0;
 }

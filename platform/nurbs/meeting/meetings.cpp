@@ -162,6 +162,11 @@ bool Findings::isSame(const Stretch& a, const Stretch& b, const Partner& partner
         return std::abs(a.from.t - b.from.t) <= 1e-6 * (std::abs(a.from.t) + std::abs(b.from.t)) ||
                apart == 0;
 
+    // A curve always keeps to itself: two ways that share a part tell nothing.
+    if (partner.isCurveItself &&
+        std::max(a.from.t, b.from.t) >= std::min(a.from.other[0], b.from.other[0]))
+        return false;
+
     constexpr int kSteps = 8;
     const Stretch between{a.from, b.from, 0, false};
     for (const int i : {4, 1, 7, 2, 6, 3, 5}) {

@@ -34,6 +34,7 @@ struct Partner {
     std::function<bool(const Vector3& point, const Stretch& between, Place& place, double& distance)> nearest;
     /// Whether the partner ends at a place, so that an overlap may end there too.
     std::function<bool(const Place&)> isEnd;
+    bool isCurveItself = false;  ///< each place then has t before `other`
 
     /// How far two places lie apart when one stays on the partner. Its joint may be leapt.
     double apart(const Place& a, const Place& b, bool overJoint) const;

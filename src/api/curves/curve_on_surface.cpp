@@ -27,7 +27,6 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "shapes/spline_knots.h"
 #include "shapes/splines.h"
 #include "vorel/VoCurve.h"

@@ -10,7 +10,6 @@
 #include "scene/edits.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
-#include "scene/upper_rooms.h"
 #include "universe/universe.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"

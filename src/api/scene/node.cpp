@@ -15,7 +15,6 @@
 #include "scene/look/render_info.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
-#include "scene/upper_rooms.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 #include "vorel/VoGroupNode.h"
@@ -34,13 +33,14 @@ VoStatusCode VoDagNode::create() {
     if (!node) return kNotCreated;
     setData(node);
     DAG_insert_beside(world, node);
-    return kSuccess;
+    return dagNode() ? kSuccess : kNotCreated;  // a handler may have deleted it
 }
 
 VoStatusCode VoDagNode::deleteObject() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (node == VO_getWorld()) return fail(20000);
+    const qxHearthBase::RecordsStay stay;
     PK_unpick_node(node);
     if (!DI_is_node_drawable(node)) {
         DAG_insert_beside(VO_getWorld(), node);

@@ -5,6 +5,7 @@
 
 #include "api/core/guards.h"
 #include "application/undo.h"
+#include "scene/flags.h"
 #include "scene/copies/duplicate.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"

@@ -8,10 +8,10 @@
 #include "api/surfaces/records.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/records.h"
+#include "scene/asks.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "vorel/VoSurfaceNode.h"
 
 VoSurface::VoSurface() = default;
@@ -130,7 +130,7 @@ VoAttributes* VoSurface::firstAttribute() const {
 
 bool VoSurface::isConstructionHistoryResultingSurface() const {
     const Dag_node* node = NODE_OF(this);
-    return node && DAG_upperRooms.hasHistory(node);
+    return node && sceneAsks.hasHistory(node);
 }
 bool VoSurface::isTargetSurface() const {
     return DAG_get_type(NODE_OF(this)) == DAG_SURFACE_WITH_CURVES;

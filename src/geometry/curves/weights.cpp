@@ -2,13 +2,12 @@
 
 #include <algorithm>
 
-#include "application/tolerances.h"
+#include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/vectors.h"
-#include "options/global.h"
 #include "shapes/weights.h"
 
 namespace {
@@ -44,6 +43,5 @@ bool MO_make_curve_nonrational(zq_spline* spline, double tolerance) {
 }
 
 void MO_apply_rational_curve_option(zq_spline* spline) {
-    if (tuiIntegerOption("mo_allow_rat_curves_surfaces") == 0)
-        MO_make_curve_nonrational(spline, get_crv_fit_tolerance());
+    if (MO_allow_rational_curves_surfaces() == 0) MO_make_curve_nonrational(spline, get_crv_fit_tolerance());
 }

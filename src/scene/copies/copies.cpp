@@ -19,7 +19,6 @@
 #include "scene/places/matrices.h"
 #include "scene/places/transform.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
 
@@ -29,20 +28,15 @@ namespace {
 
 std::vector<Dag_node*> tops;
 
+}  // namespace
+
 /// Children of an instanced group name its first instance, whichever one is copied.
-bool isBeingCopied(const Dag_node* node) {
+bool DAG_is_being_copied(const Dag_node* node) {
     for (; node; node = node->parent)
         for (Dag_node* top : tops)
             if (top == node || (node->down && top->down == node->down)) return true;
     return false;
 }
-
-[[maybe_unused]] const bool filled = [] {
-    DAG_upperRooms.isBeingCopied = isBeingCopied;
-    return true;
-}();
-
-}  // namespace
 
 DAG_CopiedTogether::DAG_CopiedTogether(std::span<Dag_node* const> nodes) : m_before(tops.size()) {
     tops.insert(tops.end(), nodes.begin(), nodes.end());

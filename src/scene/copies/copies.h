@@ -44,3 +44,5 @@ class DAG_CopiedTogether {
  private:
     size_t m_before;
 };
+/// The node, or a group that it lies in, is one of them.
+bool DAG_is_being_copied(const Dag_node* node);

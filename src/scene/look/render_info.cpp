@@ -1,11 +1,11 @@
 #include "scene/look/render_info.h"
 
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/polysets.h"
-#include "scene/upper_rooms.h"
 
 namespace {
 
@@ -25,26 +25,26 @@ AR_ObjectInfo** placeIn(const Dag_node* node) {
 AR_ObjectInfo* DAG_get_render_info(Dag_node* node, bool create) {
     AR_ObjectInfo** place = placeIn(node);
     if (!place) return nullptr;
-    if (!*place && create) *place = DAG_upperRooms.newRenderInfo(node);
+    if (!*place && create) *place = sceneAsks.newRenderInfo(node);
     return *place;
 }
 
 void DAG_set_render_info(Dag_node* node, AR_ObjectInfo* info) {
     AR_ObjectInfo** place = placeIn(node);
     if (!place || *place == info) return;
-    if (*place) DAG_upperRooms.freeRenderInfo(*place);
+    if (*place) sceneAsks.freeRenderInfo(*place);
     *place = info;
 }
 
 bool DAG_get_surface_orientation(const Dag_node* node) {
     AR_ObjectInfo** place = placeIn(node);
-    const int32_t* turned = place && *place ? DAG_upperRooms.orientationIn(*place) : nullptr;
+    const int32_t* turned = place && *place ? sceneAsks.orientationIn(*place) : nullptr;
     return turned && *turned;
 }
 
 void DAG_set_surface_orientation(Dag_node* node, bool turned) {
     AR_ObjectInfo* info = DAG_get_render_info(node, true);
-    int32_t* standing = info ? DAG_upperRooms.orientationIn(info) : nullptr;
+    int32_t* standing = info ? sceneAsks.orientationIn(info) : nullptr;
     if (!standing || (*standing != 0) == turned) return;
     *standing = turned;
     MSG_send_dag_modified_opposite(node);

@@ -7,7 +7,6 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/node.h"
-#include "scene/upper_rooms.h"
 #include "universe/universe.h"
 
 namespace {
@@ -407,13 +406,14 @@ const bool listening = [] {
     MSG_connect_vertex_freed(vertexFreed);
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
     MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
-    DAG_upperRooms.itemDeleted = [](int type, void* item, Dag_node* node) {
-        type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
-    };
     return true;
 }();
 
 }  // namespace
+
+void ST_itemDeleted(int type, void* item, Dag_node* node) {
+    type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
+}
 
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
     if (!set) return false;

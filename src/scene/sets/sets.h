@@ -108,6 +108,8 @@ bool ST_removeItem(Set* set, int type, void* item, Dag_node* node);
 /// Undoable.
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node);
 bool ST_removeFromAllSets(int type, void* item, Dag_node* node);
+/// The same for a part that is being deleted. Mesh vertices come without their node.
+void ST_itemDeleted(int type, void* item, Dag_node* node);
 /// Ends with the first answer other than 0; true when the walk ran to the end.
 bool ST_forEachMember(const Set* set, const std::function<int(const SetItem&)>& visit);
 

@@ -15,12 +15,12 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "universe/names.h"
 
 // ---- Reading
@@ -153,13 +153,13 @@ std::vector<zq_snode*> controlNodes(zq_surface* surface) {
 void DAG_release_spline_cvs(Dag_node* node, zq_spline* spline) {
     const std::vector<zq_cnode*> nodes = controlNodes(spline);
     for (zq_cnode* cv : nodes) DAG_vertex_left(cv);
-    if (!nodes.empty()) DAG_upperRooms.animationDeleted(ITEM_CURVE_CV, nodes.front(), node);
+    if (!nodes.empty()) sceneAsks.animationDeleted(ITEM_CURVE_CV, nodes.front(), node);
 }
 
 void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface) {
     const std::vector<zq_snode*> nodes = controlNodes(surface);
     for (zq_snode* cv : nodes) DAG_vertex_left(cv);
-    if (!nodes.empty()) DAG_upperRooms.animationDeleted(ITEM_SURFACE_CV, zq_corner_node(surface), node);
+    if (!nodes.empty()) sceneAsks.animationDeleted(ITEM_SURFACE_CV, zq_corner_node(surface), node);
 }
 
 void DAG_return_cvs(zq_ob* geometry) {
@@ -193,8 +193,8 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
         zq_delete(&ss->geometry);
         nodeLosingGeometry = outer;
     }
-    if (ss->tessData) DAG_upperRooms.freeTessellation(ss->tessData);
-    if (ss->renderInfo) DAG_upperRooms.freeRenderInfo(ss->renderInfo);
+    if (ss->tessData) sceneAsks.freeTessellation(ss->tessData);
+    if (ss->renderInfo) sceneAsks.freeRenderInfo(ss->renderInfo);
     free_hanger_list(ss->hangers);
     qxHearthBase::undoForget(ss);
     qx::freeRecord(ss);

@@ -7,6 +7,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
@@ -18,7 +19,6 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 
 using qxHearthBase::runCommand;
 
@@ -423,7 +423,7 @@ Dag_node* DAG_replace_zq_shell(Dag_node* node, zq_shell* shell, const char* name
     DAG_prepare_zq_shell(shell);
     DAG_ss_replace_zq_shell(ss, shell);
     ss->drawCache.reset();
-    if (ss->renderInfo) DAG_upperRooms.dropRenderBitmaps(ss->renderInfo);
+    if (ss->renderInfo) sceneAsks.dropRenderBitmaps(ss->renderInfo);
     showNewGeometry(node);
     MSG_send_dag_replace_geometry(node);
     return node;
@@ -537,7 +537,7 @@ Spline_surface* copyRecord(const Spline_surface* from, Dag_node* to) {
     copy->drawFlags = from->drawFlags;
     copy->tangentLocked = from->tangentLocked;
     std::copy(std::begin(from->switches), std::end(from->switches), copy->switches);
-    if (from->renderInfo) copy->renderInfo = DAG_upperRooms.copyRenderInfo(from->renderInfo);
+    if (from->renderInfo) copy->renderInfo = sceneAsks.copyRenderInfo(from->renderInfo);
     MO_cos_copy_list(from, copy);
     if (from->trimInfo) {
         copy->trimInfo = MO_trim_record_copy(from->trimInfo.get());

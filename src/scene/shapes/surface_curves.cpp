@@ -12,13 +12,13 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
+#include "scene/asks.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/geometry_change.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 #include "shapes/faces.h"
 #include "universe/universe.h"
 
@@ -189,7 +189,7 @@ class dagCurveOnSurfaceUndoReplace final : public qxDMD::UndoCommand<dagCurveOnS
         m_curve->spline = static_cast<zq_spline*>(spline);
         m_curve->flags |= COS_CHANGED;
         MSG_send_cos_modified(m_curve);
-        DAG_upperRooms.drawCurvesOnSurface(m_curve->surfaceNode);
+        sceneAsks.drawCurvesOnSurface(m_curve->surfaceNode);
         dag_undo_refresh(m_curve->surfaceNode);
         return true;
     }
@@ -202,7 +202,7 @@ class dagCurveOnSurfaceUndoReplace final : public qxDMD::UndoCommand<dagCurveOnS
 
 MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spline) {
     if (!canLieOn(node, spline)) return nullptr;
-    DAG_upperRooms.curvesFromTrimEdges(node);
+    sceneAsks.curvesFromTrimEdges(node);
 
     Spline_surface* ss = surfaceRecord(node);
     auto* cos = qx::newRecord<MO_Curve_on_Surface>();  // announced once it lies on the surface
@@ -218,7 +218,7 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
 
 bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     if (!cos || cos->surfaceNode || !canLieOn(node, cos->spline)) return false;
-    DAG_upperRooms.curvesFromTrimEdges(node);
+    sceneAsks.curvesFromTrimEdges(node);
     Spline_surface* ss = surfaceRecord(node);
     cos->trimStage = DAG_get_trim_face_list(node);
     constexpr const char* kLabel = "DAG_add_curve_on_surface";
@@ -244,7 +244,7 @@ void DAG_delete_loose_curves_on_surface() {
     PK_clear_picks();
     const auto deleteLooseOnes = [](Dag_node* node) {
         for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
-            if (!DAG_upperRooms.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
+            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
                 DAG_delete_curve_on_surface_n(node, DAG_count_curves_on_surface(cos));
     };
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
@@ -327,7 +327,7 @@ void MO_cos_copy_list(const Spline_surface* from, Spline_surface* to) {
         VO_ll_append(last ? last : to->curvesOnSurface, copy);
         last = copy;
     }
-    DAG_upperRooms.drawCurvesOnSurface(to->node);
+    sceneAsks.drawCurvesOnSurface(to->node);
 }
 
 void DAG_copy_curves_on_surface(const Dag_node* from, Dag_node* to) {

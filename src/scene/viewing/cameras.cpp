@@ -8,6 +8,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "options/global.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
@@ -15,7 +16,6 @@
 #include "scene/hanging/hangers.h"
 #include "scene/leaf_nodes.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 #include "universe/universe.h"
 
 namespace {
@@ -72,11 +72,11 @@ bool DU_branch_has_parallel_camera(const Dag_node* node) {
 void DAG_delete_camera(AR_camera_info* camera) {
     if (!camera) return;
     api_notify_camera_deleted(camera);
-    DAG_upperRooms.itemDeleted(6, camera, camera->eyeNode);
+    sceneAsks.itemDeleted(6, camera, camera->eyeNode);
     MSG_send_camera_removed_from_dag(camera);
     for (const Part& part : kParts) hide(std::exchange(camera->*part.field, nullptr));
-    DAG_upperRooms.animationDeleted(6, camera, nullptr);
-    DAG_upperRooms.forgetCamera(camera);
+    sceneAsks.animationDeleted(6, camera, nullptr);
+    sceneAsks.forgetCamera(camera);
     free_hanger_list(camera->hangers);
     if (!camera->name.empty()) VO_removeShaderName(camera->name.c_str());
     qxHearthBase::undoForget(camera);
@@ -111,15 +111,15 @@ class dagUndoDeleteCamera final : public qxDMD::UndoCommand<dagUndoDeleteCamera>
     }
     bool apply() override {
         api_notify_camera_deleted(m_camera);
-        DAG_upperRooms.itemDeleted(6, m_camera, m_camera->eyeNode);
-        DAG_upperRooms.showCamera(m_camera, false);
+        sceneAsks.itemDeleted(6, m_camera, m_camera->eyeNode);
+        sceneAsks.showCamera(m_camera, false);
         for (int i = 0; i < 3; ++i) hide(std::exchange(m_camera->*kParts[i].field, nullptr));
         return true;
     }
     bool undo() override {
         for (int i = 0; i < 3; ++i)
             if (m_nodes[i]) DAG_put_contents(m_nodes[i], kParts[i].type, m_camera);
-        DAG_upperRooms.showCamera(m_camera, true);
+        sceneAsks.showCamera(m_camera, true);
         return true;
     }
 
@@ -181,7 +181,7 @@ AR_camera_info* copyFor(AR_camera_info* original, NodeField field) {
 bool copyPart(const Dag_node* from, Dag_node* to) {
     AR_camera_info* original = DAG_get_camera(from);
     if (!original || !original->eyeNode) return true;
-    if (original->eyeNode != from && !DAG_upperRooms.isBeingCopied(original->eyeNode)) return true;
+    if (original->eyeNode != from && !DAG_is_being_copied(original->eyeNode)) return true;
     for (const Part& part : kParts)
         if (part.type == DAG_get_type(from))
             DAG_swap_contents(to, part.type, copyFor(original, part.field), "DAG_copy_contents");
@@ -190,7 +190,7 @@ bool copyPart(const Dag_node* from, Dag_node* to) {
 
 void showCameraOf(Dag_node* node, bool on) {
     AR_camera_info* camera = DAG_get_camera(node);
-    if (camera->eyeNode == node) DAG_upperRooms.showCamera(camera, on);
+    if (camera->eyeNode == node) sceneAsks.showCamera(camera, on);
 }
 
 [[maybe_unused]] const bool contentsKnown = [] {

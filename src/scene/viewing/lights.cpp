@@ -10,8 +10,10 @@
 #include "base/memory.h"
 #include "events/deletions.h"
 #include "picking/pick_lists.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
+#include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/leaf_nodes.h"
@@ -19,7 +21,6 @@
 #include "scene/places/matrices.h"
 #include "scene/places/transform.h"
 #include "scene/undo.h"
-#include "scene/upper_rooms.h"
 
 namespace {
 
@@ -80,7 +81,7 @@ void freeLightRecord(AR_LightInfo* light) {
     }
     for (const int32_t index : {kViewHandle, kUpHandle})
         if (DAG_Handle* handle = handleOf(light, index)) handle->light = nullptr;
-    DAG_upperRooms.emptyLight(light);
+    sceneAsks.emptyLight(light);
     free_hanger_list(light->hangers);
     qxHearthBase::undoForget(light);
     qx::freeRecord(light);
@@ -173,7 +174,7 @@ void DAG_set_handle_kind(DAG_Handle* handle, const char* kindName) {
 }
 
 void DAG_show_light_in_shader_list(const Dag_node* node, bool show) {
-    if (AR_LightInfo* light = DAG_get_light(node)) DAG_upperRooms.showLightInShaderList(light, show);
+    if (AR_LightInfo* light = DAG_get_light(node)) sceneAsks.showLightInShaderList(light, show);
 }
 
 // ---- Deletion without undo
@@ -328,7 +329,7 @@ void DAG_copy_light_handles(AR_LightInfo* copy, AR_LightInfo* original) {
     for (const int32_t index : {kViewHandle, kUpHandle}) {
         const DAG_Handle* handle = handleOf(original, index);
         if (!handle || !handle->node || !handle->kind) continue;
-        if (DAG_upperRooms.isBeingCopied(handle->node)) {
+        if (DAG_is_being_copied(handle->node)) {
             pairCopies(original, handle->kind, DAG_LIGHT, copy);
             continue;
         }
@@ -351,7 +352,7 @@ bool copyLight(const Dag_node* from, Dag_node* to) {
     AR_LightInfo* original = DAG_get_light(from);
     if (!original) return false;
     auto* copy = qx::newRecord<AR_LightInfo>();
-    DAG_upperRooms.copyLight(original, copy);
+    sceneAsks.copyLight(original, copy);
     DAG_swap_contents(to, DAG_LIGHT, copy, "DAG_copy_contents");
     copies.push_back({original, copy});
     return true;
@@ -361,7 +362,7 @@ bool copyLight(const Dag_node* from, Dag_node* to) {
 bool copyHandle(const Dag_node* from, Dag_node* to) {
     const DAG_Handle* original = DAG_get_handle(from);
     const Dag_node* lightNode = DAG_handle_light_node(from);
-    if (!lightNode || !DAG_upperRooms.isBeingCopied(lightNode)) return true;
+    if (!lightNode || !DAG_is_being_copied(lightNode)) return true;
 
     auto* copy = qx::newRecord<DAG_Handle>();
     std::copy(std::begin(original->words), std::end(original->words), copy->words);
@@ -392,7 +393,7 @@ Dag_node* DAG_copy_handle_node(const Dag_node* handleNode) {
 void DAG_complete_light_copies() {
     for (const auto& [original, copy] : std::exchange(copies, {})) {
         DAG_copy_light_handles(copy, original);
-        DAG_upperRooms.showLightInShaderList(copy, true);
+        sceneAsks.showLightInShaderList(copy, true);
     }
     // A handle that was copied more often than its light leaves an empty node.
     for (AR_LightInfo* original : std::exchange(originalsWithPending, {}))

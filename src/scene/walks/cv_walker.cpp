@@ -97,7 +97,7 @@ bool DagCVWalker::enter(Dag_node* node) {
             stand(ITEM_MESH_VERTEX, node, nullptr);
             return currentPolyset() && currentPolyset()->numVertices() > 0;
         case DAG_CLUSTER:
-            if (!m_skipClusters) m_frames.back().members = DAG_upperRooms.membersOfCluster(node);
+            if (!m_skipClusters) m_frames.back().members = sceneAsks.membersOfCluster(node);
             return false;
         default:
             return false;

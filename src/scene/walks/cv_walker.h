@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "scene/asks.h"
 #include "scene/item_kinds.h"
-#include "scene/upper_rooms.h"
 #include "scene/walks/walkers.h"
 
 struct PS_Vertex;

@@ -7,6 +7,7 @@
 #include "files/native/model/surface_curves.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
@@ -14,7 +15,6 @@
 #include "scene/places/matrices.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
-#include "scene/upper_rooms.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
@@ -210,7 +210,7 @@ void readNode(hpfReadInterface& read) {
     readHangers(read, node->hangers);
     io.chunk();
     if (AR_ObjectInfo* info = io.getBool() ? DAG_get_render_info(node, true) : nullptr)
-        *DAG_upperRooms.orientationIn(info) = true;
+        *sceneAsks.orientationIn(info) = true;
 
     if (!read.options.layers) node->layer = 0;
     node->displayFlags &= ~(kDisplayOfSession | 0x800);  // the latter was the layer's

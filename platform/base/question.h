@@ -1,0 +1,43 @@
+// How a lower room asks an upper one without knowing who answers. Questions are fields of a plain struct in the lower
+// room; the answers of all rooms stand side by side in src/answers/:
+//
+//     struct SceneAsks {                              constinit const SceneAsks sceneAsks = {
+//         Question<bool(const Dag_node*)> hasHistory;     .hasHistory = notBuilt,
+//     };                                              };
+//     extern const SceneAsks sceneAsks;
+//
+// A question without an answer doesn't compile, and a struct that is answered twice or never doesn't link.
+#pragma once
+#include <concepts>
+#include <utility>
+
+/// The answer of a room that isn't built yet: nothing, false or null.
+struct NotBuilt {};
+inline constexpr NotBuilt notBuilt;
+
+template <class Signature>
+class Question;
+
+template <class Result, class... Arguments>
+class Question<Result(Arguments...)> {
+ public:
+    using Answer = Result (*)(Arguments...);
+
+    /// A function, or a lambda that captures nothing.
+    template <std::convertible_to<Answer> Function>
+    consteval Question(Function function) : m_answer(function) {
+        const Answer answer = function;
+        if (!answer) throw "a question needs an answer";
+    }
+    consteval Question(NotBuilt) : m_answer([](Arguments...) -> Result { return Result(); }) {}
+
+    Result operator()(Arguments... arguments) const {
+        return m_answer(std::forward<Arguments>(arguments)...);
+    }
+
+ private:
+    /// Tests answer for rooms that they do without: tests/answered.h.
+    template <class>
+    friend class Answered;
+    mutable Answer m_answer;
+};

@@ -1,0 +1,86 @@
+#include "animation/actions.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "animation/channels.h"
+#include "animation/data.h"
+#include "events/deletions.h"
+#include "universe/universe.h"
+
+namespace {
+
+std::string uniqueName(std::string name) {
+    for (char& c : name)
+        if (!std::isalnum(static_cast<unsigned char>(c)) && c != '#' && c != '.' && c != '_') c = '_';
+    std::string unique;
+    VO_makeUniqueShaderName(name.c_str(), &unique);
+    return unique;
+}
+
+void unfile(Aa_Action* action) {
+    if (!action->scene) return;
+    (action->prev ? action->prev->next : action->scene->firstAction) = action->next;
+    if (action->next) action->next->prev = action->prev;
+    action->scene = nullptr;
+}
+
+}  // namespace
+
+Aa_ParamCurve* Aa_param_curve(Aa_Action* action) {
+    return action && action->kind == Aa_Action::ParamCurve ? static_cast<Aa_ParamCurve*>(action) : nullptr;
+}
+
+Aa_ParamCurve* Aa_action_create() {
+    if (!AN_data()) return nullptr;
+    auto* curve = new Aa_ParamCurve;
+    curve->name = "param_curve";
+    Aa_action_insert(curve);
+    return curve;
+}
+
+void Aa_action_insert(Aa_Action* action) {
+    AnimationData* data = AN_data();
+    action->name = uniqueName(action->name.empty() ? "action" : action->name);
+    action->scene = data;
+    action->prev = nullptr;
+    action->next = data->firstAction;
+    if (action->next) action->next->prev = action;
+    data->firstAction = action;
+}
+
+void Aa_action_delete(Aa_Action* action) {
+    if (!action) return;
+    api_notify_action_deleted(action);
+    while (!action->channels.empty()) {
+        Aa_Channel* channel = action->channels.begin()->second;
+        if (channel->data() == Aa_Channel::Keyframed && Aa_channel_first_action(channel) != action)
+            Aa_channel_remove_warp(channel, action);
+        else
+            Aa_channel_delete(channel, false);
+    }
+    VO_removeShaderName(action->name.c_str());
+    unfile(action);
+    delete action;
+}
+
+void Aa_action_release(Aa_Action* action) {
+    if (action && action->channels.empty()) Aa_action_delete(action);
+}
+
+void Aa_action_set_name(Aa_Action* action, const std::string& name) {
+    if (std::ranges::all_of(name, [](unsigned char c) { return std::isspace(c); })) return;
+    VO_removeShaderName(action->name.c_str());
+    action->name = uniqueName(name);
+}
+
+Aa_Action* Aa_first_action() {
+    const AnimationData* data = AN_data();
+    return data ? data->firstAction : nullptr;
+}
+
+Aa_Action* Aa_action_find_by_name(const std::string& name) {
+    Aa_Action* action = Aa_first_action();
+    while (action && action->name != name) action = action->next;
+    return action;
+}

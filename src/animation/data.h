@@ -1,0 +1,47 @@
+// The animation of one scene: its actions, and the channels of every item that is animated.
+#pragma once
+#include <list>
+#include <map>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "animation/items.h"
+
+struct Aa_Action;
+struct Aa_Channel;
+struct AnimationData;
+
+/// The channels of one item, by the numbers of the fields that they drive.
+struct AI_AnimNode {
+    AI_AnimNode(const AI_Item& item, AnimationData* scene);
+    ~AI_AnimNode();
+
+    AI_Item item;
+    AnimationData* const scene;
+    std::vector<std::unique_ptr<Aa_Channel>> channels;
+};
+
+/// The expressions that read a field. They are marked when it changes.
+struct AX_Readers {
+    std::map<uint64_t, Aa_Channel*> channels;  ///< by their serial numbers
+};
+
+struct AnimationData {
+    AnimationData();
+    ~AnimationData();
+
+    Aa_Action* firstAction = nullptr;
+    std::list<AI_AnimNode> items;  ///< as they were first animated; never one without channels
+    std::unordered_map<const void*, std::list<AI_AnimNode>::iterator> byItem;
+    std::map<uint64_t, std::unique_ptr<Aa_Channel>>
+        unattached;  ///< channels that drive nothing, by their serial numbers
+
+    std::map<int64_t, Aa_Channel*> expressions;  ///< in an order in which each comes behind what it reads
+    std::unordered_map<const void*, AX_Readers> readers;  ///< by the item
+    std::map<int64_t, Aa_Channel*> waiting;               ///< expressions to be evaluated, in the same order
+    uint64_t lastSerial = 0;
+};
+
+/// Of the current scene, made when it is first asked for. Null before there is one.
+AnimationData* AN_data();

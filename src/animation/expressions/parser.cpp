@@ -1,0 +1,314 @@
+// Texts of expressions. From loosest to tightest bind ||, &&, !, the comparisons, + and -, * and /. A sign stands only before a
+// number, a name, a function or a bracket, and `!` takes the whole comparison behind it.
+#include <algorithm>
+#include <cctype>
+#include <charconv>
+#include <cmath>
+
+#include "animation/expressions/expressions.h"
+#include "animation/expressions/nodes.h"
+#include "render/expressions/scalars.h"
+#include "render/expressions/symbols.h"
+
+namespace {
+
+constexpr int kDeepest = 200;  // brackets within brackets
+
+struct Token {
+    enum Kind { End, Number, Name, Parameter, Operator, Single, Unknown };
+    Kind kind = End;
+    std::string text;
+    float number = 0;
+};
+
+constexpr const char* kOperators[] = {"!", "!=", "&&", "*",  "+", "-",  "/",
+                                      "<", "<=", "=",  "==", ">", ">=", "||"};
+
+class Scanner {
+ public:
+    explicit Scanner(const std::string& text) : m_rest(text) {}
+
+    Token next() {
+        while (!m_rest.empty()) {
+            const char c = m_rest[0];
+            if (m_rest.starts_with("/*")) {
+                const size_t end = m_rest.find("*/", 2);
+                m_rest.remove_prefix(end == std::string_view::npos ? m_rest.size() : end + 2);
+            } else if (contains("+-*/!&<=>|", c)) {
+                return scanOperator();
+            } else if (contains("()[],;{}", c)) {
+                return take(Token::Single, 1);
+            } else if (isWordStart(c)) {
+                return scanWord();
+            } else if (std::isdigit(static_cast<unsigned char>(c)) ||
+                       (c == '.' && m_rest.size() > 1 &&
+                        std::isdigit(static_cast<unsigned char>(m_rest[1])))) {
+                return scanNumber();
+            } else if (c == '.' || c == '\\') {
+                return take(Token::Parameter,
+                            run(1, [](char d) { return isWordStart(d) || contains(".:\\", d); }));
+            } else {
+                m_rest.remove_prefix(1);  // blanks, and what means nothing here
+            }
+        }
+        return {};
+    }
+
+ private:
+    static bool contains(std::string_view set, char c) { return set.find(c) != std::string_view::npos; }
+    static bool isWordStart(char c) {
+        return std::isalpha(static_cast<unsigned char>(c)) || c == '#' || c == '_';
+    }
+    static bool isWord(char c) {
+        return isWordStart(c) || std::isdigit(static_cast<unsigned char>(c)) || c == '.';
+    }
+
+    template <class Test>
+    size_t run(size_t from, Test test) const {
+        while (from < m_rest.size() && test(m_rest[from])) ++from;
+        return from;
+    }
+    Token take(Token::Kind kind, size_t length) {
+        Token token{kind, std::string(m_rest.substr(0, length))};
+        m_rest.remove_prefix(length);
+        return token;
+    }
+    Token scanOperator() {
+        const size_t length = m_rest.size() > 1 && contains("+-*/!&<=>|", m_rest[1]) ? 2 : 1;
+        Token token = take(Token::Operator, length);
+        if (std::ranges::find(kOperators, token.text) == std::end(kOperators)) token.kind = Token::Unknown;
+        return token;
+    }
+    Token scanWord() {
+        const size_t end = run(1, isWord);
+        if (end == m_rest.size() || m_rest[end] != ':') return take(Token::Name, end);
+        return take(Token::Parameter, run(end, [](char c) { return isWord(c) || c == ':'; }));
+    }
+    Token scanNumber() {
+        double value = 0;
+        const char* const begin = m_rest.data();
+        const auto [end, error] = std::from_chars(begin, begin + m_rest.size(), value);
+        Token token = take(Token::Number, end - begin);
+        token.number = static_cast<float>(value);
+        if (error != std::errc() || !std::isfinite(token.number)) token.kind = Token::Unknown;
+        return token;
+    }
+
+    std::string_view m_rest;
+};
+
+class Parser {
+ public:
+    Parser(const std::string& text, const AI_Item& context) : m_scanner(text), m_context(context) {
+        advance();
+    }
+
+    AX_Parsed parse() {
+        if (m_token.kind == Token::End) return {nullptr, AX_EMPTY, {}};
+        RR_ExpPtr tree = binary(0);
+        if (tree && m_token.kind != Token::End) fail(AX_SYNTAX);
+        if (m_result.status == 0) m_result.tree = std::move(tree);
+        return std::move(m_result);
+    }
+
+ private:
+    struct Level {
+        std::vector<std::pair<const char*, int32_t>> operators;
+        bool chains = true;
+    };
+    static const std::vector<Level>& levels() {
+        static const std::vector<Level> instance = {
+            {{{"||", AR_OR}}},
+            {{{"&&", AR_AND}}},
+            {{{"==", AR_EQUAL},
+              {"!=", AR_UNEQUAL},
+              {"<", AR_LESS},
+              {"<=", AR_LESS_OR_EQUAL},
+              {">", AR_GREATER},
+              {">=", AR_GREATER_OR_EQUAL}},
+             false},
+            {{{"+", AR_ADD}, {"-", AR_SUBTRACT}}},
+            {{{"*", AR_MULTIPLY}, {"/", AR_DIVIDE}}},
+        };
+        return instance;
+    }
+    static constexpr size_t kComparison = 2;
+
+    /// Operators of one level, from left to right; long chains take no stack.
+    RR_ExpPtr binary(size_t level) {
+        if (level == levels().size()) return operand();
+        RR_ExpPtr left = binary(level + 1);
+        for (bool isFirst = true; left; isFirst = false) {
+            const auto& operators = levels()[level].operators;
+            const auto found =
+                std::ranges::find_if(operators, [&](const auto& row) { return isOperator(row.first); });
+            if (found == operators.end()) return left;
+            if (!isFirst && !levels()[level].chains) return fail(AX_SYNTAX);
+            advance();
+            RR_ExpPtr right = binary(level + 1);
+            if (!right) return nullptr;
+            left = function(found->second, std::move(left), std::move(right));
+        }
+        return left;
+    }
+
+    RR_ExpPtr operand() {
+        if (isOperator("!")) {
+            advance();
+            const Nesting nesting(*this);
+            RR_ExpPtr negated = nesting.isTooDeep() ? fail(AX_SYNTAX) : binary(kComparison);
+            return negated ? function(AR_NOT, std::move(negated)) : nullptr;
+        }
+        if (!isOperator("-") && !isOperator("+")) return term();
+        const bool isNegative = isOperator("-");
+        advance();
+        if (m_token.kind == Token::Operator) return fail(AX_SYNTAX);
+        if (m_token.kind == Token::Number) {
+            if (isNegative) m_token.number = -m_token.number;
+            return term();
+        }
+        RR_ExpPtr value = term();
+        return value && isNegative ? function(AR_NEGATE, std::move(value)) : std::move(value);
+    }
+
+    RR_ExpPtr term() {
+        const Token token = m_token;
+        advance();
+        switch (token.kind) {
+            case Token::Number:
+                return std::make_unique<AR_Literal>(token.number);
+            case Token::Parameter:
+                return parameter(token.text);
+            case Token::Name:
+                if (isSingle("(")) return call(token.text);
+                if (const AR_Symbol* frame = token.text == "frame" ? AR_find_symbol("frame") : nullptr)
+                    return std::make_unique<AR_Variable>(*frame);
+                return fail(AX_UNKNOWN_NAME, token.text);
+            case Token::Single:
+                if (token.text == "(") return bracket();
+                break;
+            default:
+                break;
+        }
+        return fail(AX_SYNTAX);
+    }
+
+    RR_ExpPtr bracket() {
+        if (isSingle(")")) return fail(m_isStart ? AX_EMPTY : AX_SYNTAX);
+        const Nesting nesting(*this);
+        RR_ExpPtr value = nesting.isTooDeep() ? fail(AX_SYNTAX) : binary(0);
+        return value && expect(")") ? std::move(value) : nullptr;
+    }
+
+    RR_ExpPtr parameter(const std::string& text) {
+        AN_Param param;
+        const AN_ParamStatus status = AN_param_from_string(text, m_context, param);
+        if (status != AN_ParamStatus::Found) return fail(static_cast<uint32_t>(status), text);
+        return std::make_unique<AX_FieldNode>(param);
+    }
+
+    RR_ExpPtr call(const std::string& name) {
+        const Nesting nesting(*this);
+        advance();
+        if (nesting.isTooDeep()) return fail(AX_SYNTAX);
+        if (name == "animate") return animate();
+        const int32_t code = AR_function_named(name);
+        if (code == 0) return fail(AX_UNKNOWN_NAME, name);
+        std::vector<RR_ExpPtr> arguments;
+        while (!isSingle(")")) {
+            if (!arguments.empty() && !expect(",")) return nullptr;
+            arguments.push_back(binary(0));
+            if (!arguments.back()) return nullptr;
+        }
+        advance();
+        return tried(AR_scalar_build_function(code, std::move(arguments)));
+    }
+
+    /// A curve by its name, or the one that drives a field: "animate( { car:X_Translate }, frame - 5 )".
+    RR_ExpPtr animate() {
+        Aa_Action* action = nullptr;
+        if (isSingle("{")) {
+            advance();
+            const std::string text = m_token.text;
+            AN_Param param;
+            const AN_ParamStatus status = AN_param_from_string(text, m_context, param);
+            if (m_token.kind != Token::Parameter) return fail(AX_SYNTAX);
+            if (status != AN_ParamStatus::Found) return fail(static_cast<uint32_t>(status), text);
+            action = Aa_channel_first_action(AI_find_channel_for_field(AN_param_resolve(param), param.field));
+            if (!Aa_param_curve(action)) return fail(AX_NO_CURVE, text);
+            advance();
+            if (!expect("}")) return nullptr;
+        } else {
+            if (m_token.kind != Token::Name) return fail(AX_SYNTAX);
+            action = Aa_action_find_by_name(m_token.text);
+            if (!Aa_param_curve(action)) return fail(AX_UNKNOWN_NAME, m_token.text);
+            advance();
+        }
+        if (!expect(",")) return nullptr;
+        RR_ExpPtr time = binary(0);
+        if (!time || !expect(")")) return nullptr;
+        auto node = std::make_unique<AX_ActionNode>(action);
+        node->arguments.push_back(std::move(time));
+        return tried(std::move(node));
+    }
+
+    /// A function that has no value now is refused: with too few arguments it never has one.
+    RR_ExpPtr tried(RR_ExpPtr call) {
+        const bool before = AR_scalar_set_quiet(true);
+        float value;
+        const bool hasValue = AR_evaluate(call.get(), value);
+        AR_scalar_set_quiet(before);
+        return hasValue ? std::move(call) : fail(static_cast<uint32_t>(AR_scalar_error_code()));
+    }
+
+    template <class... Arguments>
+    static RR_ExpPtr function(int32_t code, Arguments... arguments) {
+        std::vector<RR_ExpPtr> list;
+        (list.push_back(std::move(arguments)), ...);
+        return AR_scalar_build_function(code, std::move(list));
+    }
+
+    bool isOperator(const char* text) const {
+        return m_token.kind == Token::Operator && m_token.text == text;
+    }
+    bool isSingle(const char* text) const { return m_token.kind == Token::Single && m_token.text == text; }
+    void advance() {
+        m_isStart = m_count++ < 2;
+        m_token = m_scanner.next();
+    }
+    bool expect(const char* text) {
+        if (!isSingle(text)) return fail(AX_SYNTAX) != nullptr;
+        advance();
+        return true;
+    }
+    /// The first name that means nothing is kept, but a text that is none says so whatever else is wrong.
+    std::nullptr_t fail(uint32_t status, const std::string& name = {}) {
+        if (m_result.status == 0) m_result.name = name;
+        if (m_result.status == 0 || status == AX_SYNTAX) m_result.status = status;
+        return nullptr;
+    }
+
+    class Nesting {
+     public:
+        explicit Nesting(Parser& parser) : m_parser(parser) { ++m_parser.m_depth; }
+        ~Nesting() { --m_parser.m_depth; }
+        bool isTooDeep() const { return m_parser.m_depth > kDeepest; }
+
+     private:
+        Parser& m_parser;
+    };
+
+    Scanner m_scanner;
+    const AI_Item m_context;
+    Token m_token;
+    AX_Parsed m_result;
+    int m_depth = 0;
+    int m_count = 0;
+    bool m_isStart = true;
+};
+
+}  // namespace
+
+AX_Parsed AX_parse_expression(const std::string& text, const AI_Item& context) {
+    return Parser(text, context).parse();
+}

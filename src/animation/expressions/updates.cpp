@@ -1,0 +1,218 @@
+// When expressions are evaluated.
+//
+// Every expression of a scene has a place in one order, behind those that drive what it reads. A new one comes last, and what
+// depends on it moves behind it. A change of an item marks those who read it, and the update evaluates what is marked from the
+// front: each once, and nothing else. The order is that of fields, not of items: a node's height may depend on its own width.
+#include <algorithm>
+#include <map>
+
+#include "animation/data.h"
+#include "animation/expressions/expressions.h"
+#include "animation/expressions/nodes.h"
+#include "animation/frame.h"
+#include "events/events.h"
+#include "render/expressions/scalars.h"
+#include "scene/node.h"
+#include "universe/universe.h"
+
+namespace {
+
+bool isEnabled = false;
+bool hasFrameChanged = false;
+
+/// A field as a key of the order.
+struct FieldOf {
+    AI_Item item;
+    int32_t field;
+    bool operator==(const FieldOf&) const = default;
+};
+
+template <class Visit>
+void forEachRead(const Aa_Channel& channel, Visit visit) {
+    AR_walk(*channel.expression, [&](const RR_ExpNode& node) {
+        if (const auto* read = dynamic_cast<const AX_FieldNode*>(&node))
+            visit(FieldOf{AN_param_resolve(read->param), read->param.field});
+    });
+}
+
+bool reads(const Aa_Channel& channel, const FieldOf& field) {
+    bool found = false;
+    forEachRead(channel, [&](const FieldOf& read) { found = found || read == field; });
+    return found;
+}
+
+/// Vertices change with their node.
+const void* announcerOf(const AI_Item& item) {
+    const bool isVertex = item.kind == ITEM_CURVE_CV || item.kind == ITEM_SURFACE_CV;
+    return isVertex ? AI_node_of(item) : item.record;
+}
+
+/// The expressions that read the field that the channel drives.
+template <class Visit>
+void forEachReader(AnimationData& data, const Aa_Channel& channel, Visit visit) {
+    const auto found = data.readers.find(announcerOf(channel.item));
+    if (found == data.readers.end()) return;
+    for (const auto& [serial, reader] : found->second.channels)
+        if (reads(*reader, {channel.item, channel.field->id})) visit(reader);
+}
+
+void mark(AnimationData& data, Aa_Channel* channel) {
+    data.waiting.emplace(channel->order, channel);
+}
+
+/// Gives a channel a place behind what it reads and before what reads it. False when there is none.
+bool findPlace(AnimationData& data, Aa_Channel* channel) {
+    const auto moveLast = [&](Aa_Channel* moved) {
+        data.expressions.erase(moved->order);
+        const bool isWaiting = data.waiting.erase(moved->order) != 0;
+        moved->order = data.expressions.empty() ? 1 : data.expressions.rbegin()->first + 1;
+        data.expressions.emplace(moved->order, moved);
+        if (isWaiting) mark(data, moved);
+    };
+    moveLast(channel);
+
+    std::map<int64_t, Aa_Channel*> dependents;
+    std::vector<const Aa_Channel*> left = {channel};
+    while (!left.empty()) {
+        const Aa_Channel* from = left.back();
+        left.pop_back();
+        forEachReader(data, *from, [&](Aa_Channel* reader) {
+            if (dependents.emplace(reader->order, reader).second) left.push_back(reader);
+        });
+    }
+    if (dependents.contains(channel->order)) return false;
+    for (const auto& [order, dependent] : dependents) moveLast(dependent);
+    return true;
+}
+
+/// Who is named from the expression's own place depends on everything above it.
+void watch(Aa_Channel* channel) {
+    const auto add = [&](const void* item) {
+        if (!item || std::ranges::find(channel->watched, item) != channel->watched.end()) return;
+        channel->watched.push_back(item);
+        channel->scene->readers[item].channels.emplace(channel->serial, channel);
+    };
+    channel->isRelative = false;
+    AR_walk(*channel->expression, [&](const RR_ExpNode& node) {
+        const auto* read = dynamic_cast<const AX_FieldNode*>(&node);
+        if (!read) return;
+        add(announcerOf(read->param.item));
+        if (read->param.level == AN_Param::kAbsolute) return;
+        channel->isRelative = true;
+        for (AI_Item item = read->param.item; item; item = AI_walk(item, AI_Way::Up)) add(item.record);
+    });
+}
+
+void unwatch(Aa_Channel* channel) {
+    for (const void* item : channel->watched) {
+        const auto found = channel->scene->readers.find(item);
+        found->second.channels.erase(channel->serial);
+        if (found->second.channels.empty()) channel->scene->readers.erase(found);
+    }
+    channel->watched.clear();
+}
+
+void markReaders(const void* item) {
+    AnimationData* data = VO_getAnimationData();
+    if (!data || data->readers.empty()) return;
+    const auto found = data->readers.find(item);
+    if (found == data->readers.end()) return;
+    for (const auto& [serial, channel] : found->second.channels) mark(*data, channel);
+}
+
+void evaluate(Aa_Channel* channel, int update) {
+    if (std::exchange(channel->updateSerial, update) != update) channel->evaluations = 0;
+    if (channel->evaluations++ > 0 || AI_is_resting(channel->item)) return;
+    if (channel->isRelative) {  // it may have got another parent
+        unwatch(channel);
+        watch(channel);
+    }
+    double current;
+    if (!Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current)) return;
+    if (current == channel->value) return;
+    AI_Value value = {channel->field->id, channel->value};
+    AI_write(channel->item, {&value, 1});
+    MSG_requestUpdatePass(1);
+    markReaders(announcerOf(channel->item));
+}
+
+void onPrepass(int, int update) {
+    AnimationData* data = VO_getAnimationData();
+    if (!isEnabled || !data || data->expressions.empty()) return;
+    if (std::exchange(hasFrameChanged, false))
+        for (const auto& [order, channel] : data->expressions)
+            if (channel->dependsOnTime) mark(*data, channel);
+    while (!data->waiting.empty()) {
+        Aa_Channel* channel = data->waiting.begin()->second;
+        data->waiting.erase(data->waiting.begin());
+        evaluate(channel, update);
+    }
+}
+
+template <class... Rest>
+void onNodeChanged(int, Dag_node* node, Rest...) {
+    markReaders(node);
+}
+
+bool dependsOnTime(const RR_ExpNode& tree) {
+    bool found = false;
+    AR_walk(tree, [&](const RR_ExpNode& node) {
+        const auto* function = dynamic_cast<const AR_FunctionNode*>(&node);
+        found = found || dynamic_cast<const AR_Variable*>(&node) ||
+                (function && (function->code() == AR_RAND || function->code() == AR_GAUSS));
+    });
+    return found;
+}
+
+}  // namespace
+
+AA_Status AX_register(Aa_Channel* channel) {
+    if (!channel->expression) return AA_Status::Ok;
+    watch(channel);
+    channel->dependsOnTime = dependsOnTime(*channel->expression);
+    if (!channel->home) return AA_Status::Ok;
+    const bool readsItself = reads(*channel, {channel->item, channel->field->id});
+    if (!readsItself && findPlace(*channel->scene, channel)) {
+        mark(*channel->scene, channel);
+        return AA_Status::Ok;
+    }
+    AX_unregister(channel);
+    return readsItself ? AA_Status::ReadsItself : AA_Status::Cycle;
+}
+
+void AX_unregister(Aa_Channel* channel) {
+    unwatch(channel);
+    channel->scene->expressions.erase(channel->order);
+    channel->scene->waiting.erase(channel->order);
+    channel->order = 0;
+}
+
+void AX_item_freed(const void* item) {
+    AnimationData* data = VO_getAnimationData();
+    if (!data) return;
+    for (auto found = data->readers.find(item); found != data->readers.end();
+         found = data->readers.find(item))
+        Aa_channel_delete(found->second.channels.begin()->second);
+}
+
+void AX_mark_frame_changed() {
+    hasFrameChanged = true;
+}
+
+bool AX_expressions_enabled() {
+    return isEnabled;
+}
+
+void AX_set_expressions_enabled(bool enabled) {
+    isEnabled = enabled;
+}
+
+void AX_connect() {
+    isEnabled = true;
+    MSG_connect_update_prepass(onPrepass);
+    MSG_connect_dag_modified(onNodeChanged<bool>);
+    MSG_connect_dag_modified_geometry(onNodeChanged<>);
+    MSG_connect_dag_group_modified(onNodeChanged<bool>);
+    MSG_connect_dag_pivot_modified(onNodeChanged<>);
+    MSG_connect_dag_visible(onNodeChanged<int>);
+}

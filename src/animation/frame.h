@@ -1,0 +1,75 @@
+// The current frame, and how the scene is brought into the state of one.
+#pragma once
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <vector>
+
+#include "animation/channels.h"
+
+namespace qxRTB {
+template <class... Args>
+class Signal;
+class SignalClient;
+}
+
+/// Starts the animation, once in a process.
+bool AN_init();
+
+float AN_get_current_frame();
+/// No channel is evaluated: `AN_view_frame` does that. Expressions that depend on the frame follow in the next update.
+bool AN_set_current_frame(float frame);
+
+/// Sets the frame back when it ends.
+class AN_FrameKeeper {
+ public:
+    AN_FrameKeeper() : m_frame(AN_get_current_frame()) {}
+    ~AN_FrameKeeper() { AN_set_current_frame(m_frame); }
+    AN_FrameKeeper(const AN_FrameKeeper&) = delete;
+    AN_FrameKeeper& operator=(const AN_FrameKeeper&) = delete;
+
+ private:
+    const float m_frame;
+};
+
+qxRTB::Signal<Aa_Channel*, AN_Change>& AN_signal_channel_changed();
+
+/// A curve with two keys in the current scene, straight between them.
+Aa_ParamCurve* AN_create_two_key_action(float time1, double value1, float time2, double value2);
+
+/// Which channels take part when frames are shown.
+struct AN_Selection {
+    enum Which { Picked, InSets, All, Listed };
+    enum Reach { Alone, Above, Below, Both };  ///< of what is picked, in sets or listed
+
+    Which which = All;
+    Reach reach = Below;
+    std::vector<AI_Item> list;
+    /// Channels that hold one value are written once, when the first frame is prepared.
+    bool skipConstant = true;
+};
+
+/// Shows one frame after the other. Preparing it looks through all channels; a frame then costs what changes in it.
+class AN_Player {
+ public:
+    explicit AN_Player(const AN_Selection& selection = {});
+    ~AN_Player();
+    AN_Player(const AN_Player&) = delete;
+    AN_Player& operator=(const AN_Player&) = delete;
+
+    void viewFrame(float frame);
+
+ private:
+    struct Animated {
+        AI_Item item;
+        std::vector<Aa_Channel*> channels;
+    };
+    void write(Animated& animated);
+    void forget(Aa_Channel* channel);
+
+    std::vector<Animated> m_items;
+    std::unique_ptr<qxRTB::SignalClient> m_client;
+};
+
+/// Animates the whole scene at a frame.
+void AN_view_frame(float frame);

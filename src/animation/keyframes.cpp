@@ -1,0 +1,162 @@
+#include "animation/keyframes.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+
+namespace {
+
+/// Keys in blocks that never move. Freed numbers are given out again.
+class Store {
+ public:
+    uint32_t take() {
+        if (m_free.empty()) {
+            if (m_used == m_blocks.size() * kBlock) m_blocks.push_back(std::make_unique<Block>());
+            m_isUsed.push_back(true);
+            return m_used++;
+        }
+        const uint32_t key = m_free.back();
+        m_free.pop_back();
+        m_isUsed[key] = true;
+        return key;
+    }
+    void giveBack(uint32_t key) {
+        if (!at(key)) return;
+        *at(key) = {};
+        m_isUsed[key] = false;
+        m_free.push_back(key);
+    }
+    Aa_Keyframe* at(uint32_t key) {
+        return key < m_used && m_isUsed[key] ? &(*m_blocks[key / kBlock])[key % kBlock] : nullptr;
+    }
+
+ private:
+    static constexpr uint32_t kBlock = 1024;
+    using Block = std::array<Aa_Keyframe, kBlock>;
+    std::vector<std::unique_ptr<Block>> m_blocks;
+    std::vector<uint32_t> m_free;
+    std::vector<bool> m_isUsed;
+    uint32_t m_used = 0;
+};
+
+/// It outlives the lists of whoever ends after it.
+Store& store() {
+    static Store& instance = *new Store;
+    return instance;
+}
+
+}  // namespace
+
+void Aa_Keyframe::setIn(float x, float y) {
+    in[0] = -std::abs(x);
+    in[1] = y;
+}
+
+void Aa_Keyframe::setOut(float x, float y) {
+    out[0] = std::abs(x);
+    out[1] = y;
+}
+
+uint32_t Aa_keyframe_alloc() {
+    return store().take();
+}
+
+uint32_t Aa_keyframe_duplicate(uint32_t key) {
+    const Aa_Keyframe* original = store().at(key);
+    if (!original) return AA_NO_KEY;
+    const uint32_t copy = store().take();
+    *store().at(copy) = *original;
+    store().at(copy)->flags &= ~AA_KEYFRAME_PICKED_BITS;
+    return copy;
+}
+
+void Aa_keyframe_free(uint32_t key) {
+    store().giveBack(key);
+}
+
+Aa_Keyframe* Aa_keyframe_record(uint32_t key) {
+    return store().at(key);
+}
+
+float Aa_keyframe_time(uint32_t key) {
+    const Aa_Keyframe* record = store().at(key);
+    return record ? record->time : 0;
+}
+
+double Aa_keyframe_value(uint32_t key) {
+    const Aa_Keyframe* record = store().at(key);
+    return record ? record->value : 0;
+}
+
+Aa_KeyframeList::Aa_KeyframeList(const Aa_KeyframeList& other) {
+    m_keys.reserve(other.count());
+    for (const uint32_t key : other.m_keys) m_keys.push_back(Aa_keyframe_duplicate(key));
+}
+
+Aa_KeyframeList::~Aa_KeyframeList() {
+    for (const uint32_t key : m_keys) Aa_keyframe_free(key);
+}
+
+void Aa_KeyframeList::addKey(uint32_t key) {
+    const float time = Aa_keyframe_time(key);
+    const size_t place = firstFrom(time);
+    if (place < count() && Aa_keyframe_time(m_keys[place]) == time)
+        Aa_keyframe_free(std::exchange(m_keys[place], key));
+    else
+        m_keys.insert(m_keys.begin() + place, key);
+}
+
+void Aa_KeyframeList::addKeys(std::span<const uint32_t> keys) {
+    m_keys.insert(m_keys.end(), keys.begin(), keys.end());
+    sort();
+}
+
+void Aa_KeyframeList::sort() {
+    std::ranges::stable_sort(m_keys, {}, Aa_keyframe_time);
+    size_t kept = 0;
+    for (const uint32_t key : m_keys) {
+        if (kept > 0 && Aa_keyframe_time(m_keys[kept - 1]) == Aa_keyframe_time(key))
+            Aa_keyframe_free(m_keys[--kept]);
+        m_keys[kept++] = key;
+    }
+    m_keys.resize(kept);
+}
+
+size_t Aa_KeyframeList::firstFrom(float time) const {
+    return std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
+}
+
+std::optional<size_t> Aa_KeyframeList::findKeyByTime(float time) const {
+    const size_t place = firstFrom(time);
+    if (place == count() || Aa_keyframe_time(m_keys[place]) != time) return std::nullopt;
+    return place;
+}
+
+std::optional<size_t> Aa_KeyframeList::findKey(uint32_t key) const {
+    const std::optional<size_t> place = findKeyByTime(Aa_keyframe_time(key));
+    return place && m_keys[*place] == key ? place : std::nullopt;
+}
+
+bool Aa_KeyframeList::detach(uint32_t key) {
+    const std::optional<size_t> place = findKey(key);
+    if (place) m_keys.erase(m_keys.begin() + *place);
+    return place.has_value();
+}
+
+size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
+    const auto first = m_keys.begin() + firstFrom(from);
+    const auto last = std::upper_bound(first, m_keys.end(), to,
+                                       [](float time, uint32_t key) { return time < Aa_keyframe_time(key); });
+    const size_t removed = last - first;
+    std::for_each(first, last, Aa_keyframe_free);
+    m_keys.erase(first, last);
+    return removed;
+}
+
+bool Aa_KeyframeList::moveKey(uint32_t key, float time) {
+    if (!std::isfinite(time) || findKeyByTime(time) || !detach(key)) return false;
+    Aa_keyframe_record(key)->time = time;
+    addKey(key);
+    return true;
+}

@@ -1,0 +1,15 @@
+#include "animation/kinds/kinds.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr const AI_Kind* kKinds[] = {&AI_nodes};
+
+}  // namespace
+
+const AI_Kind* AI_kind(int32_t kind) {
+    const auto found = std::ranges::find(kKinds, kind, &AI_Kind::kind);
+    return found == std::end(kKinds) ? nullptr : *found;
+}

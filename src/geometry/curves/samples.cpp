@@ -1,0 +1,190 @@
+#include "geometry/curves/samples.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
+#include "shapes/splines.h"
+
+namespace {
+
+constexpr int kMostDim = 5;
+
+bool fits(const SampleLayout& layout, int dim) {
+    return layout.parameter >= dim && layout.parameter < layout.size && dim <= kMostDim;
+}
+
+/// The largest distance of a point from what `place` answers for its parameter.
+template <class Place>
+double largestDistance(const zq_cpl& points, double* at, Place place) {
+    constexpr int kParameter = 3;
+    double largest = -1;
+    for (int i = 0; points.dim > kParameter && i < points.count(); ++i) {
+        double there[kMostDim] = {};
+        const double t = points.point(i)[kParameter];
+        if (!place(t, there)) continue;
+        const double distance = zq_v_dist(there, points.point(i), 3);
+        if (!(distance > largest)) continue;
+        largest = distance;
+        if (at) *at = t;
+    }
+    return largest;
+}
+
+bool onSurface(const zq_spline* uvCurve, const zq_surface* surface, double t, double* point) {
+    double uv[kMostDim];
+    return MC_eval_snapped(t, uvCurve, uv) && zq_eval_srf_0(uv[0], uv[1], surface, point) == 0;
+}
+
+}  // namespace
+
+zq_cpl MC_cpl_sample_bs(const zq_spline* spline, int inSpan, SampleLayout layout) {
+    zq_cpl points{layout.size, {}};
+    if (!nurbs::isSound(spline) || inSpan < 0 || !fits(layout, spline->dim)) return points;
+    const auto add = [&](double t) {
+        double* point = zq_cpl_app_pt(&points, nullptr);
+        zq_eval_bs_0(t, spline, point);
+        point[layout.parameter] = t;
+    };
+    const double* knots = spline->knots.data() + spline->degree - 1;
+    for (int span = 0; span < spline->spans; ++span) {
+        const double from = knots[span], to = knots[span + 1];
+        for (int i = 0; from < to && i <= inSpan; ++i) add(from + i * (to - from) / (inSpan + 1));
+    }
+    add(spline->end());
+    return points;
+}
+
+zq_cpl MC_cpl_sample_crv_by_length(const zq_curve* curve, double step, SampleLayout layout, bool fromEnd) {
+    zq_cpl points{layout.size, {}};
+    if (!curve || !curve->first || !(step > 0) || !fits(layout, curve->first->dim)) return points;
+    const double tolerance = std::min(0.001, step / 10);
+    int error = 0;
+    const double length = zq_len_crv(curve, tolerance, &error);
+    for (int i = 0; error == 0; ++i) {
+        // The last step may be shorter, but not so short that two points become one.
+        double way = i * step;
+        const bool isLast = way > length - tolerance;
+        if (isLast) way = length;
+        double place[kMostDim], t;
+        zq_crvp_fs_crv(curve, fromEnd ? length - way : way, tolerance, place, &t, &error);
+        if (error != 0) break;
+        double* point = zq_cpl_app_pt(&points, nullptr);
+        std::copy_n(place, curve->first->dim, point);
+        point[layout.parameter] = t;
+        if (isLast) return points;
+    }
+    points.values.clear();
+    return points;
+}
+
+bool MC_cpl_set_cls_params(const zq_spline* spline, zq_cpl& points, int parameter) {
+    const nurbs::CurveSearch search(spline);
+    if (!search.isUsable() || parameter < spline->dim || parameter >= points.dim) return false;
+    bool all = true;
+    for (int i = 0; i < points.count(); ++i) {
+        nurbs::CurvePoint nearest;
+        if (search.closest(points.point(i), nearest))
+            points.point(i)[parameter] = nearest.t;
+        else
+            all = false;
+    }
+    return all;
+}
+
+bool MC_cpl_eval_srf(const zq_spline* uvCurve, const zq_surface* surface, zq_cpl& points) {
+    if (points.dim < 4) return false;
+    bool all = true;
+    for (int i = 0; i < points.count(); ++i)
+        all = onSurface(uvCurve, surface, points.point(i)[3], points.point(i)) && all;
+    return all;
+}
+
+double MC_cpl_max_dev_crv(const zq_spline* spline, const zq_cpl& points, double* at) {
+    return largestDistance(points, at,
+                           [&](double t, double* place) { return MC_eval_snapped(t, spline, place); });
+}
+
+double MC_cpl_max_dev_srf_crv(const zq_spline* uvCurve, const zq_surface* surface, const zq_cpl& points,
+                              double* at) {
+    return largestDistance(points, at,
+                           [&](double t, double* place) { return onSurface(uvCurve, surface, t, place); });
+}
+
+double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int inSpan, double* at) {
+    zq_cpl points = MC_cpl_sample_bs(spline, inSpan);
+    return MC_cpl_set_cls_params(reference, points) ? MC_cpl_max_dev_crv(reference, points, at) : -1;
+}
+
+namespace {
+
+double leastDistance(const zq_spline& a, const zq_spline& b) {
+    constexpr int kInSpan = 7;
+    const nurbs::CurveSearch search(&b);
+    const zq_cpl points = MC_cpl_sample_bs(&a, kInSpan);
+    nurbs::CurvePoint nearest{0, 1e300};
+    double s = 0;
+    for (int i = 0; i < points.count(); ++i)
+        if (search.closest(points.point(i), nearest, nearest.distance)) s = points.point(i)[3];
+    double t = nearest.t, onA[kMostDim], onB[kMostDim];
+    if (zq_extr_bs_bs_it(&a, &b, &s, &t) != 1 || !MC_eval_snapped(s, &a, onA) || !MC_eval_snapped(t, &b, onB))
+        return nearest.distance;
+    return std::min(nearest.distance, zq_v_dist(onA, onB, a.dim));
+}
+
+}  // namespace
+
+MO_CurveMeeting MO_intersect_curves_scaled(const zq_spline* a, const zq_spline* b, double tolerance) {
+    MO_CurveMeeting meeting;
+    if (!nurbs::isSound(a) || !nurbs::isSound(b) || a->dim != b->dim || a->dim > 3) return meeting;
+    const ZqOwned<zq_curve> first(zq_crv_bs(zq_bs_copy(a))), second(zq_crv_bs(zq_bs_copy(b)));
+    const auto header = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
+    if (zq_x_crv_crv_eps(header.get()) != 0) return meeting;
+    meeting.hits = std::move(header->hits);
+    meeting.gap = HUGE_VAL;
+    for (const zq_ccxd& hit : meeting.hits) meeting.gap = std::min(meeting.gap, hit.distance);
+    if (meeting.hits.empty()) meeting.gap = leastDistance(*a, *b);
+    return meeting;
+}
+
+bool MC_bs_cubic_interp_cpl(zq_spline* spline, const zq_cpl& points, const double* startDerivative,
+                            const double* endDerivative) {
+    if (!spline || points.dim < spline->dim) return false;
+    zq_cpl places{spline->dim, {}};
+    for (int i = 0; i < points.count(); ++i) zq_cpl_app_pt(&places, points.point(i));
+    if (spline->form == ZQ_FORM_PERIODIC) return zq_bsp_cub_coef(&places, spline) == 0;
+    return zq_bs_cub_intp_kn(&places, spline, startDerivative, endDerivative) == 0;
+}
+
+bool MC_bs_fit_cpl(zq_spline* spline, const zq_cpl& points, bool keepEnds, int parameter) {
+    if (!spline || points.count() < 2 || parameter < spline->dim || parameter >= points.dim) return false;
+    std::vector<const double*> places;
+    std::vector<double> parameters;
+    for (int i = 0; i < points.count(); ++i) {
+        places.push_back(points.point(i));
+        parameters.push_back(points.point(i)[parameter]);
+    }
+    const ZqHeldEnds ends =
+        keepEnds ? ZqHeldEnds{.startPoint = places.front(), .endPoint = places.back()} : ZqHeldEnds{};
+    return zq_bs_lsq_fit_1(spline, points.count(), places.data(), parameters.data(), ends) == 0;
+}
+
+int MO_bs_plane_normal(const zq_spline* spline, double* normal, double tolerance) {
+    if (!spline || spline->dim != 3) return 0;
+    zq_cpl corners;
+    for (int i = 0; i < spline->cvCount(); ++i) {
+        double* corner = zq_cpl_app_pt(&corners, nullptr);
+        zq_V_aA(1 / (spline->rational > 0 ? spline->cv(i)[3] : 1), spline->cv(i), corner, 3);
+    }
+    double origin[3], across[3];
+    if (zq_plane_cpl(&corners, origin, across) != 0) return -1;
+    for (int i = 0; i < corners.count(); ++i)
+        if (!MO_pt_near_plane(corners.point(i), origin, across, tolerance)) return 0;
+    if (normal) zq_V_copy(across, normal, 3);
+    return 1;
+}

@@ -1,0 +1,65 @@
+// What the scene asks of the rooms above it: steps of its own operations on things that only they know. The answers
+// stand in src/answers/scene.cpp.
+#pragma once
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/question.h"
+
+struct AR_camera_info;
+struct AR_LightInfo;
+struct AR_ObjectInfo;
+struct Dag_node;
+struct MO_Curve_on_Surface;
+struct MO_tess_data;
+
+/// Things of one kind that a cluster holds: nodes, or vertices of one node.
+struct DAG_ClusterMember {
+    int32_t kind = 0;  ///< ItemKind
+    Dag_node* node = nullptr;
+    std::vector<void*> items;
+};
+
+struct SceneAsks {
+    // Render information, shaders and lights
+    Question<void(AR_ObjectInfo* info)> freeRenderInfo;
+    Question<AR_ObjectInfo*(const AR_ObjectInfo* info)> copyRenderInfo;
+    /// For a node that has none yet.
+    Question<AR_ObjectInfo*(Dag_node* node)> newRenderInfo;
+    /// Where it keeps whether the normals point to the surface's other side.
+    Question<int32_t*(AR_ObjectInfo* info)> orientationIn;
+    Question<void(AR_ObjectInfo* info)> dropRenderBitmaps;
+    Question<void(AR_LightInfo* light, bool show)> showLightInShaderList;
+    /// What a light holds beyond the fields that the scene knows.
+    Question<void(AR_LightInfo* light)> emptyLight;
+    Question<void(const AR_LightInfo* from, AR_LightInfo* to)> copyLight;
+
+    // Display
+    Question<void(MO_tess_data* data)> freeTessellation;
+    Question<void(Dag_node* node)> drawCurvesOnSurface;
+    /// Windows and the list of cameras let go of a camera that is deleted, and get it back on undo.
+    Question<void(AR_camera_info* camera, bool show)> showCamera;
+    /// The camera is being freed: the same, for good, and its image planes go.
+    Question<void(AR_camera_info* camera)> forgetCamera;
+
+    // Trims and the construction history
+    /// Makes curves on surface of the trim edges of a surface that has none yet.
+    Question<void(Dag_node* node)> curvesFromTrimEdges;
+    Question<bool(const MO_Curve_on_Surface* cos)> isCurveInUse;
+    /// A command with construction history made the node or something below it.
+    Question<bool(const Dag_node* node)> hasHistory;
+
+    // Clusters, joints and constraints
+    Question<std::span<const DAG_ClusterMember>(const Dag_node* clusterNode)> membersOfCluster;
+    /// What moves with a node that is being edited, as the user's options have it: the nodes that its constraints, its joint
+    /// or its IK handle name.
+    Question<std::span<Dag_node* const>(const Dag_node* node)> followersOf;
+
+    // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
+    // is told of a curve's or surface's control nodes once, with the first of them.
+    Question<void(int kind, void* item, Dag_node* node)> itemDeleted;
+    Question<void(int kind, void* item, Dag_node* node)> animationDeleted;
+};
+
+extern const SceneAsks sceneAsks;
