@@ -9,6 +9,7 @@
 #include "construction/pick_item.h"
 #include "construction/trim_records.h"
 #include "geometry/curves/pieces.h"
+#include "geometry/surfaces/world_copies.h"
 #include "geometry/transforms.h"
 #include "geometry/trim_curves.h"
 #include "geometry/trim_matching.h"
@@ -265,16 +266,6 @@ struct MoContact::Drawn {
 
 namespace {
 
-Surface copySurface(const DagNodeInstance& node, bool inWorld) {
-    Surface copy(zq_copy(DAG_get_zq_surface(node.node())));
-    if (copy && inWorld) {
-        double matrix[4][4];
-        node.worldMatrixArray(matrix);
-        MO_transform_zq_surface(matrix, copy.get());
-    }
-    return copy;
-}
-
 Spline part(Spline curve, double from, double to) {
     if (curve && (from > curve->start() || to < curve->end()))
         if (zq_spline* cut = zq_bs_trim(from, to, curve.get())) curve.reset(cut);
@@ -349,7 +340,8 @@ const MoContact::Drawn* MoContact::draw(bool inWorld) const {
     auto drawn = std::make_shared<Drawn>();
     drawn->inWorld = inWorld;
     if (isOnSurface()) {
-        drawn->surface = copySurface(m_node, inWorld);
+        drawn->surface = inWorld ? MO_copy_world_surface(node(), m_node.path())
+                                 : Surface(zq_copy(DAG_get_zq_surface(node())));
         const MO_CmdContact place = m_update ? fitted(m_contact, node(), m_trimStage) : m_contact;
         drawn->uv = inParameters(place);
         const double tolerance = get_crv_fit_tolerance();  // which counts in the world

@@ -69,6 +69,25 @@ std::optional<TrimMatch> MO_uv_curve_match_trim_edge(const zq_spline* curve, zq_
     return TrimMatch{edge, along->end(), along->start()};
 }
 
+namespace {
+
+template <class Visit>
+void forEachEdge(zq_face* faces, Visit visit) {
+    zq_for_ring(faces, [&](zq_face* face) {
+        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
+    });
+}
+
+}  // namespace
+
+std::vector<TrimMatch> MO_cos_trim_edge_matches(zq_face* faces, const zq_spline* curve) {
+    std::vector<TrimMatch> matches;
+    forEachEdge(faces, [&](zq_tedge* edge) {
+        if (const auto match = MO_uv_curve_match_trim_edge(curve, edge)) matches.push_back(*match);
+    });
+    return matches;
+}
+
 std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, const zq_spline* curve,
                                                              std::optional<double> at) {
     std::optional<TrimMatch> best;
@@ -77,9 +96,7 @@ std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, con
         const auto match = MO_uv_curve_match_trim_edge(curve, edge);
         if (match && (!best || distanceFrom(*match, *at) < distanceFrom(*best, *at))) best = match;
     };
-    zq_for_ring(faces, [&](zq_face* face) {
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, look); });
-    });
+    forEachEdge(faces, look);
     return best;
 }
 
@@ -87,4 +104,23 @@ std::optional<TrimMatch> MO_cos_find_trim_edge(const Dag_node* surface, const MO
                                                std::optional<double> at) {
     if (!curve || MO_cos_is_internal(curve)) return std::nullopt;
     return MO_uv_curve_find_trim_edge_in_faces(DAG_get_first_trim_region(surface), curve->spline, at);
+}
+
+zq_spline* MO_cos_trim_edge_uv_curve(const MO_Curve_on_Surface* curve, double at) {
+    if (!MO_cos_is_trim_boundary(curve) || !curve->surfaceNode) return nullptr;
+    const zq_spline& spline = *curve->spline;
+    // So near to where an edge ends, the next one may be meant as well.
+    const double next = 1e-6 * (spline.end() - spline.start());
+    if (!(at >= spline.start() - next && at <= spline.end() + next)) return nullptr;
+    const auto edges = MO_cos_trim_edge_matches(DAG_get_first_trim_region(curve->surfaceNode), &spline);
+    const TrimMatch* found = nullptr;
+    for (const TrimMatch& edge : edges) {
+        if (distanceFrom(edge, at) > next) continue;
+        // The faces on both sides of a boundary have an edge there, which is the same curve.
+        const bool isOtherSide =
+            found && std::abs(std::min(edge.from, edge.to) - std::min(found->from, found->to)) <= next;
+        if (found && !isOtherSide) return nullptr;
+        if (!found) found = &edge;
+    }
+    return found ? MC_merge_to_single_bspline(found->edge->pedge) : nullptr;
 }

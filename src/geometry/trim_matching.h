@@ -1,6 +1,7 @@
 // Which curves in a surface's parameters its trim edges run along.
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "nurbs/fwd.h"
 
@@ -15,9 +16,15 @@ struct TrimMatch {
 };
 std::optional<TrimMatch> MO_uv_curve_match_trim_edge(const zq_spline* curve, zq_tedge* edge);
 
+/// All edges of the faces that run along the curve.
+std::vector<TrimMatch> MO_cos_trim_edge_matches(zq_face* faces, const zq_spline* curve);
 /// The edge that runs along the curve at a parameter, or next to it; the first one without a parameter.
 std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, const zq_spline* curve,
                                                              std::optional<double> at = {});
 /// Of the faces that the surface shows. Nothing for curves that a command keeps for itself.
 std::optional<TrimMatch> MO_cos_find_trim_edge(const Dag_node* surface, const MO_Curve_on_Surface* curve,
                                                std::optional<double> at = {});
+
+/// A copy of the edge's own curve in the parameter plane, for the edge that runs along a trim's boundary there. Null at a corner
+/// between two edges.
+zq_spline* MO_cos_trim_edge_uv_curve(const MO_Curve_on_Surface* curve, double at);

@@ -5,6 +5,7 @@
 // are null, and answer null for input that makes no sense. A face takes a share of its surface; the maker keeps his.
 // Status results are 0, or -1 for null or unusable input, which then stays as it was.
 #pragma once
+#include <memory>
 #include "nurbs/records.h"
 
 zq_shell* zq_bld_sh(int closed = 0, zq_face* faces = nullptr);  ///< takes the ring of faces over
@@ -29,6 +30,11 @@ zq_face* zq_face_crv_uv_arr_t(const zq_surface* surface, int count, zq_curve** c
 zq_shell* zq_sh_face(zq_face* face);  ///< takes the face's ring over
 zq_shell* zq_sh_srf(const zq_surface* surface);
 void zq_db_face_l(zq_face** faces);  ///< frees the whole ring
+/// A ring of faces that goes when its owner does.
+struct ZqDeleteFaces {
+    void operator()(zq_face* faces) const { zq_db_face_l(&faces); }
+};
+using ZqOwnedFaces = std::unique_ptr<zq_face, ZqDeleteFaces>;
 
 zq_curve* zq_edge_of_te(const zq_tedge* edge);  ///< the space curve, also where only the twin carries it
 zq_curve* zq_pedge_of_te(const zq_tedge* edge);

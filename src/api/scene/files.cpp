@@ -6,6 +6,8 @@
 #include "api/core/guards.h"
 #include "base/text.h"
 #include "events/events.h"
+#include "files/iges/presets.h"
+#include "files/iges/store.h"
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/packet_file.h"
@@ -67,9 +69,10 @@ class OnlyPicked {
     bool m_isPicked;
 };
 
-/// Formats that have a number, and those whose writers aren't part of this library.
-VoStatusCode statusOfForeignType(int type) {
-    static constexpr int known[] = {kIgesFile, 7, 14, 17, 19, 20, 21, 22, 23, 24};
+/// Most formats that have a number have no writer here.
+VoStatusCode storeForeign(const char* fileName, StoreScope scope, int type) {
+    if (type == kIgesFile) return igesExportMain(fileName, scope) ? kSuccess : kFailure;
+    static constexpr int known[] = {7, 14, 17, 19, 20, 21, 22, 23, 24};
     return std::find(std::begin(known), std::end(known), type) == std::end(known) ? kInvalidArgument
                                                                                   : kFailure;
 }
@@ -86,15 +89,16 @@ VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node, bool bake,
     if (node && !record) return fail(54004);
     if (!isInitialized()) return fail(54005);
     if (!fileName) return kInvalidArgument;
-    if (type != kNativeFile) return statusOfForeignType(type);
 
     std::optional<OnlyPicked> picked;
     if (record && !picked.emplace(record)) return fail(54006);
+    const StoreScope scope = record ? StoreScope::Active : StoreScope::All;
+    if (type != kNativeFile) return storeForeign(fileName, scope, type);
 
     const VoStoreOptions before = dt_options.store;
     dt_options.store.wire_bake |= bake;
     dt_options.store.wire_bake_installed_images |= bakeInstalled;
-    const bool stored = storeSceneDriver(fileName, record ? StoreScope::Active : StoreScope::All, false);
+    const bool stored = storeSceneDriver(fileName, scope, false);
     dt_options.store = before;
     if (!stored) return kFailure;
     VO_StageAPI_setActiveWireFile(fileName);
@@ -104,7 +108,7 @@ VoStatusCode VoUniverse::store(const char* fileName, VoDagNode* node, bool bake,
 VoStatusCode VoUniverse::storeActive(const char* fileName, VoFileType type) {
     if (!isInitialized()) return fail(54007);
     if (!fileName) return kInvalidArgument;
-    if (type != kNativeFile) return statusOfForeignType(type);
+    if (type != kNativeFile) return storeForeign(fileName, StoreScope::Active, type);
     return storeSceneDriver(fileName, StoreScope::Active, false) ? kSuccess : fail(54008);
 }
 
@@ -190,6 +194,7 @@ VoStatusCode VoUniverse::setRetrieveOptions(const VoRetrieveOptions& options) {
 }
 VoStatusCode VoUniverse::storeOptions(VoStoreOptions& options) {
     if (!isInitialized()) return kFailure;
+    ig_vendor_load();
     options = dt_options.store;
     return kSuccess;
 }

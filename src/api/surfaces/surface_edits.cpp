@@ -14,11 +14,9 @@
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/end_knots.h"
-#include "geometry/transforms.h"
+#include "geometry/surfaces/uv_remap.h"
 #include "nurbs/build.h"
-#include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
-#include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -206,18 +204,7 @@ void moveParameters(Spline_surface* record, const double* from, const double* to
         matrix[k][k] = (to[k + 2] - to[k]) / (from[k + 2] - from[k]);
         matrix[3][k] = to[k] - from[k] * matrix[k][k];
     }
-    MO_transform_cos_list(matrix, record->curvesOnSurface);
-    Trim_info* trims = record->trimInfo.get();
-    if (!trims) return;
-    MO_trim_record_transform_uv(trims, matrix);
-    std::vector<zq_face*> rings = trims->stageFaces;
-    rings.push_back(trims->face);
-    for (zq_face* ring : rings) {
-        MO_transform_face_list_curves(matrix, ring, false);
-        if (matrix[0][0] * matrix[1][1] > 0) continue;
-        // Mirrored, the material would lie to the right.
-        zq_for_ring(ring, [](const zq_face* face) { zq_for_ring(face->outer, zq_bnd_rev_dir); });
-    }
+    MO_remap_uv(record, qxLinear::AffineMatrix(matrix));
 }
 
 }  // namespace

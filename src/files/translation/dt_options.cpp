@@ -3,6 +3,7 @@
 #include <set>
 #include <string>
 
+#include "files/iges/presets.h"
 #include "files/native/interfaces.h"
 #include "options/global.h"
 
@@ -81,6 +82,7 @@ bool setRetrieveSettings(const VoRetrieveOptions& options) {
 
 bool setStoreSettings(const VoStoreOptions& options) {
     if (options.iges_store_factor < 0 || options.eai_scale < 0) return false;
+    ig_vendor_load();  // or its choices would take the place of these later on
     VoStoreOptions& settings = dt_options.store;
 #include "vorel/VoStoreOptions.def"
     share(settings, dt_options.retrieve);

@@ -6,6 +6,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/vectors.h"
+#include "scene/described/curve_attributes.h"
 
 zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);
@@ -50,4 +51,10 @@ zq_curve* DT_closeCurve(zq_spline* pieces) {
     curve->first = nullptr;
     zq_delete(&curve);
     return nullptr;
+}
+
+zq_spline* MC_copy_with_data(zq_spline* spline) {
+    zq_spline* copy = zq_bs_copy(spline);
+    MO_copy_spline_attributes(spline, copy);
+    return copy;
 }

@@ -14,28 +14,29 @@ namespace {
 
 constexpr double kWeightMatters = 1e-4;
 
-bool becomeCubic(zq_spline& spline, double tolerance) {
+}  // namespace
+
+bool MO_make_curve_cubic(zq_spline* spline, double tolerance) {
+    if (!nurbs::isSound(spline)) return false;
     nurbs::FittedFunction curve;
-    curve.value = [&](double t, double* point) { return zq_eval_bs_0(t, &spline, point) == 0; };
-    curve.from = spline.start(), curve.to = spline.end();
-    curve.size = curve.dim = spline.dim;
-    curve.periodic = spline.form == ZQ_FORM_PERIODIC;
-    curve.joints.assign(spline.knots.begin() + spline.degree, spline.knots.end() - spline.degree);
+    curve.value = [&](double t, double* point) { return zq_eval_bs_0(t, spline, point) == 0; };
+    curve.from = spline->start(), curve.to = spline->end();
+    curve.size = curve.dim = spline->dim;
+    curve.periodic = spline->form == ZQ_FORM_PERIODIC;
+    curve.joints.assign(spline->knots.begin() + spline->degree, spline->knots.end() - spline->degree);
     auto cubic = nurbs::fitFunction(curve, tolerance);
     if (!cubic) return false;
-    spline.rational = 0;
-    nurbs::setPolygon(spline, std::move(*cubic));
+    spline->rational = 0;
+    nurbs::setPolygon(*spline, std::move(*cubic));
     return true;
 }
-
-}  // namespace
 
 bool MO_make_curve_nonrational(zq_spline* spline, double tolerance) {
     if (!nurbs::isSound(spline)) return false;
     if (MC_is_rational(spline, kWeightMatters)) {
         const zq_mmbox* box = zq_box(spline);
         const double size = zq_v_dist(box->min, box->max, spline->dim);
-        if (!becomeCubic(*spline, std::min(size / 10, tolerance) / 10)) return false;
+        if (!MO_make_curve_cubic(spline, std::min(size / 10, tolerance) / 10)) return false;
     }
     MC_make_rational(spline);
     MC_set_unit_weights(spline);

@@ -1,0 +1,98 @@
+#include "files/iges/curves.h"
+
+#include "files/iges/points.h"
+#include "files/translation/power_basis.h"
+#include "files/translation/rebuild.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/numbers/vectors.h"
+#include "shapes/spline_knots.h"
+
+namespace iges {
+
+namespace {
+
+constexpr double kMeetsInSpace = 1e-6, kMeetsInParameters = 1e-5;
+
+bool isInSpace(const zq_spline& curve) {
+    return curve.dim > 2;
+}
+
+Ref addPolyline(EntityList& list, const zq_spline& curve, Role role) {
+    if (isInSpace(curve)) return list.add(Polyline{pointsOf(curve)}, role);
+    return list.add(FlatPolyline{.height = 0, .points = pointsOf(curve, 2)}, role);
+}
+
+Ref addBspline(EntityList& list, zq_spline& curve, Role role) {
+    MC_remove_excess_knots_rel(&curve);
+    const Weights weights(curve);
+    double normal[3] = {0, 0, 1}, start[5], end[5];
+    const bool isPlanar = !isInSpace(curve) || zq_q_bs_planar(&curve, normal) != 0;
+    const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
+    const bool isClosed =
+        isPeriodic ||
+        (zq_set_pt_soe_bs(&curve, 0, start) == 0 && zq_set_pt_soe_bs(&curve, 1, end) == 0 &&
+         zq_v_dist(start, end, curve.dim) <= (isInSpace(curve) ? kMeetsInSpace : kMeetsInParameters));
+    return list.add(SplineCurve{curve, isPlanar, isClosed, weights.areOne(), isPeriodic, weights.all(),
+                                pointsOf(curve), normal},
+                    role);
+}
+
+/// None for a curve that powers can't hold.
+Ref addPowers(EntityList& list, zq_spline& curve, const Options& options, Role role) {
+    if (!DT_rebuildCurve(&curve, DT_PLAIN_CUBIC, options.rebuildTolerance)) return Ref::None;
+    const DT_PowerCurve powers = DT_bsplineToPowerCurve(&curve, options.uniformPowers);
+    std::vector<double> coefficients;
+    for (int piece = 0; piece <= powers.pieces(); ++piece)
+        for (int c = 0; c < 3; ++c)
+            for (int k = 0; k < 4; ++k)
+                coefficients.push_back(k <= powers.degree ? powers.at(piece, k)[c] : 0);
+    return list.add(PowerCurve{powers.degree, powers.breaks, coefficients}, role);
+}
+
+Ref addSpline(EntityList& list, zq_spline& curve, const Options& options, Role role) {
+    if (options.parametricSplines)
+        if (const Ref added = addPowers(list, curve, options, role); added != Ref::None) return added;
+    return addBspline(list, curve, role);
+}
+
+bool isStraight(const zq_spline& curve) {
+    return curve.degree == 1 || curve.spans < 1;
+}
+
+}  // namespace
+
+Ref addCurve(EntityList& list, zq_spline& curve, const Options& options, Role role) {
+    if (isInSpace(curve)) list.noteExtent(pointsOf(curve));
+    if (!isStraight(curve)) return addSpline(list, curve, options, role);
+    const std::vector<double> points = pointsOf(curve);
+    const Numbers all(points);
+    switch (curve.cvCount()) {
+        case 0:
+            return Ref::None;
+        case 1:
+            return list.add(Point{all}, role);
+        case 2:
+            return list.add(Line{all.first(3), all.last(3)}, role);
+        default:
+            return options.polylinesAsSplines && curve.spans > 0 ? addSpline(list, curve, options, role)
+                                                                 : addPolyline(list, curve, role);
+    }
+}
+
+Ref addTrimPiece(EntityList& list, zq_spline& piece, const Options& options, Role role) {
+    if (isInSpace(piece)) list.noteExtent(pointsOf(piece));
+    const bool isLine = isStraight(piece) && piece.cvCount() == 2;
+    if (isLine && !options.linesAsSplines) return addCurve(list, piece, options, role);
+    if (isStraight(piece) && !options.polylinesAsSplines && options.writesCopiousTrims())
+        return addPolyline(list, piece, role);
+    return addSpline(list, piece, options, role);
+}
+
+Ref addComposite(EntityList& list, const std::vector<Ref>& pieces, Role role) {
+    if (pieces.size() < 2) return pieces.empty() ? Ref::None : pieces[0];
+    return list.add(CompositeCurve{pieces}, role);
+}
+
+}  // namespace iges

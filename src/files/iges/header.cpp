@@ -1,0 +1,116 @@
+#include "files/iges/header.h"
+
+#include <array>
+#include <ctime>
+
+#include "application/tolerances.h"
+#include "display/units.h"
+#include "files/iges/sections.h"
+#include "files/translation/dt_options.h"
+#include "files/translation/text.h"
+#include "files/translation/units.h"
+#include "options/global.h"
+#include "system/locations.h"
+#include "vorel/product.h"
+
+namespace iges {
+
+namespace {
+
+constexpr int kUserUnits = 3;
+
+/// The user's units, in their order. Files have no yards: feet stand for them.
+constexpr struct {
+    int flag;
+    const char* name;
+    double share;
+} kOfUser[] = {{10, "CM", 1}, {4, "FT", 1}, {1, "IN", 1}, {7, "KM", 1},
+               {6, "M", 1},   {5, "MI", 1}, {2, "MM", 1}, {4, "FT", 1 / 3.0}};
+
+/// Those that can be chosen, by their numbers in files; what translators call them.
+constexpr struct {
+    int flag;
+    const char* name;
+    int unit;
+} kChosen[] = {{1, "INCH", 8}, {2, "MM", 2},  {4, "FT", 9}, {5, "MI", 10}, {6, "M", 4},
+               {7, "KM", 5},   {8, "MIL", 7}, {9, "UM", 1}, {10, "CM", 3}, {11, "UIN", 6}};
+
+std::string timeText(bool withCentury) {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    std::array<char, 32> text;
+    return {text.data(),
+            std::strftime(text.data(), text.size(), withCentury ? "%Y%m%d.%H%M%S" : "%y%m%d.%H%M%S", &local)};
+}
+
+std::string orElse(const std::string& text, const std::string& otherwise) {
+    return text.empty() ? otherwise : text;
+}
+
+constexpr int kVersion4 = 6, kVersion5 = 8, kVersion53 = 11;
+
+}  // namespace
+
+Units unitsOf(const Options& options) {
+    for (const auto& [flag, name, unit] : kChosen)
+        if (flag == options.units) return {flag, name, DT_unitLength(unit)};
+    const int unit = UNITS_linear_unit_index(0);
+    const auto& [flag, name, share] = kOfUser[unit];
+    return {flag, name, UNITS_linear_factor(unit) * share};
+}
+
+double coordinateFactor(const Options& options) {
+    const double extra = UNITS_linear_override() ? UNITS_linear_scale(0) : 1;
+    return options.scale / (unitsOf(options).centimetres * extra);
+}
+
+Header makeHeader(const std::string& fileName, const Options& options, double extent) {
+    const IgesStoreSettings& settings = dt_options.iges;
+    const double factor = coordinateFactor(options);
+    Header header;
+    header.fileName = fileName;
+    header.sender = orElse(settings.sender, "Unknown");
+    header.receiver = orElse(settings.receiver, header.sender);
+    header.system = std::string(product_name) + " V" + version_str;
+    header.preprocessor = version_str;
+    header.target = tuiStringOption("mo_iges_vendor_default");
+    header.units = unitsOf(options);
+    header.lineWidth = 0.01 * factor;
+    header.resolution = get_crv_fit_tolerance() * factor;
+    header.extent = extent;
+    header.time = timeText(options.version == kVersion53);
+    header.author = orElse(settings.author, userName());
+    header.organisation = orElse(settings.organisation, "Unknown");
+    return header;
+}
+
+std::string globalSection(const Header& header, const Options& options) {
+    GlobalText text;
+    const auto put = [&](auto... values) { (text.put(values), ...); };
+    const auto putReal = [&](double value) { text.put(value, options.precision); };
+    put(",", ";", header.sender, header.fileName, header.system, header.preprocessor);
+    put(32, 38, 6, 308, 15);  // bits of integers, then magnitude and digits of short and of long reals
+    put(header.receiver);
+    putReal(1);  // what they have to be multiplied by
+    put(header.units.flag, header.units.name, 1);
+    putReal(header.lineWidth);
+    put(header.time);
+    putReal(header.resolution);
+    putReal(header.extent);
+    put(header.author, header.organisation, options.version, 0);
+    if (options.version != kVersion4) put(header.time);
+    return text.finish();
+}
+
+std::vector<std::string> comments(const Options& options) {
+    const char* const version = options.version == kVersion4   ? "4.0"
+                                : options.version == kVersion5 ? "5.0"
+                                                               : "5.3";
+    std::vector<std::string> lines{std::string(" ") + product_name + " version " + version_str +
+                                   " IGES version " + version};
+    DT_formatText(dt_options.iges.comment, 72, -1, [&](std::string_view line) { lines.emplace_back(line); });
+    return lines;
+}
+
+}  // namespace iges

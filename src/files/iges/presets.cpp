@@ -1,0 +1,131 @@
+#include "files/iges/presets.h"
+
+#include <cctype>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "base/files.h"
+#include "base/report.h"
+#include "base/system.h"
+#include "files/translation/dt_options.h"
+#include "options/global.h"
+
+namespace {
+
+constexpr char kOption[] = "mo_iges_vendor_default";
+constexpr char kDefault[] = "Default";
+constexpr std::string_view kHeader = "Vendor Configuration File";
+
+/// Without the edges along seams, readers can't tell what a boundary on a closed surface encloses.
+constexpr char kDefaultPreset[] = R"(Vendor Configuration File
+setenv IGES_OUT_DEGEN_TRIM 2
+setenv IGES_OUT_INSTANCE_COPIES 1
+)";
+
+struct Preset {
+    std::string name;
+    std::vector<std::pair<std::string, std::string>> variables;
+};
+Preset& loaded() {
+    static Preset preset;
+    return preset;
+}
+
+/// The words of a line, up to a comment. Quoted blanks belong to a word.
+std::vector<std::string> wordsOf(const std::string& line) {
+    constexpr size_t kLongest = 128;
+    std::vector<std::string> words;
+    bool isQuoted = false, isInWord = false;
+    for (const char c : line) {
+        if (c == '"') {
+            isQuoted = !isQuoted;
+            if (isQuoted && !std::exchange(isInWord, true)) words.emplace_back();
+        } else if (!isQuoted && c == '#') {
+            break;
+        } else if (!isQuoted && std::isspace(static_cast<unsigned char>(c))) {
+            isInWord = false;
+        } else if (isQuoted || c != ';') {
+            if (!std::exchange(isInWord, true) || words.back().size() == kLongest) words.emplace_back();
+            words.back() += c;
+        }
+    }
+    return words;
+}
+
+void read(std::istream& file, Preset& preset) {
+    std::string line;
+    if (!std::getline(file, line) || !line.starts_with(kHeader)) return;
+    while (std::getline(file, line)) {
+        const std::vector<std::string> words = wordsOf(line);
+        if (words.empty() || words[0] != "setenv") continue;
+        if (words.size() < 2)
+            rptError("Error reading vendor variable name.");
+        else if (words.size() < 3)
+            rptError("Error reading vendor variable value.");
+        else
+            preset.variables.emplace_back(words[1], words[2]);
+    }
+}
+
+std::string pathOf(const std::string& name) {
+    std::string folder;
+    if (qxOS::GetEnv("IGES_VENDOR_DIR", folder)) return qxOS::Filename::join(folder, name);
+    return qxOS::AppMain::getInstance().getResourcePath("IGES.config", name);
+}
+
+int withinOr(int value, int low, int high, int otherwise) {
+    return value < low || value > high ? otherwise : value;
+}
+
+}  // namespace
+
+const std::string* ig_vendor_find_var(const std::string& name) {
+    for (const auto& [known, value] : loaded().variables)
+        if (known == name) return &value;
+    return nullptr;
+}
+
+std::string ig_read_option(const char* name) {
+    const std::string* inPreset = ig_vendor_find_var(name);
+    std::string value = inPreset ? *inPreset : std::string();
+    if (value.empty()) qxOS::GetEnv(name, value);
+    return value.empty() ? "0" : value;
+}
+
+int ig_read_number(const char* name) {
+    return std::atoi(ig_read_option(name).c_str());
+}
+
+void ig_vendor_load() {
+    if (!*tuiStringOption(kOption)) tuiSetStringOption(kOption, kDefault);
+    const std::string name = tuiStringOption(kOption);
+    if (name == loaded().name) return;
+    loaded() = {name, {}};
+    if (std::ifstream file(pathOf(name)); file) {
+        read(file, loaded());
+    } else if (name == kDefault) {
+        std::istringstream text(kDefaultPreset);
+        read(text, loaded());
+    }
+    ig_vendor_apply();
+}
+
+void ig_vendor_apply() {
+    IgesStoreSettings& more = dt_options.iges;
+    more.parametricSplines = ig_read_number("IGES_OUT_SPLINE_TYPE") != 0;
+    more.rebuild = ig_read_number("IGES_OUT_REBUILD_GEOMETRY") != 0;
+    const std::string extension = ig_read_option("IGES_OUT_FILE_EXT");
+    more.extension = extension == "0" ? ".igs" : extension;
+
+    VoStoreOptions& settings = dt_options.store;
+    settings.iges_output_style = ig_read_number("IGES_OUT_OUTPUT_STYLE") != 0;
+    settings.iges_surface_type = ig_read_number("IGES_OUT_SURFACE_TYPE") != 0;
+    settings.iges_precision = withinOr(ig_read_number("IGES_OUT_PRECISION"), 1, 15, 12);
+    settings.iges_units = withinOr(ig_read_number("IGES_OUT_UNITS"), 1, 11, 3);
+    const int version = ig_read_number("IGES_OUT_VERSION");
+    settings.iges_version = version == 6 || version == 8 ? version : 11;
+}

@@ -1,0 +1,207 @@
+#include "files/iges/scene_walk.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "display/displayables.h"
+#include "files/iges/header.h"
+#include "nurbs/rings.h"
+#include "picking/pick_lists.h"
+#include "scene/flags.h"
+#include "scene/item_kinds.h"
+#include "scene/layers/layers.h"
+#include "scene/look/render_info.h"
+#include "scene/places/world_matrices.h"
+#include "scene/sets/sets.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+namespace iges {
+
+namespace {
+
+/// "LEVEL12" stands for level 12; 0 for names that stand for none.
+int levelIn(std::string_view name) {
+    constexpr std::string_view kLevel = "LEVEL";
+    int level = 0;
+    if (name.starts_with(kLevel))
+        std::from_chars(name.data() + kLevel.size(), name.data() + name.size(), level);
+    return std::max(level, 0);
+}
+
+/// How many entities a group will hold at least, up to two.
+int countMembers(const Dag_node* child) {
+    int count = 0;
+    for (; child && count < 2; child = child->next) {
+        const uint32_t type = DAG_get_type(child);
+        count += (type >= DAG_GROUP && type <= DAG_FACE) || type == DAG_SURFACE_TRIMMED ||
+                 type == DAG_POLYSET || type == DAG_SURFACE_WITH_CURVES;
+        if (type == DAG_SURFACE_WITH_CURVES) count += DAG_get_curves_on_surface(child) != nullptr;
+    }
+    return count;
+}
+
+Placement placementOf(const Dag_node* node, const qxLinear::AffineMatrix& toWorld, double factor) {
+    Placement placement{};
+    toWorld.get(placement.matrix);
+    for (auto& row : placement.matrix)
+        for (int c = 0; c < 3; ++c) row[c] *= factor;
+    placement.isFlipped = DAG_get_surface_orientation(node) != (toWorld.det3x3() < 0);
+    return placement;
+}
+
+}  // namespace
+
+SceneWalk::SceneWalk(const Options& options, bool activeOnly)
+    : m_options(options), m_factor(coordinateFactor(options)) {
+    for (const Dag_node* node : PK_active_nodes()) m_picked.push_back(node);
+    std::ranges::sort(m_picked);
+    if (options.levelsFromSets)
+        for (const Set* set = ST_firstSet(); set; set = ST_nextSet(set))
+            if (const int level = levelIn(set->name)) m_levelSets.emplace_back(set, level);
+
+    addPoints(activeOnly);
+    Dag_node* const world = VO_getWorld();
+    visitSiblings(DAG_get_last_sibling(world), world, {{}, !activeOnly, false, false, {}});
+}
+
+void SceneWalk::addPoints(bool activeOnly) {
+    const DisplayableList* points = VO_getDisplayableList();
+    if (!points) return;
+    for (const auto& point : points->all) {
+        double place[3];
+        if (point->kind() != DISP_SURFACE_POINT || (point->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) ||
+            (activeOnly && !PK_is_picked(ITEM_DISPLAYABLE, point.get(), point->node)) ||
+            !point->position(place))
+            continue;
+        for (double& coordinate : place) coordinate *= m_factor;
+        EntityList& list = newList(point->name, DISP_is_hidden(point.get()));
+        placeOnLevel(list, point->layer, {});
+        list.noteExtent(place);
+        list.setMain(list.add(Point{place}, {}));
+        ++m_pointCount;
+    }
+}
+
+// ---- The way through the graph. The last of all siblings comes first.
+
+void SceneWalk::visitSiblings(const Dag_node* last, const Dag_node* end, const Surroundings& around) {
+    for (const Dag_node* node = last; node && node != end; node = node->prev) visit(node, around);
+}
+
+void SceneWalk::visit(const Dag_node* node, const Surroundings& around) {
+    Surroundings here = around;
+    here.toWorld = MO_local_affine(node) * around.toWorld;
+    here.isActive |= std::ranges::binary_search(m_picked, node);
+    here.isHidden |= DAG_get_disp_invisible(node) || !LY_layer_effectively_visible_of(DAG_get_layer_id(node));
+    for (size_t i = 0; i < m_levelSets.size(); ++i)
+        if (ST_itemInSet(m_levelSets[i].first, ST_NODE, const_cast<Dag_node*>(node), node->parent))
+            here.levelSets.push_back(i);
+
+    if (DAG_get_type(node) == DAG_GROUP)
+        visitGroup(node, here);
+    else if (here.isActive)
+        visitLeaf(node, here);
+}
+
+void SceneWalk::visitGroup(const Dag_node* group, const Surroundings& here) {
+    if (group->prevInstance && !m_options.instanceCopies) return;
+    // Files know no groups within groups: the outermost holds all.
+    const bool opensGroup = !here.isGrouped && countMembers(DAG_get_first_child(group)) > 1;
+    Surroundings inside = here;
+    inside.isGrouped |= opensGroup;
+    const size_t from = m_lists.size();
+    visitSiblings(DAG_get_last_child(group), nullptr, inside);
+    if (opensGroup) closeGroup(group, here, from, 2);
+}
+
+void SceneWalk::visitLeaf(const Dag_node* leaf, const Surroundings& here) {
+    const Placement placement = placementOf(leaf, here.toWorld, m_factor);
+    const size_t from = m_lists.size();
+    const auto addJob = [&](const std::string& label, const zq_face* face) {
+        EntityList& list = newList(label, here.isHidden);
+        placeOnLevel(list, DAG_get_layer_id(leaf), here.levelSets);
+        m_jobs.push_back({leaf, placement, &list, face});
+    };
+    if (DAG_get_type(leaf) == DAG_SHELL) {
+        int number = 0;
+        zq_for_ring(DAG_get_shell_first_face(leaf),
+                    [&](const zq_face* face) { addJob("face" + std::to_string(++number), face); });
+        if (!here.isGrouped) closeGroup(leaf, here, from, 1);
+    } else {
+        addJob(leaf->name, nullptr);
+        if (DAG_get_type(leaf) == DAG_POLYSET) closeGroup(leaf, here, from, 2);
+    }
+}
+
+// ---- What becomes of it
+
+EntityList& SceneWalk::newList(const std::string& label, bool isBlank) {
+    EntityList& list = *m_lists.emplace_back(std::make_unique<EntityList>(m_options.precision));
+    list.label = label;
+    list.isBlank = isBlank;
+    return list;
+}
+
+void SceneWalk::closeGroup(const Dag_node* node, const Surroundings& here, size_t from, size_t least) {
+    m_groups.push_back({from, m_lists.size(), least});
+    EntityList& list = newList(node->name, here.isHidden);
+    placeOnLevel(list, DAG_get_layer_id(node), here.levelSets);
+}
+
+void SceneWalk::placeOnLevel(EntityList& list, int layer, std::vector<size_t> sets) {
+    if (!m_options.levelsFromSets) {
+        const MO_Layer* found = LY_get_layer(layer);
+        const int named = found ? levelIn(found->name) : 0;
+        list.level = named ? named : layer;
+        return;
+    }
+    std::ranges::sort(sets);
+    std::vector<int> levels;
+    for (const size_t set : sets) levels.push_back(m_levelSets[set].second);
+    if (levels.size() > 1)
+        list.levels = &levelEntity(levels);
+    else if (!levels.empty())
+        list.level = levels[0];
+}
+
+/// One for all that lie on these levels.
+const EntityList& SceneWalk::levelEntity(const std::vector<int>& levels) {
+    const EntityList*& known = m_levelEntities[levels];
+    if (!known) {
+        EntityList& list = newList("", false);
+        list.add(Levels{levels}, {});
+        known = &list;
+    }
+    return *known;
+}
+
+void SceneWalk::placeEntities() {
+    auto group = m_groups.begin();
+    int next = 1;
+    for (size_t i = 0; i < m_lists.size(); ++i) {
+        for (; group != m_groups.end() && group->at == i; ++group) formGroup(*group);
+        m_lists[i]->first = next;
+        next += 2 * static_cast<int>(m_lists[i]->entries().size());
+    }
+}
+
+void SceneWalk::formGroup(const Group& group) {
+    std::vector<int> members;
+    for (size_t i = group.from; i < group.at; ++i)
+        for (const Ref ref : m_lists[i]->main()) members.push_back(m_lists[i]->numberOf(ref));
+    if (members.size() < group.least) return;
+    for (size_t i = group.from; i < group.at; ++i) m_lists[i]->leaveToGroup();
+    EntityList& list = *m_lists[group.at];
+    list.setMain(list.add(iges::Group{members}, {}));
+    ++m_groupCount;
+}
+
+double SceneWalk::extent() const {
+    double extent = 0;
+    for (const auto& list : m_lists) extent = std::max(extent, list->extent());
+    return extent;
+}
+
+}  // namespace iges

@@ -1,0 +1,119 @@
+#include "files/iges/store.h"
+
+#include <algorithm>
+#include <cctype>
+#include <iterator>
+
+#include "base/files.h"
+#include "base/system.h"
+#include "base/tasks.h"
+#include "files/iges/report.h"
+#include "files/iges/scene_walk.h"
+#include "files/iges/sections.h"
+#include "files/translation/dt_options.h"
+#include "picking/pick_lists.h"
+#include "scene/layers/layers.h"
+#include "scene/node.h"
+#include "scene/sets/sets.h"
+#include "system/user_messages.h"
+#include "universe/universe.h"
+
+using namespace iges;
+
+namespace {
+
+std::string withExtension(const std::string& name, const std::string& extension) {
+    std::string suffix = qxOS::Filename(name).baseSuffix();
+    std::ranges::transform(suffix, suffix.begin(),
+                           [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
+    constexpr const char* kKnown[] = {"igs", "iges", "ige"};
+    if (std::ranges::find(kKnown, suffix) != std::end(kKnown) || name.ends_with(extension)) return name;
+    return name + (extension.starts_with('.') ? "" : ".") + extension;
+}
+
+const char* nameOf(const Dag_node* node) {
+    return node->name.c_str();
+}
+
+/// What the user is told of something that is missing.
+std::string messageFor(const NodeJob& job) {
+    const std::string name = nameOf(job.node);
+    if (job.face) return "Failed to export face " + job.list->label.substr(4) + " of shell " + name;
+    return std::string("Error outputing Vorel ") + iges::nameOf(job.thing) + ' ' + name + '.';
+}
+
+void warn(Report& report, const NodeJob& job, const Options& options) {
+    const std::string object = std::string("\nWARNING! The object ") + nameOf(job.node) + " contains ";
+    if (options.mostPatches && job.patches > options.mostPatches)
+        report.warnings.push_back(object + std::to_string(job.patches) +
+                                  " patches.\nMaximum allowable patches is defined as " +
+                                  std::to_string(options.mostPatches) + ".\n");
+    if (options.mostTrimmedPatches && job.trimmedPatches > options.mostTrimmedPatches)
+        report.warnings.push_back(object + std::to_string(job.trimmedPatches) +
+                                  " trimmed patches.\nMaximum allowable trimmed patches is defined as " +
+                                  std::to_string(options.mostTrimmedPatches) + ".\n");
+}
+
+Report reportOn(const SceneWalk& scene, const Options& options) {
+    Report report(Report::Store);
+    const Dag_node* shell = nullptr;
+    for (const NodeJob& job : scene.jobs()) {
+        const bool isNewThing = !job.face || std::exchange(shell, job.node) != job.node;
+        if (job.missing == Missing::SeeMessages) report.messages.push_back(messageFor(job));
+        if (job.missing != Missing::No)
+            report.skip(job.thing, job.missing);
+        else if (isNewThing && job.thing != Thing::None)
+            report.count(job.thing);
+        warn(report, job, options);
+    }
+    if (scene.groupCount()) report.count(Thing::Group, scene.groupCount());
+    if (scene.pointCount()) report.count(Thing::ConstructionPoint, scene.pointCount());
+    for (const auto& list : scene.lists())
+        for (const EntityList::Entry& entry : list->entries()) report.countEntity(entry.type, entry.form);
+
+    const auto countOrder = [&](Thing thing, int count, bool isWritten, Missing otherwise) {
+        if (count && isWritten) report.count(thing, count);
+        if (count && !isWritten) report.skip(thing, otherwise, count);
+    };
+    countOrder(Thing::Set, ST_setCount(), options.levelsFromSets, Missing::OnlyLayers);
+    countOrder(Thing::Layer, LY_layer_count(), !options.levelsFromSets, Missing::OnlySets);
+    return report;
+}
+
+}  // namespace
+
+bool igesExportMain(const std::string& fileName, StoreScope scope) {
+    if (scope == StoreScope::Active && !PK_active_list()) {
+        api_error_printf("No active objects. Nothing saved.");
+        return false;
+    }
+    if (!VO_getWorld() || fileName.empty()) return false;
+    const qxOS::StopWatch watch;
+    const Options options = currentOptions();
+
+    SceneWalk scene(options, scope == StoreScope::Active);
+    std::vector<NodeJob>& jobs = scene.jobs();
+    qxUtil::parallelFor(jobs.size(), 1, [&](size_t i) { writeNode(jobs[i], options); });
+    // A file with numbers that are none would be worse than no file.
+    if (const auto broken = std::ranges::find(jobs, false, &NodeJob::isFinite); broken != jobs.end()) {
+        api_error_printf("%s has coordinates that are no numbers. Nothing saved.", nameOf(broken->node));
+        return false;
+    }
+    scene.placeEntities();
+
+    const std::string path = withExtension(fileName, options.extension);
+    const Header header = makeHeader(path, options, scene.extent());
+    const std::vector<std::string> remarks = comments(options);
+    std::string start;
+    for (const std::string& line : remarks) addStartLine(start, line);
+    const Outcome outcome = writeFile(path, start, globalSection(header, options), scene.lists());
+    if (outcome == Outcome::TooLong)
+        api_error_printf("The scene is too large for one IGES file. Nothing saved.");
+    if (outcome != Outcome::Written) return false;
+
+    const Report report = reportOn(scene, options);
+    for (const std::string& message : report.messages) api_message_puts(message.c_str());
+    if (dt_options.store.iges_store_want_log)
+        report.write(header, remarks, &options, static_cast<int>(watch.check()));
+    return true;
+}

@@ -1,0 +1,33 @@
+// A text file for another program, which takes the place of the one before when all of it is on the disk. Until then, and after a
+// failure, that stays as it was.
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/files.h"
+
+class SaveTempFile;
+
+class DT_OutputFile {
+ public:
+    /// The user is told when there can't be such a file.
+    explicit DT_OutputFile(std::string path);
+    ~DT_OutputFile();
+    DT_OutputFile(const DT_OutputFile&) = delete;
+    DT_OutputFile& operator=(const DT_OutputFile&) = delete;
+
+    bool isOpen() const { return m_file.isOpen(); }
+    void write(std::string_view text);
+    /// False, and the user is told, when something couldn't be written.
+    bool close();
+
+ private:
+    void flush();
+
+    const std::string m_path;
+    std::unique_ptr<SaveTempFile> m_unfinished;
+    qxOS::File m_file;
+    std::string m_buffer;
+    bool m_isGood = true;
+};

@@ -1,0 +1,44 @@
+#include "files/translation/trim_edges.h"
+
+#include "nurbs/faces/faces.h"
+#include "nurbs/surfaces/surfaces.h"
+
+namespace {
+
+const zq_surface* surfaceOf(const zq_tedge* edge) {
+    return edge->boundary && edge->boundary->face ? edge->boundary->face->surface : nullptr;
+}
+
+zq_curve* sideOf(const zq_surface* surface, int side) {
+    switch (side) {
+        case 0:
+            return zq_crv_srf_v(surface->v.start(), surface);
+        case 1:
+            return zq_crv_srf_u(surface->u.end(), surface);
+        case 2:
+            return zq_crv_srf_v(surface->v.end(), surface);
+        case 3:
+            return zq_crv_srf_u(surface->u.start(), surface);
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+bool DT_isSeamEdge(const zq_tedge* edge) {
+    const zq_surface* surface = edge ? surfaceOf(edge) : nullptr;
+    const int side = surface ? zq_te_on_srf_e(edge) : -1;
+    return side >= 0 && (side % 2 ? surface->u.form : surface->v.form) > ZQ_FORM_OPEN;
+}
+
+DT_EdgeCurve DT_edgeModelCurve(const zq_tedge* edge, int flags) {
+    if (!edge) return {};
+    if (const zq_curve* curve = zq_edge_of_te(edge)) {
+        if (!(flags & DT_SEAM_EDGES) && DT_isSeamEdge(edge)) return {};
+        return {curve, edge->edge ? edge->reversed != 0 : !edge->twin->reversed, nullptr};
+    }
+    if (!(flags & DT_POLE_EDGES) || !zq_q_te_sing(edge)) return {};
+    ZqOwned<zq_curve> made(sideOf(surfaceOf(edge), zq_te_on_srf_e(edge)));
+    return {made.get(), false, std::move(made)};
+}

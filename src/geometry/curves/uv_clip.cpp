@@ -1,0 +1,201 @@
+#include "geometry/curves/uv_clip.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "geometry/trim_curves.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/faces/seams.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/meeting/intersect.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/splines.h"
+
+namespace {
+
+using Curve = ZqOwned<zq_curve>;
+using Spline = ZqOwned<zq_spline>;
+
+bool isUvCurve(const zq_spline* curve) {
+    return nurbs::isSound(curve) && (curve->dim == 2 || curve->dim == 3);
+}
+
+/// Between two cuts a curve is inside or outside all along: its middle tells.
+template <class IsInside>
+std::vector<CurveStretch> stretchesBetween(std::vector<double> cuts, const zq_spline& curve,
+                                           IsInside isInside) {
+    cuts.push_back(curve.end());
+    std::sort(cuts.begin(), cuts.end());
+    std::vector<CurveStretch> inside;
+    double from = curve.start();
+    for (double to : cuts) {
+        if (to > curve.end() - ZQ_tol_knot) to = curve.end();
+        if (to - from <= ZQ_tol_knot) continue;
+        double uv[3];
+        if (zq_eval_bs_0((from + to) / 2, &curve, uv) == 0 && isInside(uv)) {
+            if (!inside.empty() && inside.back().to == from)
+                inside.back().to = to;
+            else
+                inside.push_back({from, to});
+        }
+        from = to;
+    }
+    return inside;
+}
+
+Curve partsOf(const zq_spline* curve, const std::vector<CurveStretch>& stretches) {
+    if (stretches.empty()) return nullptr;
+    Curve parts(zq_bld_crv(curve->dim));
+    for (const auto& [from, to] : stretches) {
+        const bool isWhole = from == curve->start() && to == curve->end();
+        if (zq_spline* part = isWhole ? zq_bs_copy(curve) : zq_bs_trim(from, to, curve))
+            zq_crv_app_bs(parts.get(), part);
+    }
+    if (!parts->first) return nullptr;
+    return parts;
+}
+
+}  // namespace
+
+std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, const zq_surface* surface,
+                                                    bool periodsRepeat) {
+    if (!isUvCurve(uvCurve) || !surface) return {};
+    const Curve flat(zq_crv_bs(MC_copy_to_xy(uvCurve)));
+    const nurbs::TrimCurve curve(flat.get(), surface);
+    const zq_surface::Direction* const directions[] = {&surface->u, &surface->v};
+    const auto isEndless = [&](int c) { return periodsRepeat && directions[c]->form == ZQ_FORM_PERIODIC; };
+    std::vector<double> cuts;
+    for (const int c : {0, 1})
+        if (!isEndless(c)) curve.addCrossings({directions[c]->start(), directions[c]->end()}, c, cuts);
+    return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+        return std::ranges::all_of(std::initializer_list<int>{0, 1}, [&](int c) {
+            return isEndless(c) || (uv[c] >= directions[c]->start() - ZQ_tol_knot &&
+                                    uv[c] <= directions[c]->end() + ZQ_tol_knot);
+        });
+    });
+}
+
+UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool periodsRepeat) {
+    const auto inside = MO_uv_stretches_in_domain(uvCurve, surface, periodsRepeat);
+    if (inside.empty()) return UvPlace::Outside;
+    const bool isWhole = inside[0].from == uvCurve->start() && inside[0].to == uvCurve->end();
+    return isWhole ? UvPlace::Inside : UvPlace::Across;
+}
+
+namespace {
+
+/// How far a curve has to be moved, by whole periods, for boxes that lie within one another's reach to overlap.
+std::vector<double> shiftsOnto(const zq_mmbox& curve, const zq_mmbox& faces, int c,
+                               const zq_surface::Direction& direction) {
+    if (direction.form != ZQ_FORM_PERIODIC) return {0};
+    constexpr int kMostPeriods = 100;  // what runs on further than that is damage
+    const double period = direction.end() - direction.start();
+    const double first = std::ceil((faces.min[c] - curve.max[c]) / period - ZQ_tol_knot);
+    const double last = std::floor((faces.max[c] - curve.min[c]) / period + ZQ_tol_knot);
+    std::vector<double> shifts;
+    for (int k = 0; k < kMostPeriods && first + k <= last; ++k) shifts.push_back((first + k) * period);
+    return shifts;
+}
+
+/// Where a curve meets the boundaries of a face. On a periodic surface they count whole periods away too.
+void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, std::vector<double>& cuts) {
+    const nurbs::FaceLoops loops(&face);
+    zq_mmbox bounds;
+    zq_set_box_init(&bounds, 2);
+    for (const auto& loop : loops.all())
+        for (const zq_tedge* edge : loop)
+            if (const zq_mmbox* box = zq_box(edge)) zq_box_box_join(&bounds, box, &bounds, 2);
+    const zq_mmbox* own = zq_box(&curve);
+    for (const double du : shiftsOnto(*own, bounds, 0, face.surface->u))
+        for (const double dv : shiftsOnto(*own, bounds, 1, face.surface->v)) {
+            const Curve moved(zq_crv_bs(zq_bs_copy(&curve)));
+            const double way[] = {du, dv};
+            zq_tr_bs_trn(moved->first, way);
+            for (const auto& loop : loops.all())
+                for (const zq_tedge* edge : loop) {
+                    const auto meetings = zq_bld_ccxh_eps(moved.get(), edge->pedge, tolerance);
+                    if (!meetings || zq_x_crv_crv_eps(meetings.get()) != 0) continue;
+                    for (const zq_ccxd& place : meetings->hits) {
+                        cuts.push_back(place.t1);
+                        if (place.overlap) cuts.push_back(place.end1);
+                    }
+                }
+        }
+}
+
+double largestTolerance(const zq_face* faces) {
+    double largest = ZQ_tol_dist;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            zq_for_ring(boundary->first,
+                        [&](const zq_tedge* edge) { largest = std::max(largest, edge->tol2d); });
+        });
+    });
+    return largest;
+}
+
+}  // namespace
+
+std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces) {
+    if (!isUvCurve(uvCurve) || !faces || !faces->surface) return {};
+    const Spline flat(MC_copy_to_xy(uvCurve));
+    const double tolerance = largestTolerance(faces);
+    std::vector<double> cuts;
+    std::vector<nurbs::Region> regions;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        addMeetings(*flat, *face, tolerance, cuts);
+        regions.emplace_back(face);
+    });
+    return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
+        return std::ranges::any_of(
+            regions, [&](const nurbs::Region& region) { return region.contains(uv[0], uv[1], tolerance); });
+    });
+}
+
+ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_surface* surface,
+                                             bool periodsRepeat) {
+    return partsOf(uvCurve, MO_uv_stretches_in_domain(uvCurve, surface, periodsRepeat));
+}
+ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_face* faces) {
+    return partsOf(uvCurve, MO_uv_stretches_in_faces(uvCurve, faces));
+}
+
+ZqOwned<zq_curve> MO_clip_uv_curve_for_node(const Dag_node* surface, const zq_spline* uvCurve) {
+    if (const zq_face* faces = DAG_get_first_trim_region(surface))
+        return MO_clip_uv_curve_to_faces(uvCurve, faces);
+    return MO_clip_uv_curve_to_domain(uvCurve, DAG_get_zq_surface(surface));
+}
+
+std::vector<MO_Curve_on_Surface*> MO_cos_create_from_uv_curve(Dag_node* surface, const zq_spline* uvCurve,
+                                                              bool lowPrecision, void* ownerKey,
+                                                              bool ignoreTrims) {
+    const Curve parts = ignoreTrims ? MO_clip_uv_curve_to_domain(uvCurve, DAG_get_zq_surface(surface))
+                                    : MO_clip_uv_curve_for_node(surface, uvCurve);
+    std::vector<MO_Curve_on_Surface*> made;
+    if (!parts) return made;
+    MO_cos_rebuild_from_trims(surface);
+    zq_for_ring(parts->first, [&](zq_spline* part) {
+        if (MO_Curve_on_Surface* curve = MO_cos_create(surface, part, true, lowPrecision, ownerKey))
+            made.push_back(curve);
+    });
+    return made;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_cos_create_from_uv_pieces(Dag_node* surface, const zq_curve* uvCurve,
+                                                               bool lowPrecision, void* ownerKey,
+                                                               bool ignoreTrims) {
+    std::vector<MO_Curve_on_Surface*> made;
+    if (!uvCurve) return made;
+    zq_for_ring(uvCurve->first, [&](const zq_spline* piece) {
+        const auto some = MO_cos_create_from_uv_curve(surface, piece, lowPrecision, ownerKey, ignoreTrims);
+        made.insert(made.end(), some.begin(), some.end());
+    });
+    return made;
+}

@@ -1,0 +1,34 @@
+// Curves on surfaces as polylines in the parameter plane: what is drawn, measured and exported.
+#pragma once
+#include <vector>
+
+#include "nurbs/fwd.h"
+
+struct MO_Curve_on_Surface;
+
+/// A place on the surface, and the curve's parameter there.
+struct UvSample {
+    double u = 0, v = 0, t = 0;
+};
+using UvRun = std::vector<UvSample>;
+
+struct UvSampling {
+    int inSpan = 10;  ///< steps
+    /// Curves run on across the seams of periodic surfaces, into the next period. Else a seam ends one run, and the next one
+    /// goes on in the surface's domain.
+    bool acrossSeams = true;
+    enum { Stay, Clip, Clamp } outside = Clip;  ///< what lies beyond the sides that are no seams
+};
+
+/// The runs follow each other along the curve; where it left the surface, they don't meet.
+std::vector<UvRun> MO_uv_polyline(const zq_spline* uvCurve, const zq_surface* surface,
+                                  const UvSampling& sampling = {});
+std::vector<UvRun> MO_cos_to_uv_polyline(const MO_Curve_on_Surface* curve, const UvSampling& sampling = {});
+/// The run with the sample next to a parameter, as fine as three times the curve is drawn.
+UvRun MO_cos_uv_polyline_run_at(const MO_Curve_on_Surface* curve, double t);
+
+/// The parts that lie in the surface's domain. Periodic directions have no end.
+std::vector<UvRun> MO_uv_polyline_clip_to_domain(const zq_surface* surface, const UvRun& run);
+
+/// The value, moved by whole periods to where it lies next to the target.
+double MO_periodic_nearest(double start, double end, double target, double value);

@@ -1,0 +1,27 @@
+// The geometry of nodes as it stands in the scene, copied for the caller to work on. What a node doesn't hold gives null.
+//
+// "World" is the node's placement in the scene. "Global" has an active construction plane as its last step, which is how users
+// read and type places. With a path, the way up leads through the instances that it names.
+#pragma once
+#include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
+
+struct Dag_node;
+struct Dag_path;
+
+ZqOwned<zq_spline> MO_copy_world_spline(const Dag_node* node, const Dag_path* path = nullptr);
+ZqOwned<zq_spline> MO_copy_global_spline(const Dag_node* node, const Dag_path* path = nullptr);
+/// All splines of a curve or a face node as the pieces of one curve, whether or not they meet.
+ZqOwned<zq_curve> MO_copy_world_curve(const Dag_node* node, const Dag_path* path = nullptr);
+
+/// Surfaces are rational afterwards.
+ZqOwned<zq_surface> MO_copy_world_surface(const Dag_node* node, const Dag_path* path = nullptr);
+ZqOwned<zq_surface> MO_copy_global_surface(const Dag_node* node, const Dag_path* path = nullptr);
+ZqOwned<zq_shell> MO_copy_world_shell(const Dag_node* node, const Dag_path* path = nullptr);
+
+/// The faces of a trimmed surface, on a copy of it or on none; or those of a shell, which always keep theirs.
+ZqOwnedFaces MO_copy_world_node_geometry(const Dag_node* node, bool withSurface = true, bool inWorld = true,
+                                         const Dag_path* path = nullptr);
+/// The same for other faces of the node's surface, as those after an earlier trim.
+ZqOwnedFaces MO_copy_world_face_list(zq_face* faces, const Dag_node* node, bool withSurface = true,
+                                     const Dag_path* path = nullptr);

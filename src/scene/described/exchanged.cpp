@@ -1,0 +1,190 @@
+#include "scene/described/exchanged.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "base/linear.h"
+#include "nurbs/curves/conics.h"
+#include "scene/described/described_curves.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Normal;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr double kNothing = 1e-9;
+constexpr double kEven = 1e-6;
+
+template <class Record>
+Record* newRecord(int32_t kind) {
+    return static_cast<Record*>(MO_alloc_attribute(kind));
+}
+
+/// A plane through a centre, with the axes that a shape is measured along.
+class Frame {
+ public:
+    Frame(const Point& origin, const Vector& x, const Vector& y, const Vector& z)
+        : m_origin(origin), m_x(x), m_y(y), m_z(z) {}
+
+    void place(const double* point, double* planar) const {
+        const Vector v = Point(point) - m_origin;
+        planar[0] = dot(v, m_x);
+        planar[1] = dot(v, m_y);
+    }
+    void get(double (*matrix)[4]) const {
+        AffineMatrix m;
+        m.setFrame(m_origin, m_x, m_y, m_z);
+        m.get(matrix);
+    }
+
+ private:
+    Point m_origin;
+    Vector m_x, m_y, m_z;
+};
+
+void set(MO_PlanarForm& form, const Frame& frame, const double* centre, const double* start,
+         const double* end) {
+    frame.place(centre, form.centre);
+    frame.place(start, form.start);
+    frame.place(end, form.end);
+    frame.get(form.matrix);
+}
+
+MO_PlanarConic ellipse(const ConicAttributes& conic) {
+    const Point centre(conic.centre);
+    const Vector a = Point(conic.majorEnd) - centre, b = Point(conic.minorEnd) - centre;
+    const Normal x(a), z(cross(a, b));
+    const Vector y = cross(Vector(z), Vector(x));
+    MO_PlanarConic planar;
+    set(planar, Frame(centre, Vector(x), y, Vector(z)), conic.centre, conic.start, conic.end);
+    planar.form = 1;
+    const double u[] = {1, 0, 0}, v[] = {0, 1, 0};
+    zq_coef_ell_hyp(planar.centre, u, a.length(), v, b.length(), 0, 2, planar.coefficients);
+    return planar;
+}
+
+}  // namespace
+
+// ---- From files
+
+ArcAttributes* MO_arc_attribute_from_planar(double height, const double* centre, const double* start,
+                                            const double* end) {
+    const Vector from(start[0] - centre[0], start[1] - centre[1], 0);
+    const Vector to(end[0] - centre[0], end[1] - centre[1], 0);
+    if (!(from.length() > kNothing)) return nullptr;
+    auto* arc = newRecord<ArcAttributes>(ATTRIBUTE_ARC);
+    arc->planeHeight = height;
+    std::copy_n(centre, 2, arc->planarCentre);
+    std::copy_n(start, 2, arc->planarStart);
+    std::copy_n(end, 2, arc->planarEnd);
+    for (int i = 0; i < 4; ++i) arc->planarMatrix[i][i] = 1;
+
+    arc->radius = from.length();
+    arc->normal[2] = 1;
+    const double sweep = MO_angle_about_axis(from.data(), to.data(), arc->normal);
+    arc->sweep = sweep > kNothing ? sweep * 180 / std::acos(-1.0) : 360;
+    for (const auto& [planar, point] :
+         {std::pair(centre, arc->centre), std::pair(start, arc->start), std::pair(end, arc->end)}) {
+        std::copy_n(planar, 2, point);
+        point[2] = height;
+    }
+    MO_arc_update_key_points(arc);
+    return arc;
+}
+
+PlaneAttributes* MO_plane_attribute_make(const double* coefficients, const double* place, double length,
+                                         uint16_t word) {
+    auto* plane = newRecord<PlaneAttributes>(ATTRIBUTE_PLANE);
+    std::copy_n(coefficients, 4, plane->coefficients);
+    std::copy_n(place, 3, plane->centre);
+    plane->length = length;
+    plane->word2 = word;
+    constexpr uint16_t kHidden = 0x100;
+    MO_add_key_point(plane, KEY_CENTRE, false, kHidden, place);
+    return plane;
+}
+
+CentreRadiusAttributes* MO_centre_radius_attribute_make(const double* centre, double radius) {
+    if (!(std::abs(radius) >= kNothing)) return nullptr;
+    auto* record = newRecord<CentreRadiusAttributes>(ATTRIBUTE_CENTRE_RADIUS);
+    record->radius = radius;
+    std::copy_n(centre, 3, record->centre);
+    MO_add_key_point(record, KEY_CENTRE, false, 0, centre);
+    return record;
+}
+
+RevolvedAttributes* MO_revsurf_attribute_make(AxisAttributes* axis, Attributes* profile, double startAngle,
+                                              double endAngle) {
+    if (!axis || !profile) return nullptr;
+    auto* revolved = newRecord<RevolvedAttributes>(ATTRIBUTE_REVOLVED);
+    revolved->startAngle = startAngle;
+    revolved->endAngle = endAngle;
+    revolved->next = axis;
+    axis->prev = revolved;
+    axis->next = profile;
+    profile->prev = axis;
+    return revolved;
+}
+
+bool MO_node_attach_new_attribute(Dag_node* node, Attributes* record) {
+    if (record && MO_node_attach_attribute(node, record, record->kind)) return true;
+    MO_free_attribute_list(record);
+    return false;
+}
+
+// ---- To files
+
+MO_PlanarForm MO_arc_attribute_iges_data(const ArcFields& arc) {
+    double from, to, x[3], y[3], z[3];
+    MO_arc_start_end_angles(arc, from, to, x, y, z);
+    MO_PlanarForm planar;
+    set(planar, Frame(Point(arc.centre), Vector(x), Vector(y), Vector(z)), arc.centre, arc.start, arc.end);
+    return planar;
+}
+
+std::optional<MO_PlanarConic> MO_conic_attribute_iges_data(const ConicAttributes& conic) {
+    constexpr int kEllipse = 1, kCircle = 4;
+    if (conic.form == kEllipse) return ellipse(conic);
+    if (MO_attribute_needs_conversion(&conic, conic.matrix)) return {};
+
+    const double scale = Vector(conic.matrix[0]).length();
+    if (!(scale > kNothing)) return {};
+    MO_PlanarConic planar;
+    planar.form = conic.form == kCircle ? kEllipse : conic.form;
+    planar.height = conic.height * scale;
+    const double powers[] = {2, 2, 2, 1, 1, 0};
+    for (int i = 0; i < 6; ++i) planar.coefficients[i] = conic.coefficients[i] / std::pow(scale, powers[i]);
+    for (int c = 0; c < 2; ++c) {
+        planar.centre[c] = conic.planarCentre[c] * scale;
+        planar.start[c] = conic.planarStart[c] * scale;
+        planar.end[c] = conic.planarEnd[c] * scale;
+    }
+    std::copy_n(conic.matrix[0], 16, planar.matrix[0]);
+    for (int row = 0; row < 3; ++row)
+        for (int c = 0; c < 3; ++c) planar.matrix[row][c] /= scale;
+    return planar;
+}
+
+int MO_curve_attribute_iges_form(const CurveFields& curve) {
+    constexpr int kForms[] = {0, 3, 5, 4, 2, 1};
+    return curve.form < std::size(kForms) ? kForms[curve.form] : 0;
+}
+
+std::optional<MO_RevolvedParts> MO_revsurf_attribute_parts(const RevolvedAttributes& revolved) {
+    const auto* axis = dynamic_cast<const AxisAttributes*>(revolved.next);
+    if (!axis || !axis->next) return {};
+    return MO_RevolvedParts{axis, axis->next};
+}
+
+bool MO_attribute_needs_conversion(const Attributes* record, const double (*matrix)[4]) {
+    constexpr int32_t kRigid[] = {ATTRIBUTE_ARC, ATTRIBUTE_CONIC, ATTRIBUTE_PLANE, ATTRIBUTE_REVOLVED};
+    if (!record || std::ranges::find(kRigid, record->kind) == std::end(kRigid)) return false;
+    Point translation;
+    Vector scale, rotation, shear;
+    if (!hearthDecompose(AffineMatrix(matrix), translation, scale, rotation, shear)) return true;
+    const auto differ = [](double a, double b) { return std::abs(std::abs(a) - std::abs(b)) > kEven; };
+    return differ(scale[0], scale[1]) || differ(scale[0], scale[2]) || !(shear.length() <= kEven);
+}

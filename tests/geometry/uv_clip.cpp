@@ -1,0 +1,106 @@
+#include "geometry/curves/uv_clip.h"
+
+#include <array>
+
+#include "../nurbs/face_fixtures.h"
+#include "../scene/scene.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace face_tests;
+
+namespace {
+
+using Spline = ZqOwned<zq_spline>;
+
+Spline line(double u0, double v0, double u1, double v1) {
+    const double from[] = {u0, v0}, to[] = {u1, v1};
+    return Spline(zq_bs_line_2pt(from, to, 2));
+}
+
+/// A square sheet over [0, 2] x [0, 2] with a round hole in its middle.
+Face sheetWithHole(const zq_surface* surface) {
+    return makeFace(surface, {makeLoop({{0, 0}, {2, 0}, {2, 2}, {0, 2}}), makeCircle(1, 1, 0.5)});
+}
+
+class UvClip : public scene_test::Scene {};
+
+}  // namespace
+
+TEST_F(UvClip, KeepsWhatLiesInTheDomain) {
+    const Surface plane = makePlane();  // its parameters run over [0, 2] both ways
+    struct Case {
+        const char* what;
+        std::array<double, 4> line;
+        std::vector<std::array<double, 2>> kept;
+        UvPlace place;
+    };
+    for (const Case& c : {Case{"inside", {0.5, 0.5, 1.5, 1}, {{0, 1}}, UvPlace::Inside},
+                          Case{"outside", {3, 0, 3, 1}, {}, UvPlace::Outside},
+                          Case{"beside a corner", {-1, 0.5, 0.5, -1}, {}, UvPlace::Outside},
+                          Case{"across one side", {1, 1, 3, 1}, {{0, 0.5}}, UvPlace::Across},
+                          Case{"across two", {-1, 1, 3, 1}, {{0.25, 0.75}}, UvPlace::Across},
+                          Case{"along a side", {0, 2, 2, 2}, {{0, 1}}, UvPlace::Inside}}) {
+        const Spline curve = line(c.line[0], c.line[1], c.line[2], c.line[3]);
+        const auto found = MO_uv_stretches_in_domain(curve.get(), plane.get());
+        ASSERT_EQ(found.size(), c.kept.size()) << c.what;
+        for (size_t i = 0; i < found.size(); ++i) {
+            EXPECT_NEAR(found[i].from, c.kept[i][0], 1e-12) << c.what;
+            EXPECT_NEAR(found[i].to, c.kept[i][1], 1e-12) << c.what;
+        }
+        EXPECT_EQ(MO_uv_curve_place(curve.get(), plane.get()), c.place) << c.what;
+    }
+    // A circle that leaves on all sides, and one that touches them from inside.
+    const double centre[] = {1, 1, 0}, normal[] = {0, 0, 1};
+    const Spline wide(zq_bs_cir_CrN(centre, 1.2, normal)), touching(zq_bs_cir_CrN(centre, 1, normal));
+    const auto corners = MO_clip_uv_curve_to_domain(wide.get(), plane.get());
+    EXPECT_EQ(corners->pieces, 4);
+    EXPECT_EQ(MO_clip_uv_curve_to_domain(touching.get(), plane.get())->pieces, 1);
+    EXPECT_EQ(MO_clip_uv_curve_to_domain(nullptr, plane.get()), nullptr);
+}
+
+TEST_F(UvClip, PeriodsHaveNoEndWhereTheyRepeat) {
+    const double centre[3] = {}, axis[3] = {0, 0, 1};
+    const ZqOwned<zq_surface> torus(zq_srf_tor(centre, axis, 3, 1));
+    torus->u.form = ZQ_FORM_PERIODIC;
+    const Spline winding = line(1, 1, 20, 1.5);
+    EXPECT_EQ(MO_uv_curve_place(winding.get(), torus.get()), UvPlace::Across);
+    EXPECT_EQ(MO_uv_curve_place(winding.get(), torus.get(), true), UvPlace::Inside);
+}
+
+TEST_F(UvClip, HolesAreLeftOut) {
+    const Surface plane = makePlane();
+    const Face face = sheetWithHole(plane.get());
+    const Spline across = line(-1, 1, 3, 1), beside = line(0.2, 0.2, 1.8, 0.2);
+    const auto found = MO_uv_stretches_in_faces(across.get(), face.get());
+    ASSERT_EQ(found.size(), 2u);
+    const double expected[] = {0.25, 0.375, 0.625, 0.75};
+    EXPECT_NEAR(found[0].from, expected[0], 1e-9);
+    EXPECT_NEAR(found[0].to, expected[1], 1e-9);
+    EXPECT_NEAR(found[1].from, expected[2], 1e-9);
+    EXPECT_NEAR(found[1].to, expected[3], 1e-9);
+    EXPECT_EQ(MO_clip_uv_curve_to_faces(beside.get(), face.get())->pieces, 1);
+    // A curve along the hole's edge bounds the face.
+    const ZqOwned<zq_curve> edge(makeCircle(1, 1, 0.5));
+    EXPECT_EQ(MO_uv_stretches_in_faces(edge->first, face.get()).size(), 1u);
+}
+
+TEST_F(UvClip, CurvesOnNodesAreMadeOfTheParts) {
+    Dag_node* node = DAG_new_surface_node(makePlane().release());
+    DAG_insert_below(VO_getWorld(), node);
+    int owner = 0;
+    const Spline across = line(-1, 1, 3, 1);
+    EXPECT_EQ(MO_cos_create_from_uv_curve(node, across.get(), false, &owner).size(), 1u);
+    ASSERT_TRUE(DAG_add_zq_face(node, sheetWithHole(DAG_get_zq_surface(node)).release()));
+    const auto made = MO_cos_create_from_uv_curve(node, across.get(), true, &owner);
+    ASSERT_EQ(made.size(), 2u);
+    EXPECT_EQ(made[1]->ownerKey, &owner);
+    EXPECT_EQ(made[1]->precision[0], 2u);
+    EXPECT_EQ(made[1]->surfaceNode, node);
+    EXPECT_EQ(MO_cos_create_from_uv_curve(node, across.get(), false, &owner, true).size(), 1u)
+        << "trims ignored";
+}

@@ -1,0 +1,135 @@
+// Surfaces and trims: what arrives at the reader has the same area.
+#include <functional>
+#include <numbers>
+
+#include "../nurbs/face_fixtures.h"
+#include "fixture.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+namespace {
+
+using namespace iges_tests;
+using std::numbers::pi;
+
+Surface tube() {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 6};
+    return Surface(zq_srf_cyl(from, to, 2));
+}
+
+using Loops = std::vector<zq_curve*>;
+struct Shape {
+    const char* name;
+    std::function<Surface()> surface;
+    std::function<Loops()> trims;
+    int faces = 1;
+    std::function<Loops()> likeTrims = {};  ///< the same elsewhere, where its area is easier to tell
+};
+
+Loops tubeWithHoleAt(double u) {
+    return {makeLoop({{0, 0}, {2 * pi, 0}, {2 * pi, 6}, {0, 6}}),
+            makeLoop({{u - 1, 2}, {u - 1, 4}, {u + 1, 4}, {u + 1, 2}})};
+}
+
+const Shape kShapes[] = {
+    {"plate", [] { return makePlane(); }, {}},
+    {"tube", tube, {}},
+    {"ball", [] { return makeSphere(3); }, {}},
+    {"ring", [] { return makeTorus(3, 1); }, {}},
+    {"plate with a hole", [] { return makePlane(); },
+     [] {
+         return Loops{makeLoop({{0, 0}, {2, 0}, {2, 2}, {0, 2}}), makeCircle(1, 1, 0.5)};
+     }},
+    {"part of a tube", tube,
+     [] {
+         return Loops{makeLoop({{1, 1}, {4, 1}, {5, 4}, {1, 5}})};
+     }},
+    {"tube, trimmed all round", tube,
+     [] {
+         return Loops{makeLoop({{0, 1}, {2 * pi, 1}, {2 * pi, 5}, {0, 5}})};
+     }},
+    {"tube with a hole", tube, [] { return tubeWithHoleAt(3); }},
+    {"tube with a hole across its seam", tube, [] { return tubeWithHoleAt(0); }, 2,
+     [] { return tubeWithHoleAt(pi / 2); }},
+    {"cap of a ball", [] { return makeSphere(3); },
+     [] {
+         return Loops{makeLoop({{0, 1}, {4, 1}, {4, 2}, {0, 2}})};
+     }},
+    {"hole in a ring", [] { return makeTorus(3, 1); },
+     [] {
+         return Loops{makeLoop({{0, 0}, {4, 0}, {4, 4}, {0, 4}}), makeCircle(1.5, 1.5, 1)};
+     }},
+};
+
+/// Adds it to the scene and answers its area.
+double addShape(const Shape& shape, const std::function<void(Dag_node*)>& add) {
+    Surface surface = shape.surface();
+    double area = zq_area_srf(surface.get(), 1e-9);
+    Face face;
+    if (shape.trims) {
+        face = makeFace(surface.get(), shape.trims());
+        const Face like = shape.likeTrims ? makeFace(surface.get(), shape.likeTrims()) : nullptr;
+        area = zq_mp_area_fac(like ? like.get() : face.get(), 1e-9);
+    }
+    Dag_node* node = DAG_new_surface_node(surface.release(), shape.name);
+    if (face) {
+        DAG_add_zq_face(node, face.release());
+        DAG_update_trim_info(node);
+    }
+    add(node);
+    return area;
+}
+
+struct Way {
+    const char* name;
+    Values switches;
+    std::function<void()> set = [] {};
+    double tolerance = 1e-6;
+};
+
+/// Curves in space are only as near as they were fitted.
+constexpr double kFitted = 1e-4;
+
+const Way kWays[] = {
+    {"by itself", {}},
+    {"bounded surfaces", {}, [] { dt_options.store.iges_surface_type = 1; }, kFitted},
+    {"bounded, with parameters",
+     {{"IGES_OUT_2D_BOUNDARY", "1"}},
+     [] { dt_options.store.iges_surface_type = 1; }},
+    {"trims in space alone", {{"IGES_OUT_2D_TRIM", "2"}}, [] {}, kFitted},
+    {"trims in parameters alone", {{"IGES_OUT_2D_TRIM", "1"}}},
+    {"all as trimmed", {{"IGES_OUT_SURF_AS_TRIM", "1"}}},
+    {"trims of cubics", {{"IGES_OUT_CUBIC_2D_TRIM", "1"}, {"IGES_OUT_LINEAR_2D_TRIM", "1"}}},
+    {"trims in pieces", {{"IGES_OUT_MONOTONE_2D_TRIM", "1"}}},
+    {"powers",
+     {},
+     [] { dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F; },
+     1e-3},
+    {"inches", {}, [] { dt_options.store.iges_units = 1; }},
+    {"kilometres", {}, [] { dt_options.store.iges_units = 7; }},
+    {"microns", {}, [] { dt_options.store.iges_units = 9; }},
+    {"version 4", {}, [] { dt_options.store.iges_version = 6; }},
+};
+
+class Surfaces : public IgesScene {};
+
+TEST_F(Surfaces, KeepTheirAreas) {
+    for (const Way& way : kWays) {
+        const Variables switches(way.switches);
+        setStoreSettings({});
+        dt_options.iges = {};
+        way.set();
+        for (const Shape& shape : kShapes) {
+            SCOPED_TRACE(std::string(shape.name) + ", " + way.name);
+            MO_delete_all();
+            const double area = addShape(shape, [](Dag_node* node) { add(node); });
+            const ReadFile file = stored();
+            EXPECT_EQ(file.count(TopAbs_FACE), shape.faces);
+            EXPECT_NEAR(file.area(), area, way.tolerance * area);
+        }
+    }
+}
+
+}  // namespace
