@@ -22,15 +22,19 @@ struct Weight {
     int vertex;
 };
 
+std::pair<double, double> domainOf(const KnotRow& row) {
+    return {row.knots[row.degree - 1], row.knots[row.degree - 1 + row.spans()]};
+}
+
 /// Each vertex once, in the order of the parameters.
 std::vector<Weight> weightsOf(const KnotRow& row) {
     const int spans = row.spans(), count = row.isPeriodic ? std::min(spans, row.points()) : row.points();
-    const double start = row.knots[row.degree - 1], end = row.knots[row.degree - 1 + spans];
+    const auto [start, end] = domainOf(row);
     std::vector<Weight> weights(count);
     for (int i = 0; i < count; ++i) {
         double at = std::accumulate(&row.knots[i], &row.knots[i] + row.degree, 0.0) / row.degree;
         if (row.isPeriodic && at < start) at += end - start;
-        weights[i] = {std::clamp(at, start, end), i};
+        weights[i] = {at, i};
     }
     std::ranges::stable_sort(weights, {}, &Weight::at);
     return weights;
@@ -49,9 +53,15 @@ std::vector<int> follow(const KnotRow& before, const KnotRow& after) {
     std::vector<Weight> old = weightsOf(before);
     const std::vector<Weight> now = weightsOf(after);
     std::vector<int> former(after.points(), -1);
-    const double start = after.knots[after.degree - 1] - ZQ_tol_knot,
-                 end = after.knots[after.degree - 1 + after.spans()] + ZQ_tol_knot;
-    std::erase_if(old, [&](const Weight& each) { return each.at < start || each.at > end; });
+    // Without multiple knots at the ends, the first and last vertices lie a little outside of the curve.
+    const auto [oldStart, oldEnd] = domainOf(before);
+    const auto [start, end] = domainOf(after);
+    const double first = std::min(start, now.front().at) - ZQ_tol_knot,
+                 last = std::max(end, now.back().at) + ZQ_tol_knot;
+    std::erase_if(old, [&](const Weight& each) {
+        const double at = std::min(std::max(each.at, oldStart), oldEnd);
+        return at < first || at > last;
+    });
     if (old.empty()) return former;
 
     size_t i = 0, j = 0;  // the first of both that have no partner yet

@@ -18,9 +18,9 @@
 enum class Vertices {
     Keep,     ///< Each keeps its number. Where there are fewer now, the last ones go.
     Reverse,  ///< The last comes first.
-    Follow,   ///< The shape is the same or a part of it, with other knots or another degree: vertices stay with the stretch
-              ///< that they shape, those of what was cut off go, and new ones come between them.
-    Renew,    ///< None has to do with a former one.
+    Follow,  ///< The shape is the same or a part of it, with other knots or another degree: vertices stay with the stretch
+    ///< that they shape, those of what was cut off go, and new ones come between them.
+    Renew,  ///< None has to do with a former one.
 };
 
 namespace nurbs {

@@ -39,7 +39,8 @@ class EditingHandlers : public testing::Test {
     void listen(int type, std::function<void(VoDagNode*)> what) {
         if (m_type) VoMessage::removeMessageHandler(m_type, m_function);
         m_type = type;
-        m_function = type == kUpdatePassMessage ? reinterpret_cast<void*>(onPass) : reinterpret_cast<void*>(onNode);
+        m_function =
+            type == kUpdatePassMessage ? reinterpret_cast<void*>(onPass) : reinterpret_cast<void*>(onNode);
         answer = std::move(what);
         if (m_type) {
             EXPECT_EQ(VoMessage::addMessageHandler(m_type, m_function), kSuccess);

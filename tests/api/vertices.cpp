@@ -136,7 +136,8 @@ TEST_P(VerticesOfSurfaces, AreOfTheSurfaceOrGone) {
     node.create(&surface);
     const bool trims = std::string_view(GetParam().name).starts_with("region");
     if (trims) {
-        const double corners[][4] = {{0.2, 0.2, 0, 1}, {1.4, 0.2, 0, 1}, {1.4, 2, 0, 1}, {0.2, 2, 0, 1}, {0.2, 0.2, 0, 1}};
+        const double corners[][4] = {
+            {0.2, 0.2, 0, 1}, {1.4, 0.2, 0, 1}, {1.4, 2, 0, 1}, {0.2, 2, 0, 1}, {0.2, 0.2, 0, 1}};
         const double knots[] = {0, 1, 2, 3, 4};
         VoCurveOnSurface outline;
         ASSERT_EQ(outline.create(1, kOpen, 5, knots, 5, corners), kSuccess);

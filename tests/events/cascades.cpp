@@ -36,6 +36,7 @@ struct Cascades : testing::Test, qxRTB::SignalClient {
     void SetUp() override {
         MSG_sceneAccess.firstChild = [](Dag_node* n) { return asDagNode(Node::of(n)->firstChild); };
         MSG_sceneAccess.next = [](Dag_node* n) { return asDagNode(Node::of(n)->next); };
+        MSG_sceneAccess.isDeleted = [](Dag_node*) { return false; };
         MSG_sceneAccess.type = [](Dag_node* n) { return Node::of(n)->members.empty() ? 0 : 26; };
         MSG_sceneAccess.hasKernelSurface = [](Dag_node* n) { return Node::of(n)->hasSurface; };
         MSG_sceneAccess.walkClusterLeafs = [](Dag_node* n, MSG_SceneAccess::NodeVisitor visit, void* data) {

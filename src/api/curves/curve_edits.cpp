@@ -23,7 +23,8 @@ void VoCurve::updatePerform() {
 /// Runs an edit that answers false when it fails, with an error of its own or none.
 template <class Report, class Edit>
 VoStatusCode VoCurve::change(Report vertices, Edit edit, int error) {
-    if (!DAG_edit_zq_spline(recordOf<Spline_surface>(this), vertices, edit)) return error ? fail(error) : kFailure;
+    if (!DAG_edit_zq_spline(recordOf<Spline_surface>(this), vertices, edit))
+        return error ? fail(error) : kFailure;
     updatePerform();
     return kSuccess;
 }
@@ -110,7 +111,8 @@ VoStatusCode VoCurve::insert(double t) {
     if (!spline) return kInvalidWrapper;
     if (!record->node) return fail(14043);
     if (!(t >= spline->start() && t <= spline->end())) return kInvalidArgument;
-    if (!DAG_edit_zq_spline(record, Vertices::Follow, [t](zq_spline* s) { return MC_insert_edit_point(s, t); }))
+    if (!DAG_edit_zq_spline(record, Vertices::Follow,
+                            [t](zq_spline* s) { return MC_insert_edit_point(s, t); }))
         return fail(14044);
     updatePerform();
     return kSuccess;

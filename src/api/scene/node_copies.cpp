@@ -5,8 +5,8 @@
 
 #include "api/core/guards.h"
 #include "application/undo.h"
-#include "scene/flags.h"
 #include "scene/copies/duplicate.h"
+#include "scene/flags.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
 #include "vorel/VoDagNode.h"

@@ -228,8 +228,7 @@ bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
     for (Attributes* record : VO_ll_items(attributesForPart(added))) VO_ll_append(list, record);
     const bool done = DAG_edit_zq_spline(
         DAG_get_spline_surface(first), Vertices::Keep,
-        [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; },
-        list);
+        [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; }, list);
     zq_delete(&added);
     return done;
 }
@@ -258,7 +257,8 @@ bool MO_reverse_curve(Spline_surface* ss) {
     Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(spline));
     if (!MO_reverse_attribute_list(&description)) MO_free_attribute_list(std::exchange(description, nullptr));
     if (!DAG_edit_zq_spline(
-            ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description)) return false;
+            ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description))
+        return false;
     moveLinePivots(ss->node, description);
     return true;
 }

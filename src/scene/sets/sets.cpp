@@ -78,8 +78,8 @@ std::unordered_map<const void*, std::vector<std::pair<Set*, Dag_node*>>> waiting
 
 void forget(Set& set, const SetItem& member) {
     const auto [first, last] = partsByItem.equal_range(member.item);
-    const auto place =
-        std::find_if(first, last, [&](const auto& each) { return each.second == std::pair(&set, member.node); });
+    const auto place = std::find_if(
+        first, last, [&](const auto& each) { return each.second == std::pair(&set, member.node); });
     if (place != last) partsByItem.erase(place);
 }
 

@@ -47,7 +47,7 @@ struct Set {
     std::string name;
     /// Members keep their address while they are in the set. Written by ST_insertMember and the operations below.
     std::set<SetItem> items;
-    bool exclusive = false;   ///< its members belong to no other set
+    bool exclusive = false;  ///< its members belong to no other set
     qxLinear::AffineMatrix pivot;
 };
 
