@@ -22,6 +22,25 @@ class UndoCommand : public qxUndo::Command {
     void declareUse(uint64_t& lastUse);
 };
 
+/// A record that a command touches whenever it runs, and the way for a command to keep one: it is declared by that.
+template <class Record>
+class Touched {
+ public:
+    Touched() = default;
+    Touched(UndoCommand* command, Record* record) : m_record(record) {
+        if constexpr (requires { record->lastUndoUse; }) {
+            if (record) command->declareUse(record->lastUndoUse);
+        } else {
+            command->declare(record);
+        }
+    }
+    operator Record*() const { return m_record; }
+    Record* operator->() const { return m_record; }
+
+ private:
+    Record* m_record = nullptr;
+};
+
 /// Call it where a record that commands declare (a node, its geometry, a universe) is freed: groups that need
 /// the record leave the history, so that no undo ever reaches it. Free when nothing recorded names the
 /// record.

@@ -1,5 +1,6 @@
 // Packets: named records of typed values that refer to each other, in one stream. A record's fields are
-// listed once, for reading and for writing:
+// listed once, for reading and for writing. Most lists serve other things as well, and give each field a name and more
+// (base/fields.h). What only files know may do without:
 //
 //     struct Wheel {
 //         double radius = 0.3;
@@ -126,6 +127,20 @@ class ioContext {
     /// Ends the whole read or write behind the open packet.
     void halt() { fail(ioHalted); }
 
+    /// Opens the chunk of fields that came `Since` that version.
+    template <class Io>
+    static void enterVersion(Io& io, int version) {
+        if (version < io.m_version) io.fail(ioMisuse);  // newer fields stand behind older ones
+        for (; io.m_version < version; ++io.m_version) io.chunk();
+    }
+    /// Goes through a record's list, which counts versions of its own.
+    template <class Io, class Record>
+    static void walkRecord(Io& io, Record& record) {
+        const int outer = std::exchange(io.m_version, 1);
+        qx::walkFields(io, record);
+        io.m_version = outer;
+    }
+
  protected:
     explicit ioContext(ioPacketRegistry* registry) : m_registry(registry) {}
     void fail(ioStatus status) {
@@ -134,6 +149,7 @@ class ioContext {
 
     ioPacketRegistry* m_registry;
     ioStatus m_status = ioGood;
+    int m_version = 1;
 };
 
 class ioWriteContext final : public ioContext {
@@ -157,15 +173,20 @@ class ioWriteContext final : public ioContext {
     template <class Record>
     void writeRecord(const char* name, const Record& record) {
         startPacket(name, &record);
-        io_detail::walkRecord(*this, const_cast<Record&>(record));  // the walk only looks
+        walkRecord(*this, const_cast<Record&>(record));  // the walk only looks
         endPacket();
     }
     /// A packet for a text that references will mean. Nothing for null.
     void writeCStringPacket(const char* text);
 
     template <class... Fields>
-    void operator()(const Fields&... fields) {
-        (io_detail::walk(*this, const_cast<Fields&>(fields)), ...);
+    requires(!io_detail::startsWithName<Fields...>) void operator()(Fields&&... fields) {
+        (io_detail::walk(*this, const_cast<std::remove_cvref_t<Fields>&>(fields)), ...);
+    }
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName name, T& field, const Abouts&... abouts) {
+        if constexpr (!qx::isByHand<Abouts...>)
+            io_detail::walkField(*this, field, qx::Field(name, abouts...));
     }
 
     /// What follows was added later than what stands before it.
@@ -280,15 +301,21 @@ class ioReadContext final : public ioContext {
     Record* readRecord() {
         auto* record = new Record();
         defineReference<discardWithDelete<Record>>(record);
-        io_detail::walkRecord(*this, *record);
+        walkRecord(*this, *record);
         return record;
     }
 
     // Reading past what a packet, sub-packet or chunk holds is no error: fields keep the value they have (but
     // pointers are null), `get...` answers 0. An item of another kind than asked for is one.
     template <class... Fields>
-    void operator()(Fields&... fields) {
+    requires(!io_detail::startsWithName<Fields&...>) void operator()(Fields&... fields) {
         (io_detail::walk(*this, fields), ...);
+    }
+    /// Numbers are brought into the field's range. What is no number leaves the field as it was.
+    template <class T, class... Abouts>
+    void operator()(qx::FieldName name, T& field, const Abouts&... abouts) {
+        if constexpr (!qx::isByHand<Abouts...>)
+            io_detail::walkField(*this, field, qx::Field(name, abouts...));
     }
 
     /// Passes over the rest of the chunk. False when the writer knew no further one.

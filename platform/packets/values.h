@@ -8,7 +8,10 @@
 #include <memory>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
+
+#include "base/fields.h"
 
 /// The mark before each item of a packet. An array of values is marked with the value's mark plus `Array`.
 enum class ioItem : uint8_t {
@@ -77,13 +80,10 @@ concept Record = std::is_class_v<T> && !Row<T> && !IsVector<T>::value && !IsUniq
 template <class T>
 inline constexpr size_t leastSize = Record<T> ? 9 : 2;
 
-template <class Io, class Record>
-void walkRecord(Io& io, Record& record) {
-    if constexpr (requires { record.fields(io); })
-        record.fields(io);
-    else
-        fields(io, record);
-}
+template <class... Fields>
+inline constexpr bool startsWithName = false;
+template <size_t size, class... Rest>
+inline constexpr bool startsWithName<const char (&)[size], Rest...> = true;
 
 template <class Io, class T>
 void walk(Io& io, T& field) {
@@ -118,8 +118,22 @@ void walk(Io& io, T& field) {
     } else {
         static_assert(Record<T>, "no packet can hold this type");
         io.startSubPacket();
-        walkRecord(io, field);
+        io.walkRecord(io, field);
         io.endSubPacket();
+    }
+}
+
+template <class Io, class T>
+void walkField(Io& io, T& field, const qx::Field& about) {
+    if (!about.stored) return;
+    io.enterVersion(io, about.since);
+    if constexpr (Io::isReading && qx::HoldsNumbers<T>) {
+        T standard;
+        qx::copyValue(field, standard);
+        walk(io, field);
+        qx::repairValue(field, about, standard);
+    } else {
+        walk(io, field);
     }
 }
 

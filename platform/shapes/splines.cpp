@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -106,15 +107,30 @@ int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, d
 
 namespace {
 
+/// A place of a spline with its derivatives. Bends are told as the angle that they would turn it by on its whole way, which
+/// rounding of its control points makes some of, far from the origin above all.
+struct Place {
+    double P[5] = {}, P1[5] = {}, P2[5] = {}, P3[5] = {};
+    double length, way, size = 0;
+    int knots;
+
+    Place(double t, const zq_spline& spline)
+        : length(spline.end() - spline.start()), knots(spline.degree * spline.spans) {
+        zq_eval1_3(t, &spline, P, P1, P2, P3);
+        way = zq_v_len(P1, 3) * length;
+        for (int c = 0; c < 3; ++c) size = std::max(size, std::abs(P[c]));
+    }
+    double rounding(int order) const {
+        return std::pow(2.0 * knots, order) * std::numeric_limits<double>::epsilon() * size / way;
+    }
+};
+
 /// A unit vector at right angles to the tangent where the spline doesn't bend.
-void normalWithoutBend(double t, const zq_spline* spline, const double* T, double* N) {
-    // At a turning point the spline still lies in a plane: that of its third derivative. What that would move the spline
-    // by, on its whole length, has to be more than rounding.
-    double P1[5] = {}, P2[5], P3[5] = {};
-    zq_eval1_3(t, spline, nullptr, P1, P2, P3);
-    const double length = spline->end() - spline->start();
-    zq_V_AmbB(P3, zq_v_dot(P3, T, 3), T, N, 3);
-    if (zq_v_len(N, 3) * length * length > 1e-6 * zq_v_len(P1, 3)) {
+void normalWithoutBend(const Place& at, const double* T, double* N) {
+    // At a turning point the spline still lies in a plane: that of its third derivative.
+    constexpr double kNoTurn = 1e-6;
+    zq_V_AmbB(at.P3, zq_v_dot(at.P3, T, 3), T, N, 3);
+    if (zq_v_len(N, 3) * std::pow(at.length, 3) / at.way > kNoTurn + at.rounding(3)) {
         zq_V_neg(N, 3);
     } else {
         // Any direction will do that isn't the tangent's. Lines next to each other get the same one.
@@ -130,10 +146,15 @@ void normalWithoutBend(double t, const zq_spline* spline, const double* T, doubl
 
 int MC_eval_frame(double t, const zq_spline* spline, double* P, double* tangent, double* normal,
                   double* binormal) {
-    double T[3], N[3];
-    const int status = MC_eval_frenet_guarded(t, spline, T, nullptr, N, nullptr, nullptr);
-    if (status < 0 || zq_eval_bs_0(t, spline, P) != 0) return -1;
-    status == 0 ? zq_V_neg(N, 3) : normalWithoutBend(t, spline, T, N);
+    double T[3], N[3], curvature = 0;
+    const int status = MC_eval_frenet_guarded(t, spline, T, &curvature, N, nullptr, nullptr);
+    if (status < 0) return -1;
+    const Place at(t, *spline);
+    if (status == 0 && curvature * at.way > at.rounding(2))
+        zq_V_neg(N, 3);
+    else
+        normalWithoutBend(at, T, N);
+    zq_V_copy(at.P, P, spline->dim);
     zq_V_copy(T, tangent, 3);
     zq_V_copy(N, normal, 3);
     zq_V_AxB(N, T, binormal);

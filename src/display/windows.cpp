@@ -107,11 +107,8 @@ void WIN_sanitize(VO_Window& window) {
         from = -usual[axis];
         to = usual[axis];
     }
-    AR_camera_info* const camera = window.camera;
-    if (!camera) return;
-    if (!(camera->perspectiveGain >= 0)) camera->perspectiveGain = 0;
-    if (!std::isfinite(camera->twist)) camera->twist = 0;
-    camera->orthographicMark = window.flags & WIN_PERSPECTIVE ? 0 : 1;
+    if (AR_camera_info* camera = window.camera)
+        camera->orthographicMark = window.flags & WIN_PERSPECTIVE ? 0 : 1;
 }
 
 void WIN_delete_windows(VO_Universe* universe) {

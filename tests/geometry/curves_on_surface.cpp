@@ -2,7 +2,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
-#include "geometry/curves/samples.h"
+#include "geometry/curves/pieces.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/compact.h"
@@ -15,6 +15,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/splines.h"
+#include "shapes/surfaces.h"
 #include "universe/universe.h"
 
 namespace {
@@ -35,6 +36,7 @@ class CurvesOnSurface : public scene_test::Scene {
         m_node = DAG_new_surface_node(zq_srf_cyl(from, to, 2));
         DAG_insert_below(VO_getWorld(), m_node);
         m_surface = DAG_get_zq_surface(m_node);
+        MS_set_formuv(m_surface, 1e-9);
     }
     MO_Curve_on_Surface* draw(const Spline& curve) {
         return MO_cos_create(m_node, curve.get(), true, false, nullptr);
@@ -48,7 +50,6 @@ class CurvesOnSurface : public scene_test::Scene {
 }  // namespace
 
 TEST_F(CurvesOnSurface, SeamsEndRunsUnlessTheyAreToBeCrossed) {
-    m_surface->u.form = ZQ_FORM_PERIODIC;
     const double P = turn();
     const Spline winding = line(0.5 * P, 0, 2.25 * P, 7);
     const auto cut = MO_uv_polyline(winding.get(), m_surface, {.inSpan = 7, .acrossSeams = false});
@@ -124,6 +125,26 @@ TEST_F(CurvesOnSurface, AHelixIsDrawnMeasuredAndFramed) {
     zq_set_pt_soe_bs(piece.get(), 0, start);
     EXPECT_NEAR(start[0], 1e7 + 100, 1e-6);
     EXPECT_FALSE(MO_cos_build_3d_curve(draw(line(1, 20, 2, 30)), tolerance)) << "off the surface";
+}
+
+TEST_F(CurvesOnSurface, SeamsDontEndCurvesInSpace) {
+    const double centre[3] = {}, axis[3] = {0, 0, 1};
+    Dag_node* node = DAG_new_surface_node(zq_srf_tor(centre, axis, 3, 1));
+    DAG_insert_below(VO_getWorld(), node);
+    zq_surface* torus = DAG_get_zq_surface(node);
+    MS_set_formuv(torus, 1e-9);
+    const double P = torus->u.end() - torus->u.start();
+    MO_Curve_on_Surface* curve =
+        MO_cos_create(node, line(0.6 * P, 1, 1.4 * P, 2).release(), false, false, nullptr);
+    const auto drawn = MO_cos_build_3d_curve(curve, 1e-4);
+    ASSERT_TRUE(drawn);
+    const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(drawn.get()));
+    for (int i = 0; i <= 100; ++i) {
+        double Q[3], R[3];
+        zq_eval_bs_0(i / 100.0, whole.get(), Q);
+        ASSERT_TRUE(qxZQ::evaluate(curve->spline, i / 100.0, torus, R));
+        EXPECT_LT(zq_v_dist(Q, R, 3), 1e-4);
+    }
 }
 
 TEST_F(CurvesOnSurface, SidesAreToldApart) {

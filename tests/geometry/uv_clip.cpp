@@ -9,6 +9,7 @@
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/surfaces.h"
 #include "universe/universe.h"
 
 using namespace face_tests;
@@ -63,10 +64,10 @@ TEST_F(UvClip, KeepsWhatLiesInTheDomain) {
     EXPECT_EQ(MO_clip_uv_curve_to_domain(nullptr, plane.get()), nullptr);
 }
 
-TEST_F(UvClip, PeriodsHaveNoEndWhereTheyRepeat) {
+TEST_F(UvClip, SeamsAreNoEndWhereTheyMayBeCrossed) {
     const double centre[3] = {}, axis[3] = {0, 0, 1};
     const ZqOwned<zq_surface> torus(zq_srf_tor(centre, axis, 3, 1));
-    torus->u.form = ZQ_FORM_PERIODIC;
+    MS_set_formuv(torus.get(), 1e-9);
     const Spline winding = line(1, 1, 20, 1.5);
     EXPECT_EQ(MO_uv_curve_place(winding.get(), torus.get()), UvPlace::Across);
     EXPECT_EQ(MO_uv_curve_place(winding.get(), torus.get(), true), UvPlace::Inside);
@@ -84,6 +85,9 @@ TEST_F(UvClip, HolesAreLeftOut) {
     EXPECT_NEAR(found[1].from, expected[2], 1e-9);
     EXPECT_NEAR(found[1].to, expected[3], 1e-9);
     EXPECT_EQ(MO_clip_uv_curve_to_faces(beside.get(), face.get())->pieces, 1);
+    const Face whole(zq_face_srf(plane.get()));
+    EXPECT_EQ(MO_uv_stretches_in_faces(across.get(), whole.get()).size(), 1u);
+    EXPECT_NEAR(MO_uv_stretches_in_faces(across.get(), whole.get())[0].from, 0.25, 1e-9);
     // A curve along the hole's edge bounds the face.
     const ZqOwned<zq_curve> edge(makeCircle(1, 1, 0.5));
     EXPECT_EQ(MO_uv_stretches_in_faces(edge->first, face.get()).size(), 1u);

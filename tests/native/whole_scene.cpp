@@ -336,6 +336,20 @@ TEST_F(WholeScene, WindowsComeAlongWithTheirCameras) {
     VO_freeUniverse(&read, false);
 }
 
+TEST_F(WholeScene, NumbersOutOfRangeDontComeIn) {
+    AR_camera_info* camera = DAG_new_camera_record();  // that no window shows
+    show(DAG_new_camera_eye(camera));
+    camera->twist = std::numeric_limits<float>::quiet_NaN();
+    camera->perspectiveGain = -5;
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    camera = DAG_get_camera(read->world->next);
+    ASSERT_TRUE(camera);
+    EXPECT_EQ(camera->twist, 0);
+    EXPECT_EQ(camera->perspectiveGain, 0);
+    VO_freeUniverse(&read, false);
+}
+
 TEST_F(WholeScene, TheOptionsLeaveOutCamerasAndLights) {
     AR_camera_info* camera = DAG_new_camera_record();
     VO_makeUniqueShaderName("front", &camera->name);

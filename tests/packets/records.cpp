@@ -36,18 +36,28 @@ struct Wheel {
     Wheel* next = nullptr;
     std::vector<const Wheel*> spares;
     std::vector<std::string> tags;
-    int spokes = 5;  // known since the second version
+    int spokes = 5;
 
     ~Wheel() { MA_free(remark); }
 };
 
 template <class Io>
 void fields(Io& io, Wheel& wheel) {
-    io(wheel.radius, wheel.name, wheel.remark, wheel.side, wheel.driven, wheel.sizes, wheel.centre,
-       wheel.profile);
-    io(wheel.weights, wheel.bolts, wheel.hub, wheel.next, wheel.spares, wheel.tags);
-    io.chunk();
-    io(wheel.spokes);
+    io("radius", wheel.radius);
+    io("name", wheel.name);
+    io("remark", wheel.remark);
+    io("side", wheel.side);
+    io("driven", wheel.driven);
+    io("sizes", wheel.sizes);
+    io("centre", wheel.centre);
+    io("profile", wheel.profile);
+    io("weights", wheel.weights);
+    io("bolts", wheel.bolts);
+    io("hub", wheel.hub);
+    io("next", wheel.next);
+    io("spares", wheel.spares);
+    io("tags", wheel.tags);
+    io("spokes", wheel.spokes, Range(3, 40), Since(2));
 }
 
 /// A ring of two wheels, so that one reference leads ahead and the other back.
@@ -120,9 +130,9 @@ TEST(Records, OldAndNewVersionsReadEachOther) {
         io.writeRecord("unheard.of", Bolt());
 
         Wheel wheel;
-        wheel.spokes = 9;
+        wheel.spokes = 90;
         io.startPacket("wheel", &wheel);
-        fields(io, wheel);
+        io.walkRecord(io, wheel);
         io.startSubPacket();
         io.writeDoubleArray(&wheel.radius, 1);
         io.endSubPacket();
@@ -138,7 +148,7 @@ TEST(Records, OldAndNewVersionsReadEachOther) {
     ASSERT_EQ(wheels.size(), 2);
     EXPECT_EQ(wheels[0]->name, "old");
     EXPECT_EQ(wheels[0]->spokes, 5);
-    EXPECT_EQ(wheels[1]->spokes, 9);
+    EXPECT_EQ(wheels[1]->spokes, 40) << "files can't bring more than the list allows";
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 #include "scene/leaf_nodes.h"
 #include "options/global.h"
 
+#include "application/change.h"
 #include "base/memory.h"
+#include "events/events.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "scene.h"
@@ -46,6 +48,35 @@ class LeafNodes : public Scene {
         return node;
     }
 };
+
+/// Told are the change, its undo and its redo, and none of what changes nothing.
+TEST_F(LeafNodes, FieldsOfACameraChangeUndoably) {
+    AR_camera_info* camera = newCamera();
+    std::vector<float> told;
+    qxRTB::SignalClient client;
+    MSG_signal_camera_modified().connect(
+        &client, [&](int, const AR_camera_info* changed) { told.push_back(changed->perspectiveGain); });
+    camera->perspectiveGain = 4;
+    edit([&] { EXPECT_TRUE(change(camera, &AR_camera_info::perspectiveGain, -3)); });
+    undo();
+    redo();
+    EXPECT_EQ(told, (std::vector<float>{0, 4, 0})) << "there is no gain below 0";
+    edit([&] {
+        EXPECT_FALSE(change(camera, &AR_camera_info::perspectiveGain, -1));
+        EXPECT_FALSE(change(camera, &AR_camera_info::twist, std::numeric_limits<float>::quiet_NaN()));
+        EXPECT_FALSE(change(camera, &AR_camera_info::eye, {0, 0, 0}));
+    });
+    EXPECT_EQ(told.size(), 3);
+    edit([&] {
+        change(camera, &AR_camera_info::fStop, 5.6F);
+        change(camera, &AR_camera_info::eye, {1, 2, 3});
+    });
+    EXPECT_EQ(camera->fStop[1], 5.6F);
+    EXPECT_EQ(camera->eye[2], 3);
+
+    DAG_delete_camera(camera);  // for good: no step may lead to it
+    EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo());
+}
 
 TEST_F(LeafNodes, HandlesStandAtTheirPointInAConstructionPlaneToo) {
     const double point[3] = {1, 2, 3};

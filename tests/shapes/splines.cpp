@@ -4,6 +4,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/transform.h"
 #include "shapes/spline_knots.h"
 #include "shapes/weights.h"
 
@@ -141,4 +142,20 @@ TEST(Splines, TwoPlacesMakeALine) {
     EXPECT_NEAR(P[0], 4.0 / 3, 1e-15);
     const Spline back = cubic({0, 0, 0, 1, 1, 1}, {{0, 0, 0}, {4, 0, 0}, {4, 0, 0}, {0, 0, 0}});
     EXPECT_FALSE(MC_bs_to_line_if_two_points(back.get()));
+}
+
+TEST(Splines, LinesHaveOneFrameAllAlongWhereverTheyLie) {
+    for (const double away : {0.0, 1e7})
+        for (const double size : {1e-2, 1.0, 1e3}) {
+            const Spline line =
+                cubic({0, 0, 0, 1, 2, 2, 2}, {{0, 0, 0}, {1, 1, 0}, {3, 3, 0}, {5, 5, 0}, {6, 6, 0}});
+            const double factors[] = {size, size, size}, way[] = {away + 0.1, -away, away / 3};
+            zq_tr_bs_scl(line.get(), factors), zq_tr_bs_trn(line.get(), way);
+            double P[3], T[3], N[3], B[3], first[3];
+            for (int i = 0; i <= 64; ++i) {
+                ASSERT_EQ(MC_eval_frame(i / 32.0, line.get(), P, T, N, B), 0);
+                if (i == 0) zq_V_copy(N, first, 3);
+                EXPECT_LT(zq_v_dist(N, first, 3), 1e-9 + 1e-14 * away / size) << size << " " << i;
+            }
+        }
 }

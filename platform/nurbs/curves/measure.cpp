@@ -94,8 +94,9 @@ double parameterIn(const zq_spline& s, int span, double length, double spanLengt
         for (int c = 0; c < view.dim; ++c) speed = std::hypot(speed, values[view.dim + c]);
         double next = speed > 0 ? t - miss / speed : low;
         if (!(next > low && next < high)) next = (low + high) / 2;
-        if (next == t) break;
+        const bool isSame = std::abs(next - t) <= 4e-16 * std::abs(t);  // but for the last digit
         t = next;
+        if (isSame) break;
     }
     return t;
 }
@@ -127,6 +128,28 @@ Place placeAt(const zq_spline* first, bool chain, double length) {
         piece = piece->next;
     } while (true);
 }
+
+}  // namespace
+
+std::vector<LengthPlace> nurbs::placesAtLengths(const zq_curve* curve, std::span<const double> lengths) {
+    std::vector<LengthPlace> places;
+    const zq_spline* piece = curve ? curve->first : nullptr;
+    double passed = 0;
+    while (piece && places.size() < lengths.size()) {
+        const Lengths* spans = lengthsOf(piece);
+        if (!spans) return {};
+        const bool isLast = piece->next == curve->first;
+        for (int i = 0; i < piece->spans; passed += (*spans)[i++])
+            while (places.size() < lengths.size() && lengths[places.size()] - passed < (*spans)[i])
+                places.push_back(
+                    {piece, parameterIn(*piece, i, lengths[places.size()] - passed, (*spans)[i])});
+        if (isLast) places.resize(lengths.size(), {piece, piece->end()});
+        piece = piece->next;
+    }
+    return places;
+}
+
+namespace {
 
 double answer(double length, bool measured, int* error) {
     if (error) *error = measured ? 0 : -1;

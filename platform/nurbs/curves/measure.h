@@ -2,6 +2,7 @@
 // the caller can live with. `error` (may be null) becomes 0, or -1 for a null or unusable object, an error that the
 // result 0 then stands for. Lengths below 0 or beyond the end mean the start or the end.
 #pragma once
+#include <span>
 #include <vector>
 
 #include "nurbs/records.h"
@@ -39,3 +40,14 @@ int zq_bs_Bez_to_pc_al(zq_spline* spline, double total);
 
 /// The integral of a function, to the tolerance or as near as it can be had; `error` becomes -1 when that is not near.
 double zq_integ_fn(double (*function)(double), double a, double b, double tolerance, int* error = nullptr);
+
+namespace nurbs {
+
+/// The places at ascending lengths from a curve's start, in one walk along it. None for an unusable curve.
+struct LengthPlace {
+    const zq_spline* piece;
+    double t;
+};
+std::vector<LengthPlace> placesAtLengths(const zq_curve* curve, std::span<const double> lengths);
+
+}  // namespace nurbs

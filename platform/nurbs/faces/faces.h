@@ -6,6 +6,7 @@
 // Status results are 0, or -1 for null or unusable input, which then stays as it was.
 #pragma once
 #include <memory>
+
 #include "nurbs/records.h"
 
 zq_shell* zq_bld_sh(int closed = 0, zq_face* faces = nullptr);  ///< takes the ring of faces over

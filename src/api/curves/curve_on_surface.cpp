@@ -12,14 +12,13 @@
 #include "api/curves/splines.h"
 #include "application/tolerances.h"
 #include "events/events.h"
+#include "geometry/curves/curves_on_surface.h"
 #include "geometry/curves/growing.h"
 #include "geometry/curves/pieces.h"
-#include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/hanging/hangers.h"
@@ -345,21 +344,6 @@ struct CopyErrors {
     int noSpline, notBuilt, noPiece, noMemory;
 };
 
-/// The pieces of the curve in the surface's own space, each at least a cubic. Null when it lies on no surface.
-zq_spline* spaceCurve(const MO_Curve_on_Surface* curve) {
-    const zq_surface* surface = DAG_get_zq_surface(curve->surfaceNode);
-    zq_spline* inParameters = MC_copy_to_xy(curve->spline);
-    zq_curve* fitted =
-        surface ? zq_crv_fit_bs_uv(inParameters, surface, get_trim_crv_fit_tolerance()) : nullptr;
-    zq_spline* pieces = zq_bs_crv(fitted);
-    zq_delete(&fitted);
-    zq_delete(&inParameters);
-    zq_for_ring(pieces, [](zq_spline* piece) {
-        if (piece->degree < 3) zq_set_deg_bs(piece, 3);
-    });
-    return pieces;
-}
-
 VoStatusCode copyInto(const VoCurveOnSurface* wrapper, const double (*matrix)[4], const CopyErrors& errors,
                       int& count, VoCurve**& curves) {
     count = 0;
@@ -367,16 +351,14 @@ VoStatusCode copyInto(const VoCurveOnSurface* wrapper, const double (*matrix)[4]
     const auto* curve = recordOf<MO_Curve_on_Surface>(wrapper);
     if (!curve) return kInvalidWrapper;
     if (!curve->spline) return fail(errors.noSpline);
-    zq_spline* pieces = spaceCurve(curve);
-    if (!pieces) return fail(errors.notBuilt);
+    const auto inSpace =
+        MO_cos_build_3d_curve(curve, get_trim_crv_fit_tolerance(), qxLinear::AffineMatrix(matrix));
+    if (!inSpace) return fail(errors.notBuilt);
 
     std::vector<std::unique_ptr<VoCurve>> copies;
-    zq_for_ring(pieces, [&](zq_spline* piece) {
-        if (piece->spans < 1) return;
-        MO_transform_zq_spline(matrix, piece);
+    zq_for_ring(inSpace->first, [&](const zq_spline* piece) {
         if (VoCurve* copy = api::curveCopyFromZQSpline(piece)) copies.emplace_back(copy);
     });
-    zq_db_bs_loop(&pieces);
     if (copies.empty()) return fail(errors.noPiece);
 
     curves = new (std::nothrow) VoCurve*[copies.size()];

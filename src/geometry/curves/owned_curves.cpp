@@ -121,8 +121,7 @@ void takeShape(MO_Curve_on_Surface& curve, MO_Curve_on_Surface& from) {
 
 }  // namespace
 
-bool MO_cos_transfer_owner(Dag_node* surface, const void* owner, void* newOwner,
-                           std::optional<uint32_t> stage) {
+bool MO_cos_transfer_owner(Dag_node* surface, void* owner, void* newOwner, std::optional<uint32_t> stage) {
     if (!surface || !owner) return false;
     const auto before = MO_cos_collect_by_owner(surface, owner),
                made = MO_cos_collect_by_owner(surface, newOwner);
@@ -145,7 +144,7 @@ bool MO_cos_transfer_owner(Dag_node* surface, const void* owner, void* newOwner,
         if (i < pairs) {
             // The emptied one goes with those that are left over.
             before[i]->ownerKey = newOwner;
-            made[i]->ownerKey = const_cast<void*>(owner);
+            made[i]->ownerKey = owner;
             takeShape(*before[i], *made[i]);
         } else if (share) {
             made[i]->trimStage = first;

@@ -32,5 +32,5 @@ void MO_cos_release_owner(Dag_node* surface, const void* owner);
 /// The owner's curves get the shapes of the new owner's, one after the other, and go to it. What they lack is added to their
 /// trim stage, what is left over is deleted. Of an owner that made none this time, the old ones stay as internal curves;
 /// where there were no old ones, the new ones belong to the stage at the latest. True when both had curves.
-bool MO_cos_transfer_owner(Dag_node* surface, const void* owner, void* newOwner,
+bool MO_cos_transfer_owner(Dag_node* surface, void* owner, void* newOwner,
                            std::optional<uint32_t> stage = {});

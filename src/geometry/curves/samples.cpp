@@ -63,23 +63,22 @@ zq_cpl MC_cpl_sample_bs(const zq_spline* spline, int inSpan, SampleLayout layout
 zq_cpl MC_cpl_sample_crv_by_length(const zq_curve* curve, double step, SampleLayout layout, bool fromEnd) {
     zq_cpl points{layout.size, {}};
     if (!curve || !curve->first || !(step > 0) || !fits(layout, curve->first->dim)) return points;
-    const double tolerance = std::min(0.001, step / 10);
-    int error = 0;
-    const double length = zq_len_crv(curve, tolerance, &error);
-    for (int i = 0; error == 0; ++i) {
-        // The last step may be shorter, but not so short that two points become one.
-        double way = i * step;
-        const bool isLast = way > length - tolerance;
-        if (isLast) way = length;
-        double place[kMostDim], t;
-        zq_crvp_fs_crv(curve, fromEnd ? length - way : way, tolerance, place, &t, &error);
-        if (error != 0) break;
-        double* point = zq_cpl_app_pt(&points, nullptr);
-        std::copy_n(place, curve->first->dim, point);
-        point[layout.parameter] = t;
-        if (isLast) return points;
+    const double length = zq_len_crv(curve, step / 10);
+    std::vector<double> ways{0};
+    // The last step may be shorter, but not so short that two points become one.
+    for (int i = 1; i * step < length - 1e-3 * step; ++i) ways.push_back(i * step);
+    if (length > 0) ways.push_back(length);
+    if (fromEnd) {
+        std::ranges::reverse(ways);
+        for (double& way : ways) way = length - way;
     }
-    points.values.clear();
+    const auto places = nurbs::placesAtLengths(curve, ways);
+    for (size_t i = 0; i < places.size(); ++i) {
+        const auto& [piece, t] = places[fromEnd ? places.size() - 1 - i : i];
+        double* point = zq_cpl_app_pt(&points, nullptr);
+        zq_eval_bs_0(t, piece, point);
+        point[layout.parameter] = t;
+    }
     return points;
 }
 

@@ -64,26 +64,50 @@ Curve partsOf(const zq_spline* curve, const std::vector<CurveStretch>& stretches
 
 }  // namespace
 
-std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, const zq_surface* surface,
-                                                    bool periodsRepeat) {
-    if (!isUvCurve(uvCurve) || !surface) return {};
+namespace {
+
+/// Surfaces that close repeat beyond their seam, whether they are smooth there or not.
+struct Domain {
+    const zq_surface::Direction* directions[2];
+    bool repeats[2];
+
+    explicit Domain(const zq_surface& surface) : directions{&surface.u, &surface.v} {
+        const nurbs::SurfaceView view(surface);
+        repeats[0] = view.periodicU, repeats[1] = view.periodicV;
+    }
+    double period(int c) const { return directions[c]->end() - directions[c]->start(); }
+    bool holds(int c, double t) const {
+        return t >= directions[c]->start() - ZQ_tol_knot && t <= directions[c]->end() + ZQ_tol_knot;
+    }
+};
+
+/// Where a curve crosses the sides of the domain, but for those that are `endless`.
+void addSides(const zq_spline* uvCurve, const zq_surface* surface, const bool (&endless)[2],
+              std::vector<double>& cuts) {
     const Curve flat(zq_crv_bs(MC_copy_to_xy(uvCurve)));
     const nurbs::TrimCurve curve(flat.get(), surface);
-    const zq_surface::Direction* const directions[] = {&surface->u, &surface->v};
-    const auto isEndless = [&](int c) { return periodsRepeat && directions[c]->form == ZQ_FORM_PERIODIC; };
-    std::vector<double> cuts;
+    const Domain domain(*surface);
     for (const int c : {0, 1})
-        if (!isEndless(c)) curve.addCrossings({directions[c]->start(), directions[c]->end()}, c, cuts);
+        if (!endless[c])
+            curve.addCrossings({domain.directions[c]->start(), domain.directions[c]->end()}, c, cuts);
+}
+
+}  // namespace
+
+std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, const zq_surface* surface,
+                                                    bool acrossSeams) {
+    if (!isUvCurve(uvCurve) || !surface) return {};
+    const Domain domain(*surface);
+    const bool endless[] = {acrossSeams && domain.repeats[0], acrossSeams && domain.repeats[1]};
+    std::vector<double> cuts;
+    addSides(uvCurve, surface, endless, cuts);
     return stretchesBetween(std::move(cuts), *uvCurve, [&](const double* uv) {
-        return std::ranges::all_of(std::initializer_list<int>{0, 1}, [&](int c) {
-            return isEndless(c) || (uv[c] >= directions[c]->start() - ZQ_tol_knot &&
-                                    uv[c] <= directions[c]->end() + ZQ_tol_knot);
-        });
+        return (endless[0] || domain.holds(0, uv[0])) && (endless[1] || domain.holds(1, uv[1]));
     });
 }
 
-UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool periodsRepeat) {
-    const auto inside = MO_uv_stretches_in_domain(uvCurve, surface, periodsRepeat);
+UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool acrossSeams) {
+    const auto inside = MO_uv_stretches_in_domain(uvCurve, surface, acrossSeams);
     if (inside.empty()) return UvPlace::Outside;
     const bool isWhole = inside[0].from == uvCurve->start() && inside[0].to == uvCurve->end();
     return isWhole ? UvPlace::Inside : UvPlace::Across;
@@ -91,12 +115,11 @@ UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, b
 
 namespace {
 
-/// How far a curve has to be moved, by whole periods, for boxes that lie within one another's reach to overlap.
-std::vector<double> shiftsOnto(const zq_mmbox& curve, const zq_mmbox& faces, int c,
-                               const zq_surface::Direction& direction) {
-    if (direction.form != ZQ_FORM_PERIODIC) return {0};
+/// How far a curve has to be moved, by whole periods, for the boxes to overlap.
+std::vector<double> shiftsOnto(const zq_mmbox& curve, const zq_mmbox& faces, const Domain& domain, int c) {
+    if (!domain.repeats[c]) return {0};
     constexpr int kMostPeriods = 100;  // what runs on further than that is damage
-    const double period = direction.end() - direction.start();
+    const double period = domain.period(c);
     const double first = std::ceil((faces.min[c] - curve.max[c]) / period - ZQ_tol_knot);
     const double last = std::floor((faces.max[c] - curve.min[c]) / period + ZQ_tol_knot);
     std::vector<double> shifts;
@@ -104,8 +127,9 @@ std::vector<double> shiftsOnto(const zq_mmbox& curve, const zq_mmbox& faces, int
     return shifts;
 }
 
-/// Where a curve meets the boundaries of a face. On a periodic surface they count whole periods away too.
+/// Where a curve meets the boundaries of a face. On a closed surface they count whole periods away too.
 void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, std::vector<double>& cuts) {
+    if (!face.outer) return addSides(&curve, face.surface, {false, false}, cuts);
     const nurbs::FaceLoops loops(&face);
     zq_mmbox bounds;
     zq_set_box_init(&bounds, 2);
@@ -113,8 +137,9 @@ void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, 
         for (const zq_tedge* edge : loop)
             if (const zq_mmbox* box = zq_box(edge)) zq_box_box_join(&bounds, box, &bounds, 2);
     const zq_mmbox* own = zq_box(&curve);
-    for (const double du : shiftsOnto(*own, bounds, 0, face.surface->u))
-        for (const double dv : shiftsOnto(*own, bounds, 1, face.surface->v)) {
+    const Domain domain(*face.surface);
+    for (const double du : shiftsOnto(*own, bounds, domain, 0))
+        for (const double dv : shiftsOnto(*own, bounds, domain, 1)) {
             const Curve moved(zq_crv_bs(zq_bs_copy(&curve)));
             const double way[] = {du, dv};
             zq_tr_bs_trn(moved->first, way);
@@ -160,8 +185,8 @@ std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, con
 }
 
 ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_surface* surface,
-                                             bool periodsRepeat) {
-    return partsOf(uvCurve, MO_uv_stretches_in_domain(uvCurve, surface, periodsRepeat));
+                                             bool acrossSeams) {
+    return partsOf(uvCurve, MO_uv_stretches_in_domain(uvCurve, surface, acrossSeams));
 }
 ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_face* faces) {
     return partsOf(uvCurve, MO_uv_stretches_in_faces(uvCurve, faces));

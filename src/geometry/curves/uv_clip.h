@@ -13,21 +13,22 @@ struct CurveStretch {
     double from = 0, to = 0;
 };
 
-/// Boundaries count as inside. With `periodsRepeat`, a periodic surface has no end in that direction.
+/// Sides count as inside. With `acrossSeams`, a surface that closes has no end in that direction: the curve runs on across its
+/// seam.
 std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, const zq_surface* surface,
-                                                    bool periodsRepeat = false);
+                                                    bool acrossSeams = false);
 /// Of a ring of faces on one surface.
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
 
 /// Where a whole curve lies.
 enum class UvPlace { Outside = 1, Inside = 2, Across = 3 };
-UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool periodsRepeat = false);
+UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool acrossSeams = false);
 
 // The parts that lie inside as the pieces of a new curve, with the parameters and the dimension that they had. Null when there
 // are none.
 
 ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_surface* surface,
-                                             bool periodsRepeat = false);
+                                             bool acrossSeams = false);
 ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_face* faces);
 /// To what the node shows of its surface.
 ZqOwned<zq_curve> MO_clip_uv_curve_for_node(const Dag_node* surface, const zq_spline* uvCurve);

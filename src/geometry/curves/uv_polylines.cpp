@@ -52,8 +52,8 @@ struct Side {
 struct Sides {
     Side u, v;
     explicit Sides(const zq_surface& s)
-        : u{&UvSample::u, s.u.start(), s.u.end(), s.u.form == ZQ_FORM_PERIODIC},
-          v{&UvSample::v, s.v.start(), s.v.end(), s.v.form == ZQ_FORM_PERIODIC} {}
+        : u{&UvSample::u, s.u.start(), s.u.end(), nurbs::SurfaceView(s).periodicU},
+          v{&UvSample::v, s.v.start(), s.v.end(), nurbs::SurfaceView(s).periodicV} {}
 };
 
 /// The shares of a segment at which it crosses the seams of a direction.
@@ -102,8 +102,8 @@ std::vector<UvRun> cutAtSeams(const UvRun& run, const zq_surface& surface) {
 void narrow(const Side& side, const UvSample& a, const UvSample& b, double& from, double& to) {
     if (side.repeats) return;
     const double start = a.*side.coordinate, way = b.*side.coordinate - start;
-    const auto cut = [&](double room,
-                         double step) {  // room is left at the start, step of it is used up on the way
+    // So much room is left at the segment's start, and so much of it used up on the way.
+    const auto cut = [&](double room, double step) {
         if (step > room) to = std::min(to, room / step);
         if (room < 0) from = std::max(from, step < 0 ? room / step : HUGE_VAL);
     };

@@ -14,7 +14,7 @@ using UvRun = std::vector<UvSample>;
 
 struct UvSampling {
     int inSpan = 10;  ///< steps
-    /// Curves run on across the seams of periodic surfaces, into the next period. Else a seam ends one run, and the next one
+    /// Curves run on across the seams of closed surfaces, into the next period. Else a seam ends one run, and the next one
     /// goes on in the surface's domain.
     bool acrossSeams = true;
     enum { Stay, Clip, Clamp } outside = Clip;  ///< what lies beyond the sides that are no seams
@@ -27,7 +27,7 @@ std::vector<UvRun> MO_cos_to_uv_polyline(const MO_Curve_on_Surface* curve, const
 /// The run with the sample next to a parameter, as fine as three times the curve is drawn.
 UvRun MO_cos_uv_polyline_run_at(const MO_Curve_on_Surface* curve, double t);
 
-/// The parts that lie in the surface's domain. Periodic directions have no end.
+/// The parts that lie in the surface's domain. Directions in which it closes have no end.
 std::vector<UvRun> MO_uv_polyline_clip_to_domain(const zq_surface* surface, const UvRun& run);
 
 /// The value, moved by whole periods to where it lies next to the target.

@@ -40,6 +40,10 @@ bool isComplete(const AR_camera_info* camera) {
 
 }  // namespace
 
+void announceChange(AR_camera_info* camera) {
+    MSG_send_camera_modified(camera);
+}
+
 AR_camera_info* DAG_new_camera_record() {
     auto* camera = qx::newRecord<AR_camera_info>();
     tuiGetFloat(nullptr, "mo_persp_gain", &camera->perspectiveGain);
@@ -162,9 +166,7 @@ std::vector<Copy> copies;
 
 AR_camera_info* copyRecord(const AR_camera_info* original) {
     auto* copy = qx::newRecord<AR_camera_info>();
-    *copy = *original;
-    copy->hangers = nullptr;
-    for (const Part& part : kParts) copy->*part.field = nullptr;
+    qx::copyFields(*original, *copy);
     if (!original->name.empty()) VO_makeUniqueShaderName(original->name.c_str(), &copy->name);
     return copy;
 }

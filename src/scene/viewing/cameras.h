@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 
+#include "base/fields.h"
 #include "scene/node.h"
 
 struct AR_camera_info {
@@ -52,6 +53,54 @@ struct AR_camera_info {
     float perspectiveGain = 10;
     int32_t orthographicMark = 0;
 };
+
+template <class Io>
+void fields(Io& io, AR_camera_info& c) {
+    io("hangers", c.hangers, ByHand);
+    io("eyeNode", c.eyeNode, ByHand);
+    io("viewNode", c.viewNode, ByHand);
+    io("upNode", c.upNode, ByHand);
+
+    io("kind", c.kind);
+    io("flags", c.flags);
+    io("name", c.name, NotCopied);
+    io("eye", c.eye);
+    io("view", c.view);
+    io("up", c.up);
+    io("upDirection", c.upDirection);
+    io("rightDirection", c.rightDirection);
+    io("viewDirection", c.viewDirection);
+    io("upDistance", c.upDistance);
+    io("twist", c.twist);
+    io("screenWindow", c.screenWindow);
+    io("aspect", c.aspect);
+    io("filmBack", c.filmBack);
+    io("filmOffset", c.filmOffset);
+    io("placementShift", c.placementShift);
+    io("placementFitCode", c.placementFitCode);
+    io("focalLength", c.focalLength);
+    io("lensCode", c.lensCode);
+    io("lensSet", c.lensSet);
+    io("fStop", c.fStop);
+    io("fStopCode", c.fStopCode);
+    io("fStopSet", c.fStopSet);
+    io("angleOfView", c.angleOfView);
+    io("autoFocus", c.autoFocus);
+    io("focusDistance", c.focusDistance);
+    io("nearClip", c.nearClip);
+    io("farClip", c.farClip);
+    io("auxMode", c.auxMode);
+    io("depthOfField", c.depthOfField);
+    io("motionBlur", c.motionBlur);
+    io("stereo", c.stereo);
+    io("stereoOffset", c.stereoOffset);
+    io("auxSwitch", c.auxSwitch);
+    io("scalingFactor", c.scalingFactor);
+    io("perspectiveGain", c.perspectiveGain, AtLeast(0));
+    io("orthographicMark", c.orthographicMark);
+}
+/// Sends "camera_modified".
+void announceChange(AR_camera_info* camera);
 
 /// A camera without nodes, with the perspective gain that the options ask for.
 AR_camera_info* DAG_new_camera_record();

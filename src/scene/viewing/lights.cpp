@@ -9,6 +9,7 @@
 
 #include "base/memory.h"
 #include "events/deletions.h"
+#include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/asks.h"
 #include "scene/contents.h"
@@ -88,6 +89,10 @@ void freeLightRecord(AR_LightInfo* light) {
 }
 
 }  // namespace
+
+void announceChange(AR_LightInfo* light) {
+    MSG_send_light_modified(light);
+}
 
 const DAG_HandleKind* DAG_find_handle_kind(const char* name) {
     return name ? findKind([&](const DAG_HandleKind& kind) { return !std::strcmp(kind.name, name); })
@@ -352,6 +357,7 @@ bool copyLight(const Dag_node* from, Dag_node* to) {
     AR_LightInfo* original = DAG_get_light(from);
     if (!original) return false;
     auto* copy = qx::newRecord<AR_LightInfo>();
+    qx::copyFields(*original, *copy);
     sceneAsks.copyLight(original, copy);
     DAG_swap_contents(to, DAG_LIGHT, copy, "DAG_copy_contents");
     copies.push_back({original, copy});
@@ -365,7 +371,7 @@ bool copyHandle(const Dag_node* from, Dag_node* to) {
     if (!lightNode || !DAG_is_being_copied(lightNode)) return true;
 
     auto* copy = qx::newRecord<DAG_Handle>();
-    std::copy(std::begin(original->words), std::end(original->words), copy->words);
+    qx::copyFields(*original, *copy);
     copy->kind = original->kind;
     DAG_swap_contents(to, DAG_HANDLE, copy, "DAG_copy_contents");
     noteMatrix(copy);

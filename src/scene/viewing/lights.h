@@ -9,6 +9,14 @@ struct AR_LightInfo {
     Hanger* hangers = nullptr;  ///< its handles among them
 };
 
+template <class Io>
+void fields(Io& io, AR_LightInfo& light) {
+    io("node", light.node, ByHand);
+    io("hangers", light.hangers, ByHand);
+}
+/// Sends "light_modified".
+void announceChange(AR_LightInfo* light);
+
 /// What a handle does, by the kind of its light.
 struct DAG_HandleKind {
     const char* name;
@@ -27,6 +35,15 @@ struct DAG_Handle {
     AR_LightInfo* light = nullptr;
     const DAG_HandleKind* kind = nullptr;
 };
+
+template <class Io>
+void fields(Io& io, DAG_Handle& handle) {
+    io("words", handle.words);
+    io("node", handle.node, ByHand);
+    io("matrix", handle.matrix, ByHand);
+    io("light", handle.light, ByHand);
+    io("kind", handle.kind, ByHand);
+}
 
 /// The light of a light node, or of a handle's.
 AR_LightInfo* DAG_get_light(const Dag_node* node);

@@ -16,16 +16,6 @@
 
 // ---- Cameras
 
-template <class Io>
-void fields(Io& io, AR_camera_info& c) {
-    io(c.kind, c.flags, c.name, c.eye, c.view, c.up, c.upDirection, c.rightDirection, c.viewDirection);
-    io(c.upDistance, c.twist, c.screenWindow, c.aspect, c.filmBack, c.filmOffset, c.placementShift);
-    io(c.placementFitCode, c.focalLength, c.lensCode, c.lensSet, c.fStop, c.fStopCode, c.fStopSet);
-    io(c.angleOfView, c.autoFocus, c.focusDistance, c.nearClip, c.farClip, c.auxMode, c.depthOfField);
-    io(c.motionBlur, c.stereo, c.stereoOffset, c.auxSwitch, c.scalingFactor, c.perspectiveGain);
-    io(c.orthographicMark);
-}
-
 namespace {
 
 template <class Record>
@@ -72,6 +62,7 @@ void readLight(hpfReadInterface& read) {
     auto* light = qx::newRecord<AR_LightInfo>();
     read.io.defineReference<freeWithHangers<AR_LightInfo>>(light);
     readHangers(read, light->hangers);
+    read.io(*light);
 }
 const hpfPacketKind lights("qx.ht.light", readLight);
 
@@ -98,6 +89,7 @@ void writeLight(hpfWriteInterface& out, Dag_node* node) {
     const auto* light = static_cast<const AR_LightInfo*>(node->down);
     out.io.startPacket(lights.name, light);
     if (light) writeHangers(out, light->hangers);
+    if (light) out.io(*light);
     out.io.endPacket();
 }
 

@@ -1,0 +1,25 @@
+// Splines that follow other curves on knots of their own, and curves looked at along a direction.
+#pragma once
+#include <vector>
+
+#include "nurbs/fwd.h"
+
+/// Which parameters of two curves stand for the same place.
+struct MC_Correspondence {
+    double onTarget = 0, knot = 0;
+};
+
+/// Moves a spline's control points as near as possible to a target; its knots stay. `source` tells what its parameters mean:
+/// places at the same share of both curves' lengths, or places of the target next to the source's. With the continuity 1 it
+/// starts and ends where the target does, with 2 it has the target's tangents there too. Answers how far the spline is off
+/// the target at most; -1, and no change, when it can't be done.
+double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_spline* source, bool byLength,
+                         int continuity, std::vector<MC_Correspondence>* atKnots = nullptr);
+
+/// Moves the points beside the ends onto the lines through the ends in these directions. Null leaves one where it is.
+void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection);
+
+/// The place of a spline that comes nearest to a line, and the line's place next to it. The line leads through the point; without
+/// a direction the point alone counts. False when there is none.
+bool MO_cls_pt_bs_along_dir(const zq_spline* spline, const double* point, const double* direction, double* t,
+                            double* onCurve = nullptr, double* onLine = nullptr);
