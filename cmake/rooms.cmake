@@ -2,7 +2,7 @@
 # themselves; what a room may include follows from the floor it stands on.
 
 find_package(Threads REQUIRED)
-find_package(ZLIB REQUIRED)
+find_library(LIBDEFLATE deflate REQUIRED)
 find_package(JPEG REQUIRED)
 find_package(PNG REQUIRED)
 find_package(Eigen3 REQUIRED)
@@ -15,7 +15,7 @@ set_directory_properties(PROPERTIES COMPILE_DEFINITIONS "")
 # Open CASCADE's headers are for the one conversion file of the geometry kernel and for the benchmarks.
 set(VOREL_OCCT_LIBRARIES TKernel TKMath TKG2d TKG3d TKGeomBase TKGeomAlgo TKBRep TKTopAlgo TKPrim TKBO TKOffset
                          TKShHealing TKMesh TKFillet TKBool)
-set(VOREL_THIRD_PARTY Threads::Threads ZLIB::ZLIB JPEG::JPEG PNG::PNG ${VOREL_OCCT_LIBRARIES} fmt::fmt ${CMAKE_DL_LIBS})
+set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG ${VOREL_OCCT_LIBRARIES} fmt::fmt ${CMAKE_DL_LIBS})
 
 set(VOREL_ROOMS "" CACHE INTERNAL "")
 
@@ -26,6 +26,10 @@ function(add_room floor name)
   endif()
   set(target ${floor}_${name})
   add_library(${target} OBJECT ${sources})
+  if(VOREL_FUZZ AND name MATCHES "^(packets|files|scene|universe|display)$")  # what a file passes through
+    target_compile_options(${target} PRIVATE -fsanitize=address -fsanitize-coverage=trace-pc,trace-cmp -UNDEBUG -O1
+                                             -fno-omit-frame-pointer)
+  endif()
   target_include_directories(${target} PRIVATE ${ARGN})
   target_include_directories(${target} SYSTEM PRIVATE ${OpenCASCADE_INCLUDE_DIR} ${EIGEN3_INCLUDE_DIR})
   set(VOREL_ROOMS ${VOREL_ROOMS} ${target} CACHE INTERNAL "")

@@ -12,13 +12,12 @@ class Answered {
     using Answer = typename Question<Signature>::Answer;
 
     Answered(const Question<Signature>& question, Answer answer)
-        : real(std::exchange(question.m_answer, answer)), m_question(question) {}
-    ~Answered() { m_question.m_answer = real; }
+        : m_question(question), m_real(std::exchange(question.m_answer, answer)) {}
+    ~Answered() { m_question.m_answer = m_real; }
     Answered(const Answered&) = delete;
     Answered& operator=(const Answered&) = delete;
 
-    const Answer real;  ///< what the library answers
-
  private:
     const Question<Signature>& m_question;
+    const Answer m_real;
 };

@@ -181,6 +181,10 @@ class VOREL_API VoUniverse {
     /// new one is complete.
     static VoStatusCode store(const char* fileName, VoDagNode* node = nullptr);
     /// With `bake`, texture images travel in the file; with `bakeInstalled`, those that come with the product too.
+    ///
+    /// kIgesFile writes curves, surfaces, shells, points and groups for other programs. The name gets the extension ".igs"
+    /// unless it has one of such files. VoStoreOptions tells how, and so does a preset: a file in the folder IGES.config,
+    /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,
                               VoFileType type = kNativeFile);
     /// Writes what is picked.

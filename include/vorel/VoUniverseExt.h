@@ -34,8 +34,8 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode retrieve(const VoSocketExt* connection);
     static VoStatusCode retrieve(qxTCP::Socket* connection);
 
-    /// Writes the scene, or what is picked in it. Of the file types only native files have a writer; kInvalidArgument for
-    /// those that never had one.
+    /// Writes the scene, or what is picked in it. Of the file types native files and IGES files have a writer;
+    /// kInvalidArgument for those that never had one.
     static VoStatusCode store(const char* fileName, bool activeOnly, VoFileType type = kNativeFile);
     /// The scope is one of those below.
     static VoStatusCode store(const VoSocketExt* connection, unsigned char scope = kStoreAll);

@@ -31,10 +31,10 @@ void undoForget(const void* record) {
     qxUndo::getInstalledManager()->forget(record);
 }
 
-Unrecorded::Unrecorded() : m_before(std::exchange(recordingDisabled, true)) {}
+Recording::Recording(bool on) : m_wasOn(!std::exchange(recordingDisabled, !on)) {}
 
-Unrecorded::~Unrecorded() {
-    recordingDisabled = m_before;
+Recording::~Recording() {
+    recordingDisabled = !m_wasOn;
 }
 
 int RecordsStay::s_depth = 0;

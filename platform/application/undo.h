@@ -47,16 +47,20 @@ class Touched {
 void undoForget(const void* record);
 void undoForgetUse(uint64_t lastUse);
 
-/// Suspends recording while it lives, and leaves it as it was before.
-class Unrecorded {
+/// Suspends or resumes recording while it lives, and leaves it as it was before.
+class Recording {
  public:
-    Unrecorded();
-    ~Unrecorded();
-    Unrecorded(const Unrecorded&) = delete;
-    Unrecorded& operator=(const Unrecorded&) = delete;
+    explicit Recording(bool on);
+    ~Recording();
+    Recording(const Recording&) = delete;
+    Recording& operator=(const Recording&) = delete;
+    bool wasOn() const { return m_wasOn; }
 
  private:
-    const bool m_before;
+    const bool m_wasOn;
+};
+struct Unrecorded : Recording {
+    Unrecorded() : Recording(false) {}
 };
 
 /// While one lives, nothing that commands delete is freed. Whoever sends an event and goes on with a record holds one: a handler

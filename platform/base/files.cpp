@@ -102,6 +102,18 @@ Error File::write(const void* buffer, size_t size, size_t& done) {
     return {};
 }
 
+Error File::writeAt(int64_t position, const void* buffer, size_t size) const {
+    for (size_t done = 0; done < size;) {
+        const ssize_t count = uninterrupted([&] {
+            return ::pwrite(m_descriptor, static_cast<const char*>(buffer) + done, size - done,
+                            position + static_cast<int64_t>(done));
+        });
+        if (count <= 0) return Error::ofSystem(count < 0 ? errno : ENOSPC);
+        done += static_cast<size_t>(count);
+    }
+    return {};
+}
+
 Error File::seek(int64_t position) {
     return ::lseek(m_descriptor, position, SEEK_SET) < 0 ? Error::ofSystem(errno) : Error();
 }

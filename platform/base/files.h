@@ -70,6 +70,8 @@ class File {
     qxUtil::Error readSome(void* buffer, size_t size, size_t& done);
     /// Writes everything, or fails with the count of bytes that were written.
     qxUtil::Error write(const void* buffer, size_t size, size_t& done);
+    /// Writes everything from a position on, whatever others do in the meantime. The place where `write` goes on stays.
+    qxUtil::Error writeAt(int64_t position, const void* buffer, size_t size) const;
     qxUtil::Error seek(int64_t position);
     int64_t tell() const;  ///< -1 where the file has no positions (a pipe)
     int64_t size() const;  ///< -1 for anything but a plain file

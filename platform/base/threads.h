@@ -1,5 +1,7 @@
 // Threads that live for one long job, and the pool of workers that tasks and parallel loops share.
 #pragma once
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
@@ -64,6 +66,41 @@ class Pool {
  private:
     struct Impl;
     std::unique_ptr<Impl> m_impl;
+};
+
+/// A result that the pool may be working out meanwhile. Who asks for it before a worker has begun works it out himself, so
+/// that workers can ask as well.
+template <class Result>
+class Later {
+ public:
+    /// Without `elsewhere` the work waits until somebody asks.
+    template <class Function>
+    Later(Function function, bool elsewhere) : m_work(std::make_shared<Work>(std::move(function))) {
+        if (elsewhere) Pool::shared().add([work = m_work](int) { work->run(); });
+    }
+    /// Works it out, unless somebody has begun.
+    void help() { m_work->run(); }
+    bool isReady() const {
+        return m_work->result.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    }
+    /// Once: hands over what the function returned or threw.
+    Result get() {
+        m_work->run();
+        return m_work->result.get();
+    }
+
+ private:
+    struct Work {
+        template <class Function>
+        explicit Work(Function function) : task(std::move(function)), result(task.get_future()) {}
+        void run() {
+            if (!begun.test_and_set()) task();
+        }
+        std::packaged_task<Result()> task;
+        std::future<Result> result;
+        std::atomic_flag begun;
+    };
+    std::shared_ptr<Work> m_work;
 };
 
 }  // namespace Std

@@ -14,6 +14,13 @@ Element* PS_Elements<Element>::get(PS_Polyset* polyset, int index) {
     return m_all[index].get();
 }
 
+static void tellOfEnd(PS_Vertex* vertex) {
+    polysetAsks.vertexEnds(vertex);
+}
+static void tellOfEnd(PS_Polygon* polygon) {
+    polysetAsks.polygonEnds(polygon);
+}
+
 template <class Element>
 void PS_Elements<Element>::renumber(std::span<const int32_t> places) {
     std::vector<std::unique_ptr<Element>> before = std::exchange(m_all, {});
@@ -21,7 +28,7 @@ void PS_Elements<Element>::renumber(std::span<const int32_t> places) {
         if (!before[i]) continue;
         const int32_t place = places[i];
         if (place < 0) {
-            Element::onEnd(before[i].get());
+            tellOfEnd(before[i].get());
             continue;
         }
         if (m_all.size() <= static_cast<size_t>(place)) m_all.resize(place + 1);
@@ -33,7 +40,7 @@ void PS_Elements<Element>::renumber(std::span<const int32_t> places) {
 template <class Element>
 void PS_Elements<Element>::clear() {
     for (const std::unique_ptr<Element>& each : std::exchange(m_all, {}))
-        if (each) Element::onEnd(each.get());
+        if (each) tellOfEnd(each.get());
 }
 
 template class PS_Elements<PS_Vertex>;

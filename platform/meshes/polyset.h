@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "base/question.h"
 #include "meshes/compact_mesh.h"
 
 struct AR_ObjectInfo;
@@ -20,20 +21,20 @@ struct PS_Vertex {
     PS_Polyset* polyset;
     int32_t index;
     Hanger* hangers = nullptr;
-
-    /// Told of each that is about to end.
-    using Listener = void (*)(PS_Vertex*);
-    static constinit inline Listener onEnd = [](PS_Vertex*) {};
 };
 /// The same for a polygon.
 struct PS_Polygon {
     PS_Polyset* polyset;
     int32_t index;
     Hanger* hangers = nullptr;
-
-    using Listener = void (*)(PS_Polygon*);
-    static constinit inline Listener onEnd = [](PS_Polygon*) {};
 };
+
+/// Who points to an element that is about to end lets go of it. The answers stand in src/answers/platform.cpp.
+struct PolysetAsks {
+    Question<void(PS_Vertex*)> vertexEnds;
+    Question<void(PS_Polygon*)> polygonEnds;
+};
+extern const PolysetAsks polysetAsks;
 
 /// The records of a polyset's elements. A copy of the polyset starts without any.
 template <class Element>

@@ -117,7 +117,7 @@ int zq_crv_app_bs(zq_curve* curve, zq_spline* spline) {
         curve->first = spline;
     curve->dim = spline->dim;
     curve->form = ZQ_FORM_INVALID;
-    zq_boxdel(curve);
+    zq_box_set(curve, nullptr);  // the pieces keep theirs: appending a thousand would ask all of them each time
     return 0;
 }
 

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cstring>
 #include <deque>
-#include <future>
 #include <utility>
 
 #include "base/streams.h"
+#include "base/threads.h"
 #include "packets/blocks.h"
 #include "packets/passing.h"
 #include "packets/socket_stream.h"
@@ -55,7 +55,7 @@ struct ioBufferedStreamInput::Impl {
         int status;
         size_t size;
     };
-    std::deque<std::future<Coming>> ahead;
+    std::deque<qxThread::Std::Later<Coming>> ahead;
 };
 
 bool ioBufferedStreamInput::Impl::open(std::unique_ptr<qxOS::IOStream> owned, bool good) {
@@ -133,7 +133,7 @@ bool ioBufferedStreamInput::Impl::readHeader(BlockHeader& header) {
 
 /// Gets blocks on their way: one, or a few that other threads work on while this one reads on.
 void ioBufferedStreamInput::Impl::readAhead() {
-    const size_t most = async ? 8 : 1;
+    const size_t most = async ? kBlocksAtWork : 1;
     while (ahead.size() < most && !lastSeen && status == ioStreamGood) {
         Coming coming{};
         if (!readHeader(coming.block.header)) return;
@@ -142,12 +142,11 @@ void ioBufferedStreamInput::Impl::readAhead() {
         if (readSource(coming.block.bytes.get(), header.stored) != header.stored)
             return setStatus(ioStreamDamaged);
         coming.size = compress ? header.size : header.stored;
-        const auto policy = async ? std::launch::async | std::launch::deferred : std::launch::deferred;
-        ahead.push_back(
-            std::async(policy, [coming = std::move(coming), place = number++, inflated = compress]() mutable {
-                coming.status = unpackBlock(coming.block, place, inflated);
-                return std::move(coming);
-            }));
+        auto unpack = [coming = std::move(coming), place = number++, inflated = compress]() mutable {
+            coming.status = unpackBlock(coming.block, place, inflated);
+            return std::move(coming);
+        };
+        ahead.emplace_back(std::move(unpack), async && !ahead.empty());  // the first one is asked for at once
     }
 }
 

@@ -3,11 +3,11 @@
 #include <cstdarg>
 #include <cstring>
 #include <deque>
-#include <future>
 #include <utility>
 
 #include "base/streams.h"
 #include "base/text.h"
+#include "base/threads.h"
 #include "packets/blocks.h"
 #include "packets/passing.h"
 #include "packets/socket_stream.h"
@@ -43,7 +43,7 @@ struct ioBufferedStreamOutput::Impl {
     std::unique_ptr<char[]> content;  // of the block being filled
     size_t filled = 0;
     uint64_t number = 0;  // of that block
-    std::deque<std::future<Block>> packing;
+    std::deque<qxThread::Std::Later<Block>> packing;
 };
 
 bool ioBufferedStreamOutput::Impl::open(std::unique_ptr<qxOS::IOStream> owned, bool good) {
@@ -76,6 +76,9 @@ void ioBufferedStreamOutput::Impl::writeBlock(const BlockHeader& header, const v
 }
 
 void ioBufferedStreamOutput::Impl::writeOldest() {
+    // While another thread has the oldest one, this one packs others.
+    for (auto next = packing.begin(); next != packing.end() && !packing.front().isReady(); ++next)
+        next->help();
     const Block block = packing.front().get();
     packing.pop_front();
     writeBlock(block.header, block.bytes.get());
@@ -89,13 +92,12 @@ void ioBufferedStreamOutput::Impl::endBlock() {
         header.sum = blockSum(header, number++, content.get());
         return writeBlock(header, content.get());
     }
-    // Elsewhere the next blocks are packed meanwhile, as many as there are likely to be free processors.
-    const auto policy = async ? std::launch::async | std::launch::deferred : std::launch::deferred;
-    packing.push_back(std::async(policy, [bytes = std::move(content), size = std::exchange(filled, 0),
-                                          place = number++, deflated = compress]() mutable {
+    auto pack = [bytes = std::move(content), size = std::exchange(filled, 0), place = number++,
+                 deflated = compress]() mutable {
         return packBlock(std::move(bytes), size, place, deflated);
-    }));
-    while (packing.size() > (async ? 8 : 0)) writeOldest();
+    };
+    packing.emplace_back(std::move(pack), async);
+    while (packing.size() > (async ? kBlocksAtWork : 0)) writeOldest();
 }
 
 void ioBufferedStreamOutput::Impl::leaveBlocks() {

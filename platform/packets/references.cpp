@@ -91,7 +91,7 @@ void* References::find(uint32_t number, const char* mark) {
 }
 
 void* References::take(uint32_t number, const char* mark) {
-    void* const object = look(number, mark);
+    void* const object = number == m_packet ? nullptr : look(number, mark);  // nothing owns itself
     if (!object) return nullptr;
     Definition& definition = *m_definitions.find(number);
     if (definition.owned) return nullptr;

@@ -1,12 +1,20 @@
 // Who answers what the scene asks.
 #include "scene/asks.h"
 
+#include "commands/history.h"
+#include "display/displayables.h"
 #include "display/windows.h"
+#include "geometry/node_transforms.h"
 #include "geometry/trim_curves.h"
 #include "scene/sets/sets.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "shading/render_info.h"
 
+DAG_NodeKind kindOfNode(DagType type);  // nodes.cpp
+
 constinit const SceneAsks sceneAsks = {
+    .kindOf = kindOfNode,
+
     .freeRenderInfo = IR_deleteRenderInfo,
     .copyRenderInfo = IR_copyRenderInfo,
     .newRenderInfo = [](Dag_node*) { return IR_newRenderInfo(); },
@@ -21,12 +29,21 @@ constinit const SceneAsks sceneAsks = {
     .showCamera = WIN_show_camera,
     .forgetCamera = WIN_forget_camera,
 
+    .keepWorldPlacement = MO_reparent_keep_world_placement,
+
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
-    .isCurveInUse = notBuilt,  // commands/
-    .hasHistory = notBuilt,    // commands/
+    .isCurveInUse = MO_cmd_cos_in_use,
+    .hasHistory = MO_cmd_node_has_history,
 
     .membersOfCluster = notBuilt,  // animation/clusters/
     .followersOf = notBuilt,       // animation/skeletons/
+
+    .isHiddenByCategories = notBuilt,  // categories
+    .displayablesOn = DISP_kinds_on_layer,
+    .layerGone = DISP_leave_layer,
+    .makeMirroredCopies = MO_symm_allow_all,
+    .removeMirroredCopies = MO_symm_remove_all,
+    .countSymmetryOfLayers = notBuilt,  // commands/
 
     .itemDeleted = ST_itemDeleted,
     .animationDeleted = notBuilt,  // animation/

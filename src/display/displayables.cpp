@@ -6,8 +6,8 @@
 
 #include "events/deletions.h"
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/layers/layers.h"
-#include "scene/layers/neighbours.h"
 #include "scene/naming.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
@@ -64,20 +64,7 @@ void replacementComes(int, Dag_node* node, int sameRange) {
     forDependents(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
 }
 
-LayerNeighbours::Displayables displayablesOn(int layer, VO_Universe* universe) {
-    const DisplayableList* list = universe ? universe->displayables.get() : nullptr;
-    return {.constructionEntities = list && std::ranges::any_of(list->all, [=](const auto& each) {
-                                        return each->layer == layer;
-                                    })};
-}
-void layerGone(int layer) {
-    if (const DisplayableList* list = VO_getDisplayableList())
-        for (const auto& each : list->all)
-            if (each->layer == layer) each->layer = 0;
-}
-
 [[maybe_unused]] const bool listening = [] {
-    VO_newMember<DisplayableList> = [] { return std::make_shared<DisplayableList>(); };
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
@@ -87,12 +74,12 @@ void layerGone(int layer) {
     MSG_connect_dag_replace_geometry_pre(replacementComes);
     MSG_connect_dag_replace_geometry(geometryChanged);
     MSG_connect_delete_all([](int, int) { DISP_free_all(); });
-    LY_neighbours.displayablesOn = displayablesOn;
-    LY_neighbours.layerGone = layerGone;
     return true;
 }();
 
-[[maybe_unused]] const VO_MergeRow merge(VO_MergeStep::Displayables, [](VO_Merge& merge) {
+}  // namespace
+
+void VO_mergeDisplayables(VO_Merge& merge) {
     if (!merge.source.displayables) return;
     DisplayableList& into = *VO_getDisplayableList();
     std::set<qxOS::Uuid> taken;
@@ -106,9 +93,7 @@ void layerGone(int layer) {
         into.all.push_back(std::move(each));
     }
     merge.source.displayables.reset();
-});
-
-}  // namespace
+}
 
 // ---- The list
 
@@ -141,6 +126,18 @@ void DISP_free_all() {
 
 // ---- How they are called and shown
 
+DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe) {
+    const DisplayableList* list = universe ? universe->displayables.get() : nullptr;
+    return {.constructionEntities = list && std::ranges::any_of(list->all, [=](const auto& each) {
+                                        return each->layer == layer;
+                                    })};
+}
+void DISP_leave_layer(int layer) {
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->layer == layer) each->layer = 0;
+}
+
 bool DISP_set_name(VO_Displayable* displayable, const char* name) {
     if (!displayable || !name || displayable->name == name) return false;
     const std::string usable = DAG_usable_name(name);
@@ -170,4 +167,21 @@ bool DISP_is_hidden(const VO_Displayable* displayable) {
     if (!displayable) return false;
     return (displayable->flags & (DISP_INVISIBLE | DISP_INVISIBLE_FOR_DELETE_UNDO)) ||
            LY_layer_invisible_of(displayable->layer);
+}
+
+// ---- Walking them
+
+static VO_Displayable* shownFrom(const DisplayableList* list, size_t place) {
+    for (; list && place < list->all.size(); ++place)
+        if (!(list->all[place]->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return list->all[place].get();
+    return nullptr;
+}
+
+VO_Displayable* DISP_first_shown() {
+    return shownFrom(VO_getDisplayableList(), 0);
+}
+VO_Displayable* DISP_next_shown(const VO_Displayable* displayable) {
+    const auto& all = displayable->list->all;
+    const auto place = std::ranges::find(all, displayable, &std::unique_ptr<VO_Displayable>::get);
+    return shownFrom(displayable->list, place - all.begin() + 1);
 }

@@ -8,7 +8,9 @@
 
 #include "base/uuid.h"
 
+struct DAG_DisplayablesOnLayer;
 struct Dag_node;
+struct VO_Universe;
 
 /// The numbers that picked items and files know the kinds by.
 enum DISP_Kind : int { DISP_SURFACE_POINT = 3 };
@@ -61,3 +63,11 @@ void DISP_hide(VO_Displayable* displayable);
 void DISP_show(VO_Displayable* displayable);
 /// By itself, or with its layer.
 bool DISP_is_hidden(const VO_Displayable* displayable);
+
+DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe);
+/// Those of a layer that is being deleted go to the default one.
+void DISP_leave_layer(int layer);
+
+/// Those that can be picked, in the order of the list. Null behind the last one.
+VO_Displayable* DISP_first_shown();
+VO_Displayable* DISP_next_shown(const VO_Displayable* displayable);

@@ -45,10 +45,12 @@ void forEachWindow(Visit visit) {
         forEachWindow(each, visit);
 }
 
-Winlayer* addLayer(VO_Universe& universe, std::unique_ptr<Winlayer> layer) {
+/// Behind the first one, which stays in front.
+void addLayers(VO_Universe& universe, std::vector<std::unique_ptr<Winlayer>> added) {
     if (!universe.windowLayers) universe.windowLayers = std::make_shared<WinlayerList>();
     auto& layers = universe.windowLayers->layers;
-    return layers.insert(layers.begin() + !layers.empty(), std::move(layer))->get();
+    layers.insert(layers.begin() + !layers.empty(), std::make_move_iterator(added.begin()),
+                  std::make_move_iterator(added.end()));
 }
 
 }  // namespace
@@ -75,7 +77,10 @@ Winlayer* WIN_layer_create(int number, VO_Universe* universe, int width, int hei
     made->number = number;
     const int32_t sizes[] = {width / 2, height / 2, width, height};
     std::ranges::copy(sizes, made->sizes);
-    Winlayer* const layer = addLayer(*universe, std::move(made));
+    Winlayer* const layer = made.get();
+    std::vector<std::unique_ptr<Winlayer>> added;
+    added.push_back(std::move(made));
+    addLayers(*universe, std::move(added));
     MSG_send_window_layer_created(layer);
     return layer;
 }
@@ -150,15 +155,21 @@ static void joinMainLayers(Winlayer& from, Winlayer& to, bool append) {
 void WIN_merge_layers(VO_Universe* source, VO_Universe* target, bool append) {
     if (!source || !source->windowLayers || !target) return;
     Winlayer* const main = WIN_find_layer(target, WIN_MAIN_LAYER);
+    std::unordered_set<int32_t> taken;
+    if (target->windowLayers)
+        for (const auto& layer : target->windowLayers->layers) taken.insert(layer->number);
+    int32_t free = WIN_FIRST_FLOATING_LAYER + 1;
+    std::vector<std::unique_ptr<Winlayer>> moved;
     for (auto& layer : source->windowLayers->layers) {
         const bool isMain = layer->number == WIN_MAIN_LAYER;
         if (isMain && main) {
             joinMainLayers(*layer, *main, append);
         } else if (isMain || layer->number >= WIN_FIRST_FLOATING_LAYER) {
-            while (WIN_find_layer(target, layer->number)) ++layer->number;
-            addLayer(*target, std::move(layer));
+            while (!taken.insert(layer->number).second) layer->number = free++;
+            moved.push_back(std::move(layer));
         }
     }
+    addLayers(*target, std::move(moved));
     source->windowLayers.reset();
 }
 
@@ -204,16 +215,12 @@ void WindowIterator::moveToShown() {
     }
 }
 
-namespace {
-
-const hpfRetrieveStepRow prepare(hpfRetrieveStep::PrepareWindows, [](SR_WireFileAttributes& file) {
+bool SR_prepareWindows(SR_WireFileAttributes& file) {
     if (const Winlayer* main = WIN_find_layer(file.read, WIN_MAIN_LAYER))
         for (const auto& window : main->windows) WIN_sanitize(*window);
     return true;
-});
+}
 
-const VO_MergeRow merge(VO_MergeStep::Windows, [](VO_Merge& merge) {
+void VO_mergeWindows(VO_Merge& merge) {
     WIN_merge_layers(&merge.source, &merge.target, merge.joinsStages);
-});
-
-}  // namespace
+}

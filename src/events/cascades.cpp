@@ -4,8 +4,8 @@
 
 #include "application/undo.h"
 #include "base/signals.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "events/sending.h"
 
 using events::begins;
@@ -22,7 +22,7 @@ constexpr int kNodeItem = 1;
 template <class Begins, class Send>
 void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
     if (!begins(top)) return;
-    Dag_node* child = recurse ? MSG_sceneAccess.firstChild(top) : nullptr;
+    Dag_node* child = recurse ? eventAsks.firstChild(top) : nullptr;
     if (!child) return send(top);
     std::vector<Dag_node*> nodes, way = {top};
     while (!way.empty()) {
@@ -30,23 +30,23 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
             Dag_node* node = way.back();
             way.pop_back();
             nodes.push_back(node);
-            if (!way.empty()) child = MSG_sceneAccess.next(node);
+            if (!way.empty()) child = eventAsks.next(node);
         } else if (begins(child)) {
             way.push_back(child);
-            child = MSG_sceneAccess.firstChild(child);
+            child = eventAsks.firstChild(child);
         } else {
-            child = MSG_sceneAccess.next(child);
+            child = eventAsks.next(child);
         }
     }
     const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : nodes)
-        if (!MSG_sceneAccess.isDeleted(node)) send(node);
+        if (!eventAsks.isDeleted(node)) send(node);
 }
 
 template <class Send>
 void forEachClusterMember(Dag_node* node, Send send) {
-    if (MSG_sceneAccess.type(node) != kClusterNode || MSG_sceneAccess.isPreviewing()) return;
-    MSG_sceneAccess.walkClusterLeafs(
+    if (eventAsks.type(node) != kClusterNode || eventAsks.isPreviewing()) return;
+    eventAsks.walkClusterLeafs(
         node, [](Dag_node* member, void* data) { (*static_cast<Send*>(data))(member); }, &send);
 }
 
@@ -138,13 +138,12 @@ void MSG_send_dag_apply_transform(Dag_node* node, const double matrix[4][4]) {
 }
 
 void MSG_send_dag_trim_surface(Dag_node* node, int stage) {
-    if (!node || !MSG_sceneAccess.hasKernelSurface(node) || !begins(rows::dag_trim_surface, node, stage))
-        return;
+    if (!node || !eventAsks.hasKernelSurface(node) || !begins(rows::dag_trim_surface, node, stage)) return;
     MSG_signal_dag_trim_surface().send(MSG_code_dag_trim_surface, node, stage);
 }
 
 void MSG_send_dag_untrim_surface(Dag_node* node, int stage) {
-    if (!node || !MSG_sceneAccess.hasKernelSurface(node) || !begins(rows::dag_untrim_surface, node)) return;
+    if (!node || !eventAsks.hasKernelSurface(node) || !begins(rows::dag_untrim_surface, node)) return;
     MSG_signal_dag_untrim_surface().send(MSG_code_dag_untrim_surface, node, stage);
 }
 
@@ -206,7 +205,7 @@ constexpr ShaderSenders kShaderSenders[] = {
 
 void sendByKind(IR_ShaderEntry* entry, ShaderSenders::Send ShaderSenders::*change) {
     if (!entry || (events::silenced & events::Shader)) return;
-    const int kind = MSG_sceneAccess.shaderEntryKind(entry);
+    const int kind = eventAsks.shaderEntryKind(entry);
     for (const ShaderSenders& senders : kShaderSenders)
         if (senders.kind == kind) (senders.*change)(entry);
 }
@@ -233,7 +232,7 @@ void MSG_send_item_event(int kind, void* object, Dag_node* parent) {
         case 81:  // curve on surface
             return MSG_send_cos_modified(static_cast<MO_Curve_on_Surface*>(object));
         case 82:  // kernel curve of a curve on surface
-            return MSG_send_cos_modified(MSG_sceneAccess.curveOnSurface(parent, object));
+            return MSG_send_cos_modified(eventAsks.curveOnSurface(parent, object));
         case 85:
             return;
         // Vertices, edit points, rows of them and other parts of the parent's geometry
@@ -254,13 +253,13 @@ void MSG_send_item_event(int kind, void* object, Dag_node* parent) {
 
 void MSG_send_item_modified(const Pick_item* item) {
     if (!item) return;
-    const MSG_PickedItem picked = MSG_sceneAccess.pickedItem(item);
+    const MSG_PickedItem picked = eventAsks.pickedItem(item);
     MSG_send_item_event(picked.kind, picked.object, picked.parent);
 }
 
 void MSG_send_item_deleted(const Pick_item* item) {
     if (!item) return;
-    const MSG_PickedItem picked = MSG_sceneAccess.pickedItem(item);
+    const MSG_PickedItem picked = eventAsks.pickedItem(item);
     if (picked.kind == kNodeItem)
         MSG_send_dag_deleted(static_cast<Dag_node*>(picked.object));
     else if (picked.kind == 30 || picked.kind == 81 || picked.kind == 82)

@@ -23,7 +23,7 @@ struct IR_ShaderEntry;
 struct MO_Blend_Curve;
 struct MO_Blend_Curve_Pt;
 struct MO_Category;
-struct MO_Cmd_Dag_Ref;
+struct MO_CmdReference;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 struct MO_DrawInfo;
@@ -152,22 +152,12 @@ void MSG_send_item_event(int kind, void* object, Dag_node* parent);
 /// Sends `update`, then `update_prepass` and `update_pass` for as long as handlers ask for another pass, and
 /// `update_done`. Nothing in it is recorded for undo. Answers how many passes were asked for.
 unsigned MSG_send_update();
-/// For the handlers of programs: while one lives, changes are recorded as they were before the cycle, since they belong to the
-/// step that is open.
-class MSG_AsBeforeUpdate {
- public:
-    MSG_AsBeforeUpdate();
-    ~MSG_AsBeforeUpdate();
-    MSG_AsBeforeUpdate(const MSG_AsBeforeUpdate&) = delete;
-    MSG_AsBeforeUpdate& operator=(const MSG_AsBeforeUpdate&) = delete;
-
- private:
-    const bool m_isDisabled;
-};
-
 /// The same when work is pending, else 0.
 unsigned MSG_sendUpdateIfPending();
 
+/// For handlers whose changes belong to the undo step of what started the cycle, those of programs among them: whether that is
+/// recorded.
+bool MSG_isCycleRecorded();
 /// For handlers of a pass: what they did may have made others' work stale.
 void MSG_requestUpdatePass(int count);
 /// For handlers that leave work for a later cycle.

@@ -14,7 +14,7 @@ constinit unsigned passRequests = 0;
 constinit bool keepPending = false;
 constinit bool suspended = false;
 constinit int runningCycles = 0;
-constinit bool wasRecording = false;  // before the outermost cycle
+constinit bool isRecorded = true;  ///< what the outermost cycle was started by
 
 /// A handler may start a cycle inside the running one. The outer cycle then still has its own requests, its
 /// pending work stays marked, and undo stays off until it has ended too.
@@ -23,6 +23,7 @@ class Cycle {
     Cycle() : m_outerRequests(std::exchange(passRequests, 0)) {
         if (runningCycles++ > 0) return;
         keepPending = false;
+        isRecorded = m_unrecorded.wasOn();
     }
     ~Cycle() {
         passRequests = m_outerRequests;
@@ -50,7 +51,6 @@ unsigned MSG_send_update() {
     events::trace(events::rows::update);
 
     const int serial = static_cast<int>(++lastSerial);
-    if (!runningCycles) wasRecording = !VO_undo_is_creation_disabled();
     const Cycle cycle;
     MSG_signal_update().send(MSG_code_update, serial);
 
@@ -69,17 +69,13 @@ unsigned MSG_send_update() {
     return total;
 }
 
-MSG_AsBeforeUpdate::MSG_AsBeforeUpdate() : m_isDisabled(VO_undo_is_creation_disabled()) {
-    if (runningCycles && wasRecording) VO_undo_creation_disable(false);
-}
-MSG_AsBeforeUpdate::~MSG_AsBeforeUpdate() {
-    VO_undo_creation_disable(m_isDisabled);
-}
-
 unsigned MSG_sendUpdateIfPending() {
     return qxHearthBase_get_update_pending() ? MSG_send_update() : 0;
 }
 
+bool MSG_isCycleRecorded() {
+    return runningCycles ? isRecorded : !VO_undo_is_creation_disabled();
+}
 void MSG_requestUpdatePass(int count) {
     passRequests += static_cast<unsigned>(count);
 }

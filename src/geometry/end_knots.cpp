@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -68,5 +70,22 @@ bool MO_srf_unpile_end_knots(zq_surface* surface, int ends, const double* distan
         if (done) nurbs::setPolygon(*changed, v, std::move(polygon));
     }
     if (!done || zq_srf_transfer(&changed, surface) != 0) return zq_delete(&changed), false;
+    return true;
+}
+
+bool MO_bs_unpile_end_knots(zq_spline* spline, int ends, const double* distances) {
+    if (!nurbs::isSound(spline) || !distances || spline->form == ZQ_FORM_PERIODIC) return false;
+    zq_spline* changed = zq_bs_copy(spline);
+    zq_bs_make_rat(changed);
+    Polygon polygon = nurbs::polygonOf(*changed);
+    bool done = true;
+    if (ends & 1) done = done && unpileStart(polygon, distances, changed->stride());
+    if (ends & 2) {
+        reverse(polygon);
+        done = done && unpileStart(polygon, distances, changed->stride());
+        reverse(polygon);
+    }
+    nurbs::setPolygon(*changed, std::move(polygon));
+    if (!done || zq_bs_transfer(&changed, spline) != 0) return zq_delete(&changed), false;
     return true;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
@@ -133,7 +134,7 @@ namespace {
 template <class Node>
 void exchange(Node* a, Node* b, int kind, const Node* first) {
     if (!a->hangers && !b->hangers) return;
-    MO_exchange_items(kind, a, b);
+    geometryAsks.exchangeItems(kind, a, b);
     if (a == first)
         if (Hanger* description = MO_find_hanger(a->hangers, HL_ATTRIBUTES)) {
             a->hangers = MO_unlink_hanger(a->hangers, description);

@@ -47,10 +47,6 @@ zq_snode* MS_periodic_canonical_cv(zq_snode* cv, const Dag_node* node);
 bool MC_reverse_swap_cv_hangers(zq_spline* spline);
 bool MS_reverse_swap_cv_hangers(int direction, zq_surface* surface);
 
-/// Animation and clusters refer to control nodes, by the kind number of picked items. Their rooms exchange two here.
-using MO_ItemExchange = void (*)(int kind, void* a, void* b);
-inline constinit MO_ItemExchange MO_exchange_items = [](int, void*, void*) {};
-
 void MC_set_first_cv(zq_spline* spline, const double* position, double weight);
 /// Knots before the domain: from the start backwards in even steps, but not below 0.
 void MC_set_start_knots(zq_spline* spline, double start, double step);

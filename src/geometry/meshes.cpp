@@ -95,78 +95,28 @@ std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const 
     return qxGeom::MeshCache::instance().getCharacteristics(mesh->mesh);
 }
 
-// ---- What the scene asks of polygons
+// ---- Polysets of nodes
 
-namespace {
-
-void freePolyset(PS_Polyset* polyset, Dag_node*) {
+void MO_polysetFree(PS_Polyset* polyset) {
     api_notify_polyset_deleted(polyset);
     free_hanger_list(polyset->hangers);
     if (polyset->renderInfo) sceneAsks.freeRenderInfo(polyset->renderInfo);
     delete polyset;
 }
 
-PS_Polyset* copyPolyset(const PS_Polyset* polyset) {
+PS_Polyset* MO_polysetCopy(const PS_Polyset* polyset) {
     auto* copy = new PS_Polyset(*polyset);
     copy->renderInfo = nullptr;
     copy->hangers = nullptr;
     return copy;
 }
 
-void endVertex(PS_Vertex* vertex) {
+void MO_polysetVertexEnds(PS_Vertex* vertex) {
     api_notify_polyset_vertex_deleted(vertex);
     sceneAsks.itemDeleted(ITEM_MESH_VERTEX, vertex, nullptr);
     free_hanger_list(vertex->hangers);
 }
-void endPolygon(PS_Polygon* polygon) {
+void MO_polygonEnds(PS_Polygon* polygon) {
     api_notify_polygon_deleted(polygon);
     free_hanger_list(polygon->hangers);
 }
-
-template <class Item>
-Hanger** hangersOf(void* item) {
-    return &static_cast<Item*>(item)->hangers;
-}
-
-/// A field of its own for each mode.
-void setDrawMode(PS_Polyset* polyset, int mode, bool on) {
-    polyset->drawModes = on ? polyset->drawModes | mode : polyset->drawModes & ~mode;
-}
-
-void moveRenderInfo(PS_Polyset* from, PS_Polyset* to) {
-    if (from->renderInfo) to->renderInfo = std::exchange(from->renderInfo, nullptr);
-}
-
-[[maybe_unused]] const bool areKnown = [] {
-    DAG_PolygonRooms& rooms = DAG_polygonRooms;
-    rooms.freePolyset = freePolyset;
-    rooms.copyPolyset = copyPolyset;
-    rooms.bytesOfPolyset = [](const PS_Polyset* polyset) { return polyset->sizeInBytes(); };
-    rooms.boxOfPolyset = [](const PS_Polyset* polyset, double* min, double* max) {
-        return polyset->boundingBox(min, max);
-    };
-    rooms.getDrawMode = [](const PS_Polyset* polyset, int mode) { return (polyset->drawModes & mode) != 0; };
-    rooms.setDrawMode = setDrawMode;
-    rooms.moveRenderInfo = moveRenderInfo;
-    rooms.polysetOfVertex = [](const void* vertex) { return static_cast<const PS_Vertex*>(vertex)->polyset; };
-    rooms.renderInfoOfPolyset = [](PS_Polyset* polyset) { return &polyset->renderInfo; };
-
-    rooms.makeMesh = [] { return new MO_Mesh; };
-    rooms.freeMesh = MO_meshFree;
-    rooms.copyMesh = MO_meshCopy;
-    rooms.bytesOfMesh = [](const MO_Mesh* mesh) { return sizeof *mesh + mesh->mesh.sizeInBytes(); };
-    rooms.boxOfMesh = [](const MO_Mesh* mesh, double* min, double* max) {
-        return meshBoundingBox(mesh->mesh, min, max);
-    };
-    rooms.drawFlagsOfMesh = [](MO_Mesh* mesh) { return &mesh->drawFlags; };
-    rooms.renderInfoOfMesh = [](MO_Mesh* mesh) { return &mesh->renderInfo; };
-
-    PS_Vertex::onEnd = endVertex;
-    PS_Polygon::onEnd = endPolygon;
-    MO_set_hanger_place(DAG_POLYSET, hangersOf<PS_Polyset>);
-    MO_set_hanger_place(90, hangersOf<PS_Polygon>);
-    MO_set_hanger_place(91, hangersOf<PS_Vertex>);
-    return true;
-}();
-
-}  // namespace

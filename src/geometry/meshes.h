@@ -7,7 +7,9 @@
 
 struct AR_ObjectInfo;
 struct MO_tess_data;
+struct PS_Polygon;
 struct PS_Polyset;
+struct PS_Vertex;
 
 struct MO_Mesh {
     qxGeom::CompactMesh mesh;
@@ -42,3 +44,12 @@ void MO_meshSetTessData(MO_Mesh* mesh, MO_tess_data* data);
 
 /// Whether the triangles make a body. Found out once, until the mesh changes.
 std::shared_ptr<const qxGeom::MeshCharacteristics> MO_meshCharacteristics(const MO_Mesh* mesh);
+
+// ---- Polysets of nodes, with what hangs on them
+
+void MO_polysetFree(PS_Polyset* polyset);
+/// Without render information and hangers, which belong to the other one.
+PS_Polyset* MO_polysetCopy(const PS_Polyset* polyset);
+/// Selection sets and wrappers let go of an element that is about to end.
+void MO_polysetVertexEnds(PS_Vertex* vertex);
+void MO_polygonEnds(PS_Polygon* polygon);

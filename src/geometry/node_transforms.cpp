@@ -11,12 +11,14 @@
 
 #include "application/redraw.h"
 #include "base/linear.h"
+#include "base/report.h"
 #include "events/events.h"
 #include "geometry/meshes.h"
 #include "geometry/transforms.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
+#include "scene/contents.h"
 #include "scene/copies/copies.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
@@ -291,7 +293,7 @@ void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
         for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
             bake(child, taken, AffineMatrix());
         DAG_transform_from_matrix(transform, left, false);
-    } else if (DAG_type_has_splines(type) || type == DAG_POLYSET) {
+    } else if (DAG_kind(node).isGeometry) {
         MO_transform_dag_geometry(taken, node);
         DAG_transform_from_matrix(transform, left, false);
     } else if (type == DAG_LIGHT || type == DAG_TEXTURE) {
@@ -316,6 +318,67 @@ void MO_zero_node_transforms(Dag_node* node) {
     // The top level lies in the construction plane: a node stands in the world when its transform undoes the plane's.
     const bool isInPlane = !DAG_get_parent(node) && MO_cplane_is_active();
     bake(node, AffineMatrix(), isInPlane ? MO_inverse_global_affine(VO_getWorld(), true) : AffineMatrix());
+}
+
+// ---- Parents that change
+
+namespace {
+
+/// What is pressed flat has no way back from the world.
+void clampTinyScale(Dag_node* node) {
+    constexpr double kLeast = 1e-6;
+    DagTransform transform = DAG_transform_get(node);
+    for (double& scale : transform.scale)
+        if (std::abs(scale) < kLeast) scale = scale < 0 ? -kLeast : kLeast;
+    if (node && !(transform == *DAG_transform_ptr(node))) DAG_transform_set(node, transform);
+}
+
+bool isAlmost(const AffineMatrix& a, const AffineMatrix& b) {
+    constexpr double kShear = 1e-9;
+    for (const int i : {0, 1, 2})
+        if ((a.axis(i) - b.axis(i)).length() > kShear * a.axis(i).length()) return false;
+    return true;
+}
+
+void standAt(Dag_node* node, const AffineMatrix& place) {
+    DagTransform transform;
+    if (!DAG_transform_from_matrix(transform, place, false)) return;
+    if (!isAlmost(place, DAG_transform_to_matrix(transform)))
+        rptError("Shearing could not be preserved for %s.\n", node->name.c_str());
+    if (Hanger* rotation = DAG_find_hanger(node, HL_SCALE_ROTATION)) DAG_delete_hanger(node, rotation);
+    DAG_transform_set(node, transform);
+}
+
+/// Everything in the space that the node lies in is to move by `step`.
+void moveContents(Dag_node* node, const AffineMatrix& step) {
+    const uint32_t type = DAG_get_type(node);
+    const bool holdsGeometry = DAG_kind(node).isGeometry;
+    if (type == DAG_CLUSTER || type == DAG_IK_HANDLE) return;
+    if (type != DAG_GROUP && !holdsGeometry) return standAt(node, MO_local_affine(node) * step);
+
+    clampTinyScale(node);
+    const AffineMatrix local = MO_local_affine(node);
+    const AffineMatrix inside = local * step * local.inverse().value_or(AffineMatrix());
+    if (holdsGeometry) MO_transform_dag_geometry(inside, node);
+    for (Dag_node* child = holdsGeometry ? nullptr : DAG_get_first_child(node); child; child = child->next)
+        moveContents(child, inside);
+
+    DagTransform transform = DAG_transform_get(node);
+    const Point scalePivot = DAG_get_scale_pivot(transform), rotatePivot = DAG_get_rotate_pivot(transform);
+    DAG_transform_set_scale_pivot(transform, scalePivot * step);
+    DAG_transform_set_rotate_pivot(transform, rotatePivot * step);
+    DAG_transform_set(node, transform);
+    MSG_send_dag_apply_transform(node, ProjMatrix(inside).array());
+}
+
+}  // namespace
+
+void MO_reparent_keep_world_placement(Dag_node* oldParent, Dag_node* newParent, Dag_node* node) {
+    if (oldParent == newParent) return;
+    for (Dag_node* parent : {oldParent, newParent}) clampTinyScale(parent);
+    const AffineMatrix step =
+        MO_true_global_affine(oldParent, true) * MO_true_inverse_global_affine(newParent, true);
+    if (!(step == AffineMatrix())) moveContents(node, step);
 }
 
 Dag_node* MO_symm_create_geometry(Dag_node* leaf) {

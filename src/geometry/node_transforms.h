@@ -13,6 +13,11 @@ void MO_transform_dag_geometry(const qxLinear::AffineMatrix& matrix, Dag_node* n
 /// Instances share their geometry, which can't be in two places: the branch must have none.
 void MO_zero_node_transforms(Dag_node* node);
 
+/// For a node that goes from one parent to another, null being the top level, and is to stay where it is in the world. Its
+/// transform and those below it stay: geometry makes up for the change. What holds none gets another transform, which can't
+/// shear.
+void MO_reparent_keep_world_placement(Dag_node* oldParent, Dag_node* newParent, Dag_node* node);
+
 /// A copy of a leaf where its reflection is shown (see scene/symmetry.h), at the top level. Null for a leaf that isn't
 /// reflected.
 Dag_node* MO_symm_create_geometry(Dag_node* leaf);

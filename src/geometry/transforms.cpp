@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/linear.h"
+#include "geometry/asks.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -23,7 +24,7 @@ constexpr int kCurveNode = 69;
 constexpr int kSurfaceNode = 70;
 
 void moveRemembered(Matrix m, int kind, void* controlNode) {
-    double* position = MO_unmoved_position(kind, controlNode);
+    double* position = geometryAsks.unmovedPosition(kind, controlNode);
     if (!position) return;
     const auto moved = qxLinear::HPoint(position) * qxLinear::ProjMatrix(m);
     std::copy_n(moved.data(), 4, position);

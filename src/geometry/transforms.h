@@ -30,8 +30,3 @@ void MO_transform_ss_surface(const double (*matrix)[4], Spline_surface* ss);
 /// first box has no extent stays as it is.
 bool MO_box_map_matrix(double (*matrix)[4], const double* min1, const double* max1, const double* min2,
                        const double* max2);
-
-/// Clusters remember where a control point was before they moved it: four doubles, the weight last. Their room fills
-/// this in; the kind is that of a picked item, 69 for a curve's node and 70 for a surface's.
-using MO_PositionLookup = double* (*)(int kind, void* controlNode);
-inline constinit MO_PositionLookup MO_unmoved_position = [](int, void*) -> double* { return nullptr; };

@@ -28,6 +28,7 @@ void TuiSymbolRefSymbol::assign(const TuiSymbol* other) {
 
 void TuiTableRefSymbol::set(TuiSymbolTable* table) {
     if (m_symbolTable) m_symbolTable->deleted.disconnectInstance(this);
+    if (table && table->isGoing()) table = nullptr;
     m_symbolTable = table;
     if (table) table->deleted.connect(&m_client, this, &TuiTableRefSymbol::tableDeleted);
 }

@@ -27,7 +27,7 @@ TuiSymbolTable::TuiSymbolTable(const char* name, unsigned typeCode, const char* 
     : m_name(textOf(name)), m_typeName(textOf(typeName)), m_typeCode(typeCode), m_enabled(enabled) {}
 
 TuiSymbolTable::~TuiSymbolTable() {
-    m_closed = true;
+    m_isGoing = m_closed = true;
     removeAllSymbols();
     deleted.send(this);
 }
@@ -82,6 +82,7 @@ void TuiSymbolTable::unwatch(TuiSymbol* symbol) {
 void TuiSymbolTable::forget(TuiSymbol* symbol) {
     unwatch(symbol);
     std::erase(m_symbols, symbol);
+    std::erase(m_leaving, symbol);
     if (symbol->m_isRenamed)  // it may stand under earlier names
         std::erase_if(m_symbolsByName, [=](auto& entry) { return entry.second == symbol; });
     const auto entry = m_symbolsByName.find(symbol->nameView());
@@ -119,9 +120,12 @@ int TuiSymbolTable::removeSymbol(TuiSymbol* symbol) {
 }
 
 bool TuiSymbolTable::removeAllSymbols() {
-    const std::vector<TuiSymbol*> symbols = std::exchange(m_symbols, {});
+    m_leaving.insert(m_leaving.begin(), m_symbols.rbegin(), m_symbols.rend());
+    m_symbols.clear();
     m_symbolsByName.clear();
-    for (TuiSymbol* symbol : symbols) {
+    while (!m_leaving.empty()) {  // who hears that one goes may delete others
+        TuiSymbol* const symbol = m_leaving.back();
+        m_leaving.pop_back();
         unwatch(symbol);
         if (symbol->m_table == this) delete symbol;
     }

@@ -56,6 +56,8 @@ class TuiSymbolTable : public qx::ReferenceCount {
     /// A closed table takes no symbols but window-title states and lets none go.
     bool isClosed() const { return m_closed; }
     void setClosed(bool closed) { m_closed = closed; }
+    /// True while the table is being deleted: nobody who comes now will hear of it.
+    bool isGoing() const { return m_isGoing; }
 
     // ---- Symbols
 
@@ -191,8 +193,10 @@ class TuiSymbolTable : public qx::ReferenceCount {
     unsigned m_typeCode;
     bool m_enabled;
     bool m_closed = false;
+    bool m_isGoing = false;
     std::unordered_map<std::string, TuiSymbol*, Hash, std::equal_to<>> m_symbolsByName;
     std::vector<TuiSymbol*> m_symbols;
+    std::vector<TuiSymbol*> m_leaving;  ///< while all are removed: those that are still there
     std::vector<TuiTableReference> m_symTables;
     qxRTB::SignalClient m_client;
 };

@@ -9,9 +9,9 @@
 
 #include "application/undo.h"
 #include "base/report.h"
+#include "events/asks.h"
 #include "events/deletions.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "scene/edits.h"
@@ -364,9 +364,6 @@ int recordLeaves(Record* record) {
 }
 
 [[maybe_unused]] const bool listening = [] {
-    MSG_sceneAccess.pickedItem = [](const Pick_item* item) {
-        return MSG_PickedItem{item->kind(), item->object(), item->owner()};
-    };
     deletions::picks::node = nodeLeaves;
     deletions::picks::contents = partsLeave;
     deletions::picks::curve_cv = recordLeaves;

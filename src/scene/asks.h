@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "base/question.h"
+#include "scene/contents.h"
+#include "scene/records.h"
 
 struct AR_camera_info;
 struct AR_LightInfo;
@@ -13,6 +15,7 @@ struct AR_ObjectInfo;
 struct Dag_node;
 struct MO_Curve_on_Surface;
 struct MO_tess_data;
+struct VO_Universe;
 
 /// Things of one kind that a cluster holds: nodes, or vertices of one node.
 struct DAG_ClusterMember {
@@ -21,7 +24,15 @@ struct DAG_ClusterMember {
     std::vector<void*> items;
 };
 
+/// What displayables lie on a layer.
+struct DAG_DisplayablesOnLayer {
+    bool constructionEntities = false;
+    bool others = false;
+};
+
 struct SceneAsks {
+    Question<DAG_NodeKind(DagType type)> kindOf;
+
     // Render information, shaders and lights
     Question<void(AR_ObjectInfo* info)> freeRenderInfo;
     Question<AR_ObjectInfo*(const AR_ObjectInfo* info)> copyRenderInfo;
@@ -43,6 +54,10 @@ struct SceneAsks {
     /// The camera is being freed: the same, for good, and its image planes go.
     Question<void(AR_camera_info* camera)> forgetCamera;
 
+    // Geometry
+    /// A node that is about to get another parent won't move in the world by that. Undoable.
+    Question<void(Dag_node* oldParent, Dag_node* newParent, Dag_node* node)> keepWorldPlacement;
+
     // Trims and the construction history
     /// Makes curves on surface of the trim edges of a surface that has none yet.
     Question<void(Dag_node* node)> curvesFromTrimEdges;
@@ -55,6 +70,18 @@ struct SceneAsks {
     /// What moves with a node that is being edited, as the user's options have it: the nodes that its constraints, its joint
     /// or its IK handle name.
     Question<std::span<Dag_node* const>(const Dag_node* node)> followersOf;
+
+    // Layers
+    /// Every category that holds the layer is switched off.
+    Question<bool(int layer)> isHiddenByCategories;
+    Question<DAG_DisplayablesOnLayer(int layer, const VO_Universe* universe)> displayablesOn;
+    /// The layer is being deleted: displayables leave it.
+    Question<void(int layer)> layerGone;
+    /// Mirrored copies appear on layers marked LY_SYMMETRY_ON_MARK and go from those marked LY_SYMMETRY_OFF_MARK.
+    Question<void()> makeMirroredCopies;
+    Question<void()> removeMirroredCopies;
+    /// What counts symmetric layers does so again. Answers whether there was something to count.
+    Question<bool(bool allow)> countSymmetryOfLayers;
 
     // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
     // is told of a curve's or surface's control nodes once, with the first of them.

@@ -1,16 +1,10 @@
-// What leaves of each type hold, as far as deleting, undoing and copying nodes must know it: one row for each
-// type, filled by the room that owns the contents while the library is being loaded.
-//
-//     const bool filled = [] {
-//         DAG_Contents& row = DAG_contents(DAG_LIGHT);
-//         row.free = [](Dag_node*, void* light) { freeLight(static_cast<Light*>(light)); };
-//         ...
-//         return true;
-//     }();
+// The kinds of nodes. What differs from kind to kind stands in one row each, in src/answers/nodes.cpp: what leaves hold, as
+// far as deleting, undoing and copying nodes must know it, and what others ask of a kind.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
+enum DagType : uint32_t;
 struct Dag_node;
 
 namespace qxRTB {
@@ -47,15 +41,17 @@ struct DAG_Contents {
     bool (*copy)(const Dag_node* from, Dag_node* to) = nullptr;
 };
 
-/// What can hang on a node of any type, filled in the same way. Each is asked only where there is something.
-struct DAG_Attachments {
-    void (*freeObject)(Dag_node* node) = [](Dag_node*) {};
-    void (*freeHangers)(Dag_node* node) = [](Dag_node*) {};
+struct DAG_NodeKind {
+    /// Of new leaves that get no name. Null: DAG_new_leaf_node makes none.
+    const char* name = nullptr;
+    bool hasDisplayToggles = false;  ///< new ones are drawn as the user has chosen for all
+    bool isGeometry = false;         ///< curves, surfaces, shells and polygons
+    const DAG_Contents* contents = nullptr;
 };
-inline constinit DAG_Attachments DAG_attachments;
 
-/// The row of a type code. Codes that no node can have share one row, which stays empty.
-DAG_Contents& DAG_contents(uint32_t type);
+DAG_NodeKind DAG_kind(const Dag_node* node);
+/// Of a type code. Codes that no node can have get an empty row, as kinds without contents do.
+const DAG_Contents& DAG_contents(uint32_t type);
 
 /// Tells the contents of a first instance that they belong to it.
 void DAG_own_contents(Dag_node* node);

@@ -6,6 +6,7 @@
 
 #include "events/events.h"
 #include "picking/pick_lists.h"
+#include "scene/asks.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/symmetry/symmetry_upkeep.h"
@@ -221,6 +222,22 @@ void prune(Dag_node* node, DagRange range) {
     if (node) pruneRun(DagRun(node, range), range);
 }
 
+bool hasInstancesBelow(Dag_node* node) {
+    bool found = false;
+    DAG_for_each_below(node, [&](Dag_node* below) { found = found || DAG_is_instanced(below); });
+    return found;
+}
+
+/// These are commands of their own: an undo brings back the numbers that were there. Instances share their geometry, which
+/// can't make up for different parents.
+void keepWorldPlacement(const DagRun& run, Dag_node* newParent) {
+    Dag_node* const oldParent = run.first->parent;
+    if (oldParent == newParent) return;
+    run.forEach([=](Dag_node* node) {
+        if (!hasInstancesBelow(node)) sceneAsks.keepWorldPlacement(oldParent, newParent, node);
+    });
+}
+
 void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
     if (!areThere(wanted, node)) return;
     const Target target = outsidePairs(wanted);
@@ -229,6 +246,7 @@ void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldP
     const char* label = labelOf(target.isBelow() ? kGroupBelow : kGroupBeside, range);
     if (!run.isLoose() || isInRecordedGroup(target)) dag_undo_rearranging(label);
     templateLike(target.parent(), run);
+    if (keepWorldPosition) keepWorldPlacement(run, target.parent());
     VO_undo_call_supported(label);
     runCommand<dagUndoGroupCommand>(label, run, target, keepWorldPosition, sendMessages);
 }

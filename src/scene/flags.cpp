@@ -4,6 +4,7 @@
 
 #include "events/events.h"
 #include "scene/asks.h"
+#include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/look/render_info.h"
@@ -116,7 +117,7 @@ bool MO_set_dashed(Dag_node* node, bool dashed) {
         Dag_node* each = walk.current();
         if (DAG_get_templated(each)) {
             walk.prune();
-        } else if (DAG_type_has_splines(DAG_get_type(each)) || DAG_get_type(each) == DAG_POLYSET) {
+        } else if (DAG_kind(each).isGeometry) {
             DAG_set_disp_dashed(each, dashed);
         } else if (!DAG_is_group_type(each)) {
             api_prompt_printf("Only curves and surfaces can be %s.", dashed ? "dashed" : "solid");
@@ -165,7 +166,7 @@ namespace {
 
 uint32_t* meshFlags(const Dag_node* node) {
     MO_Mesh* mesh = DAG_get_mesh(node);
-    return mesh && DAG_polygonRooms.drawFlagsOfMesh ? DAG_polygonRooms.drawFlagsOfMesh(mesh) : nullptr;
+    return mesh ? polygonAsks.drawFlagsOfMesh(mesh) : nullptr;
 }
 
 uint32_t setDrawOrMeshBits(Dag_node* node, uint32_t mask, bool value) {

@@ -186,32 +186,14 @@ void TalgorithmDag::prune(const DagRun& run) const {
     });
 }
 
-namespace {
-
-bool hasInstancesBelow(Dag_node* node) {
-    bool found = false;
-    DAG_for_each_below(node, [&](Dag_node* below) { found = found || DAG_is_instanced(below); });
-    return found;
-}
-
-}  // namespace
-
 void TalgorithmDag::group(const DagRun& run, const DagPlace& place, bool keepWorldPosition) const {
     if (sendMessages)
         run.forEach([=](Dag_node* node) { MSG_send_dag_group_modified_pre(node, keepWorldPosition); });
 
-    Dag_node* oldParent = run.first->parent;
     DagPlace target = place;
     if (target.prev == run.last) target.prev = run.first->prev;
     prune(run);
-    target = target.asOfNow();
-    if (keepWorldPosition && oldParent != target.parent && DAG_keepWorldPlacement) {
-        const qxHearthBase::Unrecorded unrecorded;
-        run.forEach([&](Dag_node* node) {
-            if (!hasInstancesBelow(node)) DAG_keepWorldPlacement(oldParent, target.parent, node);
-        });
-    }
-    insert(run, target);
+    insert(run, target.asOfNow());
 
     if (sendMessages)
         run.forEach([=](Dag_node* node) { MSG_send_dag_group_modified(node, keepWorldPosition); });

@@ -64,15 +64,11 @@ class TalgorithmDag {
     void insert(const DagRun& run, const DagPlace& place) const;
     /// A node that leaves other instances behind becomes an empty group: the contents are theirs.
     void prune(const DagRun& run) const;
-    /// Prunes and inserts. The place must lie outside the run.
+    /// Prunes and inserts. The place must lie outside the run. Listeners hear whether the nodes keep their place in the world,
+    /// which the caller sees to.
     void group(const DagRun& run, const DagPlace& place, bool keepWorldPosition) const;
 };
 
 /// For nodes that were made, filled and linked to each other without recording it: each after the group it lies in and
 /// after earlier instances, the top first. It counts as one command, which frees them all when the making stands undone.
 void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes);
-
-/// Keeps a node where it is in the world while its parent changes: called between the two, when the node is linked
-/// nowhere. Set by the room that transforms geometry; until then nodes move with their new parent.
-using DAG_KeepWorldPlacement = void (*)(Dag_node* oldParent, Dag_node* newParent, Dag_node* node);
-inline constinit DAG_KeepWorldPlacement DAG_keepWorldPlacement = nullptr;

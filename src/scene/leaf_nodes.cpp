@@ -1,24 +1,11 @@
 #include "scene/leaf_nodes.h"
 #include "scene/look/display_modes.h"
 
-#include <algorithm>
-#include <iterator>
-
+#include "scene/asks.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 
 namespace {
-
-struct LeafKind {
-    uint32_t type;
-    const char* name;
-    bool hasDisplayToggles;
-};
-constexpr LeafKind kLeafKinds[] = {
-    {DAG_CAMERA_EYE, "eye", false}, {DAG_CAMERA_VIEW, "view", false}, {DAG_CAMERA_UP, "up", false},
-    {DAG_LIGHT, "light", false},    {DAG_CLUSTER, "cluster", true},   {DAG_IK_HANDLE, "ik_handle", true},
-    {DAG_TEXTURE, "texture", true}, {DAG_HANDLE, "handle", true},
-};
 
 template <class Record>
 Record* recordOf(const Dag_node* node, uint32_t type) {
@@ -28,11 +15,11 @@ Record* recordOf(const Dag_node* node, uint32_t type) {
 }  // namespace
 
 Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
-    const auto* kind = std::ranges::find(kLeafKinds, type, &LeafKind::type);
-    if (!record || kind == std::end(kLeafKinds)) return nullptr;
-    Dag_node* node = DAG_new_node(name ? name : kind->name);
+    const DAG_NodeKind kind = sceneAsks.kindOf(static_cast<DagType>(type));
+    if (!record || !kind.name) return nullptr;
+    Dag_node* node = DAG_new_node(name ? name : kind.name);
     DAG_swap_contents(node, type, record, "DAG_new_leaf_node");
-    if (kind->hasDisplayToggles) pk_reset_display_toggles(node);
+    if (kind.hasDisplayToggles) pk_reset_display_toggles(node);
     return node;
 }
 

@@ -8,11 +8,14 @@
 #include "base/signals.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/graph.h"
+#include "scene/hanging/hangers.h"
 #include "scene/naming.h"
+#include "scene/node_object.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
 
@@ -42,8 +45,8 @@ void revive(Dag_node* node) {
 /// For nodes that are retired, hold nothing and are linked nowhere.
 void freeForGood(Dag_node* node) {
     MSG_send_dag_destroyed(node);
-    if (node->object) DAG_attachments.freeObject(node);
-    if (node->hangers) DAG_attachments.freeHangers(node);
+    DAG_free_DagNode(node);
+    free_hanger_list(std::exchange(node->hangers, nullptr));
     DAG_free(node);
 }
 
@@ -163,9 +166,14 @@ void DAG_record_new_branch(const char* label, std::vector<Dag_node*> nodes) {
 
 // ---- Contents
 
-DAG_Contents& DAG_contents(uint32_t type) {
-    static DAG_Contents rows[DAG_IK_HANDLE + 2];
-    return rows[std::min<uint32_t>(type, DAG_IK_HANDLE + 1)];
+DAG_NodeKind DAG_kind(const Dag_node* node) {
+    return sceneAsks.kindOf(DAG_get_type(node));
+}
+
+const DAG_Contents& DAG_contents(uint32_t type) {
+    static constexpr DAG_Contents none;
+    const DAG_Contents* contents = sceneAsks.kindOf(static_cast<DagType>(type)).contents;
+    return contents ? *contents : none;
 }
 
 void DAG_own_contents(Dag_node* node) {

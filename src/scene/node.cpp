@@ -4,8 +4,8 @@
 #include "base/initializer.h"
 #include "base/memory.h"
 #include "base/signals.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "scene/flags.h"
 #include "scene/places/matrices.h"
 #include "universe/universe.h"
@@ -219,25 +219,5 @@ namespace {
 struct : qxUtil::Initializer {
     qxUtil::Error initialize() override { return DAG_version_install_handlers(), qxUtil::Error(); }
 } versions;
-
-}  // namespace
-
-// ---- The event bus walks the scene through these
-
-namespace {
-
-const bool accessFilled = [] {
-    MSG_sceneAccess.firstChild = [](Dag_node* node) { return DAG_get_first_child(node); };
-    MSG_sceneAccess.isDeleted = [](Dag_node* node) { return DAG_get_state_0040(node); };
-    MSG_sceneAccess.next = [](Dag_node* node) { return DAG_get_next(node); };
-    MSG_sceneAccess.type = [](Dag_node* node) { return static_cast<int>(DAG_get_type(node)); };
-    MSG_sceneAccess.hasKernelSurface = [](Dag_node* node) {
-        const uint32_t type = DAG_get_type(node);
-        const bool isSurface =
-            type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
-        return isSurface && node->down && DAG_get_spline_surface(node)->geometry;
-    };
-    return true;
-}();
 
 }  // namespace

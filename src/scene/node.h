@@ -22,8 +22,8 @@ inline constexpr uint32_t DAG_TEMPLATE_BIT = 0x40000000;  ///< of the type word
 
 // ---- Types
 
-inline uint32_t DAG_get_type(const Dag_node* node) {
-    return node ? node->typeWord & ~DAG_TEMPLATE_BIT : uint32_t(DAG_NO_TYPE);
+inline DagType DAG_get_type(const Dag_node* node) {
+    return node ? static_cast<DagType>(node->typeWord & ~DAG_TEMPLATE_BIT) : DAG_NO_TYPE;
 }
 inline bool DAG_is_group_type(const Dag_node* node) {
     return DAG_get_type(node) <= DAG_GROUP;

@@ -145,10 +145,8 @@ qxDMD::DagNode* DAG_get_DagNode(Dag_node* node) {
     return node ? node->object : nullptr;
 }
 
-[[maybe_unused]] static const bool filled = [] {
-    DAG_attachments.freeObject = [](Dag_node* node) {
-        node->object->notifyNodeDeleted();
-        delete std::exchange(node->object, nullptr);
-    };
-    return true;
-}();
+void DAG_free_DagNode(Dag_node* node) {
+    if (!node->object) return;
+    node->object->notifyNodeDeleted();
+    delete std::exchange(node->object, nullptr);
+}

@@ -129,3 +129,5 @@ class DagNode {
 
 /// The node's object, made on first use. Null for null.
 qxDMD::DagNode* DAG_get_DagNode(Dag_node* node);
+/// Ends the node's object, if it has one, before the node itself.
+void DAG_free_DagNode(Dag_node* node);

@@ -1,7 +1,7 @@
 #include "shading/shader_entries.h"
 
 #include "api/core/scene_records.h"
-#include "events/scene_access.h"
+#include "events/asks.h"
 #include "universe/universe.h"
 
 TiteratorShaderList::TiteratorShaderList(bool descend) : TiteratorShaderList(VO_getShaderList(), descend) {}
@@ -20,15 +20,8 @@ void TiteratorShaderList::next() {
     }
 }
 
-[[maybe_unused]] static const bool isKnown = [] {
-    MSG_sceneAccess.shaderEntryKind = [](const IR_ShaderEntry* entry) {
-        return static_cast<int>(entry->kind);
-    };
-    VO_shadingRoom.environmentIn = [](IR_ShaderEntry* list) {
-        TiteratorShaderList entry(list, false);
-        while (entry.notAtEnd() && !entry.environment()) entry.next();
-        return entry.environment();
-    };
-    sceneRecords.shaderEntries = {VO_getShaderList, [](const IR_ShaderEntry* entry) { return entry->next; }};
-    return true;
-}();
+AR_EnvironmentInfo* IR_first_environment(IR_ShaderEntry* list) {
+    TiteratorShaderList entry(list, false);
+    while (entry.notAtEnd() && !entry.environment()) entry.next();
+    return entry.environment();
+}

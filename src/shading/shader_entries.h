@@ -31,6 +31,9 @@ struct IR_ShaderEntry {
     Hanger* hangers = nullptr;
 };
 
+/// What the first environment of a list holds; null without one.
+AR_EnvironmentInfo* IR_first_environment(IR_ShaderEntry* list);
+
 /// The entries of a list, and with `descend` the members of each right behind it.
 class TiteratorShaderList {
  public:

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "application/application.h"
@@ -56,6 +57,24 @@ std::string standardFolder(const char* variable, const char* underHome) {
 
 std::string configFolder() {
     return standardFolder("XDG_CONFIG_HOME", ".config");
+}
+
+/// A folder of the desktop's, which is called in the user's language. The desktop writes its name down for shells:
+/// XDG_DOCUMENTS_DIR="$HOME/Dokumente".
+std::string desktopFolder(const char* variable, const char* usual) {
+    const std::string chosen = environment(variable);
+    if (isAbsolutePath(chosen.c_str())) return chosen;
+    std::ifstream names(Filename::join(configFolder(), "user-dirs.dirs"));
+    const std::string home = "$HOME/", start = std::string(variable) + "=\"";
+    std::string folder = Filename::join(homeFolder(), usual);
+    for (std::string line; std::getline(names, line);) {
+        const size_t end = line.rfind('"');
+        if (!line.starts_with(start) || end < start.size()) continue;
+        const std::string value = line.substr(start.size(), end - start.size());
+        if (value.starts_with(home)) folder = Filename::join(homeFolder(), value.substr(home.size()));
+        if (isAbsolutePath(value.c_str())) folder = value;
+    }
+    return folder;
 }
 
 qxOS::FileStatus statusOf(const std::string& path) {
@@ -267,10 +286,10 @@ int prefsVersionFromPath(const std::string& path) {
 }
 
 std::string documentsFolder() {
-    return standardFolder("XDG_DOCUMENTS_DIR", "Documents");
+    return desktopFolder("XDG_DOCUMENTS_DIR", "Documents");
 }
 std::string picturesFolder() {
-    return standardFolder("XDG_PICTURES_DIR", "Pictures");
+    return desktopFolder("XDG_PICTURES_DIR", "Pictures");
 }
 std::string commonMakerFolder() {
     return Filename::join("/usr/local/share", kMaker);

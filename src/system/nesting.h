@@ -6,6 +6,8 @@
 namespace nesting {
 inline constinit int32_t operations = 0;
 inline constinit int32_t second = 0;
+/// How many message handlers of programs are at work, one inside another.
+inline constinit int32_t programHandlers = 0;
 }  // namespace nesting
 
 inline void MO_nest_count_enter() {

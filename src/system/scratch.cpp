@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
 
@@ -65,7 +66,8 @@ void cleanTempApiFolder() {
     for (auto& entry : fs::directory_iterator(tempApiFolder(), error)) {
         struct stat status;
         if (lstat(entry.path().c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
-        if (status.st_atime / day != now / day) unlink(entry.path().c_str());
+        // Many disks don't note every time that a file is read.
+        if (std::max(status.st_atime, status.st_mtime) / day != now / day) unlink(entry.path().c_str());
     }
 }
 

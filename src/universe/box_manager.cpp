@@ -4,6 +4,7 @@
 
 #include "base/signals.h"
 #include "events/events.h"
+#include "scene/contents.h"
 #include "scene/places/bounding_boxes.h"
 #include "scene/places/instance.h"
 #include "scene/viewing/cameras.h"
@@ -19,22 +20,6 @@ struct Kept {
     BoundingBox box;
     bool isStale = true;
 };
-
-bool isGeometry(const Dag_node* node) {
-    switch (DAG_get_type(node)) {
-        case DAG_CURVE:
-        case DAG_CURVE_2:
-        case DAG_SURFACE:
-        case DAG_SURFACE_WITH_CURVES:
-        case DAG_SURFACE_TRIMMED:
-        case DAG_FACE:
-        case DAG_POLYSET:
-        case DAG_SHELL:
-            return true;
-        default:
-            return false;
-    }
-}
 
 class BBmgrImpl final : public qxDMD::BBmgr {
  public:
@@ -84,10 +69,13 @@ class BBmgrImpl final : public qxDMD::BBmgr {
         }
         return m_nodes.box;
     }
-    const BoundingBox& geometryNodesBox() override { return boxOfAll(m_geometry, isGeometry); }
+    const BoundingBox& geometryNodesBox() override {
+        return boxOfAll(m_geometry, [](const Dag_node* node) { return DAG_kind(node).isGeometry; });
+    }
     const BoundingBox& otherNodesBox() override {
-        return boxOfAll(m_others,
-                        [](const Dag_node* node) { return !DAG_is_group_type(node) && !isGeometry(node); });
+        return boxOfAll(m_others, [](const Dag_node* node) {
+            return !DAG_is_group_type(node) && !DAG_kind(node).isGeometry;
+        });
     }
 
     const BoundingBox& nodeBox(Dag_node* node) override {
@@ -122,8 +110,8 @@ class BBmgrImpl final : public qxDMD::BBmgr {
     /// A group moves whatever lies in it.
     void markSummaries(const Dag_node* node) {
         m_nodes.isStale = m_scene.isStale = true;
-        m_geometry.isStale |= DAG_is_group_type(node) || isGeometry(node);
-        m_others.isStale |= !isGeometry(node);
+        m_geometry.isStale |= DAG_is_group_type(node) || DAG_kind(node).isGeometry;
+        m_others.isStale |= !DAG_kind(node).isGeometry;
     }
     /// Above a stale box all are stale already.
     void markNode(const Dag_node* node) {

@@ -14,18 +14,16 @@ void VO_resetEnvironmentSettings(VO_Universe* universe) {
     universe->environmentSettings->size = fresh.size;
 }
 
-namespace {
-
-const hpfRetrieveStepRow prepare(hpfRetrieveStep::PrepareEnvironment, [](SR_WireFileAttributes& file) {
+bool SR_prepareEnvironment(SR_WireFileAttributes& file) {
     if (!file.read->environmentSettings) return true;
     EnvironmentSettings& settings = *file.read->environmentSettings;
     for (float* value : {&settings.scale, &settings.offset[0], &settings.offset[1], &settings.offset[2]})
         if (!std::isfinite(*value)) *value = 0;
     return true;
-});
+}
 
 /// A default that the source does without is none in the target either.
-const VO_MergeRow merge(VO_MergeStep::EnvironmentSettings, [](VO_Merge& merge) {
+void VO_mergeEnvironmentSettings(VO_Merge& merge) {
     if (!merge.source.environmentSettings || !merge.target.environmentSettings) return;
     const EnvironmentSettings& from = *merge.source.environmentSettings;
     EnvironmentSettings& to = *merge.target.environmentSettings;
@@ -36,6 +34,4 @@ const VO_MergeRow merge(VO_MergeStep::EnvironmentSettings, [](VO_Merge& merge) {
     if (!to.useDefaultValue || from.useDefaultValue) return;
     to.useDefaultValue = false;
     to.value = from.value;
-});
-
-}  // namespace
+}

@@ -23,8 +23,6 @@
 
 namespace {
 
-constinit VO_MergeRow::Step steps[static_cast<int>(VO_MergeStep::Count)] = {};
-
 /// Takes a name of the target like the one that is there.
 void enterName(std::string& name) {
     const std::string wanted = std::exchange(name, {});
@@ -32,10 +30,6 @@ void enterName(std::string& name) {
 }
 
 }  // namespace
-
-VO_MergeRow::VO_MergeRow(VO_MergeStep step, Step function) {
-    steps[static_cast<int>(step)] = function;
-}
 
 int VO_Merge::layerOf(int number) const {
     if (layers) return (*layers)[number];
@@ -59,8 +53,7 @@ bool mergeUniverseInto(VO_Universe* source, VO_Universe* target, bool joinsStage
         VO_setUniverse(target);
         if (layers) layers->run();
         VO_Merge merge{*source, *target, joinsStages, layers ? &*layers : nullptr};
-        for (const VO_MergeRow::Step step : steps)
-            if (step) step(merge);
+        for (const auto& step : VO_mergeSteps) step(merge);
         VO_setUniverse(current);
     }
     MSG_send_universe_merged(source, target);
@@ -69,10 +62,8 @@ bool mergeUniverseInto(VO_Universe* source, VO_Universe* target, bool joinsStage
 
 // ---- What every scene has
 
-namespace {
-
 /// Both lists are sorted. Of hangers with the same type and index, those that come stand first.
-const VO_MergeRow hangers(VO_MergeStep::Hangers, [](VO_Merge& merge) {
+void VO_mergeHangers(VO_Merge& merge) {
     const auto keyOf = [](const Hanger* hanger) { return std::pair(hanger->type, hanger->index); };
     Hanger* coming = std::exchange(merge.source.hangers, nullptr);
     Hanger* before = nullptr;
@@ -88,10 +79,10 @@ const VO_MergeRow hangers(VO_MergeStep::Hangers, [](VO_Merge& merge) {
         }
         before = place;
     }
-});
+}
 
 /// Sets stay in the order of their names.
-const VO_MergeRow sets(VO_MergeStep::Sets, [](VO_Merge& merge) {
+void VO_mergeSets(VO_Merge& merge) {
     if (!merge.source.sets) return;
     if (!merge.target.sets) merge.target.sets = std::make_shared<SetList>();
     std::vector<std::unique_ptr<Set>>& all = merge.target.sets->sets;
@@ -102,11 +93,13 @@ const VO_MergeRow sets(VO_MergeStep::Sets, [](VO_Merge& merge) {
     }
     merge.source.sets->sets.clear();
     std::ranges::sort(all, {}, [](const auto& set) -> const std::string& { return set->name; });
-});
+}
 
-const VO_MergeRow managers(VO_MergeStep::Managers, [](VO_Merge& merge) {
+void VO_mergeManagers(VO_Merge& merge) {
     merge.target.managers->mergeWith(merge.source.managers.get());
-});
+}
+
+namespace {
 
 /// No two nodes of a scene have the same identifier; those of the target keep theirs.
 void makeIdentifiersUnique(const VO_Universe& source, const VO_Universe& target) {
@@ -125,8 +118,10 @@ bool isFirstOfCamera(const Dag_node* node, const AR_camera_info& camera) {
     return node == (first ? first : camera.upNode);
 }
 
+}  // namespace
+
 /// The nodes come in front of those that are there.
-const VO_MergeRow graph(VO_MergeStep::SceneGraph, [](VO_Merge& merge) {
+void VO_mergeSceneGraph(VO_Merge& merge) {
     makeIdentifiersUnique(merge.source, merge.target);
     DAG_for_each_behind(merge.source.world, [&](Dag_node* node) {
         const std::string name = std::exchange(node->name, {});
@@ -141,20 +136,18 @@ const VO_MergeRow graph(VO_MergeStep::SceneGraph, [](VO_Merge& merge) {
     DAG_prune_list(first);
     VO_setUniverse(&merge.target);
     DAG_insert_beside_list(merge.target.world, first);
-});
+}
 
 /// A scene without an author takes that of the first one that comes.
-const VO_MergeRow author(VO_MergeStep::Author, [](VO_Merge& merge) {
+void VO_mergeAuthor(VO_Merge& merge) {
     if (!merge.source.headerDataSet || merge.target.headerDataSet) return;
     VO_setUniverseAuthor(&merge.target, merge.source.author.c_str());
     VO_setUniverseUsdUuid(&merge.target, merge.source.usdUuid);
     VO_setUniverseUsdFileName(&merge.target, merge.source.usdFileName.c_str());
-});
+}
 
-const hpfRetrieveStepRow retrieved(hpfRetrieveStep::Merge, [](SR_WireFileAttributes& file) {
+bool SR_merge(SR_WireFileAttributes& file) {
     const bool merged = mergeUniverseInto(file.read, file.target);
     if (!merged) postStoreRetrieveMessage(SR_MERGE_FAILED, SR_ERROR);
     return merged;
-});
-
-}  // namespace
+}

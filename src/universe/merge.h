@@ -1,13 +1,11 @@
 // Scenes become one: a stage joins the current one, a scene that was read from a file joins the one it was read for.
 //
-// What a scene holds joins the other step by step. A step belongs to the room that knows the data, which fills it while
-// the library is being loaded:
-//
-//     const VO_MergeRow clouds(VO_MergeStep::Clouds, [](VO_Merge& merge) { ... });
-//
-// Steps of rooms that aren't built yet do nothing: what only they know goes with the scene that it came from.
+// What a scene holds joins the other step by step. A step belongs to the room that knows the data, and src/answers/merge.cpp
+// names them in their order. What only rooms know that aren't built yet goes with the scene that it came from.
 #pragma once
-#include <cstdint>
+#include <span>
+
+#include "base/question.h"
 
 class LayerMerge;
 struct VO_Universe;
@@ -22,41 +20,8 @@ struct VO_Merge {
     int layerOf(int number) const;
 };
 
-enum class VO_MergeStep : uint8_t {
-    Hangers,
-    Shaders,
-    EnvironmentSettings,
-    Cameras,
-    Windows,
-    Clusters,
-    ClusterDeformations,
-    Sets,
-    Animation,
-    Commands,
-    BlendNetwork,
-    ConstructionPoints,
-    CrossSections,
-    ImagePlanes,
-    Displayables,
-    Categories,
-    Clouds,
-    EmbeddedFiles,
-    ViewBookmarks,
-    ViewBookmarkGroups,
-    Managers,
-    SceneGraph,
-    References,
-    Subdivs,
-    Author,
-    Count
-};
-
-class VO_MergeRow {
- public:
-    /// A step can't fail any more: what may stand in the way is found out before the first one.
-    using Step = void (*)(VO_Merge& merge);
-    VO_MergeRow(VO_MergeStep step, Step function);
-};
+/// A step can't fail any more: what may stand in the way is found out before the first one.
+extern const std::span<const Question<void(VO_Merge& merge)>> VO_mergeSteps;
 
 /// Moves everything from one universe into another. Names are made unique there; layers of the same name become one.
 /// False, with both as they were, when it can't be done.

@@ -120,11 +120,11 @@ bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
     return true;
 }
 
-const hpfRetrieveStepRow replace(hpfRetrieveStep::ReplaceOldGeometry, [](SR_WireFileAttributes& file) {
+}  // namespace
+
+bool SR_replaceOldGeometry(SR_WireFileAttributes& file) {
     const auto isPolyset = [](const Dag_node* node) { return DAG_get_polyset(node) != nullptr; };
     const auto isFace = [](const Dag_node* node) { return DAG_get_type(node) == DAG_FACE; };
     return replaceAll(file.read->world, isPolyset, newMeshNode) &&
            replaceAll(file.read->world, isFace, newSurfaceNode);
-});
-
-}  // namespace
+}

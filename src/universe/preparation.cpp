@@ -164,7 +164,9 @@ void prepareNode(Dag_node* node) {
     prepareGeometry(node);
 }
 
-const hpfRetrieveStepRow nodes(hpfRetrieveStep::PrepareNodes, [](SR_WireFileAttributes& file) {
+}  // namespace
+
+bool SR_prepareNodes(SR_WireFileAttributes& file) {
     if (!file.read->world) return false;
     std::vector<Dag_node*> halves;
     DAG_for_each_behind(file.read->world, [&](Dag_node* node) {
@@ -174,6 +176,4 @@ const hpfRetrieveStepRow nodes(hpfRetrieveStep::PrepareNodes, [](SR_WireFileAttr
     for (Dag_node* half : halves) DAG_set_symmetric(half, false);
     if (DT_getImportFlag()) DAG_for_each_behind(file.read->world, MO_convert_curve_to_scan_data);
     return true;
-});
-
-}  // namespace
+}

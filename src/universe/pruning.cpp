@@ -15,6 +15,7 @@
 #include "scene/symmetry/symmetry.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "universe/asks.h"
 #include "universe/universe.h"
 
 namespace {
@@ -33,7 +34,7 @@ template <class Goes>
 bool deleteNodes(const VO_Universe& universe, Goes goes, void (*empty)(Dag_node* node)) {
     std::vector<Dag_node*> nodes;
     DAG_for_each_behind(universe.world, [&](Dag_node* node) {
-        if (goes(node)) nodes.push_back(node);
+        if (!node->prevInstance && goes(node)) nodes.push_back(node);  // instances go with their first one
     });
     for (Dag_node* node : nodes)
         if (goes(node)) empty(node);
@@ -47,11 +48,13 @@ void emptyCamera(Dag_node* node) {
 
 /// Animation that is wanted needs the things that it moves.
 bool isHeld(const SR_WireFileAttributes& file, ItemKind kind, const void* item) {
-    return item && file.options.animation && VO_animationRoom.isAnimated(kind, item);
+    return item && file.options.animation && universeAsks.isAnimated(kind, item);
 }
 
+}  // namespace
+
 /// A view in perspective is worth keeping without its window. The others' cameras are part of theirs.
-const hpfRetrieveStepRow windows(hpfRetrieveStep::PruneWindows, [](SR_WireFileAttributes& file) {
+bool SR_pruneWindows(SR_WireFileAttributes& file) {
     if (!file.read->windowLayers) return true;
     WinlayerList& list = *file.read->windowLayers;
     std::erase_if(list.layers, [](const auto& layer) { return layer->number != WIN_MAIN_LAYER; });
@@ -68,26 +71,26 @@ const hpfRetrieveStepRow windows(hpfRetrieveStep::PruneWindows, [](SR_WireFileAt
     return deleteNodes(
         *file.read, [&](const Dag_node* node) { return cameras.contains(DAG_get_camera(node)); },
         emptyCamera);
-});
+}
 
-const hpfRetrieveStepRow cameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) {
+bool SR_pruneCameras(SR_WireFileAttributes& file) {
     const auto goes = [&](const Dag_node* node) {
         return DAG_type_is_camera(DAG_get_type(node)) && !isHeld(file, ITEM_CAMERA, DAG_get_camera(node));
     };
     return deleteNodes(*file.read, goes, emptyCamera);
-});
+}
 
-const hpfRetrieveStepRow lights(hpfRetrieveStep::PruneLights, [](SR_WireFileAttributes& file) {
+bool SR_pruneLights(SR_WireFileAttributes& file) {
     const auto goes = [](const Dag_node* node) {
         return DAG_get_type(node) == DAG_LIGHT || DAG_get_type(node) == DAG_HANDLE;
     };
     return deleteNodes(*file.read, goes, [](Dag_node* node) {
         DAG_get_type(node) == DAG_LIGHT ? DAG_delete_light(node) : DAG_delete_handle(node);
     });
-});
+}
 
 /// Everything goes to the current layer of the target, as new objects do. Reflections were their layers' doing.
-const hpfRetrieveStepRow layers(hpfRetrieveStep::PruneLayers, [](SR_WireFileAttributes& file) {
+bool SR_pruneLayers(SR_WireFileAttributes& file) {
     file.read->layers.reset();
     const int current = file.target->layers ? layer_table_creation_layer(*file.target->layers) : 0;
     std::vector<Dag_node*> reflected;
@@ -97,6 +100,4 @@ const hpfRetrieveStepRow layers(hpfRetrieveStep::PruneLayers, [](SR_WireFileAttr
     });
     for (Dag_node* leaf : reflected) DAG_instance_node_symmetry(leaf, false);
     return true;
-});
-
-}  // namespace
+}

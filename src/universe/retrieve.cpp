@@ -10,9 +10,11 @@
 #include "base/report.h"
 #include "base/system.h"
 #include "events/events.h"
+#include "files/kinds.h"
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/interfaces.h"
+#include "files/native/packet_file.h"
 #include "files/translation/dt_options.h"
 #include "scene/sets/sets.h"
 #include "system/locations.h"
@@ -139,13 +141,11 @@ void setLegacyTranslatorPath(const char* folder) {
 
 namespace {
 
-constexpr const char* kLegacyNames[] = {"WIRE", "SHADER", "TEXTURE", "LIGHT", "ENVIRONMENT"};
-constexpr int kFirstForeign = 880,
-              kLastForeign = 885;  // other programs' formats, which the kind callback knows
-constexpr int kIges = 999;
-
 bool isLegacy(int kind) {
-    return kind >= 0 && kind < int(std::size(kLegacyNames));
+    return kind >= kFileFirstLegacy && kind <= kFileLastLegacy;
+}
+bool isNative(int kind) {
+    return kind >= kModelFile && kind <= kPresetFile;
 }
 
 /// Switches an option on for the time of a read.
@@ -163,7 +163,7 @@ class Kept {
 
 bool read(const std::string& path, const char* fileName, int kind) {
     const char* name = fileBaseName(fileName);
-    const char* kindName = isLegacy(kind) ? kLegacyNames[kind] : nativeKindName(kind);
+    const char* kindName = isLegacy(kind) ? legacyKindName(kind) : nativeKindName(kind);
     if (isLegacy(kind)) {
         api_status_printf("Loading legacy %s file \"%s\", please wait...", kindName, name);
         if (!convertLegacySceneFile(path, VO_getUniverse())) {
@@ -171,8 +171,11 @@ bool read(const std::string& path, const char* fileName, int kind) {
             return false;
         }
     } else {
-        if (kind == kIges) std::printf("it was IGES!\n");
-        if (kind < kModelFile || kind > kPresetFile) return false;
+        if (kind == kFileIges) std::printf("it was IGES!\n");
+        if (!isNative(kind)) {
+            hpf_reportUnread(fileName, hpfBadHeader);
+            return false;
+        }
         api_status_printf("Retrieving %s file \"%s\"...", kindName, name);
         const Kept background(hpf_retrieveOptions.background,
                               kind == kEnvironmentFile || kind == kVisualStateFile);
@@ -198,8 +201,11 @@ bool readSceneFileDriver(const char* fileName) {
         if (!qxOS::CopyFileTo(path, copy->name)) path = copy->name;
     }
     DT_setImportFlag(false);
-    const int32_t kind = HPF_queryFileType(path.c_str());
-    if (kind < 0 || (kind >= kFirstForeign && kind <= kLastForeign)) return false;
+    const int32_t kind = detectFileKind(path.c_str());
+    if (kind < 0 || (kind >= kFileFirstVersioned && kind <= kFileLastVersioned)) {
+        hpf_reportUnread(fileName, kind == kFileUnreadable ? hpfNotOpened : hpfBadHeader);
+        return false;
+    }
 
     MSG_send_pre_retrieve(fileName);
     const bool isScene = kind == 0 || kind == kModelFile;

@@ -12,6 +12,7 @@
 #include "scene/flags.h"
 #include "shading/shader_entries.h"
 #include "system/user_messages.h"
+#include "universe/asks.h"
 #include "universe/merge.h"
 #include "universe/names.h"
 #include "universe/universe.h"
@@ -193,7 +194,7 @@ void VO_Stage::setWireFile(const char* wireFile) {
 }
 
 void VO_Stage::setDefaultShaderFrom(const IR_ShaderEntry* entry) {
-    const char* name = entry ? VO_shadingRoom.shaderName(entry) : nullptr;
+    const char* name = entry ? universeAsks.shaderName(entry) : nullptr;
     if (name && stages.active) stages.active->setDefaultShader(name);
 }
 

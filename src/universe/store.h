@@ -5,3 +5,7 @@ enum class StoreScope { All, Active };  ///< active objects are the picked ones
 
 /// True when the file was stored. With nothing active there is nothing to store, and the user is told.
 bool storeSceneDriver(const char* fileName, StoreScope scope, bool noBake);
+
+/// The same for whoever stores on the user's behalf. Programs hear of it before and afterwards, and a scene without an author gets
+/// the one that the options name.
+bool DT_store_a_file(const char* fileName, StoreScope scope = StoreScope::All);

@@ -31,17 +31,6 @@ VO_Universe* fill(VO_Universe* universe, const VO_Stage* stage) {
     return universe;
 }
 
-// Commands are replayed in the universe they were made in, whichever is current by then.
-const bool noted = [] {
-    qxUndo::surroundings.get = []() -> void* { return VO_getUniverse(); };
-    qxUndo::surroundings.set = [](void* universe) {
-        VO_Universe* listed = VO_getFirstUniverse();
-        while (listed && listed != universe) listed = listed->next;
-        if (listed || !universe) VO_setUniverse(listed);
-    };
-    return true;
-}();
-
 }  // namespace
 
 VO_Universe* VO_createUniverse(bool followOption) {

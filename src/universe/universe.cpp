@@ -9,6 +9,7 @@
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
+#include "universe/asks.h"
 #include "universe/managers.h"
 #include "universe/names.h"
 #include "universe/stages.h"
@@ -114,6 +115,11 @@ VO_Universe* VO_getUniverse() {
 void VO_setUniverse(VO_Universe* universe) {
     universes.current = universe;
 }
+void VO_returnToUniverse(const void* universe) {
+    VO_Universe* listed = VO_getFirstUniverse();
+    while (listed && listed != universe) listed = listed->next;
+    if (listed || !universe) VO_setUniverse(listed);
+}
 
 bool VO_hasSeveralUniverses() {
     return universes.first && universes.first->next;
@@ -156,10 +162,11 @@ LayerTable* VO_getLayerData() {
 namespace {
 
 template <class Member>
-Member* madeWhenMissing(std::shared_ptr<Member> VO_Universe::*field) {
+Member* madeWhenMissing(std::shared_ptr<Member> VO_Universe::*field,
+                        const Question<std::shared_ptr<Member>()>& make) {
     if (!universes.current) return nullptr;
     std::shared_ptr<Member>& member = universes.current->*field;
-    if (!member && VO_newMember<Member>) member = VO_newMember<Member>();
+    if (!member) member = make();
     return member.get();
 }
 
@@ -167,7 +174,7 @@ Member* madeWhenMissing(std::shared_ptr<Member> VO_Universe::*field) {
 
 #define VO_ACCESSORS(type, field, getter, setter)                           \
     type* getter() {                                                        \
-        return madeWhenMissing(&VO_Universe::field);                        \
+        return madeWhenMissing(&VO_Universe::field, newMembers.field);      \
     }                                                                       \
     void setter(std::shared_ptr<type> value) {                              \
         if (universes.current) universes.current->field = std::move(value); \
@@ -175,7 +182,7 @@ Member* madeWhenMissing(std::shared_ptr<Member> VO_Universe::*field) {
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
 
 MO_Blend_Lists* VO_getLazyUniverseObject(bool create) {
-    if (create) return madeWhenMissing(&VO_Universe::blends);
+    if (create) return madeWhenMissing(&VO_Universe::blends, newMembers.blends);
     return universes.current ? universes.current->blends.get() : nullptr;
 }
 WinlayerList* VO_getWindowLayers(const VO_Universe* universe) {
@@ -201,7 +208,7 @@ void VO_setUniverseImagePlanes(VO_Universe* universe, std::shared_ptr<ImagePlane
 
 AR_EnvironmentInfo* VO_getEnvironment() {
     const VO_Universe* universe = VO_getEnvironmentUniverse();
-    return universe && universe->shaders ? VO_shadingRoom.environmentIn(universe->shaders.get()) : nullptr;
+    return universe && universe->shaders ? universeAsks.environmentIn(universe->shaders.get()) : nullptr;
 }
 
 namespace {
@@ -261,7 +268,7 @@ void VO_setUniverseName(VO_Universe* universe, const char* name) {
 
 static std::unique_ptr<NameSpace> newShaderNameSpace() {
     std::unique_ptr<NameSpace> names = Ar_New_Name_Space("Shader");
-    VO_shadingRoom.seedReservedNames(names.get());
+    universeAsks.seedReservedNames(names.get());
     return names;
 }
 

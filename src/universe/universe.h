@@ -23,12 +23,13 @@ class VoDictionary;
 struct WinlayerList;
 
 // What the rooms above keep in a universe: MEMBER(type, field, getter, setter). The room that owns a type makes the
-// object; until then the member is null. See VO_newMember.
+// object when somebody first asks for it: see asks.h.
 #define VO_UNIVERSE_MEMBERS(MEMBER)                                                                        \
     MEMBER(IR_ShaderEntry, shaders, VO_getShaderList, VO_setShaderList)                                    \
     MEMBER(SetList, sets, VO_getSetList, VO_setSetList)                                                    \
     MEMBER(Cluster, clusters, VO_getClusterList, VO_setClusterList)                                        \
     MEMBER(AnimationData, animation, VO_getAnimationData, VO_setAnimationData)                             \
+    MEMBER(Dependence, dependence, VO_getDependence, VO_setDependence)                                     \
     MEMBER(CommandList, commands, VO_getCommandList, VO_setCommandList)                                    \
     MEMBER(DisplayableList, displayables, VO_getDisplayableList, VO_setDisplayableList)                    \
     MEMBER(CameraList, cameras, VO_getCameras, VO_setCameras)                                              \
@@ -106,6 +107,8 @@ VO_Universe* VO_findUniverse(const char* name);
 VO_Universe* VO_getUniverse();
 /// Makes a universe current and does nothing else; callers restore the previous one with it.
 void VO_setUniverse(VO_Universe* universe);
+/// The same for one that may have been deleted since: then nothing changes.
+void VO_returnToUniverse(const void* universe);
 /// The full switch: managers and listeners of both universes hear of it.
 void VO_changeUniverse(VO_Universe* universe);
 bool VO_hasSeveralUniverses();
@@ -134,11 +137,6 @@ LayerTable* VO_getLayerData();
     void setter(std::shared_ptr<type> value);
 VO_UNIVERSE_MEMBERS(VO_ACCESSORS)
 #undef VO_ACCESSORS
-/// A room that sets this for its type has the member made when somebody first asks for it.
-template <class Member>
-using VO_MemberMaker = std::shared_ptr<Member> (*)();
-template <class Member>
-inline constinit VO_MemberMaker<Member> VO_newMember = nullptr;
 
 /// The blend points and blend curves. Only with `create` are they made when there are none yet.
 MO_Blend_Lists* VO_getLazyUniverseObject(bool create);
@@ -154,29 +152,6 @@ ImagePlaneList* VO_getUniverseImagePlanes(const VO_Universe* universe);
 void VO_setUniverseImagePlanes(VO_Universe* universe, std::shared_ptr<ImagePlaneList> imagePlanes);
 /// Of the universe that supplies it.
 AR_EnvironmentInfo* VO_getEnvironment();
-
-/// What the shading room tells of its entries. It fills this in while the library is being loaded.
-struct VO_ShadingRoom {
-    /// What the first environment of a list holds.
-    AR_EnvironmentInfo* (*environmentIn)(IR_ShaderEntry* list) = [](IR_ShaderEntry*) -> AR_EnvironmentInfo* {
-        return nullptr;
-    };
-    /// Of a shader, or of several in one; null for other entries.
-    const char* (*shaderName)(const IR_ShaderEntry* entry) = [](const IR_ShaderEntry*) -> const
-        char* { return nullptr; };
-    /// The words that no shader can be called.
-    void (*seedReservedNames)(NameSpace* names) = [](NameSpace*) {};
-};
-inline constinit VO_ShadingRoom VO_shadingRoom;
-
-/// What the animation room tells of things, by their ItemKind. Until it fills this in, nothing is animated.
-struct VO_AnimationRoom {
-    bool (*isAnimated)(int kind, const void* item) = [](int, const void*) { return false; };
-    /// Keyframes of a channel that hold one value get another one. False when there are none.
-    bool (*replaceKeyframes)(int kind, void* item, int channel, double from,
-                             double to) = [](int, void*, int, double, double) { return false; };
-};
-inline constinit VO_AnimationRoom VO_animationRoom;
 
 void VO_setUniverseAuthor(VO_Universe* universe, const char* author);
 const char* VO_getUniverseAuthor(const VO_Universe* universe);  ///< null when there is none

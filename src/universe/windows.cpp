@@ -2,6 +2,7 @@
 
 #include "display/windows.h"
 #include "scene/item_kinds.h"
+#include "universe/asks.h"
 #include "universe/universe.h"
 
 namespace {
@@ -74,7 +75,7 @@ bool VO_remapWindowKeyframes(VO_Universe* universe, int from, int to) {
     bool changed = false;
     for (const auto& window : list->layers.front()->windows)
         if ((window->flags & (WIN_PERSPECTIVE | WIN_CHILD)) == WIN_PERSPECTIVE)
-            changed |= VO_animationRoom.replaceKeyframes(ITEM_WINDOW, window.get(), kCamera, from, to);
+            changed |= universeAsks.replaceKeyframes(ITEM_WINDOW, window.get(), kCamera, from, to);
     VO_setUniverse(current);
     return changed;
 }

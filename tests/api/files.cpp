@@ -6,10 +6,12 @@
 #include <memory>
 
 #include "base/files.h"
+#include "files/translation/dt_options.h"
 #include "options/global.h"
 #include "scene/places/construction_plane.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoRetrieveOptions.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoStoreOptions.h"
@@ -141,6 +143,29 @@ TEST_F(Files, OptionsAreSetWholeAndPublished) {
     EXPECT_EQ(retrieve.file_type, 0);
 }
 
+TEST_F(Files, IgesFilesAreForOtherPrograms) {
+    const std::string name = path + ".igs";
+    VoGroupNode group;
+    group.create();
+    ASSERT_EQ(VoUniverse::store(name.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+    EXPECT_EQ(VoUniverse::fileType(name.c_str()), kIgesFile);
+    EXPECT_EQ(VoUniverse::storeActive(name.c_str(), kIgesFile), kFailure) << "nothing is picked";
+    EXPECT_EQ(VoUniverseExt::store("/no/such/folder/a.igs", false, kIgesFile), kFailure);
+    EXPECT_STREQ(VoUniverse::stageWireFileName(nullptr), nullptr) << "that names native files";
+    std::filesystem::remove(name);
+}
+
+TEST_F(Files, OptionsSetByNameAreTaken) {
+    tuiSetInteger(nullptr, "mo_jt_xqf_store_file_version", 9);
+    tuiSetFloat(nullptr, "mo_eai_scale", 3);
+    DT_resetOptions();
+    VoStoreOptions store;
+    VoUniverse::storeOptions(store);
+    EXPECT_EQ(store.jt_xqf_store_file_version, 9);
+    EXPECT_EQ(store.eai_scale, 3);
+    VoUniverse::setStoreOptions({});
+}
+
 TEST_F(Files, ScenesTravelThroughConnections) {
     VoGroupNode group;
     group.create();
@@ -161,11 +186,17 @@ TEST_F(Files, StepsAreTakenBackAndMadeAgain) {
     group.create();
     VoUndo::clear();
     {
-        const VoUndoStep step("Name and layer");
+        const VoUndoStep step("Name and place");
         group.setName("door");
+        group.setTranslation(1, 0, 0);
         EXPECT_FALSE(VoUndo::undo());
     }
+    static int changes = 0;
+    const auto count = reinterpret_cast<void*>(+[](int, VoDagNode*) { ++changes; });
+    VoMessage::addMessageHandler(kDagModifiedMessage, count);
     ASSERT_TRUE(VoUndo::undo());
+    EXPECT_EQ(changes, 1);
+    VoMessage::removeMessageHandler(kDagModifiedMessage, count);
     EXPECT_STRNE(group.name(), "door");
     EXPECT_FALSE(VoUndo::canUndo());
     ASSERT_TRUE(VoUndo::redo());

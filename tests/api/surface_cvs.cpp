@@ -1,6 +1,8 @@
 #include <memory>
 #include <utility>
 
+#include "../answered.h"
+#include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "surfaces.h"
@@ -60,12 +62,11 @@ TEST_F(SurfaceCVs, RememberWhereTheyWereBeforeClusters) {
     cv->worldPosition(moved, y, z, w);
 
     static double kept[] = {7, 8, 9, 1};
-    const auto before =
-        std::exchange(MO_unmoved_position, [](int kind, void*) { return kind == 70 ? kept : nullptr; });
+    const Answered clusters(geometryAsks.unmovedPosition,
+                            [](int kind, void*) { return kind == 70 ? kept : nullptr; });
     EXPECT_EQ(cv->unaffectedPosition(x, y, z, w), kSuccess);
     EXPECT_EQ(x, 7);
     EXPECT_EQ(cv->setUnaffectedPosition(6, 5, 4, 1), kSuccess);
-    MO_unmoved_position = before;
     EXPECT_EQ(kept[0], 6);
     cv->worldPosition(x, y, z, w);
     EXPECT_EQ(x, moved) << "the cluster has yet to move it again";

@@ -1,9 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "../answered.h"
 #include "base/signals.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 
 namespace {
 
@@ -33,21 +34,7 @@ Dag_node* asDagNode(Node* node) {
 }
 
 struct Cascades : testing::Test, qxRTB::SignalClient {
-    void SetUp() override {
-        MSG_sceneAccess.firstChild = [](Dag_node* n) { return asDagNode(Node::of(n)->firstChild); };
-        MSG_sceneAccess.next = [](Dag_node* n) { return asDagNode(Node::of(n)->next); };
-        MSG_sceneAccess.isDeleted = [](Dag_node*) { return false; };
-        MSG_sceneAccess.type = [](Dag_node* n) { return Node::of(n)->members.empty() ? 0 : 26; };
-        MSG_sceneAccess.hasKernelSurface = [](Dag_node* n) { return Node::of(n)->hasSurface; };
-        MSG_sceneAccess.walkClusterLeafs = [](Dag_node* n, MSG_SceneAccess::NodeVisitor visit, void* data) {
-            for (Node* member : Node::of(n)->members) visit(*member, data);
-        };
-        MSG_sceneAccess.isPreviewing = [] { return previewing; };
-    }
-    void TearDown() override {
-        previewing = false;
-        MSG_sceneAccess = before;
-    }
+    ~Cascades() override { previewing = false; }
 
     /// Notes the event, the node's name and the values that follow it.
     void note(int code, void* node, std::initializer_list<int> values = {}) {
@@ -57,7 +44,20 @@ struct Cascades : testing::Test, qxRTB::SignalClient {
     }
 
     static inline bool previewing = false;
-    const MSG_SceneAccess before = MSG_sceneAccess;
+    const Answered<Dag_node*(Dag_node*)> firstChild{
+        eventAsks.firstChild, [](Dag_node* n) { return asDagNode(Node::of(n)->firstChild); }};
+    const Answered<Dag_node*(Dag_node*)> next{eventAsks.next,
+                                              [](Dag_node* n) { return asDagNode(Node::of(n)->next); }};
+    const Answered<bool(Dag_node*)> deleted{eventAsks.isDeleted, [](Dag_node*) { return false; }};
+    const Answered<int(Dag_node*)> type{eventAsks.type,
+                                        [](Dag_node* n) { return Node::of(n)->members.empty() ? 0 : 26; }};
+    const Answered<bool(Dag_node*)> surfaces{eventAsks.hasKernelSurface,
+                                             [](Dag_node* n) { return Node::of(n)->hasSurface; }};
+    const Answered<void(Dag_node*, EventAsks::NodeVisitor, void*)> clusters{
+        eventAsks.walkClusterLeafs, [](Dag_node* n, EventAsks::NodeVisitor visit, void* data) {
+            for (Node* member : Node::of(n)->members) visit(*member, data);
+        }};
+    const Answered<bool()> previews{eventAsks.isPreviewing, [] { return previewing; }};
     std::vector<std::string> heard;
 
     Node a{'a'}, b{'b'}, inner{'i', {&b}}, member{'m'};
@@ -175,7 +175,7 @@ TEST_F(Cascades, LayerAssignmentsAreFollowedByTheGeneralOne) {
 
 TEST_F(Cascades, ShaderEntriesChooseTheEventByKind) {
     static int kind;
-    MSG_sceneAccess.shaderEntryKind = [](const IR_ShaderEntry*) { return kind; };
+    const Answered kinds(eventAsks.shaderEntryKind, [](const IR_ShaderEntry*) { return kind; });
     std::vector<int> codes;
     MSG_signal_shader_modified().connect(this,
                                          [&](int code, IR_ShaderEntry*, int) { codes.push_back(code); });
@@ -215,13 +215,13 @@ TEST_F(Cascades, ShaderEntriesChooseTheEventByKind) {
 }
 
 TEST_F(Cascades, PickedItemsChooseTheEventByKind) {
-    MSG_sceneAccess.pickedItem = [](const Pick_item* item) {
+    const Answered picks(eventAsks.pickedItem, [](const Pick_item* item) {
         return *reinterpret_cast<const MSG_PickedItem*>(item);
-    };
-    MSG_sceneAccess.curveOnSurface = [](Dag_node* n, void* kernelCurve) {
+    });
+    const Answered curves(eventAsks.curveOnSurface, [](Dag_node* n, void* kernelCurve) {
         return Node::of(n)->name == 'g' && kernelCurve ? reinterpret_cast<MO_Curve_on_Surface*>(kernelCurve)
                                                        : nullptr;
-    };
+    });
     MSG_signal_dag_deleted().connect(this, [&](int code, Dag_node* node) { note(code, node); });
     MSG_signal_dag_modified().connect(this, [&](int code, Dag_node* node, bool) { note(code, node); });
     MSG_signal_dag_modified_geometry().connect(this, [&](int code, Dag_node* node) { note(code, node); });

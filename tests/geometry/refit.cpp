@@ -58,6 +58,24 @@ TEST(Refit, TheKnotsStayAndTheTargetIsFollowed) {
     EXPECT_EQ(MC_refit_to_curve(nullptr, nullptr, nullptr, true, 2), -1);
 }
 
+TEST(Refit, TheSourceIsFollowedByItsLength) {
+    const double from[] = {1e4, 0, 0}, through[] = {0, 1e4, 0}, to[] = {-1e4, 0, 0};
+    const Spline source(zq_bs_carc_3pt(from, through, to));
+    double off[2];
+    for (const int pass : {0, 1}) {
+        const Spline s = makeSpline({3, 3, false, Clamped}, 8);
+        off[pass] = MC_bs_mvls_fit_crv(source.get(), s.get(), 1 + 3 * pass);
+        EXPECT_TRUE(off[pass] >= 0 && off[pass] < 20) << off[pass];
+        EXPECT_EQ(s->cvCount(), 11);
+        double P[3];
+        zq_eval_bs_0(source->end(), s.get(), P);
+        EXPECT_LT(zq_v_dist(P, to, 3), 1e-6);
+    }
+    EXPECT_LE(off[1], off[0]);
+    const Spline flat = makeSpline({3, 2, false, Clamped});
+    EXPECT_EQ(MC_bs_mvls_fit_crv(source.get(), flat.get(), 1), -1);
+}
+
 TEST(Refit, LinesFindTheNearestPlaceOfAll) {
     for (const unsigned seed : {1u, 2u, 3u, 4u}) {
         const Spline s = makeSpline({3, 3, true, Clamped}, 9, seed);

@@ -7,7 +7,9 @@
 #include <memory>
 #include <numbers>
 
+#include "../answered.h"
 #include "base/linear.h"
+#include "geometry/asks.h"
 #include "geometry/kernel_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -81,7 +83,7 @@ TEST(Transforms, PlanesKeepTheirEquation) {
 }
 
 TEST(Transforms, RememberedPositionsFollow) {
-    const auto before = std::exchange(MO_unmoved_position, [](int, void* node) -> double* {
+    const Answered clusters(geometryAsks.unmovedPosition, [](int, void* node) -> double* {
         const auto found = remembered.find(node);
         return found == remembered.end() ? nullptr : found->second.data();
     });
@@ -94,7 +96,6 @@ TEST(Transforms, RememberedPositionsFollow) {
     EXPECT_EQ(remembered[zq_cv_node(line.get(), 1)], (std::array<double, 4>{5, 8, 7, 1}));
     EXPECT_EQ(remembered[zq_cv_node(sphere.get(), 2, 1)], (std::array<double, 4>{2.5, 3, 7.5, 0.5}));
     remembered.clear();
-    MO_unmoved_position = before;
 }
 
 TEST(Transforms, FacesThatShareASurfaceMoveOnce) {

@@ -1,6 +1,8 @@
 // Files as Open CASCADE reads them.
 #pragma once
 #include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
 #include <Bnd_Box.hxx>
 #include <GProp_GProps.hxx>
@@ -54,6 +56,11 @@ class ReadFile {
         return found;
     }
 
+    /// From a point to the nearest one of the shape.
+    double distanceTo(const double* point) const {
+        const gp_Pnt place(point[0], point[1], point[2]);
+        return BRepExtrema_DistShapeShape(BRepBuilderAPI_MakeVertex(place), m_shape).Value();
+    }
     /// The lowest and the highest x.
     std::pair<double, double> rangeOfX() const {
         Bnd_Box box;

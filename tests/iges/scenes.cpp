@@ -1,13 +1,17 @@
 // Whole scenes: what is written of them, where it lies, and how it hangs together.
 #include <BRepAdaptor_Surface.hxx>
 #include <TopoDS.hxx>
+#include <fstream>
+#include <numbers>
 
 #include "../nurbs/bodies.h"
 #include "../scene/shapes.h"
 #include "fixture.h"
 #include "geometry/meshes.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "picking/pick_lists.h"
@@ -19,11 +23,13 @@
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 
 namespace {
 
 using namespace iges_tests;
+using std::numbers::pi;
 
 class Scenes : public IgesScene {
  protected:
@@ -38,6 +44,17 @@ class Scenes : public IgesScene {
     }
 };
 
+/// Through the corners of a twisted polygon.
+zq_spline* periodicCurve() {
+    zq_cpl corners;
+    for (int i = 0; i < 9; ++i)
+        for (const double c : {3 * std::cos(0.7 * i), 2 * std::sin(0.7 * i), std::sin(1.4 * i)})
+            corners.values.push_back(c);
+    zq_spline* curve = zq_bsp_cub_fit_cpl(&corners, 1e-6);
+    EXPECT_EQ(curve->form, ZQ_FORM_PERIODIC);
+    return curve;
+}
+
 TEST_F(Scenes, CurvesKeepTheirLengths) {
     const double centre[] = {1, 2, 3}, normal[] = {1, 1, 1}, from[] = {0, 0, 0}, to[] = {3, 4, 0};
     const double a[] = {4, 0, 0}, b[] = {0, 2, 0};
@@ -45,11 +62,10 @@ TEST_F(Scenes, CurvesKeepTheirLengths) {
         const char* name;
         zq_spline* curve;
         int type;
-    } cases[] = {{"line", zq_bs_line_2pt(from, to), 110},
-                 {"polyline", scene_test::newSpline(1, 3), 106},
-                 {"circle", zq_bs_cir_CrN(centre, 5, normal), 126},
-                 {"ellipse", zq_bs_ell(from, a, b, 0, 3), 126},
-                 {"cubic", scene_test::newSpline(), 126}};
+    } cases[] = {
+        {"line", zq_bs_line_2pt(from, to), 110},           {"polyline", scene_test::newSpline(1, 3), 106},
+        {"circle", zq_bs_cir_CrN(centre, 5, normal), 126}, {"ellipse", zq_bs_ell(from, a, b, 0, 3), 126},
+        {"cubic", scene_test::newSpline(), 126},           {"periodic", periodicCurve(), 126}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         MO_delete_all();
@@ -203,6 +219,64 @@ TEST_F(Scenes, FacesAreTrimmedPlanes) {
     const double centre[] = {1, 2, 3}, normal[] = {0, 1, 1};
     add(DAG_new_face_node(zq_bs_cir_CrN(centre, 2, normal), "disc"));
     EXPECT_NEAR(stored().area(), 4 * std::acos(-1.0), 1e-4);
+}
+
+TEST_F(Scenes, CurvesBecomePowers) {
+    dt_options.iges.parametricSplines = true;
+    dt_options.iges.rebuildTolerance = 1e-4F;
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    ZqOwned<zq_spline> high(scene_test::newSpline(3, 4));
+    high->cv(2)[2] = 5;
+    zq_set_deg_bs(high.get(), 5);
+    for (zq_spline* curve : {high.release(), zq_bs_cir_CrN(centre, 3, normal), periodicCurve()}) {
+        MO_delete_all();
+        const double length = zq_len_bs(curve, 1e-9);
+        add(DAG_new_spline_node(curve, "curve"));
+        const ReadFile file = stored();
+        EXPECT_EQ(file.entities(112).size(), 1);
+        EXPECT_NEAR(file.length(), length, 1e-3);
+    }
+}
+
+TEST_F(Scenes, SimplerReadersGetLines) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 6};
+    zq_surface* tube = zq_srf_cyl(from, to, 2);
+    const double area = zq_area_srf(tube, 1e-9);
+    Dag_node* node = add(DAG_new_surface_node(tube, "tube"));
+    const double along[] = {0, 1, 0}, across[] = {tube->u.end(), 1, 0};
+    DAG_create_curve_on_surface(node, zq_bs_line_2pt(along, across));
+    EXPECT_NEAR(stored().length(), 3 * 4 * pi + 2 * 6, 1e-3)
+        << "two rims, both sides of the seam, and the curve";
+    {
+        const Variables lines(Values{{"IGES_OUT_POLY", "1"}});
+        const ReadFile file = stored();
+        EXPECT_NEAR(file.area(), area, 0.01 * area);
+        EXPECT_EQ(file.entities(106).size(), 1) << "the curve on it";
+    }
+    dt_options.store.iges_output_style = 1;
+    const ReadFile file = stored();
+    EXPECT_EQ(file.count(TopAbs_FACE), 0);
+    EXPECT_NEAR(file.length(), 5 * 6 + 2 * 4 * pi + 4 * pi, 1e-2)
+        << "lines at its knots, and the curve on it";
+}
+
+TEST_F(Scenes, ReportsWarnOfManyPatches) {
+    dt_options.store.iges_store_want_log = true;
+    const Variables limits(Values{{"IGES_OUT_MAX_SPANS", "3"}, {"IGES_OUT_MAX_TRIM", "2"}});
+    add(plate("sheet"));
+    const Surface surface = makePlane(5, 10);
+    Face face = makeFace(surface.get(), {makeLoop({{0.2, 0.2}, {1.8, 0.2}, {1.8, 1.8}, {0.2, 1.8}})});
+    Dag_node* trimmed = plate("cut");
+    DAG_add_zq_face(trimmed, face.release());
+    DAG_update_trim_info(trimmed);
+    add(trimmed);
+    stored();
+    const std::string name = path.substr(0, path.size() - 4) + ".vorel2iges";
+    std::ifstream file(name);
+    const std::string report{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_NE(report.find("WARNING! The object sheet contains 4 patches."), std::string::npos);
+    EXPECT_NE(report.find("WARNING! The object cut contains 4 trimmed patches."), std::string::npos);
+    std::filesystem::remove(name);
 }
 
 }  // namespace

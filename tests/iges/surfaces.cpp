@@ -4,7 +4,11 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "fixture.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/skin.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -19,7 +23,28 @@ Surface tube() {
     return Surface(zq_srf_cyl(from, to, 2));
 }
 
+/// Straight lines in u, a curve that is smooth all round in v.
+Surface periodicTube() {
+    std::vector<ZqOwned<zq_spline>> lines;
+    std::vector<const zq_spline*> sections;
+    for (int i = 0; i < 8; ++i) {
+        const double x = std::cos(i * pi / 4), y = std::sin(i * pi / 4);
+        const double from[] = {x, y, 0}, to[] = {2 * x, 2 * y, 5};
+        sections.push_back(lines.emplace_back(zq_bs_line_2pt(from, to)).get());
+    }
+    Surface tube(zq_srf_cub_cmp_bs(sections, true, true));
+    EXPECT_EQ(tube->v.form, ZQ_FORM_PERIODIC);
+    zq_srf_chv_lnv(tube.get(), 0, 8);
+    return tube;
+}
+
 using Loops = std::vector<zq_curve*>;
+
+Loops periodicHoleAt(double v) {
+    return {makeLoop({{0, 0}, {1, 0}, {1, 8}, {0, 8}}),
+            makeLoop({{0.2, v - 1}, {0.7, v - 1}, {0.7, v + 1}, {0.2, v + 1}})};
+}
+
 struct Shape {
     const char* name;
     std::function<Surface()> surface;
@@ -38,6 +63,9 @@ const Shape kShapes[] = {
     {"tube", tube, {}},
     {"ball", [] { return makeSphere(3); }, {}},
     {"ring", [] { return makeTorus(3, 1); }, {}},
+    {"periodic", periodicTube, {}},
+    {"periodic, with a hole across its seam", periodicTube, [] { return periodicHoleAt(0); }, 2,
+     [] { return periodicHoleAt(3); }},
     {"plate with a hole", [] { return makePlane(); },
      [] {
          return Loops{makeLoop({{0, 0}, {2, 0}, {2, 2}, {0, 2}}), makeCircle(1, 1, 0.5)};
@@ -128,6 +156,11 @@ TEST_F(Surfaces, KeepTheirAreas) {
             const ReadFile file = stored();
             EXPECT_EQ(file.count(TopAbs_FACE), shape.faces);
             EXPECT_NEAR(file.area(), area, way.tolerance * area);
+            const Dag_node* node = DAG_get_next(VO_getWorld());
+            double u = 1, v = 1, place[3];
+            if (const zq_face* face = DAG_get_first_trim_region(node)) zq_uv_f_act(face, &u, &v, 1e-3);
+            zq_eval_srf_0(u, v, DAG_get_zq_surface(node), place);
+            EXPECT_LT(file.distanceTo(place), std::max(way.tolerance, 1e-9));
         }
     }
 }

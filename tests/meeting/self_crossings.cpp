@@ -70,8 +70,8 @@ TEST(SelfCrossings, AsManyAsChordsCount) {
             if (status == 0 && (isCount(311) || isCount(5011) || isCount(7001))) continue;
             if (std::adjacent_find(hits.begin(), hits.end(), areTwins) != hits.end()) continue;
             std::ostringstream out;
-            out << kind << ", round " << round << ", status " << status << ": " << header->hits.size() << " for "
-                << countByChords(spline, 5011) << listed(*header);
+            out << kind << ", round " << round << ", status " << status << ": " << header->hits.size()
+                << " for " << countByChords(spline, 5011) << listed(*header);
             if (wrong++ < 12) first += out.str() + "\n";
         }
     EXPECT_EQ(wrong, 0) << "of " << all << "\n" << first;
@@ -84,8 +84,8 @@ TEST(SelfCrossings, OfPolygons) {
     } cases[] = {
         {{{0, 0}, {2, 0}, {2, 1}, {1, 1}, {1, -1}, {30, -1}, {34, -1}, {34, 3}, {32, 3}, {32, -3}}, 2},
         {{{0, 0}, {4, 0}, {4, 3}, {1, 3}, {1, -2}, {3, -2}, {3, 5}}, 3},
-        {{{0, 0}, {4, 0}, {4, 1}, {2, 0}, {2, -1}}, 1},  // a corner on an edge
-        {{{0, 0}, {2, 2}, {2, 0}, {0, 2}, {0, 0}}, 1},   // closed
+        {{{0, 0}, {4, 0}, {4, 1}, {2, 0}, {2, -1}}, 1},         // a corner on an edge
+        {{{0, 0}, {2, 2}, {2, 0}, {0, 2}, {0, 0}}, 1},          // closed
         {{{1, 1}, {2, 2}, {2, 0}, {0, 2}, {0, 0}, {1, 1}}, 1},  // its joint is the crossing
     };
     for (const auto& c : cases) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/system.h"
+#include "files/native/asks.h"
 #include "files/native/extracted.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -18,7 +19,7 @@ std::vector<std::string> hostile;
 
 const hpfPacketKind names("test.fileNames",
                           [](hpfReadInterface& read) { found.push_back(readFileName(read)); });
-const hpfStepWriter write(hpfStep::ImagePlanes, [](hpfWriteInterface& out, VO_Universe&) {
+const Answered write(storeStep(hpfStep::ImagePlanes), [](hpfWriteInterface& out, VO_Universe&) {
     for (const std::string& name : hostile) {
         out.io.startPacket("qx.ht.binary_file", nullptr);
         out.io(name, std::vector<char>{'n', 'e', 'w'}, true, true);
@@ -30,7 +31,7 @@ const hpfStepWriter write(hpfStep::ImagePlanes, [](hpfWriteInterface& out, VO_Un
         out.io.endPacket();
     }
 });
-const hpfFileNameRow renamed([](const std::string& from, const std::string& to) {
+const Answered renamed(fileAsks.fileMoved, [](const std::string& from, const std::string& to) {
     std::ranges::replace(found, from, to);
 });
 

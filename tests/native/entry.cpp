@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <cstdarg>
 #include <filesystem>
 #include <fstream>
 
 #include "base/files.h"
 #include "base/report.h"
+#include "base/text.h"
 #include "events/events.h"
 #include "files/native/messages.h"
 #include "fixture.h"
@@ -15,6 +17,7 @@
 #include "scene/layers/layers.h"
 #include "scene/node.h"
 #include "shading/shader_entries.h"
+#include "system/user_messages.h"
 #include "universe/retrieve.h"
 #include "universe/store.h"
 #include "universe/universe.h"
@@ -60,6 +63,14 @@ TEST_F(Entry, AStoredSceneJoinsTheOneThatStands) {
     EXPECT_FALSE(percents.empty());
 }
 
+std::string heard;
+void hear(const char* format, ...) {
+    va_list own;
+    va_start(own, format);
+    heard += qxString::CString::vformat(format, *va_arg(own, va_list*));
+    va_end(own);
+}
+
 TEST_F(Entry, WhatCantBeReadChangesNothingAndIsTold) {
     DAG_insert_beside(VO_getWorld(), DAG_new_node("kept"));
     ASSERT_TRUE(storeSceneDriver(path.c_str(), StoreScope::All, false));
@@ -68,9 +79,16 @@ TEST_F(Entry, WhatCantBeReadChangesNothingAndIsTold) {
     EXPECT_FALSE(readSceneFileDriver(path.c_str()));
     EXPECT_NE(report.text().find("FILE NOT RETRIEVED."), std::string::npos);
     EXPECT_EQ(names(), "kept ");
-    EXPECT_FALSE(readSceneFileDriver("/no/such/file.wire"));
+    std::ofstream(path) << "ISO-10303-21;";
+    api_set_message_function(hear);
+    for (const auto& [file, why] :
+         {std::pair(path.c_str(), "incorrect\nfile header"), {"/no/such/file.wire", "could not be opened"}}) {
+        heard.clear();
+        EXPECT_FALSE(readSceneFileDriver(file));
+        EXPECT_NE(heard.find(why), std::string::npos) << file;
+    }
+    api_set_message_function(nullptr);
     EXPECT_FALSE(HPF_retrieve("/no/such/file.wire", universe));
-    EXPECT_NE(report.text().find("could not be opened"), std::string::npos);
     EXPECT_FALSE(storeSceneDriver("/no/such/folder/file.wire", StoreScope::All, false));
     EXPECT_NE(report.text().find("FILE NOT STORED."), std::string::npos);
     EXPECT_FALSE(storeSceneDriver(path.c_str(), StoreScope::Active, false));

@@ -3,14 +3,17 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 
+#include "../answered.h"
 #include "base/files.h"
 #include "base/uuid.h"
+#include "files/native/order.h"
 #include "files/native/packet_file.h"
 #include "scene/edits.h"
 #include "scene/node.h"
@@ -32,6 +35,11 @@ class FullDisk {
  private:
     rlimit m_before;
 };
+
+/// What writes a step of the store. Tests put packets of their own there: see answered.h.
+inline const auto& storeStep(hpfStep step) {
+    return std::ranges::find(hpfStoreRows, step, &hpfStoreRow::step)->write;
+}
 
 class SceneFiles : public testing::Test {
  protected:

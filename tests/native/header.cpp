@@ -190,7 +190,19 @@ TEST_F(Header, SingleEntriesAreReadAndRewritten) {
                                                   {hpfHeader_getAuthorTag(), "Bob"},
                                                   {hpfHeader_getAuthorTag(), "Cid"}}),
               kHeaderInfoDone);
+    const std::string longest(60'000, 'p');  // shorter than what would make the header unreadable
+    const std::string link = folder + "/link.wire", others = path + ".tmp";
+    store("somebody's", others);
+    std::filesystem::create_symlink(path, link);
+    EXPECT_EQ(hpf_UpdateHeaderInfo(link.c_str(), {{hpfHeader_getUsdFilenameTag(), longest.c_str()}}),
+              kHeaderInfoDone);
+    EXPECT_EQ(hpf_UpdateHeaderInfo(path.c_str(), {{"author", (longest + longest).c_str()}}),
+              kHeaderInfoRefused);
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(load(others), "somebody's");
+
     std::string expected = changed("iopUuid 1-2-3\n", "");
+    expected.insert(expected.find("iopFileName ") + 12, longest);
     expected.replace(expected.find("Ann @ home"), 10, "Bob");
     expected.insert(expected.find("@\nauthor packet"), "iopUuid 4-5\n");
     EXPECT_EQ(load(path), expected);

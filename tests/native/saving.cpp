@@ -28,7 +28,7 @@ size_t countNodes(const VO_Universe* universe) {
     return count;
 }
 
-/// The process that forks must not store itself: that starts threads, which the copy would lack.
+/// The process that forks must not store itself, nor read a large scene: that starts threads, which the copy would lack.
 pid_t startStoring(const std::string& path, int newNodes) {
     const pid_t child = fork();
     if (child) return child;
@@ -42,7 +42,7 @@ pid_t startStoring(const std::string& path, int newNodes) {
 int killStores(const std::string& folder, int times) {
     const std::string path = folder + "/scene.wire";
     std::filesystem::create_directory(folder);
-    addNodes(1500);
+    addNodes(800);
     const size_t before = countNodes(VO_getUniverse());
     unsigned longest = 0;  // of the moments, in microseconds
     const auto storeWhole = [&] {

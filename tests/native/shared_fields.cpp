@@ -35,7 +35,7 @@ const hpfPacketKind fieldsKind("test.sharedFields", [](hpfReadInterface& read) {
     foundList = readItemList<Wheel>(read);
     foundStrangers = readItemList<Dag_node>(read);
 });
-const hpfStepWriter write(hpfStep::Displayables, [](hpfWriteInterface& out, VO_Universe&) {
+const Answered write(storeStep(hpfStep::Displayables), [](hpfWriteInterface& out, VO_Universe&) {
     if (!wheels) return;
     writeItemListPacket(out, list);  // ahead of its items
     out.io.startPacket(fieldsKind.name, nullptr);
@@ -45,6 +45,10 @@ const hpfStepWriter write(hpfStep::Displayables, [](hpfWriteInterface& out, VO_U
     out.io.writeReference(list);
     out.io.endPacket();
 });
+
+TEST(PacketKinds, ANameTakenTwiceStopsTheProgram) {
+    EXPECT_DEATH(hpfRecordKind<Wheel>("test.wheel"), "claim test.wheel");
+}
 
 using SharedFields = SceneFiles;
 

@@ -62,4 +62,15 @@ TEST(Knots, EditsLeaveTheShapeWhereItWas) {
         }
 }
 
+TEST(Compatible, OrUnchanged) {
+    // One with a gap in it can't be raised to the other one's degree.
+    const Spline a = makeSpline({3, 3, false, Kind::Loose}), b = makeSpline({2, 3, true, Kind::Clamped});
+    b->knots[4] = b->knots[5] = b->knots[6] = b->knots[3];
+    const Spline before(zq_bs_copy(a.get()));
+    ASSERT_EQ(zq_bs_compat(a.get(), b.get()), -1);
+    EXPECT_EQ(a->knots, before->knots);
+    EXPECT_EQ(a->cvs, before->cvs);
+    EXPECT_EQ(b->degree, 2);
+}
+
 }  // namespace

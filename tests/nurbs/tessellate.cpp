@@ -478,6 +478,28 @@ TEST(Tessellate, RoundHolesMayTouchEachOtherAndTheSides) {
     EXPECT_NEAR(measure(t, face.get()).area, zq_mp_area_fac(face.get(), 1e-6), 0.01);
 }
 
+TEST(Tessellate, AnEdgeMayBeOfSplinesThatAllStartAtZero) {
+    const std::array<double, 2> corners[4] = {{.5, .5}, {.5, 1.5}, {1.5, 1.5}, {1.5, .5}};
+    zq_curve* hole = zq_bld_crv(2);
+    for (int i = 0; i < 4; ++i) {
+        zq_spline* side = zq_bld_bs_kn(2, nullptr, nullptr, 1, 1, 1, 0, ZQ_FORM_OPEN, 1);
+        std::copy_n(corners[i].data(), 2, side->cv(0));
+        std::copy_n(corners[(i + 1) % 4].data(), 2, side->cv(1));
+        zq_crv_app_bs(hole, side);
+    }
+    const Surface plate = makePlane(5, 2);
+    const Face face = makeFace(plate.get(), {makeLoop({{0, 0}, {2, 0}, {2, 2}, {0, 2}}), hole});
+    const Tessellation found = tessellate(face.get(), {});
+    ASSERT_TRUE(found.done());
+    double area = 0;
+    for (const auto& [a, b, c] : found.faces[0].triangles) {
+        const auto uv = [&](int i) { return found.faces[0].vertices[i].uv; };
+        area += 0.5 * ((uv(b)[0] - uv(a)[0]) * (uv(c)[1] - uv(a)[1]) -
+                       (uv(b)[1] - uv(a)[1]) * (uv(c)[0] - uv(a)[0]));
+    }
+    EXPECT_NEAR(area, 3, 1e-9);
+}
+
 TEST(Tessellate, CreasesAreEdges) {
     // A roof: degree 2 across, folded at a double knot, and cut by a round hole over the ridge.
     const Surface roof(zq_bld_srf(3, 2, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));

@@ -94,6 +94,21 @@ TuiTableReference allKinds() {
     return table;
 }
 
+TEST(Tables, OneDeletionMayCauseAnother) {
+    TuiTableReference table = new TuiSymbolTable("t");
+    TuiSymbol *first = new TuiIntegerSymbol("first", 1), *second = new TuiIntegerSymbol("second", 2);
+    TuiTableRefSymbol late("late");
+    qxRTB::SignalClient client;
+    first->deleted.connect(&client, [&](TuiSymbol*) { delete second; });
+    table->deleted.connect(&client, [&](TuiSymbolTable* going) { late.set(going); });
+    table->addSymbol(first, true);
+    table->addSymbol(second, true);
+    table->removeAllSymbols();
+    EXPECT_TRUE(table->isEmpty());
+    table.clear();
+    EXPECT_EQ(late.symbolTable(), nullptr);
+}
+
 TEST(Tables, CommitAndRevertBringBackEveryValue) {
     const TuiTableReference table = allKinds(), before = table->copy();
     const auto change = [&] {

@@ -101,6 +101,44 @@ std::vector<std::string> hiddenHeaders(const Files& files) {
     return found;
 }
 
+/// Rooms that are too large for one folder: what a folder's headers include lies in the same or in one before it. The root
+/// is "".
+struct House {
+    std::string folder;
+    std::vector<std::string> rooms;
+};
+const std::vector<House> kHouses = {
+    {"platform/nurbs/",
+     {"numbers", "", "evaluate", "curves", "surfaces", "fitting", "closest", "faces", "meeting",
+      "triangles"}},
+    {"src/scene/",
+     {"", "layers", "hanging", "walks", "places", "shapes", "look", "described", "viewing", "copies",
+      "symmetry", "sets"}},
+};
+
+std::vector<std::string> wrongRooms(const Files& files) {
+    std::vector<std::string> found;
+    for (const auto& [folder, rooms] : kHouses) {
+        const auto placeOf = [&](const std::string& file) {
+            const size_t end = file.find('/', folder.size());
+            const std::string room =
+                end == std::string::npos ? "" : file.substr(folder.size(), end - folder.size());
+            return std::ranges::find(rooms, room) - rooms.begin();
+        };
+        for (const auto& [file, includes] : files) {
+            if (!file.starts_with(folder) || !file.ends_with(".h")) continue;
+            const auto place = placeOf(file);
+            if (place == std::ssize(rooms))
+                found.push_back(file + " lies in a room without a place in the order");
+            for (const Include& include : includes)
+                if (include.target.starts_with(folder) && placeOf(include.target) > place)
+                    found.push_back(file + ":" + std::to_string(include.line) + " looks up to " +
+                                    include.target);
+        }
+    }
+    return found;
+}
+
 class CircleSearch {
  public:
     explicit CircleSearch(const Files& files) : m_files(files) {
@@ -133,6 +171,7 @@ TEST(Floors, HeadersLookDownAndNeverRoundInCircles) {
     ASSERT_TRUE(files.contains("platform/base/tasks.h"));
     EXPECT_THAT(wrongWays(files), IsEmpty());
     EXPECT_THAT(hiddenHeaders(files), IsEmpty());
+    EXPECT_THAT(wrongRooms(files), IsEmpty());
     EXPECT_THAT(CircleSearch(files).found, IsEmpty());
 }
 
@@ -142,6 +181,9 @@ TEST(Floors, FaultsAreFoundAndNamed) {
         {"src/scene/node.h", "#include \"scene/layer.h\"\n#include \"base/text.h\"\n"},
         {"src/scene/layer.h", "#include <vector>\n  #  include \"node.h\"\n"},
         {"src/base/text.h", ""},
+        {"src/scene/walks/all.h", "#include \"scene/sets/sets.h\"\n#include \"scene/node.h\"\n"},
+        {"src/scene/sets/sets.h", ""},
+        {"src/scene/attic/old.h", ""},
         {"platform/base/text.h", "\n#include \"scene/layer.h\"\n"},
     };
     for (const auto& [file, text] : tree) {
@@ -154,6 +196,8 @@ TEST(Floors, FaultsAreFoundAndNamed) {
     EXPECT_THAT(wrongWays(files),
                 ElementsAre(HasSubstr("platform/base/text.h:2 includes src/scene/layer.h")));
     EXPECT_THAT(hiddenHeaders(files), ElementsAre(HasSubstr("src/base/text.h hides platform/base/text.h")));
+    EXPECT_THAT(wrongRooms(files), ElementsAre(HasSubstr("src/scene/attic/old.h lies in a room"),
+                                               HasSubstr("src/scene/walks/all.h:1 looks up")));
     EXPECT_THAT(CircleSearch(files).found,
                 ElementsAre("src/scene/layer.h -> src/scene/node.h -> src/scene/layer.h"));
 }

@@ -755,6 +755,12 @@ const std::vector<Program::Action> Program::finalActions = {
         }
         std::filesystem::remove(path);
     },
+    [](Program&) {
+        const std::string path = qxOS::CreateTemporaryFileName();
+        EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+        std::filesystem::remove(path);
+        std::filesystem::remove(path + ".igs");
+    },
     [](Program&) { VoUniverse::deleteAll(); },
     [](Program& p) {
         if (VoCurve* curve = p.anyPart(&VoObject::asCurvePtr)) curve->deleteObject();

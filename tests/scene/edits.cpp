@@ -2,11 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include "../answered.h"
 #include "base/report.h"
 #include "base/signals.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/copies/instances.h"
 #include "scene/flags.h"
@@ -210,16 +212,6 @@ TEST_F(Edits, VeryDeepBranchesAreMovedDeletedAndFreed) {
 
 /// Leaves whose contents count themselves.
 struct Contents : Edits {
-    void SetUp() override {
-        Edits::SetUp();
-        DAG_Contents& row = DAG_contents(kType);
-        row.free = [](Dag_node*, void* contents) { --*static_cast<int*>(contents); };
-        row.leaving = [](Dag_node*, void* contents) { *static_cast<int*>(contents) += 10; };
-    }
-    void TearDown() override {
-        DAG_contents(kType) = {};
-        Edits::TearDown();
-    }
     Dag_node* makeLeaf() {
         Dag_node* leaf = make("leaf");
         DAG_set_type(leaf, kType);
@@ -227,6 +219,12 @@ struct Contents : Edits {
         return leaf;
     }
     static constexpr uint32_t kType = 29;  // no real one
+    static constexpr DAG_Contents kCounted = {
+        .free = [](Dag_node*, void* contents) { --*static_cast<int*>(contents); },
+        .leaving = [](Dag_node*, void* contents) { *static_cast<int*>(contents) += 10; }};
+    const Answered<DAG_NodeKind(DagType)> kinds{
+        sceneAsks.kindOf,
+        [](DagType type) { return type == kType ? DAG_NodeKind{.contents = &kCounted} : DAG_NodeKind{}; }};
     int alive = 1;
 };
 

@@ -2,11 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "../answered.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
-#include "scene/layers/neighbours.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
@@ -144,15 +145,15 @@ TEST_F(LayerAssignment, TellsWhatLiesOnALayer) {
     EXPECT_FALSE(layer_is_unused(3));
     EXPECT_TRUE(layer_is_unused(4) && !layer_is_unused(0));
 
-    const LayerNeighbours before = LY_neighbours;
-    LY_neighbours.displayablesOn = [](int layer, VO_Universe*) {
-        return LayerNeighbours::Displayables{.constructionEntities = layer == 3};
-    };
-    EXPECT_EQ(kind(), LayerContent::ConstructionEntities);
     const uint32_t empty = a->typeWord;
-    a->typeWord = DAG_SURFACE_TRIMMED;
-    EXPECT_EQ(kind(), LayerContent::Mixed);
-    LY_neighbours = before;
+    {
+        const Answered displayables(sceneAsks.displayablesOn, [](int layer, const VO_Universe*) {
+            return DAG_DisplayablesOnLayer{.constructionEntities = layer == 3};
+        });
+        EXPECT_EQ(kind(), LayerContent::ConstructionEntities);
+        a->typeWord = DAG_SURFACE_TRIMMED;
+        EXPECT_EQ(kind(), LayerContent::Mixed);
+    }
     EXPECT_EQ(kind(), LayerContent::Surfaces);
     a->typeWord = empty;
 

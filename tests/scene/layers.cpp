@@ -2,16 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include "../answered.h"
 #include "base/report.h"
 #include "base/signals.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "options/global.h"
 #include "scene.h"
+#include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
-#include "scene/layers/neighbours.h"
 #include "scene/node.h"
 #include "universe/universe.h"
 
@@ -289,15 +290,13 @@ TEST_F(Layers, TheCurrentOneIsAlwaysAtHand) {
 TEST_F(Layers, FollowTheirCategories) {
     makeTree();
     static int shown;
-    const LayerNeighbours before = LY_neighbours;
-    LY_neighbours.shownByCategories = [](int layer) { return layer == shown; };
+    const Answered categories(sceneAsks.isHiddenByCategories, [](int layer) { return layer != shown; });
     for (const int number : {3, 4, 5}) {
         shown = number;
         for (MO_Layer* layer : {LY_get_layer(1), LY_get_layer(3)}) LayerCache_invalidate_subtree(*layer);
         EXPECT_EQ(LY_layer_effectively_visible_of(3), number == 3);
         EXPECT_EQ(LY_layer_visible_of(1), number != 5) << "a folder is shown for what lies in it";
     }
-    LY_neighbours = before;
 }
 
 TEST_F(Layers, AreAskedWithoutACacheWhileTheyLoad) {
@@ -387,14 +386,12 @@ TEST_F(Layers, AreMarkedWhileMirroredCopiesComeAndGo) {
         seen += ';';
     };
     static const auto* const noteNow = &note;
-    const LayerNeighbours before = LY_neighbours;
-    LY_neighbours.makeMirroredCopies = [] { (*noteNow)("make"); };
-    LY_neighbours.removeMirroredCopies = [] { (*noteNow)("remove"); };
+    const Answered making(sceneAsks.makeMirroredCopies, [] { (*noteNow)("make"); });
+    const Answered removing(sceneAsks.removeMirroredCopies, [] { (*noteNow)("remove"); });
     tuiSetIntegerOption("mo_symmetry_display_suspended", 1);
     EXPECT_TRUE(LY_symmetry_display_check());
     EXPECT_FALSE(LY_symmetry_display_check());
     LY_symmetry_display_toggle();
-    LY_neighbours = before;
 
     EXPECT_EQ(seen, "remove off3;make on3;");
     EXPECT_EQ(tuiIntegerOption("mo_symmetry_display_suspended"), 0);

@@ -1,5 +1,6 @@
 // Cameras, lights with their handles, and polygons on nodes.
 #include "scene/leaf_nodes.h"
+#include "../answered.h"
 #include "options/global.h"
 
 #include "application/change.h"
@@ -196,23 +197,10 @@ class Polygons : public LeafNodes {
     void SetUp() override {
         LeafNodes::SetUp();
         live = 0;
-        rooms = DAG_polygonRooms;
-        DAG_polygonRooms.freePolyset = [](PS_Polyset* polyset, Dag_node* node) {
-            --live;
-            rooms.freePolyset(polyset, node);
-        };
-        DAG_polygonRooms.copyPolyset = [](const PS_Polyset* polyset) {
-            ++live;
-            return rooms.copyPolyset(polyset);
-        };
-        DAG_polygonRooms.makeMesh = [] { return ++live, rooms.makeMesh(); };
-        DAG_polygonRooms.freeMesh = [](MO_Mesh* mesh) { --live, rooms.freeMesh(mesh); };
-        DAG_polygonRooms.copyMesh = [](const MO_Mesh* mesh) { return ++live, rooms.copyMesh(mesh); };
     }
     void TearDown() override {
         LeafNodes::TearDown();
         EXPECT_EQ(live, 0);
-        DAG_polygonRooms = rooms;
     }
     static PS_Polyset* newPolyset(AR_ObjectInfo* info = nullptr, uint32_t modes = 0) {
         ++live;
@@ -227,8 +215,17 @@ class Polygons : public LeafNodes {
         return ++live, MO_meshCreateFromArrays(3, corners, 1, triangle);
     }
 
-    static inline DAG_PolygonRooms rooms;
+    // Counts what is made and freed, by the functions that do it anyway.
     static inline int live;
+    const Answered<void(PS_Polyset*, Dag_node*)> freeing{
+        polygonAsks.freePolyset, [](PS_Polyset* polyset, Dag_node*) { --live, MO_polysetFree(polyset); }};
+    const Answered<PS_Polyset*(const PS_Polyset*)> copying{
+        polygonAsks.copyPolyset, [](const PS_Polyset* polyset) { return ++live, MO_polysetCopy(polyset); }};
+    const Answered<MO_Mesh*()> making{polygonAsks.makeMesh, [] { return ++live, new MO_Mesh; }};
+    const Answered<void(MO_Mesh*)> freeingMeshes{polygonAsks.freeMesh,
+                                                 [](MO_Mesh* mesh) { --live, MO_meshFree(mesh); }};
+    const Answered<MO_Mesh*(const MO_Mesh*)> copyingMeshes{
+        polygonAsks.copyMesh, [](const MO_Mesh* mesh) { return ++live, MO_meshCopy(mesh); }};
 };
 
 TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
@@ -269,7 +266,7 @@ TEST_F(Polygons, CurvesRefuseThem) {
     MO_Mesh* mesh = newMesh();
     EXPECT_EQ(DAG_replace_mesh(curve, mesh), curve);
     EXPECT_EQ(DAG_get_type(curve), DAG_CURVE);
-    DAG_polygonRooms.freeMesh(mesh);
+    polygonAsks.freeMesh(mesh);
 }
 
 TEST_F(Polygons, AreTakenAway) {
@@ -277,7 +274,7 @@ TEST_F(Polygons, AreTakenAway) {
     MO_Mesh* mesh = DAG_steal_mesh(node);
     ASSERT_NE(DAG_get_mesh(node), nullptr);
     EXPECT_TRUE(DAG_get_mesh(node)->mesh.triangles.empty());
-    DAG_polygonRooms.freeMesh(mesh);
+    polygonAsks.freeMesh(mesh);
 
     Dag_node* polyset = show(DAG_new_polyset(newPolyset()));
     edit([&] { DAG_remove_polyset(polyset); });

@@ -6,6 +6,9 @@
 #include "scene/places/pivots.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "scene/viewing/cameras.h"
+#include "shapes.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -92,6 +95,53 @@ TEST_F(Placement, AnglesStayNearThePresentOnes) {
     for (const auto& [turn, near] : cases)
         EXPECT_TRUE(equivalent(DAG_rotation_angles(DAG_rotation_to_matrix(turn), near), turn, 1e-6))
             << turn[0];
+}
+
+TEST_F(Placement, NodesThatGetAnotherParentStayInTheWorld) {
+    Dag_node *from = make("from"), *to = make("to");
+    MO_set_node_translation(from, {1, 2, 3});
+    MO_set_node_rotation(from, {0, 0, 30});
+    MO_set_node_scale(to, {2, 3, 0.5});
+    MO_set_node_rotation(to, {10, 20, 40});
+
+    const auto add = [](Dag_node* parent, Dag_node* node) {
+        DAG_insert_below(parent, node);
+        MO_set_node_translation(node, {0.1, 0.7, -1});
+        MO_set_node_rotation(node, {0, 50, 0});
+        return node;
+    };
+    Dag_node* group = add(from, DAG_new_node("group"));
+    Dag_node* curve = add(group, DAG_new_spline_node(newSpline()));
+    Dag_node* surface = add(from, DAG_new_surface_node(newSurface()));
+    Dag_node* camera = add(from, DAG_new_camera_eye(DAG_new_camera_record()));
+    const auto places = [&] {
+        const auto inWorld = [](Dag_node* node, const double* point) {
+            return Vector(Point(point) * MO_true_global_affine(node, true));
+        };
+        const double origin[3] = {};
+        return std::array{inWorld(curve, DAG_get_zq_spline(curve)->cv(2)),
+                          inWorld(surface, DAG_get_zq_surface(surface)->cv(3, 1)), inWorld(camera, origin)};
+    };
+    const auto numbers = [&] {
+        return std::tuple(DAG_get_zq_spline(curve)->cvs, DAG_get_zq_surface(surface)->cvs,
+                          DAG_transform_get(camera).translation[0], DAG_transform_get(camera).rotation[1]);
+    };
+
+    const auto placesBefore = places();
+    const auto numbersBefore = numbers();
+    edit([&] {
+        for (Dag_node* node : {group, surface, camera}) DAG_group_general(to, node, true, true);
+    });
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(camera->parent, to);
+        EXPECT_NE(numbers(), numbersBefore);
+        for (size_t k = 0; k < placesBefore.size(); ++k)
+            EXPECT_TRUE(equivalent(places()[k], placesBefore[k], 1e-9)) << k;
+        undo();
+        ASSERT_EQ(camera->parent, from);
+        EXPECT_EQ(numbers(), numbersBefore) << "the very numbers";
+        redo();
+    }
 }
 
 const bool added = addRandomEdit([](RandomScene& scene) {

@@ -38,7 +38,7 @@ void moveSomething(RandomScene& scene) {
     if (!node) return;
     switch (scene.below(6)) {
         case 0:
-            return DAG_group_general(group, node, false, append);
+            return DAG_group_general(group, node, scene.below(2), append);
         case 1:
             return DAG_group_ichain_below(group, node, append);
         case 2:

@@ -32,8 +32,8 @@ class Locations : public testing::Test {
         const pid_t child = fork();
         if (child == 0) {
             setenv("HOME", home.c_str(), 1);
-            for (const char* name :
-                 {"XDG_CONFIG_HOME", "XDG_DOCUMENTS_DIR", "VOREL_WORKENV", "VOREL_PREFS_LOCATION"})
+            for (const char* name : {"XDG_CONFIG_HOME", "XDG_DOCUMENTS_DIR", "XDG_PICTURES_DIR",
+                                     "VOREL_WORKENV", "VOREL_PREFS_LOCATION"})
                 unsetenv(name);
             qx::ReportCapture quiet;
             run();
@@ -56,6 +56,17 @@ TEST_F(Locations, AreCreatedInTheUsersFolders) {
         EXPECT_EQ(prefsFilePath("Colors", "../../escaped"), "");
         EXPECT_EQ(openPrefsFile("Colors", "../../escaped", "w"), nullptr);
         EXPECT_FALSE(fs::exists(home / ".config/Quandrel/escaped"));
+    });
+}
+
+TEST_F(Locations, FollowTheNamesOfTheUsersLanguage) {
+    fs::create_directories(home / ".config");
+    fs::create_directory(home / "Dokumente");
+    std::ofstream(home / ".config/user-dirs.dirs") << "# comment\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumente\"\n"
+                                                      "XDG_PICTURES_DIR=\"/all/pictures\"\n";
+    inNewProcess([&] {
+        EXPECT_EQ(workEnvLocation(), home / "Dokumente/Quandrel/Vorel");
+        EXPECT_EQ(picturesFolder(), "/all/pictures");
     });
 }
 
@@ -192,8 +203,10 @@ TEST(Scratch, OnlyFilesOfEarlierDaysAreCleaned) {
     const std::string fresh = folder + "/fresh", old = folder + "/old";
     std::ofstream(fresh) << "x";
     std::ofstream(old) << "x";
-    const timespec lastYear[2] = {{time(nullptr) - 365 * 24 * 3600L, 0}, {0, UTIME_OMIT}};
-    utimensat(AT_FDCWD, old.c_str(), lastYear, 0);
+    const timespec lastYear = {time(nullptr) - 365 * 24 * 3600L, 0};
+    const timespec notRead[] = {lastYear, {0, UTIME_OMIT}}, notTouched[] = {lastYear, lastYear};
+    utimensat(AT_FDCWD, fresh.c_str(), notRead, 0);
+    utimensat(AT_FDCWD, old.c_str(), notTouched, 0);
     cleanTempApiFolder();
     EXPECT_TRUE(fs::exists(fresh));
     EXPECT_FALSE(fs::exists(old));

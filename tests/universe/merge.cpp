@@ -6,6 +6,7 @@
 
 #include <cmath>
 
+#include "../answered.h"
 #include "base/files.h"
 #include "base/report.h"
 #include "base/undo.h"
@@ -34,6 +35,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry.h"
 #include "scene/viewing/cameras.h"
+#include "universe/asks.h"
 #include "universe/blind_data.h"
 #include "universe/retrieve.h"
 #include "universe/universe.h"
@@ -362,13 +364,12 @@ TEST_F(Merges, OnlyViewsInPerspectiveOutliveTheirWindows) {
     const auto& windows = WIN_find_layer(target, WIN_MAIN_LAYER)->windows;
     EXPECT_TRUE(windows.empty());
 
-    const auto before = std::exchange(VO_animationRoom.isAnimated, [](int kind, const void* item) {
+    const Answered animation(universeAsks.isAnimated, [](int kind, const void* item) {
         return kind == ITEM_WINDOW && !(static_cast<const VO_Window*>(item)->flags & WIN_PERSPECTIVE);
     });
     hpf_retrieveOptions.windows = false;
     EXPECT_TRUE(retrieve());
     hpf_retrieveOptions = {};
-    VO_animationRoom.isAnimated = before;
     ASSERT_EQ(windows.size(), 1) << "which is animated";
     EXPECT_TRUE(windows[0]->camera && windows[0]->camera->eyeNode);
 }

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "../answered.h"
 #include "base/files.h"
 #include "base/signals.h"
 #include "base/undo.h"
@@ -14,6 +15,7 @@
 #include "scene/flags.h"
 #include "scene/viewing/cameras.h"
 #include "shading/shader_entries.h"
+#include "universe/asks.h"
 #include "universe/blind_data.h"
 #include "universe/managers.h"
 #include "universe/names.h"
@@ -127,11 +129,10 @@ TEST_F(Universes, RolesGoToTheNeighbourOfADeletedStageOnly) {
 }
 
 TEST_F(Universes, ReservedNamesAreNobodys) {
-    const auto before = std::exchange(VO_shadingRoom.seedReservedNames,
-                                      [](NameSpace* names) { Ar_Seed_Name_Space(names, "surface"); });
+    const Answered shading(universeAsks.seedReservedNames,
+                           [](NameSpace* names) { Ar_Seed_Name_Space(names, "surface"); });
     VO_createUniverse(false);
     VO_seedShaderNameSpace(std::vector<std::string>{"chrome"});
-    VO_shadingRoom.seedReservedNames = before;
     for (const char* reserved : {"surface", "chrome"}) {
         std::string name;
         EXPECT_TRUE(VO_makeUniqueShaderName(reserved, &name));
@@ -193,17 +194,16 @@ TEST_F(Universes, AnimatedWindowsNameTheirCamerasNewNumber) {
     }
     EXPECT_FALSE(VO_remapWindowKeyframes(a, 1, 2)) << "nothing is animated";
     static std::vector<VO_Universe*> asked;
-    const auto before = std::exchange(VO_animationRoom.replaceKeyframes,
-                                      [](int, void* window, int channel, double from, double to) {
-                                          asked.push_back(VO_getUniverse());
-                                          return static_cast<VO_Window*>(window)->flags == WIN_PERSPECTIVE &&
-                                                 channel == 0 && from == 1 && to == 2;
-                                      });
+    const Answered animation(universeAsks.replaceKeyframes,
+                             [](int, void* window, int channel, double from, double to) {
+                                 asked.push_back(VO_getUniverse());
+                                 return static_cast<VO_Window*>(window)->flags == WIN_PERSPECTIVE &&
+                                        channel == 0 && from == 1 && to == 2;
+                             });
     EXPECT_TRUE(VO_remapWindowKeyframes(a, 1, 2));
     EXPECT_THAT(asked, ElementsAre(a)) << "one window, in its own scene";
     EXPECT_EQ(VO_getUniverse(), b);
     EXPECT_FALSE(VO_remapWindowKeyframes(nullptr, 1, 2));
-    VO_animationRoom.replaceKeyframes = before;
 }
 
 TEST_F(Universes, StagesAreMadeFoundRenamedAndHidden) {

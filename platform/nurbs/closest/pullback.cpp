@@ -23,8 +23,8 @@ class Unrolled {
     explicit Unrolled(const zq_surface& surface) : m_view(surface) {
         const zq_surface::Direction* directions[2] = {&surface.u, &surface.v};
         for (int i = 0; i < 2; ++i) {
-            m_start[i] = directions[i]->start();
-            const double range = directions[i]->end() - m_start[i];
+            m_start[i] = directions[i]->start(), m_end[i] = directions[i]->end();
+            const double range = m_end[i] - m_start[i];
             m_period[i] =
                 directions[i]->form == ZQ_FORM_CLOSED || directions[i]->form == ZQ_FORM_PERIODIC ? range : 0;
         }
@@ -40,6 +40,11 @@ class Unrolled {
         return evaluate(m_view, inside[0], inside[1], order, out);
     }
 
+    /// Not on a border either, where the nearest place needn't be a foot.
+    bool isInside(double u, double v) const {
+        return u > m_start[0] && u < m_end[0] && v > m_start[1] && v < m_end[1];
+    }
+
     /// Moves parameters by whole periods to where they lie nearest to others.
     void moveNear(const double* near, double* uv) const {
         for (int i = 0; i < 2; ++i)
@@ -48,7 +53,7 @@ class Unrolled {
 
  private:
     SurfaceView m_view;
-    double m_start[2], m_period[2];
+    double m_start[2], m_end[2], m_period[2];
 };
 
 std::vector<double> distinctKnots(const zq_spline& s, double from, double to) {
@@ -83,6 +88,28 @@ class Feet {
         return true;
     }
 
+    /// Whether the feet leap somewhere: where the curve is equally far from two places of the surface, no curve on it is
+    /// the nearest one all along.
+    bool leap(double tolerance) const {
+        for (size_t i = 1; i < m_steps.size(); ++i) {
+            Step a = m_steps[i - 1], b = m_steps[i];
+            const auto isFast = [&] {
+                double p[3], q[3];
+                zq_eval_bs_0(a.t, &m_spline, p), zq_eval_bs_0(b.t, &m_spline, q);
+                return apart(a, b) > zq_v_dist(p, q, 3) + tolerance;
+            };
+            // Feet that run faster than the curve still come together between steps that are short enough.
+            int halvings = 0;
+            for (; halvings < 40 && isFast(); ++halvings) {
+                Step middle{0.5 * (a.t + b.t), {}};
+                if (!footAt(middle.t, a.uv, middle.uv)) return true;
+                (apart(a, middle) > apart(middle, b) ? b : a) = middle;
+            }
+            if (halvings == 40) return true;
+        }
+        return false;
+    }
+
     bool at(double t, HermiteNode& node) const {
         double near[2], p[6], s[18];
         turnAt(t, near);
@@ -109,6 +136,12 @@ class Feet {
         double t, uv[2];
     };
 
+    /// How far the surface's points at two steps lie from each other.
+    double apart(const Step& a, const Step& b) const {
+        double p[3], q[3];
+        return m_surface.at(a.uv, 0, p) && m_surface.at(b.uv, 0, q) ? zq_v_dist(p, q, 3) : HUGE_VAL;
+    }
+
     void turnAt(double t, double* uv) const {
         const auto next = std::upper_bound(m_steps.begin() + 1, m_steps.end() - 1, t,
                                            [](double value, const Step& step) { return value < step.t; });
@@ -122,6 +155,7 @@ class Feet {
         SurfacePoint foot;
         if (zq_eval_bs_0(t, &m_spline, point) != 0 || !m_search.closest(point, foot)) return false;
         uv[0] = foot.u, uv[1] = foot.v;
+        polish(point, uv);
         if (!near) return true;
         m_surface.moveNear(near, uv);
         // At a pole any parameter is right: the one it comes from runs on.
@@ -131,6 +165,27 @@ class Feet {
         if (u < 1e-7 * v) uv[0] = near[0];
         if (v < 1e-7 * u) uv[1] = near[1];
         return true;
+    }
+
+    /// The distance tells a foot to half of all digits only. Where it stands upright tells the rest: Newton steps inside the
+    /// domain, as long as they shrink.
+    void polish(const double* point, double* uv) const {
+        double last = HUGE_VAL;
+        for (int step = 0; step < 8; ++step) {
+            double s[18], r[3];
+            if (!m_surface.at(uv, 2, s)) return;
+            zq_V_ApbB(s, -1, point, r, 3);
+            const double *u = s + 3, *v = s + 6;
+            const double a = zq_v_dot(u, u, 3) + zq_v_dot(r, s + 9, 3),
+                         b = zq_v_dot(u, v, 3) + zq_v_dot(r, s + 12, 3),
+                         c = zq_v_dot(v, v, 3) + zq_v_dot(r, s + 15, 3), det = a * c - b * b;
+            if (!(a > 0 && det > 1e-9 * a * c)) return;
+            const double gu = zq_v_dot(r, u, 3), gv = zq_v_dot(r, v, 3);
+            const double du = (b * gv - c * gu) / det, dv = (b * gu - a * gv) / det;
+            const double size = std::hypot(du * zq_v_len(u, 3), dv * zq_v_len(v, 3));
+            if (!(size < 0.5 * last) || !m_surface.isInside(uv[0] + du, uv[1] + dv)) return;
+            uv[0] += du, uv[1] += dv, last = size;
+        }
     }
 
     /// How the foot moves with the curve's point p, whose derivative follows it.
@@ -183,7 +238,7 @@ int rma_pullback(const zq_surface* surface, const zq_spline* spline, double t0, 
     task.breaks = distinctKnots(*spline, t0, t1);
     task.tolerance = tolerance;
     task.spans = spans;
-    if (!feet.follow(task.breaks, uv0, uv1)) return -1;
+    if (!feet.follow(task.breaks, uv0, uv1) || feet.leap(tolerance)) return -1;
     task.off = [&](double t, const double* uv) { return feet.off(t, uv); };
     task.at = [&](double t, const double*, HermiteNode& node) {
         if (!feet.at(t, node)) return false;

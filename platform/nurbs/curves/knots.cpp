@@ -9,6 +9,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/vertices.h"
 
 using nurbs::Polygon;
 
@@ -86,13 +87,32 @@ int removeCopies(zq_spline& s, double t, int count, double tolerance) {
     return removed;
 }
 
+/// How many of the knots lie within the tolerance of a value.
+int copiesOf(const std::vector<double>& knots, double t, double tolerance) {
+    const auto first = std::lower_bound(knots.begin(), knots.end(), t - tolerance);
+    return static_cast<int>(std::upper_bound(first, knots.end(), t + tolerance) - first);
+}
+
+/// All in one pass: splines have thousands of knots.
 int addMissing(const zq_spline& from, zq_spline& to, double tolerance, bool allCopies) {
-    const Polygon source = polygonOf(from);
-    for (const double t : innerKnots(source, tolerance)) {
-        if (t <= to.start() || t >= to.end()) continue;
-        const int copies = allCopies ? std::min(multiplicity(source, t, tolerance), to.degree) : 1;
-        if (zq_bs_add_kn_eps(t, copies, &to, tolerance) < 0) return -1;
+    std::vector<double> missing;
+    for (const double inner : innerKnots(polygonOf(from), tolerance)) {
+        if (inner <= to.start() || inner >= to.end()) continue;
+        const double t = snapToKnot(to.knots, inner, tolerance);
+        const int wanted = allCopies ? std::min(copiesOf(from.knots, inner, tolerance), to.degree) : 1;
+        missing.insert(missing.end(), std::max(0, wanted - copiesOf(to.knots, t, tolerance)), t);
     }
+    if (missing.empty()) return 0;
+    // Control nodes are told of each knot; without any, one pass over all knots does.
+    if (to.nodes) {
+        for (const double t : missing) addCopies(to, t, 1);
+        return 0;
+    }
+    Polygon p = polygonOf(to);
+    std::sort(missing.begin(), missing.end());
+    to.form == ZQ_FORM_PERIODIC ? insertKnotsPeriodic(p, missing) : insertKnots(p, missing);
+    setPolygon(to, std::move(p));
+    zq_bsp_end_kn(&to);
     return 0;
 }
 
@@ -301,17 +321,43 @@ int zq_bs_knmlt_compat_eps(zq_spline* a, zq_spline* b, double tolerance) {
     return addMissing(*a, *b, tolerance, true) == 0 ? addMissing(*b, *a, tolerance, true) : -1;
 }
 
-int zq_bs_compat_eps(zq_spline* a, zq_spline* b, double tolerance) {
-    if (!isSound(a) || !isSound(b) || a == b) return -1;
+namespace {
+
+bool makeAlike(zq_spline* a, zq_spline* b, double tolerance) {
     const bool bothPeriodic =
         a->form == ZQ_FORM_PERIODIC && b->form == ZQ_FORM_PERIODIC && a->degree == b->degree;
-    if (!bothPeriodic && (zq_bs_mek(a) != 0 || zq_bs_mek(b) != 0)) return -1;
+    if (!bothPeriodic && (zq_bs_mek(a) != 0 || zq_bs_mek(b) != 0)) return false;
     const int degree = std::max(a->degree, b->degree);
-    if (zq_set_deg_bs(a, degree) != 0 || zq_set_deg_bs(b, degree) != 0) return -1;
+    if (zq_set_deg_bs(a, degree) != 0 || zq_set_deg_bs(b, degree) != 0) return false;
     if (a->rational || b->rational) zq_bs_make_rat(a), zq_bs_make_rat(b);
-    if (zq_bs_chv_ln(a, b->start(), b->end()) != 0 || zq_bs_knmlt_compat_eps(a, b, tolerance) != 0) return -1;
+    if (zq_bs_chv_ln(a, b->start(), b->end()) != 0 || zq_bs_knmlt_compat_eps(a, b, tolerance) != 0)
+        return false;
     if (a->spans == b->spans) a->knots = b->knots;  // they differ by less than the tolerance
-    return a->spans == b->spans ? 0 : -1;
+    return a->spans == b->spans;
+}
+
+/// What the steps of `makeAlike` change.
+struct SplineState {
+    explicit SplineState(zq_spline& s) : polygon(polygonOf(s)), rational(s.rational), form(s.form) {}
+    void restore(zq_spline& s) {
+        s.rational = rational, s.form = form;
+        setPolygon(s, std::move(polygon));
+    }
+
+    Polygon polygon;
+    int rational;
+    ZqForm form;
+};
+
+}  // namespace
+
+int zq_bs_compat_eps(zq_spline* a, zq_spline* b, double tolerance) {
+    if (!isSound(a) || !isSound(b) || a == b) return -1;
+    const VertexEdit<zq_spline> vertices(*a), verticesOfB(*b);  // what fails on the way may not move them
+    SplineState before(*a), beforeB(*b);
+    if (makeAlike(a, b, tolerance)) return 0;
+    before.restore(*a), beforeB.restore(*b);
+    return -1;
 }
 
 int zq_bs_compat(zq_spline* a, zq_spline* b) {

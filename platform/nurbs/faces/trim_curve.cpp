@@ -18,19 +18,21 @@ TrimCurve::TrimCurve(const zq_curve* pedge, const zq_surface* surface) {
     if (!pedge || !surface || surface->dim != 3 || surface->u.spans < 1 || surface->v.spans < 1) return;
     m_surface = SurfaceView(*surface);
     zq_for_ring(pedge->first, [&](const zq_spline* piece) {
-        if (piece->spans > 0 && piece->dim >= 2 && piece->start() < piece->end())
-            m_pieces.emplace_back(*piece);
+        if (!(piece->spans > 0 && piece->dim >= 2 && piece->start() < piece->end())) return;
+        const double shift = m_pieces.empty() ? 0 : m_pieces.back().end - piece->start();
+        // What nearly follows keeps its own parameters.
+        const bool follows = std::abs(shift) <= 1e-9 * (piece->end() - piece->start());
+        const double by = follows ? 0 : shift;
+        m_pieces.push_back({SplineView(*piece), piece->start() + by, piece->end() + by, by});
     });
 }
 
 bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* derivative, Side side) const {
     size_t i = 0;
-    while (i + 1 < m_pieces.size() &&
-           (side == Side::Right ? t >= endOf(m_pieces[i]) : t > endOf(m_pieces[i])))
-        ++i;
+    while (i + 1 < m_pieces.size() && (side == Side::Right ? t >= m_pieces[i].end : t > m_pieces[i].end)) ++i;
     double c[2 * 5], s[3 * 3];
-    const int order = duv || derivative, dim = m_pieces[i].dim;
-    if (!evaluate(m_pieces[i], t, order, c, side)) return false;
+    const int order = duv || derivative, dim = m_pieces[i].curve.dim;
+    if (!evaluate(m_pieces[i].curve, t - m_pieces[i].shift, order, c, side)) return false;
     if ((point || derivative) && !evaluate(m_surface, c[0], c[1], derivative ? 1 : 0, s)) return false;
     std::copy_n(c, 2, uv);
     if (point) std::copy_n(s, 3, point);
@@ -84,9 +86,9 @@ double TrimCurve::towards(const double* point, double t, double low, double high
 
 std::vector<double> TrimCurve::breaks() const {
     std::vector<double> values;
-    for (const SplineView& s : m_pieces)
+    for (const auto& [s, start, end, shift] : m_pieces)
         for (int i = 0; i <= s.spans; ++i)
-            if (const double t = s.knots[s.degree - 1 + i]; values.empty() || t > values.back())
+            if (const double t = s.knots[s.degree - 1 + i] + shift; values.empty() || t > values.back())
                 values.push_back(t);
     return values;
 }

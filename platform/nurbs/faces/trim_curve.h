@@ -13,8 +13,8 @@ class TrimCurve {
     TrimCurve(const zq_curve* pedge, const zq_surface* surface);
 
     explicit operator bool() const { return !m_pieces.empty(); }
-    double start() const { return startOf(m_pieces.front()); }
-    double end() const { return endOf(m_pieces.back()); }
+    double start() const { return m_pieces.front().start; }
+    double end() const { return m_pieces.back().end; }
 
     /// Parameters and point at t, with the first derivatives by t where asked for.
     bool at(double t, double* uv, double* point, double* duv = nullptr, double* derivative = nullptr,
@@ -35,12 +35,15 @@ class TrimCurve {
     const SurfaceView& surface() const { return m_surface; }
 
  private:
-    static double startOf(const SplineView& s) { return s.knots[s.degree - 1]; }
-    static double endOf(const SplineView& s) { return s.knots[s.degree - 1 + s.spans]; }
+    /// One spline. Pieces whose own parameters don't follow each other are shifted until they do.
+    struct Piece {
+        SplineView curve;
+        double start, end, shift;
+    };
 
     double towards(const double* point, double t, double low, double high, double* distance2) const;
 
-    std::vector<SplineView> m_pieces;
+    std::vector<Piece> m_pieces;
     SurfaceView m_surface;
 };
 

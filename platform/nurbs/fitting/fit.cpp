@@ -32,13 +32,13 @@ zq_spline* asSpline(Polygon&& p, int dim, bool periodic) {
 
 // Points
 
-/// Fits cubics to points. Each point's parameter moves along to where the curve comes nearest, so that only distances
+/// Fits splines to points. Each point's parameter moves along to where the curve comes nearest, so that only distances
 /// count and not how fast the curve runs.
 class PointSearch final : public SpanSearch {
  public:
     PointSearch(const zq_cpl& points, std::vector<double> parameters, double length, double tolerance,
-                bool periodic)
-        : SpanSearch(0, length, points.dim, periodic),
+                bool periodic, int degree = 3)
+        : SpanSearch(0, length, points.dim, periodic, {}, degree),
           m_points(points),
           m_chordal(std::move(parameters)),
           m_tolerance(tolerance) {}
@@ -46,56 +46,58 @@ class PointSearch final : public SpanSearch {
     const double* startDirection = nullptr;
     const double* endDirection = nullptr;
 
-    bool holds(const Polygon& cubic) const {
-        std::vector<double> parameters = m_chordal, errors(cubic.spans);
-        return measure(cubic, parameters, errors) <= 1;
+    bool holds(const Polygon& spline) const {
+        std::vector<double> parameters = m_chordal, errors(spline.spans);
+        return measure(spline, parameters, errors) <= 1;
     }
 
  private:
-    bool fit(Polygon& cubic, std::vector<double>& errors) override {
+    bool fit(Polygon& spline, std::vector<double>& errors) override {
         constexpr int kRounds = 8;
         constexpr double kHopeless = 30;  // moving parameters gains no more than that
         std::vector<double> parameters = m_chordal;
         double before = HUGE_VAL;
         for (int round = 0; round < kRounds; ++round) {
-            if (!solve(cubic, parameters)) return false;
-            const double worst = measure(cubic, parameters, errors);
+            if (!solve(spline, parameters)) return false;
+            const double worst = measure(spline, parameters, errors);
             if (worst <= 1 || worst > kHopeless || worst > 0.9 * before) break;
             before = worst;
         }
         return true;
     }
 
-    bool solve(Polygon& cubic, const std::vector<double>& parameters) {
-        NormalEquations equations(cubic, m_periodic);
-        const int count = m_points.count(), last = cubic.cvCount() - 1;
+    bool solve(Polygon& spline, const std::vector<double>& parameters) {
+        NormalEquations equations(spline, m_periodic);
+        const int count = m_points.count(), last = spline.cvCount() - 1;
         for (int i = 0; i < count; ++i) equations.add(parameters[i], 0, m_points.point(i), 1.0 / count);
         if (!m_periodic) {
-            std::copy_n(m_points.point(0), m_size, cubic.cv(0));
-            std::copy_n(m_points.point(count - 1), m_size, cubic.cv(last));
+            std::copy_n(m_points.point(0), m_size, spline.cv(0));
+            std::copy_n(m_points.point(count - 1), m_size, spline.cv(last));
             equations.hold(0), equations.hold(last);
             if (startDirection) {
-                zq_V_ApbB(cubic.cv(0), (cubic.knots[3] - cubic.knots[2]) / 3, startDirection, cubic.cv(1),
-                          m_size);
+                const double span = spline.knots[m_degree] - spline.knots[m_degree - 1];
+                zq_V_ApbB(spline.cv(0), span / m_degree, startDirection, spline.cv(1), m_size);
                 equations.hold(1);
             }
             if (endDirection) {
-                const double span = cubic.knots[cubic.spans + 2] - cubic.knots[cubic.spans + 1];
-                zq_V_AmbB(cubic.cv(last), span / 3, endDirection, cubic.cv(last - 1), m_size);
+                const double* end = &spline.knots[spline.spans + m_degree - 1];
+                zq_V_AmbB(spline.cv(last), (end[0] - end[-1]) / m_degree, endDirection, spline.cv(last - 1),
+                          m_size);
                 equations.hold(last - 1);
             }
         }
-        return equations.solve(cubic);
+        return equations.solve(spline);
     }
 
     /// The largest distance, after each parameter has taken a step towards the nearest place.
-    double measure(const Polygon& cubic, std::vector<double>& parameters, std::vector<double>& errors) const {
+    double measure(const Polygon& spline, std::vector<double>& parameters,
+                   std::vector<double>& errors) const {
         constexpr double kNearEnough = 0.3;
         std::fill(errors.begin(), errors.end(), 0.0);
         double worst = 0;
         SplineView view;
-        view.knots = cubic.knots.data(), view.cvs = cubic.cvs.data();
-        view.degree = 3, view.spans = cubic.spans, view.dim = view.stride = m_size,
+        view.knots = spline.knots.data(), view.cvs = spline.cvs.data();
+        view.degree = m_degree, view.spans = spline.spans, view.dim = view.stride = m_size,
         view.periodic = m_periodic;
         std::vector<double> at(3 * static_cast<size_t>(m_size)), away(m_size);
         for (int i = 0; i < m_points.count(); ++i) {
@@ -116,7 +118,7 @@ class PointSearch final : public SpanSearch {
                 t = std::clamp(t + move, m_from, m_to);
             }
             worst = std::max(worst, distance / m_tolerance);
-            double& error = errors[findSpan(cubic.knots.data(), 3, cubic.spans, t)];
+            double& error = errors[findSpan(spline.knots.data(), m_degree, spline.spans, t)];
             error = std::max(error, distance / m_tolerance);
         }
         return worst;
@@ -188,12 +190,24 @@ constexpr double kShareForNeighbours = 0.1;
 
 zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const double* startDirection,
                              const double* endDirection) {
-    if (!(tolerance > 0)) return zq_bs_cub_intp_cpl(points, startDirection, endDirection);
+    return zq_bs_fit_cpl(points, 3, 0, tolerance, startDirection, endDirection);
+}
+
+zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double tolerance,
+                         const double* startDirection, const double* endDirection) {
+    if (degree < 2 || degree > kMaxDegree) return nullptr;
+    if (!(tolerance > 0) && degree == 3 && mostSpans <= 0)
+        return zq_bs_cub_intp_cpl(points, startDirection, endDirection);
     const Chain chain = chainOf(points, kShareForNeighbours * tolerance);
     const int count = chain.points.count(), dim = chain.points.dim;
     if (count < 2 || !(chain.lengths.back() > 0)) return nullptr;
     const double kept = (1 - kShareForNeighbours) * tolerance;
-    if (count == 2) return zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
+    if (count == 2) {
+        zq_spline* line = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
+        if (degree > 3) zq_set_deg_bs(line, degree);
+        return line;
+    }
+    const int most = mostSpans > 0 ? mostSpans : count;
 
     std::vector<double> unit(2 * static_cast<size_t>(dim));
     const auto unitOf = [&](const double* direction, double* out) -> const double* {
@@ -202,28 +216,30 @@ zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const doubl
         return zq_V_unit_eps(out, dim, 0) == 0 ? out : nullptr;
     };
     const auto searchIn = [&](const Chain& in) {
-        PointSearch search(in.points, in.lengths, in.lengths.back(), kept, false);
+        PointSearch search(in.points, in.lengths, in.lengths.back(), kept, false, degree);
         search.startDirection = unitOf(startDirection, unit.data());
         search.endDirection = unitOf(endDirection, unit.data() + dim);
         return search;
     };
-    std::optional<Polygon> cubic = searchIn(chain).run(count);
+    std::optional<Polygon> found = searchIn(chain).run(std::min(count, most));
 
     // Between the points it should run like a spline through all of them. Only points that jump about prevent that: they
     // would take many more spans.
     zq_spline* through = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
     const Chain dense = denser(chain, *through);
     PointSearch closer = searchIn(dense);
-    if (!cubic || !closer.holds(*cubic))
-        if (std::optional<Polygon> better = closer.run(through->spans);
-            better && (!cubic || better->spans <= cubic->spans + cubic->spans / 2 + 4))
-            cubic = std::move(better);
-    if (!cubic) {
+    if (!found || !closer.holds(*found))
+        if (std::optional<Polygon> better = closer.run(std::min(through->spans, most));
+            better && (!found || better->spans <= found->spans + found->spans / 2 + 4))
+            found = std::move(better);
+    const bool mayPassAll = degree == 3 && mostSpans <= 0;
+    if (!found && mayPassAll) {
         zq_bs_rem_kn_red(through, kept);
         return through;
     }
     zq_delete(&through);
-    return asSpline(std::move(*cubic), dim, false);
+    if (!found || (mostSpans > 0 && found->spans > mostSpans)) return nullptr;
+    return asSpline(std::move(*found), dim, false);
 }
 
 zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {

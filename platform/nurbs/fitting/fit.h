@@ -40,7 +40,10 @@ inline zq_spline* zq_bs_cub_ph(const double* P, const double* P1, const double* 
 /// A cubic that passes every point within the tolerance, the first and the last exactly. Its curvature is continuous.
 zq_spline* zq_bs_cub_fit_cpl(const zq_cpl* points, double tolerance, const double* startDirection = nullptr,
                              const double* endDirection = nullptr);
-/// A periodic one. The first point may or may not be repeated at the end.
+/// The same in another degree, from 2 on. Null when it takes more than so many spans; 0 sets no limit.
+zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double tolerance,
+                         const double* startDirection = nullptr, const double* endDirection = nullptr);
+/// A periodic cubic. The first point may or may not be repeated at the end.
 zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance);
 zq_curve* zq_crv_cub_fit_cpl(const zq_cpl* points, double tolerance);
 

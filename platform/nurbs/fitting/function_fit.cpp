@@ -18,18 +18,22 @@ struct Jumps {
 Jumps jumpsAt(const FittedFunction& f, double t, double step) {
     constexpr double first[] = {-11 / 6.0, 3, -1.5, 1 / 3.0}, second[] = {2, -5, 4, -1};
     std::vector<double> point(f.size), slopes[2], bends[2];
+    double size = 0;
     for (const int side : {0, 1}) {
         slopes[side].resize(f.size), bends[side].resize(f.size);
         for (int k = 0; k < 4; ++k) {
             if (!f.value(t + (side ? k : -k) * step, point.data())) return {};
+            size = std::max(size, zq_v_len(point.data(), f.size));
             zq_V_ApbB(slopes[side].data(), side ? first[k] : -first[k], point.data(), slopes[side].data(),
                       f.size);
             zq_V_ApbB(bends[side].data(), second[k], point.data(), bends[side].data(), f.size);
         }
     }
     const auto jump = [&](const std::vector<double>* sides) {
+        constexpr double kRounding = 1e-14;  // of what the differences are taken from
         const double length = zq_v_len(sides[0].data(), f.size) + zq_v_len(sides[1].data(), f.size);
-        return length > 0 ? zq_v_dist(sides[0].data(), sides[1].data(), f.size) / length : 0;
+        const double jump = zq_v_dist(sides[0].data(), sides[1].data(), f.size);
+        return jump > kRounding * size ? jump / length : 0;
     };
     return {jump(slopes), jump(bends)};
 }
@@ -46,7 +50,7 @@ std::vector<Break> breaksOf(const FittedFunction& f) {
         const double room = std::min(t - before, behind - t);
         const Jumps jumps = jumpsAt(f, t, 1e-3 * (room > apart ? room : std::min(t - f.from, f.to - t)));
         if (jumps.first > 1e-6)
-            breaks.push_back({t, 3});
+            breaks.push_back({t, 1});
         else if (jumps.second > 1e-2)
             breaks.push_back({t, 2});
     }
@@ -56,35 +60,35 @@ std::vector<Break> breaksOf(const FittedFunction& f) {
 class FunctionSearch final : public SpanSearch {
  public:
     FunctionSearch(const FittedFunction& f, double tolerance)
-        : SpanSearch(f.from, f.to, f.size, f.periodic, breaksOf(f)), m_f(f), m_tolerance(tolerance) {}
+        : SpanSearch(f.from, f.to, f.size, f.periodic, breaksOf(f), f.degree),
+          m_f(f),
+          m_tolerance(tolerance) {}
 
     /// Looks at other places than those that were fitted, and at more of them.
-    bool holds(const Polygon& cubic) {
-        std::vector<double> errors(cubic.spans);
-        if (!sample(cubic, 3 * kSamples)) return false;
-        measure(cubic, errors);
+    bool holds(const Polygon& spline) {
+        std::vector<double> errors(spline.spans);
+        if (!sample(spline, 3 * m_samples)) return false;
+        measure(spline, errors);
         return std::all_of(errors.begin(), errors.end(), [](double e) { return e <= 1; });
     }
 
  private:
-    static constexpr int kSamples = 10;  ///< in each span
-
-    bool fit(Polygon& cubic, std::vector<double>& errors) override {
-        if (!sample(cubic, kSamples)) return false;
-        NormalEquations equations(cubic, m_periodic);
+    bool fit(Polygon& spline, std::vector<double>& errors) override {
+        if (!sample(spline, m_samples)) return false;
+        NormalEquations equations(spline, m_periodic);
         for (size_t i = 0; i < m_places.size(); ++i) equations.add(m_places[i], 0, valueOf(i), 1);
-        if (!m_periodic && !holdEnds(cubic, equations)) return false;
-        if (!equations.solve(cubic)) return false;
-        measure(cubic, errors);
+        if (!m_periodic && !holdEnds(spline, equations)) return false;
+        if (!equations.solve(spline)) return false;
+        measure(spline, errors);
         return true;
     }
 
     /// The function at so many places in each span, both of its ends among them: there errors are largest.
-    bool sample(const Polygon& cubic, int count) {
+    bool sample(const Polygon& spline, int count) {
         constexpr double kInside = 1e-9;  // the ends belong to the neighbours too
         m_places.clear();
-        const double* knot = cubic.knots.data() + 2;
-        for (int i = 0; i < cubic.spans; ++i)
+        const double* knot = spline.knots.data() + m_degree - 1;
+        for (int i = 0; i < spline.spans; ++i)
             for (int k = 0; k < count && knot[i + 1] > knot[i]; ++k)
                 m_places.push_back(
                     knot[i] + (knot[i + 1] - knot[i]) *
@@ -101,23 +105,24 @@ class FunctionSearch final : public SpanSearch {
         equations.hold(0), equations.hold(last);
         const auto holdNext = [&](int end, int next, const double* derivative, double span) {
             if (!derivative) return;
-            zq_V_ApbB(p.cv(end), span / 3, derivative, p.cv(next), m_size);
+            zq_V_ApbB(p.cv(end), span / m_degree, derivative, p.cv(next), m_size);
             equations.hold(next);
         };
-        holdNext(0, 1, m_f.startDerivative, p.knots[3] - p.knots[2]);
-        holdNext(last, last - 1, m_f.endDerivative, p.knots[p.spans + 1] - p.knots[p.spans + 2]);
+        holdNext(0, 1, m_f.startDerivative, p.knots[m_degree] - p.knots[m_degree - 1]);
+        holdNext(last, last - 1, m_f.endDerivative,
+                 p.knots[p.spans + m_degree - 2] - p.knots[p.spans + m_degree - 1]);
         return true;
     }
 
-    void measure(const Polygon& cubic, std::vector<double>& errors) {
+    void measure(const Polygon& spline, std::vector<double>& errors) {
         std::vector<double> is(m_size);
         for (size_t i = 0; i < m_places.size(); ++i) {
-            evaluatePolygon(cubic, m_places[i], is.data());
+            evaluatePolygon(spline, m_places[i], is.data());
             double worst = 0;
             for (int c = 0; c < m_size; c += m_f.dim)
                 worst = std::max(worst, zq_v_dist2(valueOf(i) + c, &is[c], m_f.dim));
             // Between the places that are looked at the error may be a little larger.
-            double& error = errors[findSpan(cubic.knots.data(), 3, cubic.spans, m_places[i])];
+            double& error = errors[findSpan(spline.knots.data(), m_degree, spline.spans, m_places[i])];
             error = std::max(error, 1.03 * std::sqrt(worst) / m_tolerance);
         }
     }
@@ -129,6 +134,7 @@ class FunctionSearch final : public SpanSearch {
 
     const FittedFunction& m_f;
     const double m_tolerance;
+    const int m_samples = std::max(10, 2 * m_degree + 2);  ///< in each span
     std::vector<double> m_places, m_values;
 };
 
@@ -139,8 +145,8 @@ std::optional<Polygon> fitFunction(const FittedFunction& function, double tolera
     // What slips through between the samples is caught afterwards, by looking closer and asking for more.
     for (double asked = tolerance; asked > tolerance / 10; asked *= 0.6) {
         FunctionSearch search(function, asked);
-        std::optional<Polygon> cubic = search.run(mostSpans);
-        if (!cubic || FunctionSearch(function, tolerance).holds(*cubic)) return cubic;
+        std::optional<Polygon> spline = search.run(mostSpans);
+        if (!spline || FunctionSearch(function, tolerance).holds(*spline)) return spline;
     }
     return std::nullopt;
 }

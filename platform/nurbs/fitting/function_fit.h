@@ -1,4 +1,4 @@
-// Cubics that follow a function at each parameter: curves on surfaces, offsets, rows of surfaces.
+// Splines that follow a function at each parameter: curves on surfaces, offsets, rows of surfaces.
 #pragma once
 #include <functional>
 #include <optional>
@@ -19,9 +19,10 @@ struct FittedFunction {
     /// Derivatives at the ends, met exactly; null leaves them free.
     const double* startDerivative = nullptr;
     const double* endDerivative = nullptr;
+    int degree = 3;
 };
 
-/// The cubic starts and ends exactly where the function does, and keeps within the tolerance all along. Nothing when the
+/// The spline starts and ends exactly where the function does, and keeps within the tolerance all along. Nothing when the
 /// function has no value somewhere or takes more spans than that.
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000);
 

@@ -65,7 +65,60 @@ std::array<Arc, 2> Arc::halves() const {
     return {Arc(*spline, span, from, middle), Arc(*spline, span, middle, to)};
 }
 
-std::vector<Arc> arcsOf(const std::vector<SplineView>& pieces) {
+CurveView::CurveView(const zq_spline* spline) {
+    if (!isSound(spline) || spline->rational < 0 || spline->dim < 2 || spline->dim > 3) return;
+    for (const double c : spline->cvs)
+        if (std::abs(c) > kFarthest) return;
+    if (spline->rational)
+        for (int i = 0; i < spline->cvCount(); ++i)
+            if (!(spline->cv(i)[spline->dim] > 0)) return;
+    pieces.emplace_back(*spline);
+}
+
+CurveView::CurveView(const zq_curve* curve) {
+    if (!curve || !curve->first) return;
+    bool usable = true;
+    zq_for_ring(curve->first, [&](const zq_spline* spline) {
+        const CurveView piece(spline);
+        usable = usable && !piece.isEmpty() && (isEmpty() || dim() == piece.dim());
+        if (usable) pieces.push_back(piece.pieces[0]);
+    });
+    if (!usable) pieces.clear();
+}
+
+double CurveView::start() const {
+    return pieces.front().knots[pieces.front().degree - 1];
+}
+double CurveView::end() const {
+    const SplineView& last = pieces.back();
+    return last.knots[last.degree - 1 + last.spans];
+}
+
+Vector3 CurveView::at(double t, int derivative) const {
+    const auto piece = std::partition_point(pieces.begin(), pieces.end() - 1, [&](const SplineView& p) {
+        return p.knots[p.degree - 1 + p.spans] < t;
+    });
+    double values[3 * 3] = {};
+    Vector3 result = {};
+    if (evaluate(*piece, t, derivative, values, t >= end() ? Side::Left : Side::Right))
+        std::copy_n(values + derivative * piece->dim, piece->dim, result.begin());
+    return result;
+}
+
+bool CurveView::isClosed(double tolerance) const {
+    const Vector3 joint = at(start());
+    if (length(at(end()) - joint) > tolerance) return false;
+    for (const double run : {0.5, 0.3, 0.7})
+        if (length(at(start() + run * (end() - start())) - joint) > 4 * tolerance) return true;
+    return false;
+}
+
+double CurveView::withinReach(double tolerance) const {
+    for (const Arc& arc : arcs()) tolerance = nurbs::withinReach(tolerance, arc.min, arc.max);
+    return tolerance;
+}
+
+std::vector<Arc> CurveView::arcs() const {
     std::vector<Arc> arcs;
     for (const SplineView& piece : pieces) {
         const double* t = piece.knots + piece.degree - 1;
@@ -75,27 +128,52 @@ std::vector<Arc> arcsOf(const std::vector<SplineView>& pieces) {
     return arcs;
 }
 
-std::vector<SplineView> pieceOf(const zq_spline* spline) {
-    if (!isSound(spline) || spline->rational < 0 || spline->dim < 2 || spline->dim > 3) return {};
-    for (const double c : spline->cvs)
-        if (std::abs(c) > kFarthest) return {};
-    const SplineView view(*spline);
-    if (spline->rational)
-        for (int i = 0; i < spline->cvCount(); ++i)
-            if (!(spline->cv(i)[spline->dim] > 0)) return {};
-    return {view};
+namespace {
+
+template <class A, class B>
+bool areApart(const A& a, const B& b, double reach) {
+    for (int c = 0; c < 3; ++c)
+        if (a.min[c] - b.max[c] > reach || b.min[c] - a.max[c] > reach) return true;
+    return false;
 }
 
-std::vector<SplineView> piecesOf(const zq_curve* curve) {
-    std::vector<SplineView> pieces;
-    bool usable = curve && curve->first;
-    if (usable)
-        zq_for_ring(curve->first, [&](const zq_spline* spline) {
-            const auto piece = pieceOf(spline);
-            usable = usable && !piece.empty() && (pieces.empty() || pieces[0].dim == piece[0].dim);
-            if (usable) pieces.push_back(piece[0]);
-        });
-    return usable ? pieces : std::vector<SplineView>();
+}  // namespace
+
+ArcTree::ArcTree(const std::vector<Arc>& arcs) : m_arcs(arcs) {
+    const auto around = [](const auto& below) {
+        std::vector<Box> level((below.size() + 1) / 2);
+        for (size_t i = 0; i < below.size(); ++i) {
+            Box& box = level[i / 2];
+            if (i % 2 == 0) box = {below[i].min, below[i].max};
+            for (int c = 0; c < 3; ++c) {
+                box.min[c] = std::min(box.min[c], below[i].min[c]);
+                box.max[c] = std::max(box.max[c], below[i].max[c]);
+            }
+        }
+        return level;
+    };
+    m_levels.push_back(around(arcs));
+    while (m_levels.back().size() > 1) m_levels.push_back(around(m_levels.back()));
+}
+
+std::vector<Arc> ArcTree::near(const Arc& arc, double reach, size_t first, size_t last) const {
+    std::vector<Arc> found;
+    if (first < last && !m_levels.back().empty())
+        collect(m_levels.size(), 0, arc, reach, first, std::min(last, m_arcs.size()), found);
+    return found;
+}
+
+/// Level 0 are the arcs themselves.
+void ArcTree::collect(size_t level, size_t i, const Arc& arc, double reach, size_t first, size_t last,
+                      std::vector<Arc>& found) const {
+    if (i << level >= last || (i + 1) << level <= first) return;
+    if (level == 0) {
+        if (!areApart(m_arcs[i], arc, reach)) found.push_back(m_arcs[i]);
+        return;
+    }
+    if (areApart(m_levels[level - 1][i], arc, reach)) return;
+    collect(level - 1, 2 * i, arc, reach, first, last, found);
+    collect(level - 1, 2 * i + 1, arc, reach, first, last, found);
 }
 
 double gapAlong(const Vector3& axis, const std::vector<Vector3>& a, const std::vector<Vector3>& b) {

@@ -1,5 +1,6 @@
 // Stretches of a curve with what bounds them: the points around them and the directions they take.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -41,16 +42,26 @@ Cone coneOf(const std::vector<Vector3>& directions);
 /// Coordinates beyond this can't be searched: their products are no numbers any more.
 constexpr double kFarthest = 1e100;
 
+/// Coordinates are only known to their last digits: no closer can shapes of this size be said to meet.
+inline double withinReach(double tolerance, const Vector3& min, const Vector3& max) {
+    double largest = 0;
+    for (int c = 0; c < 3; ++c) largest = std::max({largest, std::abs(min[c]), std::abs(max[c])});
+    return std::max(tolerance, 1e-13 * largest);
+}
+
+/// A step as large as what rounding leaves of a parameter.
+inline double roundingOf(const SplineView& spline) {
+    const double* t = spline.knots + spline.degree - 1;
+    return 1e-14 * (t[spline.spans] - t[0]);
+}
+
 /// Part of one span. Curves in the plane have z = 0.
 struct Arc {
     Arc(const SplineView& spline, int span, double from, double to);
 
     Vector3 at(double t, int derivative = 0) const;
     /// Large coordinates may keep an arc long when its parameters can't be told apart any more.
-    bool canHalve() const {
-        const double* t = spline->knots + spline->degree - 1;
-        return to - from > 1e-14 * (t[spline->spans] - t[0]);
-    }
+    bool canHalve() const { return to - from > roundingOf(*spline); }
     std::array<Arc, 2> halves() const;
     double size() const { return length(max - min); }
 
@@ -62,11 +73,45 @@ struct Arc {
     Cone directions;
 };
 
-/// Every span of a curve's pieces that isn't empty. The views have to stay.
-std::vector<Arc> arcsOf(const std::vector<SplineView>& pieces);
-/// A curve's pieces; nothing for null, damaged or weightless ones, or those neither in the plane nor in space.
-std::vector<SplineView> piecesOf(const zq_curve* curve);
-std::vector<SplineView> pieceOf(const zq_spline* spline);
+/// A curve in the plane or in space with positive weights, as its splines; each starts where the one before it ends.
+struct CurveView {
+    CurveView() = default;
+    /// Empty for null, damaged or weightless ones, or those neither in the plane nor in space.
+    explicit CurveView(const zq_curve* curve);
+    explicit CurveView(const zq_spline* spline);
+
+    bool isEmpty() const { return pieces.empty(); }
+    int dim() const { return pieces.front().dim; }
+    double start() const;
+    double end() const;
+    Vector3 at(double t, int derivative = 0) const;
+    /// It ends where it starts, and isn't just short.
+    bool isClosed(double tolerance) const;
+    /// Every span that isn't empty. The view has to stay.
+    std::vector<Arc> arcs() const;
+    /// The tolerance, or what the size of the coordinates lets be told.
+    double withinReach(double tolerance) const;
+
+    std::vector<SplineView> pieces;
+};
+
+/// Boxes around the boxes of arcs that follow each other: finds those near another one without asking each.
+class ArcTree {
+ public:
+    explicit ArcTree(const std::vector<Arc>& arcs);
+    /// Of the arcs with numbers from `first` to before `last`.
+    std::vector<Arc> near(const Arc& arc, double reach, size_t first, size_t last) const;
+
+ private:
+    struct Box {
+        Vector3 min, max;
+    };
+    void collect(size_t level, size_t i, const Arc& arc, double reach, size_t first, size_t last,
+                 std::vector<Arc>& found) const;
+
+    const std::vector<Arc>& m_arcs;
+    std::vector<std::vector<Box>> m_levels;  ///< each box holds two of the level below, the lowest two arcs
+};
 
 /// How far two sets of points lie apart along a direction of length 1; negative when they overlap.
 double gapAlong(const Vector3& axis, const std::vector<Vector3>& a, const std::vector<Vector3>& b);

@@ -5,6 +5,7 @@
 #include "nurbs/meeting/locus.h"
 #include "nurbs/meeting/patches.h"
 #include "nurbs/meeting/sections.h"
+#include "nurbs/meeting/surroundings.h"
 #include "nurbs/numbers/approach.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
@@ -22,6 +23,7 @@ class Horizon : public Locus {
         m_from = {surface.u.start(), surface.v.start(), 0, 0};
         m_to = {surface.u.end(), surface.v.end(), 0, 0};
         m_tolerance = tolerance;
+        m_borders.emplace_back(m_surface, tolerance);
         zq_mmbox box;
         if (zq_box_get(&surface, &box) == 0) m_size = zq_v_dist(box.min, box.max, 3);
     }
@@ -34,7 +36,7 @@ class Horizon : public Locus {
         Value v;
         if (!valueAt(x, v)) return frame;
         frame.place = v.place;
-        frame.normals[0] = frame.normals[1] = unit(v.normal);
+        frame.normals[0] = frame.normals[1] = v.normal;
         frame.direction = unit(-v.slope[1] * v.u + v.slope[0] * v.w);
         // The way to the curve, straight down the slope.
         const PairPlace change = along(x, cross(frame.normals[0], frame.direction));
@@ -63,10 +65,8 @@ class Horizon : public Locus {
     PairPlace along(const PairPlace& x, const Vector3& direction) const override {
         Value v;
         if (!valueAt(x, v)) return {};
-        const double uu = dot(v.u, v.u), uw = dot(v.u, v.w), ww = dot(v.w, v.w), det = uu * ww - uw * uw;
-        const double du = dot(v.u, direction), dw = dot(v.w, direction);
-        if (!(det > 1e-12 * uu * ww)) return {uu > ww ? du / uu : 0, ww > uu ? dw / ww : 0, 0, 0};
-        return {(ww * du - uw * dw) / det, (uu * dw - uw * du) / det, 0, 0};
+        const auto change = changeAlong(v.u, v.w, direction);
+        return {change[0], change[1], 0, 0};
     }
 
     double off(const PairPlace& x, const Vector3& place) const override {
@@ -81,23 +81,15 @@ class Horizon : public Locus {
     };
 
     bool valueAt(const PairPlace& x, Value& v) const {
-        double s[18];
-        if (!evaluate(m_surface, x[0], x[1], 2, s, x[0] >= m_to[0] ? Side::Left : Side::Right,
-                      x[1] >= m_to[1] ? Side::Left : Side::Right))
-            return false;
-        const auto vector = [&](int i) { return Vector3{s[3 * i], s[3 * i + 1], s[3 * i + 2]}; };
-        v.place = vector(0), v.u = vector(1), v.w = vector(2);
-        v.normal = cross(v.u, v.w);
-        const double size = length(v.normal);
-        if (!(size > 0)) return false;
-        const Vector3 n = 1 / size * v.normal;
-        v.value = dot(n, m_direction) - m_cosine;
-        const Vector3 changes[2] = {cross(vector(3), v.w) + cross(v.u, vector(4)),
-                                    cross(vector(4), v.w) + cross(v.u, vector(5))};
-        for (int i = 0; i < 2; ++i) {
-            const Vector3 turn = 1 / size * (changes[i] - dot(changes[i], n) * n);
-            v.slope[i] = dot(turn, m_direction);
-        }
+        const Surroundings s =
+            surroundingsOf(m_surface, {{m_from[0], m_from[1]}, {m_to[0], m_to[1]}}, x[0], x[1]);
+        if (s.normal == Vector3{}) return false;
+        v = {s.place,
+             s.u,
+             s.v,
+             s.normal,
+             dot(s.normal, m_direction) - m_cosine,
+             {dot(s.normalU, m_direction), dot(s.normalV, m_direction)}};
         return true;
     }
 
@@ -146,11 +138,9 @@ class HorizonSearch {
         if (frame.direction == Vector3{}) return;
         for (const zq_xseg& known : m_segments)
             if (isOn(m_horizon, known, frame)) return;
-        zq_xseg branch;
-        const bool isWhole = trace(m_horizon, x, nullptr, branch);
-        if (branch.points.size() < 2) return;
-        m_isWhole = m_isWhole && isWhole && fitCurves(m_horizon, branch);
-        m_segments.push_back(std::move(branch));
+        const size_t first = m_segments.size();
+        m_isWhole &= trace(m_horizon, x, m_segments).isWhole();
+        for (size_t i = first; i < m_segments.size(); ++i) m_isWhole &= fitCurves(m_horizon, m_segments[i]);
     }
 
     const Horizon& m_horizon;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/meeting/borders.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
@@ -12,23 +13,77 @@ using namespace nurbs;
 
 namespace {
 
-using Pieces = std::vector<SplineView>;
-
 /// Only curves that keep the tolerance's distance over long stretches need more steps than this.
 constexpr int kMostSteps = 200000;
 
-class SurfaceMeeting {
+class SurfacePartner : public Partner {
  public:
-    SurfaceMeeting(const Pieces& curve, const zq_surface& surface, double tolerance)
+    SurfacePartner(const zq_surface& surface, double tolerance)
         : m_surface(surface),
           m_search(&surface, SurfaceSearch::Use::Once),
+          m_borders(m_surface, tolerance),
+          m_tolerance(tolerance) {
+        for (int i = 0; i < 2; ++i)
+            m_parameters[i] = {m_borders.from(i), m_borders.to(i), m_borders.isClosed(i)};
+    }
+
+    const SurfaceView& surface() const { return m_surface; }
+    const SurfaceSearch& search() const { return m_search; }
+    double start(int i) const { return m_parameters[i].from; }
+    double end(int i) const { return m_parameters[i].to; }
+
+    /// Whether the surface is within the tolerance, where that shows at once from a place nearby.
+    bool isNear(const Vector3& point, const Place& from, SurfacePoint& found) const {
+        const Window whole = {{start(0), start(1)}, {end(0), end(1)}};
+        found = walkDown(m_surface, point.data(), whole, from[0], from[1], 1e-3 * m_tolerance);
+        return found.distance <= m_tolerance;
+    }
+
+    Vector3 at(const Place& uv) const override {
+        Vector3 place = {};
+        evaluate(m_surface, uv[0], uv[1], 0, place.data());
+        return place;
+    }
+
+    bool nearest(const Vector3& point, const Place& from, const Place& to, Way, Place& uv,
+                 double& distance) const override {
+        SurfacePoint found;
+        if (!isNear(point, from, found) && !isNear(point, to, found) &&
+            !m_search.closest(point.data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
+            return false;
+        uv = {found.u, found.v}, distance = found.distance;
+        return true;
+    }
+
+    double rise(const Place& uv, const Vector3& direction) const override {
+        Vector3 d[3] = {};
+        evaluate(m_surface, uv[0], uv[1], 1, d[0].data());
+        return std::abs(dot(unit(cross(d[1], d[2])), direction));
+    }
+
+    bool endsAt(const Place& uv) const override { return m_borders.isEnd(uv.data()); }
+
+ private:
+    const SurfaceView m_surface;
+    const SurfaceSearch m_search;
+    const Borders m_borders;
+    const double m_tolerance;
+};
+
+class SurfaceMeeting {
+ public:
+    SurfaceMeeting(const CurveView& curve, const zq_surface& surface, double tolerance)
+        : m_partner(surface, tolerance),
+          m_surface(m_partner.surface()),
+          m_search(m_partner.search()),
           m_tolerance(tolerance),
-          m_findings(curve, tolerance) {}
+          m_findings(curve, m_partner, tolerance) {}
 
     /// False when the search had to be given up.
     bool run(const std::vector<Arc>& arcs) {
         const double *u = m_surface.knotsU + m_surface.degreeU - 1,
                      *v = m_surface.knotsV + m_surface.degreeV - 1;
+        m_mostSteps = kMostSteps + 64 * arcs.size();
         for (const Arc& arc : arcs) {
             std::vector<Patch> patches;
             m_search.forSpansNear(arc.min.data(), arc.max.data(), m_tolerance, [&](int i, int j) {
@@ -36,51 +91,27 @@ class SurfaceMeeting {
             });
             meet(arc, patches);
         }
-        return m_steps < kMostSteps;
+        return m_steps < m_mostSteps;
     }
 
-    std::vector<Stretch> result() {
-        return m_findings.result({
-            [&](const Partner::Place& uv) { return at(uv); },
-            [&](const Vector3& point, const Stretch&, Partner::Place& uv, double& distance) {
-                SurfacePoint found;
-                if (!m_search.closest(point.data(), found)) return false;
-                uv = {found.u, found.v}, distance = found.distance;
-                return true;
-            },
-            [&](const Partner::Place& uv) {
-                return uv[0] == start(0) || uv[0] == end(0) || uv[1] == start(1) || uv[1] == end(1);
-            },
-        });
-    }
-
-    Vector3 at(const Partner::Place& uv) const {
-        Vector3 place = {};
-        evaluate(m_surface, uv[0], uv[1], 0, place.data());
-        return place;
-    }
+    std::vector<Stretch> result() { return m_findings.result(); }
+    Vector3 at(const Partner::Place& uv) const { return m_partner.at(uv); }
 
  private:
-    double start(int i) const {
-        return i ? m_surface.knotsV[m_surface.degreeV - 1] : m_surface.knotsU[m_surface.degreeU - 1];
-    }
-    double end(int i) const {
-        return i ? m_surface.knotsV[m_surface.degreeV - 1 + m_surface.spansV]
-                 : m_surface.knotsU[m_surface.degreeU - 1 + m_surface.spansU];
-    }
-
     void meet(const Arc& arc, const std::vector<Patch>& others) {
-        if (++m_steps >= kMostSteps) return;
+        if (++m_steps >= m_mostSteps) return;
         std::vector<Patch> near;
         for (const Patch& patch : others)
             if (!areApart(arc, patch)) near.push_back(patch);
-        const bool isSteep =
-            std::all_of(near.begin(), near.end(), [&](const Patch& p) { return crossOnce(arc, p, kSteep); });
-        if (near.empty() || (!isSteep && follows(arc))) return;
+        const bool isSteep = std::all_of(near.begin(), near.end(),
+                                         [&](const Patch& p) { return angleBetween(arc, p) > kSteep; });
+        if (near.empty() || (!isSteep && follows(arc, near))) return;
         std::erase_if(near, [&](const Patch& patch) {
-            const bool isSolved = crossOnce(arc, patch);
-            if (isSolved) solve(arc, patch);
-            return isSolved;
+            // Otherwise the arc could run along the patch.
+            const bool isCrossing =
+                angleBetween(arc, patch) * std::min(arc.size(), patch.size()) > m_tolerance;
+            if (isCrossing) solve(arc, patch);
+            return isCrossing;
         });
         if (near.empty() || arc.size() <= 0.25 * m_tolerance || !arc.canHalve()) return;
         std::vector<Patch> parts;
@@ -90,24 +121,25 @@ class SurfaceMeeting {
     }
 
     static void refine(const Patch& patch, double size, int levels, std::vector<Patch>& out) {
-        if (levels == 0 || patch.size() <= size) return out.push_back(patch);
+        if (levels == 0 || patch.size() <= size || !patch.canHalve()) return out.push_back(patch);
         for (const Patch& half : patch.halves()) refine(half, size, levels - 1, out);
     }
 
     bool areApart(const Arc& arc, const Patch& patch) const {
+        const double reach = reachOf(m_tolerance);
         for (int c = 0; c < 3; ++c)
-            if (arc.min[c] - patch.max[c] > m_tolerance || patch.min[c] - arc.max[c] > m_tolerance)
-                return true;
-        if (gapAlong(patch.normals.axis, arc.points, patch.points) > m_tolerance) return true;
+            if (arc.min[c] - patch.max[c] > reach || patch.min[c] - arc.max[c] > reach) return true;
+        if (gapAlong(patch.normals.axis, arc.points, patch.points) > reach) return true;
         const Vector3 chord = unit(arc.points.back() - arc.points.front());
         const Vector3 way = 0.5 * (patch.min + patch.max) - 0.5 * (arc.min + arc.max);
-        return gapAlong(unit(way - dot(way, chord) * chord), arc.points, patch.points) > m_tolerance;
+        return gapAlong(unit(way - dot(way, chord) * chord), arc.points, patch.points) > reach;
     }
 
-    /// No chord of the arc lies in a plane that the patch's chords can span.
-    static bool crossOnce(const Arc& arc, const Patch& patch, double margin = 0) {
+    /// The least angle between any chord of the arc and any plane that the patch's chords can span; 0 or less when some may
+    /// be parallel.
+    static double angleBetween(const Arc& arc, const Patch& patch) {
         const double rise = std::asin(std::min(1.0, std::abs(dot(arc.directions.axis, patch.normals.axis))));
-        return rise > arc.directions.angle + patch.normals.angle + margin;
+        return rise - arc.directions.angle - patch.normals.angle;
     }
 
     void solve(const Arc& arc, const Patch& patch) {
@@ -115,63 +147,65 @@ class SurfaceMeeting {
         const double from[3] = {arc.from, w.from[0], w.from[1]}, to[3] = {arc.to, w.to[0], w.to[1]};
         double x[3];
         for (int i = 0; i < 3; ++i) x[i] = 0.5 * (from[i] + to[i]);
-        double distance = approachSurface(*arc.spline, m_surface, from, to, x);
-        if (!(distance <= m_tolerance)) return;
-        // The nearest place of all may lie just beyond: then both patches find the same.
+        if (!(approachSurface(*arc.spline, m_surface, from, to, x) <= m_tolerance)) return;
+        // The nearest place may lie just beyond: then the neighbours find the same.
         const SplineView& s = *arc.spline;
-        const double first[3] = {s.knots[s.degree - 1], start(0), start(1)};
-        const double last[3] = {s.knots[s.degree - 1 + s.spans], end(0), end(1)};
-        double polished[3] = {x[0], x[1], x[2]};
-        const double nearer = approachSurface(s, m_surface, first, last, polished);
-        if (nearer < distance && length(arc.at(polished[0]) - arc.at(x[0])) <= 100 * m_tolerance)
-            distance = nearer, std::copy_n(polished, 3, x);
+        const double first[3] = {s.knots[s.degree - 1], m_partner.start(0), m_partner.start(1)};
+        const double last[3] = {s.knots[s.degree - 1 + s.spans], m_partner.end(0), m_partner.end(1)};
+        const double distance = approachSurface(s, m_surface, first, last, x);
         for (int i = 0; i < 3; ++i)
             for (const double edge : {first[i], last[i]})
                 if (std::abs(x[i] - edge) <= 1e-12 * (last[i] - first[i])) x[i] = edge;
         m_findings.addPlace(x[0], {x[1], x[2]}, distance);
     }
 
-    /// Notes an arc that keeps within the tolerance of the surface.
-    bool follows(const Arc& arc) {
+    /// Notes an arc that keeps within the tolerance of the patches near it.
+    bool follows(const Arc& arc, const std::vector<Patch>& near) {
         const int samples = 2 * (arc.spline->degree + m_surface.degreeU + m_surface.degreeV);
-        Stretch::End ends[2];
+        std::vector<Stretch::End> places(samples + 1);
+        Partner::Place last = middleOf(near[0]);
         for (int i = 0; i <= samples; ++i) {
             // Both ends first: they fail most often.
             const int k = i == 0 ? 0 : i == 1 ? samples : i - 1;
             const double t = k == samples ? arc.to : arc.from + (arc.to - arc.from) * k / samples;
+            const Vector3 point = arc.at(t);
             SurfacePoint found;
-            if (!m_search.closest(arc.at(t).data(), found, std::nextafter(m_tolerance, HUGE_VAL)))
+            if (!m_partner.isNear(point, last, found) &&
+                std::none_of(near.begin(), near.end(),
+                             [&](const Patch& p) { return m_partner.isNear(point, middleOf(p), found); }))
                 return false;
-            if (i < 2) ends[i] = {t, {found.u, found.v}};
+            last = {found.u, found.v};
+            places[k] = {t, last};
         }
-        m_findings.addStretch(ends[0], ends[1]);
+        m_findings.addStretch(places);
         return true;
     }
+    static Partner::Place middleOf(const Patch& p) {
+        return {0.5 * (p.window.from[0] + p.window.to[0]), 0.5 * (p.window.from[1] + p.window.to[1])};
+    }
 
-    const SurfaceView m_surface;
-    const SurfaceSearch m_search;
+    const SurfacePartner m_partner;
+    const SurfaceView& m_surface;
+    const SurfaceSearch& m_search;
     const double m_tolerance;
     Findings m_findings;
-    int m_steps = 0;
+    size_t m_steps = 0, m_mostSteps = 0;
 };
 
-int meet(const Pieces& curve, const zq_surface* surface, double tolerance, std::vector<zq_csxd>& hits) {
+int meet(const CurveView& curve, const zq_surface* surface, double tolerance, std::vector<zq_csxd>& hits) {
     hits.clear();
-    if (curve.empty() || curve[0].dim != 3 || !isMeetable(surface)) return -1;
+    if (curve.isEmpty() || curve.dim() != 3 || !isMeetable(surface)) return -1;
     if (!(tolerance > 0 && std::isfinite(tolerance))) return -1;
-    SurfaceMeeting meeting(curve, *surface, tolerance);
-    if (!meeting.run(arcsOf(curve))) return -1;
+    SurfaceMeeting meeting(curve, *surface, curve.withinReach(tolerance));
+    if (!meeting.run(curve.arcs())) return -1;
     for (const Stretch& s : meeting.result()) {
         zq_csxd hit;
         hit.t = s.from.t, hit.end = s.to.t, hit.overlap = s.isOverlap;
         std::copy_n(s.from.other.begin(), 2, hit.uv);
         std::copy_n(s.to.other.begin(), 2, hit.endUv);
-        for (const SplineView& piece : curve)
-            if (hit.t <= piece.knots[piece.degree - 1 + piece.spans] || &piece == &curve.back()) {
-                evaluate(piece, hit.t, 0, hit.curvePoint);
-                break;
-            }
         const Vector3 place = meeting.at(s.from.other);
+        const Vector3 onCurve = curve.at(hit.t);
+        std::copy_n(onCurve.begin(), 3, hit.curvePoint);
         std::copy_n(place.begin(), 3, hit.surfacePoint);
         hit.distance = zq_v_dist(hit.curvePoint, hit.surfacePoint, 3);
         hits.push_back(hit);
@@ -204,11 +238,11 @@ std::unique_ptr<zq_csxh> zq_bld_csxh_eps(const zq_curve* curve, const zq_surface
 }
 
 int zq_x_crv_srf_eps(zq_csxh* header) {
-    return header ? meet(piecesOf(header->curve), header->surface, header->tolerance, header->hits) : -1;
+    return header ? meet(CurveView(header->curve), header->surface, header->tolerance, header->hits) : -1;
 }
 
 int zq_x_bs_srf_spec_eps(const zq_spline* spline, const zq_surface* surface, zq_csxh* header) {
-    return header ? meet(pieceOf(spline), surface, header->tolerance, header->hits) : -1;
+    return header ? meet(CurveView(spline), surface, header->tolerance, header->hits) : -1;
 }
 
 int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surface* surface, int ahead,
@@ -229,11 +263,12 @@ int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surf
         knots[i] = from + (to - from) * i / kSpans;
         zq_V_ApbB(point, knots[i], direction, points + 3 * i, 3);
     }
-    SplineView line;
+    CurveView curve;
+    SplineView& line = curve.pieces.emplace_back();
     line.knots = knots, line.cvs = points;
     line.degree = 1, line.spans = kSpans, line.dim = line.stride = 3;
     std::vector<zq_csxd> found;
-    if (meet({line}, surface, tolerance, found) != 0) return -1;
+    if (meet(curve, surface, tolerance, found) != 0) return -1;
     for (const zq_csxd& f : found) {
         ZqRayHit hit;
         hit.t = f.t;
@@ -246,13 +281,13 @@ int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surf
 
 int zq_x_ebs_pln_it(const zq_spline* spline, const double* origin, const double* normal, double tolerance,
                     double* t, double* point) {
-    const Pieces piece = pieceOf(spline);
-    if (piece.empty() || piece[0].dim != 3 || !origin || !normal || !t || !std::isfinite(*t)) return 0;
+    const CurveView curve(spline);
+    if (curve.isEmpty() || curve.dim() != 3 || !origin || !normal || !t || !std::isfinite(*t)) return 0;
     const double start = spline->start(), end = spline->end(), size = zq_v_len(normal, 3);
     if (!(size > 0)) return 0;
     double at = std::clamp(*t, start, end), p[6];
     for (int i = 0; i < 100; ++i) {
-        if (!evaluate(piece[0], at, 1, p)) return 0;
+        if (!evaluate(curve.pieces[0], at, 1, p)) return 0;
         const double height = zq_v_difdot(p, origin, normal, 3) / size,
                      climb = zq_v_dot(p + 3, normal, 3) / size;
         if (std::abs(height) <= 1e-3 * tolerance || (i > 20 && std::abs(height) <= tolerance)) {

@@ -20,6 +20,12 @@ zq_xseg::Point Locus::pointAt(const Frame& frame, const Vector3& direction) cons
     return point;
 }
 
+PairPlace Locus::entered(const PairPlace& x, const Vector3& direction) const {
+    PairPlace result = x;
+    for (size_t i = 0; i < m_borders.size(); ++i) m_borders[i].enter(result.data() + 2 * i, direction);
+    return result;
+}
+
 namespace {
 
 /// Below this sine the normals' cross product is no direction any more.
@@ -30,10 +36,13 @@ class Tracer {
  public:
     explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
 
-    enum class End { Edge, Closed, Lost };
+    /// Whether the way so far is long enough to have come back.
+    bool hasLeft() const { return m_run > 8 * m_locus.tolerance(); }
 
-    End run(const Locus::Frame& start, Vector3 direction, std::vector<zq_xseg::Point>& points) {
-        Locus::Frame here = start;
+    /// From a place to an edge, or back to where the whole curve started.
+    BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
+                  std::vector<zq_xseg::Point>& points) {
+        Locus::Frame here = from;
         double step = 0.1 * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
         while (points.size() < kMostPoints) {
@@ -50,25 +59,37 @@ class Tracer {
             if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
-                if (step < 1e-3 * m_locus.tolerance()) return End::Lost;
-                continue;
+                if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
+                return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
+                                                                                         : BranchEnd::Lost;
             }
             if (edge < 0 && strays(here, direction, next, turned)) {
-                if (step < 4 * m_locus.tolerance()) return End::Edge;
+                if (step < 4 * m_locus.tolerance()) {
+                    m_edge = -1;
+                    return BranchEnd::Edge;
+                }
                 step *= 0.5;
                 continue;
             }
-            if (points.size() > 2 && passes(start, here, next)) {
-                points.push_back(points.front());
-                return End::Closed;
+            Locus::Frame back;
+            if (hasLeft() && passes(start, here, next, back)) {
+                points.push_back(m_locus.pointAt(back, turned));
+                return BranchEnd::Closed;
             }
+            m_run += moved;
             if (moved > 1e-9 * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
-            if (edge >= 0) return End::Edge;
+            if (edge >= 0) {
+                m_edge = edge;
+                return BranchEnd::Edge;
+            }
             here = next, direction = turned;
             if (cosine > 0.995) step = std::min(1.6 * step, m_longest);
         }
-        return End::Lost;
+        return BranchEnd::Lost;
     }
+
+    /// The parameter at whose border the branch ended; -1 where it only grazes one.
+    int edge() const { return m_edge; }
 
  private:
     /// One step, shortened where it meets an edge. Answers the parameter whose edge that is, or -1.
@@ -146,14 +167,15 @@ class Tracer {
                         double step) const {
         const Vector3 chord = unit(next.place - here.place);
         if (chord == Vector3{}) return direction;
-        if (next.sine > kTouching && here.sine > kTouching) {
+        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching) {
             const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
             const bool isCrossing =
                 step < 0.02 * m_longest && dot(turned, direction) < -0.97 && dot(chord, direction) > 0.99;
             return isCrossing ? -1 * turned : turned;
         }
         if (next.sine > kTouching)
-            return dot(next.direction, direction) < 0 ? -1 * next.direction : next.direction;
+            return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction
+                                                                               : next.direction;
         // On an arc the tangent turns as far behind the chord as before it.
         return unit(2 * dot(chord, direction) * chord - direction);
     }
@@ -175,50 +197,123 @@ class Tracer {
                0.5 * length(next.place - here.place) + m_locus.tolerance();
     }
 
-    /// Whether the branch comes back to its start between two places.
-    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next) const {
+    /// Whether the branch comes back to its start between two places, and the parameters with which it does.
+    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next,
+                Locus::Frame& back) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
         const double run = dot(way, chord) / dot(chord, chord);
-        if (!(run >= 0 && run <= 1 + 1e-9) || length(way - run * chord) > 0.2 * length(chord)) return false;
+        if (!(run >= -1e-6 && run <= 1 + 1e-6) || length(way - run * chord) > 0.2 * length(chord))
+            return false;
         PairPlace x;
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
-        // On the other side of a seam the branch only comes to its edge.
-        for (int i = 0; i < 4; ++i)
-            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i])) return false;
-        return length(m_locus.frameAt(x).place - start.place) <=
-               2 * m_locus.tolerance() + 1e-3 * length(chord);
+        // On the other side of a seam the branch only comes to its edge, unless it runs along it.
+        const PairPlace change = m_locus.along(x, across);
+        for (int i = 0; i < 4; ++i) {
+            const double domain = m_locus.to()[i] - m_locus.from()[i];
+            if (std::abs(x[i] - start.x[i]) <= 0.1 * domain) continue;
+            if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
+        }
+        back = m_locus.frameAt(x);
+        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord);
     }
 
     const Locus& m_locus;
     const double m_longest;
+    int m_edge = -1;
+    double m_run = 0;  ///< over all parts
 };
 
 }  // namespace
 
-bool trace(const Locus& locus, const PairPlace& start, const Vector3* given, zq_xseg& branch) {
-    const Locus::Frame frame = locus.frameAt(start);
-    const Vector3 direction = given ? *given : frame.direction;
-    if (direction == Vector3{}) return false;
-    branch.tangent = frame.sine <= kTouching;
+namespace {
 
+using Points = std::vector<zq_xseg::Point>;
+
+/// One way from the start, part by part.
+struct Chase {
+    std::vector<Points> parts;
+    BranchEnd end;
+};
+
+Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
+    constexpr int kMostParts = 64;
     Tracer tracer(locus);
-    std::vector<zq_xseg::Point> ahead, back;
-    const auto end = tracer.run(frame, direction, ahead);
-    branch.closed = end == Tracer::End::Closed;
-    bool isWhole = end != Tracer::End::Lost;
-    if (!branch.closed) isWhole &= tracer.run(frame, -1 * direction, back) != Tracer::End::Lost;
-
-    // The way back is turned round and put before the way ahead.
-    for (auto p = back.rbegin(); p != back.rend() && back.size() > 1; ++p) {
-        if (p + 1 == back.rend()) break;
-        for (double* d : {p->duv1, p->duv2}) d[0] = -d[0], d[1] = -d[1];
-        for (double& d : p->direction) d = -d;
-        branch.points.push_back(*p);
+    Chase chase;
+    Locus::Frame from = start;
+    from.x = locus.entered(start.x, direction);
+    while (chase.parts.size() < kMostParts) {
+        Points& points = chase.parts.emplace_back();
+        chase.end = tracer.run(from, direction, start, points);
+        if (chase.end != BranchEnd::Edge) return chase;
+        const zq_xseg::Point& last = points.back();
+        PairPlace x = {last.uv1[0], last.uv1[1], last.uv2[0], last.uv2[1]};
+        direction = {last.direction[0], last.direction[1], last.direction[2]};
+        if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
+        from = locus.frameAt(x);
+        if (!tracer.hasLeft() || length(from.place - start.place) > 2 * locus.tolerance()) continue;
+        chase.end = BranchEnd::Closed;
+        return chase;
     }
-    branch.points.insert(branch.points.end(), ahead.begin(), ahead.end());
-    return isWhole;
+    chase.end = BranchEnd::Lost;
+    return chase;
+}
+
+void turnRound(Points& points) {
+    std::reverse(points.begin(), points.end());
+    for (zq_xseg::Point& p : points) {
+        for (double* d : {p.duv1, p.duv2}) d[0] = -d[0], d[1] = -d[1];
+        for (double& d : p.direction) d = -d;
+    }
+}
+
+/// Whether the same place has the same parameters, and not those on two sides of a seam.
+bool goesOn(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b) {
+    for (int i = 0; i < 4; ++i) {
+        const double x = i < 2 ? a.uv1[i] : a.uv2[i - 2], y = i < 2 ? b.uv1[i] : b.uv2[i - 2];
+        if (std::abs(x - y) > 0.01 * (locus.to()[i] - locus.from()[i])) return false;
+    }
+    return true;
+}
+
+bool join(const Locus& locus, Points& first, const Points& second) {
+    if (!goesOn(locus, first.back(), second.front())) return false;
+    first.insert(first.end(), second.begin() + 1, second.end());
+    return true;
+}
+
+}  // namespace
+
+BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
+    const Locus::Frame start = locus.frameAt(x);
+    if (start.direction == Vector3{}) return {BranchEnd::Lost, BranchEnd::Lost};
+    Chase ahead = chase(locus, start, start.direction);
+    std::vector<Points>& parts = ahead.parts;
+    BranchEnds ends{ahead.end, ahead.end};
+    const bool isLoop = ahead.end == BranchEnd::Closed && parts.size() == 1;
+    if (ahead.end == BranchEnd::Closed) {
+        // The last part ends where the first one begins, in the middle of a part.
+        if (!isLoop && join(locus, parts.back(), parts.front()))
+            parts.front() = std::move(parts.back()), parts.pop_back();
+    } else {
+        Chase back = chase(locus, start, -1 * start.direction);
+        ends.back = back.end;
+        if (back.end == BranchEnd::Closed) parts.clear(), ends.ahead = back.end;  // all the way round
+        for (Points& part : back.parts) turnRound(part);
+        if (!parts.empty() && join(locus, back.parts.front(), parts.front())) {
+            parts.front() = std::move(back.parts.front());
+            back.parts.erase(back.parts.begin());
+        }
+        for (Points& part : back.parts) parts.push_back(std::move(part));
+    }
+    for (Points& part : parts) {
+        if (part.size() < 2) continue;
+        zq_xseg& branch = branches.emplace_back();
+        branch.points = std::move(part);
+        branch.closed = isLoop && goesOn(locus, branch.points.back(), branch.points.front());
+    }
+    return ends;
 }
 
 namespace {
@@ -349,12 +444,6 @@ std::pair<size_t, double> nearestChord(const zq_xseg& branch, const Vector3& pla
 }
 
 }  // namespace
-
-double distanceTo(const zq_xseg& branch, const Vector3& place) {
-    double distance;
-    nearestChord(branch, place, distance);
-    return distance;
-}
 
 bool nearestOn(const Locus& locus, const zq_xseg& branch, const Vector3& place, Locus::Frame& frame) {
     double distance;

@@ -1,6 +1,6 @@
 // Curves that are given by what holds along them, such as that two surfaces meet there: single steps, and whole branches.
 #pragma once
-#include "nurbs/meeting/arcs.h"
+#include "nurbs/meeting/borders.h"
 #include "nurbs/meeting/sections.h"
 
 namespace nurbs {
@@ -19,6 +19,8 @@ class Locus {
         Vector3 direction;    ///< along the curve; nothing where surfaces touch
         double sine = 1;      ///< between the normals
         double distance = 0;  ///< from the curve
+        /// Followed along the curve, the direction never turns back, so that a jump onto the way back shows.
+        bool keepsSide = true;
     };
     virtual Frame frameAt(const PairPlace& x) const = 0;
 
@@ -33,27 +35,47 @@ class Locus {
     /// How far a point in space lies from the surfaces' points at x.
     virtual double off(const PairPlace& x, const Vector3& place) const = 0;
 
+    /// Whether the curve may end inside the surfaces, where it leaves the tolerance.
+    virtual bool endsWhereItParts() const { return false; }
+
     const PairPlace& from() const { return m_from; }
     const PairPlace& to() const { return m_to; }
+    /// The same place with the parameters from which a direction leads on, over a seam or a pole.
+    PairPlace entered(const PairPlace& x, const Vector3& direction) const;
+    /// The same beyond the border of one parameter. False where the surface ends there.
+    bool passBorder(int i, PairPlace& x, const Vector3& direction) const {
+        return m_borders[i / 2].pass(i % 2, x.data() + i / 2 * 2, direction);
+    }
+    bool isSeam(int i) const { return m_borders[i / 2].isClosed(i % 2); }
     double size() const { return m_size; }  ///< of the smaller surface
     double tolerance() const { return m_tolerance; }
 
     zq_xseg::Point pointAt(const Frame& frame, const Vector3& direction) const;
 
  protected:
+    Locus() = default;
+    Locus(const Locus&) = default;
+
     PairPlace m_from = {}, m_to = {};
+    std::vector<Borders> m_borders;  ///< of each surface
     double m_size = 0, m_tolerance = 0;
 };
 
-/// Follows a curve from a place on it both ways, to an edge or round to its start. False when it got lost; what was found
-/// up to there stays.
-bool trace(const Locus& locus, const PairPlace& start, const Vector3* direction, zq_xseg& branch);
+/// How a branch ends: at an edge, at its own start, where it leaves the tolerance, or where it got lost.
+enum class BranchEnd { Edge, Closed, Parted, Lost };
+struct BranchEnds {
+    BranchEnd ahead, back;
+    bool isWhole() const { return ahead != BranchEnd::Lost && back != BranchEnd::Lost; }
+};
+
+/// Follows a curve from a place on it both ways and over seams and poles; each part between them is a branch of its own.
+/// What was found until it got lost stays.
+BranchEnds trace(const Locus& locus, const PairPlace& start, std::vector<zq_xseg>& branches);
 
 /// Whether a place lies on a branch that was traced.
 bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& place);
 
-/// How far a place lies from the chords of a traced branch, and the place on the branch next to it.
-double distanceTo(const zq_xseg& branch, const Vector3& place);
+/// The place on a branch next to another one.
 bool nearestOn(const Locus& locus, const zq_xseg& branch, const Vector3& place, Locus::Frame& frame);
 
 /// Adds points until the cubics between them keep within the tolerance, on all surfaces at once, and makes the curves.

@@ -4,82 +4,141 @@
 
 namespace nurbs {
 
-double Partner::apart(const Place& a, const Place& b, bool overJoint) const {
-    const Vector3 here = at(a);
-    const double direct = length(at(b) - here);
-    if (overJoint && isEnd(a) && isEnd(b)) return direct;
-    return std::max(direct, length(at({0.5 * (a[0] + b[0]), 0.5 * (a[1] + b[1])}) - here));
+bool Partner::isOverJoint(const Place& from, const Place& to) const {
+    return m_parameters[0].leaps(from[0], to[0]) || m_parameters[1].leaps(from[1], to[1]);
 }
 
-void Findings::addPlace(double t, const std::array<double, 2>& other, double distance) {
+Partner::Place Partner::halfway(const Place& from, const Place& to) const {
+    Place middle;
+    for (int i = 0; i < 2; ++i) {
+        const Parameter& p = m_parameters[i];
+        const double half = 0.5 * (p.to - p.from);
+        middle[i] = 0.5 * (from[i] + to[i]);
+        if (p.leaps(from[i], to[i])) middle[i] += middle[i] < p.from + half ? half : -half;
+    }
+    return middle;
+}
+
+Partner::Place Partner::besideJoint(const Place& place, const Place& other) const {
+    Place result = place;
+    for (int i = 0; i < 2; ++i) {
+        const Parameter& p = m_parameters[i];
+        if ((place[i] == p.from || place[i] == p.to) && p.leaps(place[i], other[i]))
+            result[i] = p.from + p.to - place[i];
+    }
+    return result;
+}
+
+/// A place on a stretch and what lies between the partners there.
+struct Findings::Sample {
+    Stretch::End end;
+    double gap = HUGE_VAL, rise = 0;
+    double run = 0;   ///< along the curve, from the start of the run
+    size_t part = 0;  ///< of the run
+};
+
+void Findings::addPlace(double t, const Partner::Place& other, double distance) {
     m_places.push_back({{t, other}, {t, other}, distance, false});
 }
 
-void Findings::addStretch(const Stretch::End& from, const Stretch::End& to) {
-    m_stretches.push_back({from, to, 0, true});
-}
-
-Vector3 Findings::at(double t) const {
-    const SplineView* piece = &m_pieces.back();
-    for (const SplineView& p : m_pieces)
-        if (t >= p.knots[p.degree - 1] && t <= p.knots[p.degree - 1 + p.spans]) {
-            piece = &p;
-            break;
+void Findings::addStretch(std::vector<Stretch::End> places) {
+    places.front().other = m_partner.besideJoint(places.front().other, places[1].other);
+    places.back().other = m_partner.besideJoint(places.back().other, places[places.size() - 2].other);
+    Stretch::End from = places.front();
+    for (size_t i = 1; i < places.size(); ++i) {
+        Stretch::End low = places[i - 1], high = places[i];
+        if (!m_partner.isOverJoint(low.other, high.other)) continue;
+        // Each side of the partner's joint has its own stretch.
+        for (double t = 0.5 * (low.t + high.t); low.t < t && t < high.t; t = 0.5 * (low.t + high.t)) {
+            Stretch::End middle{t, {}};
+            double distance;
+            if (!m_partner.nearest(m_curve.at(t), low.other, high.other, Partner::Way::Short, middle.other,
+                                   distance))
+                break;
+            (m_partner.isOverJoint(low.other, middle.other) ? high : low) = middle;
         }
-    Vector3 place = {};
-    evaluate(*piece, t, 0, place.data());
-    return place;
-}
-
-bool Findings::isEndOfCurve(double t) const {
-    const SplineView &first = m_pieces.front(), &last = m_pieces.back();
-    return t == first.knots[first.degree - 1] || t == last.knots[last.degree - 1 + last.spans];
-}
-
-std::vector<Stretch> Findings::result(const Partner& partner) {
-    joinStretches(partner);
-    // An arc that only reaches into a stretch comes nearest at its end.
-    std::erase_if(m_places, [&](const Stretch& place) {
-        return std::any_of(m_stretches.begin(), m_stretches.end(), [&](const Stretch& s) {
-            const Vector3 here = at(place.from.t);
-            return (place.from.t >= s.from.t && place.from.t <= s.to.t) ||
-                   length(here - at(s.from.t)) <= 4 * m_tolerance ||
-                   length(here - at(s.to.t)) <= 4 * m_tolerance;
-        });
-    });
-    std::vector<Stretch> overlaps, places;
-    for (const Stretch& stretch : m_stretches) {
-        const Stretch found = judged(stretch, partner);
-        (found.isOverlap ? overlaps : m_places).push_back(found);
+        m_stretches.push_back({from, low, 0, true});
+        from = high;
     }
-    const auto isBefore = [](const Stretch& a, const Stretch& b) { return a.from.t < b.from.t; };
+    m_stretches.push_back({from, places.back(), 0, true});
+}
+
+namespace {
+
+bool isBefore(const Stretch& a, const Stretch& b) {
+    return a.from.t < b.from.t;
+}
+
+}  // namespace
+
+std::vector<Stretch> Findings::result() {
+    joinStretches();
     std::sort(m_places.begin(), m_places.end(), isBefore);
+    std::vector<Stretch> found;
+    for (const Run& run : runs()) {
+        for (const Stretch& part : run) dropBeside(part);
+        constexpr int kSamples = 32;
+        std::vector<Sample> samples;
+        for (size_t k = 0; k < run.size(); ++k)
+            for (int i = 0; i <= kSamples; ++i) {
+                const double from = run[k].from.t, to = run[k].to.t;
+                Sample sample = sampleAt(from + (to - from) * i / kSamples, run[k]);
+                sample.part = k;
+                if (!samples.empty())
+                    sample.run = samples.back().run +
+                                 length(m_curve.at(sample.end.t) - m_curve.at(samples.back().end.t));
+                samples.push_back(sample);
+            }
+        if (isOverlap(samples))
+            found.insert(found.end(), run.begin(), run.end());
+        else
+            found.push_back(touchIn(run, samples));
+    }
+
+    const size_t first = found.size();
     for (const Stretch& place : m_places) {
         // The same place was found next to this one, or at the start of a closed curve.
-        const size_t count = places.size();
+        const size_t count = found.size();
         bool isKnown = false;
-        for (size_t i = 0; i < count && !isKnown; ++i) {
-            if (i >= 2 && i + 4 < count) i = count - 4;
-            isKnown = isSame(places[i], place, partner);
-            if (isKnown && place.distance < places[i].distance) places[i] = place;
+        for (size_t i = first; i < count && !isKnown; ++i) {
+            if (i >= first + kNeighbours && i + kNeighbours < count) i = count - kNeighbours;
+            isKnown = keepsTogether(found[i].from, place.from);
+            if (isKnown && place.distance < found[i].distance) found[i] = place;
         }
-        if (!isKnown) places.push_back(place);
+        if (!isKnown) found.push_back(place);
     }
-    places.insert(places.end(), overlaps.begin(), overlaps.end());
-    std::sort(places.begin(), places.end(), isBefore);
-    return places;
+    std::sort(found.begin(), found.end(), isBefore);
+    return found;
 }
 
-void Findings::joinStretches(const Partner& partner) {
-    std::sort(m_stretches.begin(), m_stretches.end(),
-              [](const Stretch& a, const Stretch& b) { return a.from.t < b.from.t; });
+/// A crossing that the search solved within a stretch, or next to its ends, belongs to the same meeting.
+void Findings::dropBeside(const Stretch& part) {
+    const auto begin = m_places.begin(), end = m_places.end();
+    auto low = std::lower_bound(begin, end, part, isBefore);
+    auto high = std::find_if(low, end, [&](const Stretch& place) { return place.from.t > part.to.t; });
+    low -= std::min<std::ptrdiff_t>(kNeighbours, low - begin);
+    high += std::min<std::ptrdiff_t>(kNeighbours, end - high);
+    const auto belongs = [&](const Stretch& place) {
+        return keepsTogether(place.from, part.from) || keepsTogether(place.from, part.to);
+    };
+    m_places.erase(std::remove_if(low, high, belongs), high);
+    // The joint of a closed curve has its other side at the other end of the list.
+    if (m_isClosed && !m_places.empty() && belongs(m_places.back())) m_places.pop_back();
+    if (m_isClosed && !m_places.empty() && belongs(m_places.front())) m_places.erase(m_places.begin());
+}
+
+/// Where a stretch ends only because the arcs were halved there, it goes on.
+void Findings::joinStretches() {
+    std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
     std::vector<Stretch> joined;
+    const double half = 0.5 * (m_curve.end() - m_curve.start());
     for (const Stretch& next : m_stretches) {
-        const auto before = std::find_if(joined.rbegin(), joined.rend(), [&](const Stretch& s) {
-            return length(at(s.to.t) - at(next.from.t)) <= m_tolerance &&
-                   partner.apart(s.to.other, next.from.other, false) <= 10 * m_tolerance;
+        const auto last = joined.rend() - std::max<std::ptrdiff_t>(0, joined.size() - kNeighbours);
+        const auto before = std::find_if(joined.rbegin(), last, [&](const Stretch& s) {
+            return next.from.t - s.to.t < half && !m_partner.isOverJoint(s.to.other, next.from.other) &&
+                   keepsTogether(s.to, next.from);
         });
-        if (before == joined.rend())
+        if (before == last)
             joined.push_back(next);
         else if (next.to.t > before->to.t)
             before->to = next.to;
@@ -87,95 +146,106 @@ void Findings::joinStretches(const Partner& partner) {
     m_stretches.swap(joined);
 }
 
-/// An overlap keeps to its partner and leaves it at an end, or suddenly. In a touch the distance grows all the way from
-/// one place, and that place stands for it.
-Stretch Findings::judged(const Stretch& stretch, const Partner& partner) const {
-    constexpr int kSamples = 32;
-    const double from = stretch.from.t, to = stretch.to.t;
-    const auto distance = [&](double t, std::array<double, 2>& other) {
-        double d = 0;
-        return partner.nearest(at(t), stretch, other, d) ? d : HUGE_VAL;
-    };
-    std::array<double, 2> other;
-    double profile[kSamples + 1];
-    int least = 0;
-    bool alongEdge = false;  // of the partner, which then ends nowhere on the way
-    double run = 0;
-    Vector3 last = at(from);
-    for (int i = 0; i <= kSamples; ++i) {
-        const double t = from + (to - from) * i / kSamples;
-        profile[i] = distance(t, other);
-        if (profile[i] < profile[least]) least = i;
-        if (i == kSamples / 2) alongEdge = partner.isEnd(other);
-        const Vector3 here = at(t);
-        run += length(here - last);
-        last = here;
+std::vector<Findings::Run> Findings::runs() const {
+    std::vector<Run> runs;
+    for (const Stretch& next : m_stretches) {
+        const auto from = runs.end() - std::min<std::ptrdiff_t>(kNeighbours, runs.size());
+        const auto before = std::find_if(
+            from, runs.end(), [&](const Run& run) { return keepsTogether(run.back().to, next.from); });
+        if (before == runs.end())
+            runs.push_back({next});
+        else
+            before->push_back(next);
     }
-    const auto climbsTo = [&](int side, const Stretch::End& end) {
-        const int edge = side < 0 ? 0 : kSamples;
-        const bool isEnd = isEndOfCurve(end.t) || partner.isEnd(end.other);
-        if (isEnd && std::abs(least - edge) <= 2) return true;
-        return profile[edge] >= 1e-3 * m_tolerance && profile[(least + edge) / 2] >= 0.02 * profile[edge];
-    };
-    const auto endsAt = [&](const Stretch::End& end, double reached) {
-        const bool parts = reached > std::max(0.1 * m_tolerance, 2 * profile[least]);
-        return isEndOfCurve(end.t) || (partner.isEnd(end.other) && !(alongEdge && parts));
-    };
-    const bool endsBothWays = endsAt(stretch.from, profile[0]) && endsAt(stretch.to, profile[kSamples]);
-    if (run > 4 * m_tolerance && (endsBothWays || !climbsTo(-1, stretch.from) || !climbsTo(1, stretch.to)))
-        return stretch;
-
-    // Golden section around the lowest sample.
-    constexpr double kGolden = 0.381966011250105;
-    double low = from + (to - from) * std::max(0, least - 1) / kSamples;
-    double high = from + (to - from) * std::min(kSamples, least + 1) / kSamples;
-    double a = low + kGolden * (high - low), b = high - kGolden * (high - low);
-    double atA = distance(a, other), atB = distance(b, other);
-    for (int i = 0; i < 60 && high - low > 1e-12 * (std::abs(low) + std::abs(high)); ++i) {
-        if (atA < atB) {
-            high = b, b = a, atB = atA;
-            atA = distance(a = low + kGolden * (high - low), other);
-        } else {
-            low = a, a = b, atA = atB;
-            atB = distance(b = high - kGolden * (high - low), other);
-        }
+    // A closed curve's last stretch may go on at its start.
+    if (m_isClosed && runs.size() > 1 && keepsTogether(runs.back().back().to, runs.front().front().from)) {
+        runs.back().insert(runs.back().end(), runs.front().begin(), runs.front().end());
+        runs.erase(runs.begin());
     }
-    Stretch place;
-    double t = from + (to - from) * least / kSamples;
-    place.distance = distance(t, place.from.other);
-    for (const double candidate : {from, to, 0.5 * (low + high)})
-        if (const double d = distance(candidate, other); d < place.distance)
-            t = candidate, place.distance = d, place.from.other = other;
-    place.from.t = t;
-    place.to = place.from;
-    return place;
+    return runs;
 }
 
-/// Places are one when the way between them keeps to the partner, or when a joint lies between them.
-bool Findings::isSame(const Stretch& a, const Stretch& b, const Partner& partner) const {
-    const double apart = length(at(a.from.t) - at(b.from.t));
-    if (apart <= 4 * m_tolerance && isEndOfCurve(a.from.t) && isEndOfCurve(b.from.t) &&
-        partner.apart(a.from.other, b.from.other, true) <= 4 * m_tolerance)
-        return true;
-    if (apart <= 4 * m_tolerance && partner.isEnd(a.from.other) && partner.isEnd(b.from.other) &&
-        partner.apart(a.from.other, b.from.other, true) <= 4 * m_tolerance)
-        return std::abs(a.from.t - b.from.t) <= 1e-6 * (std::abs(a.from.t) + std::abs(b.from.t)) ||
-               apart == 0;
+Findings::Sample Findings::sampleAt(double t, const Stretch& part) const {
+    Sample sample;
+    sample.end.t = t;
+    if (m_partner.nearest(m_curve.at(t), part.from.other, part.to.other, Partner::Way::Direct,
+                          sample.end.other, sample.gap))
+        sample.rise = m_partner.rise(sample.end.other, unit(m_curve.at(t, 1)));
+    return sample;
+}
 
-    // A curve always keeps to itself: two ways that share a part tell nothing.
-    if (partner.isCurveItself &&
-        std::max(a.from.t, b.from.t) >= std::min(a.from.other[0], b.from.other[0]))
-        return false;
+bool Findings::isOverlap(const std::vector<Sample>& samples) const {
+    if (samples.back().run <= 4 * m_tolerance) return false;
+    const auto ends = [&](const Sample& s) { return endsAt(s.end.t) || m_partner.endsAt(s.end.other); };
+    if (ends(samples.front()) && ends(samples.back())) return true;
+    double least = HUGE_VAL, most = 0;
+    for (const Sample& s : samples) least = std::min(least, s.gap), most = std::max(most, s.gap);
+    // A touch of second order is this close for a thirtieth of its length, one of sixth order for a third.
+    const double close = least + std::max(1e-3 * (most - least), 1e-4 * m_tolerance);
+    double together = 0;
+    for (size_t i = 1; i < samples.size(); ++i)
+        if (samples[i - 1].gap <= close && samples[i].gap <= close)
+            together += samples[i].run - samples[i - 1].run;
+    return together > 0.5 * samples.back().run;
+}
 
-    constexpr int kSteps = 8;
-    const Stretch between{a.from, b.from, 0, false};
-    for (const int i : {4, 1, 7, 2, 6, 3, 5}) {
-        Partner::Place other;
-        double distance;
-        const Vector3 point = at(a.from.t + (b.from.t - a.from.t) * i / kSteps);
-        if (!partner.nearest(point, between, other, distance) || distance > m_tolerance) return false;
+/// Where the partners are parallel, else where they are nearest: golden section around the best sample.
+Stretch Findings::touchIn(const Run& run, const std::vector<Sample>& samples) const {
+    const double wide = 0.5 * samples.back().run;
+    const auto score = [&](const Sample& s) {
+        return s.gap <= m_tolerance ? std::hypot(s.gap, wide * s.rise) : HUGE_VAL;
+    };
+    Sample best = samples[0];
+    const auto offer = [&](const Sample& s) {
+        if (score(s) < score(best)) best = s;
+    };
+    size_t least = 0;
+    for (size_t i = 1; i < samples.size(); ++i)
+        if (score(samples[i]) < score(samples[least])) least = i;
+    best = samples[least];
+
+    constexpr double kGolden = 0.381966011250105;
+    for (const size_t i : {least, least + 1}) {
+        if (i == 0 || i == samples.size() || samples[i - 1].part != samples[i].part) continue;
+        const Stretch& part = run[samples[i].part];
+        double low = samples[i - 1].end.t, high = samples[i].end.t;
+        Sample a = sampleAt(low + kGolden * (high - low), part),
+               b = sampleAt(high - kGolden * (high - low), part);
+        for (int k = 0; k < 60 && high - low > 1e-13 * (std::abs(low) + std::abs(high)); ++k) {
+            offer(a), offer(b);
+            if (score(a) < score(b)) {
+                high = b.end.t, b = a;
+                a = sampleAt(low + kGolden * (high - low), part);
+            } else {
+                low = a.end.t, a = b;
+                b = sampleAt(high - kGolden * (high - low), part);
+            }
+        }
     }
-    return true;
+    return {best.end, best.end, best.gap, false};
+}
+
+bool Findings::keepsTogether(const Stretch::End& a, const Stretch::End& b) const {
+    // A curve always keeps to itself: two ways that share a part tell nothing.
+    if (m_partner.isCurveItself() && std::max(a.t, b.t) >= std::min(a.other[0], b.other[0])) return false;
+    const double start = m_curve.start(), end = m_curve.end(), domain = end - start;
+    double way = b.t - a.t;
+    if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain)
+        way += way < 0 ? domain : -domain;
+    constexpr int kSteps = 8;
+    for (const int i : {4, 1, 7, 2, 6, 3, 5}) {
+        if (way == 0) break;
+        double t = a.t + way * i / kSteps;
+        t = t < start ? t + domain : t > end ? t - domain : t;
+        Partner::Place place;
+        double distance;
+        if (!m_partner.nearest(m_curve.at(t), a.other, b.other, Partner::Way::Short, place, distance) ||
+            distance > m_tolerance)
+            return false;
+    }
+    // One place of the curve can be two of a partner that crosses itself there.
+    return length(m_partner.at(m_partner.halfway(a.other, b.other)) - m_partner.at(a.other)) <=
+           length(m_curve.at(a.t) - m_curve.at(b.t)) + 4 * m_tolerance;
 }
 
 }  // namespace nurbs

@@ -1,12 +1,16 @@
-// The search behind all intersections of curves: one curve's arcs against whatever else is near.
+// The search behind all intersections of curves: one curve's arcs against a partner, another curve or a surface.
 //
-// Arcs that can't reach each other are dropped, those that can cross only once are solved, and an arc that lies within
-// the tolerance for all its length is noted as a stretch. Everything else is halved. Stretches that follow each other are
-// put together in the end; then it shows whether they are an overlap or a touch.
+// The method is subdivision. Boxes tell which arcs can meet, cones of directions which can meet only once (Sederberg and
+// Meyers 1988), and Gauss-Newton steps lead to the place. One tolerance e decides everything: shapes meet where they come
+// within e of each other, and what they have in common are stretches, some as short as a point.
+// - An arc that stays further off than e is dropped.
+// - Where directions differ so much that the gap opens by more than e along the arc, there is one crossing: it is solved.
+// - An arc that keeps within e all along is noted as a stretch.
+// - Anything else is halved, down to e / 4. What then is left lies on the rim of a stretch that is known.
+// Findings are one when the curve keeps within e on the way between them, over the joints of closed partners too. A touch
+// parts all the way, by some power of the distance; an overlap keeps together until it ends. That tells them apart. A touch
+// is one place, where the partners are parallel; so it stays where it is when they press into each other a little.
 #pragma once
-#include <functional>
-#include <vector>
-
 #include "nurbs/meeting/arcs.h"
 
 namespace nurbs {
@@ -22,45 +26,86 @@ struct Stretch {
     bool isOverlap = false;
 };
 
-/// Partners that cross at more than this angle neither touch nor follow each other.
+/// Just below the tolerance nothing is looked for: partners that keep exactly this distance would have it decided by
+/// rounding, arc by arc.
+inline double reachOf(double tolerance) {
+    return tolerance * (1 - 1. / 1024);
+}
+
+/// Partners that cross at more than this angle neither touch nor follow each other for long: asking would be a waste.
 constexpr double kSteep = 0.05;
 
-/// What the partner of the curve has to tell.
-struct Partner {
+/// What the curve is held against. At a joint, where it closes, one place has parameters on both sides.
+class Partner {
+ public:
     using Place = std::array<double, 2>;
+    virtual ~Partner() = default;
 
-    std::function<Vector3(const Place&)> at;
-    /// The place nearest to a point, on the partner's part between two places, and its distance. False when there is none.
-    std::function<bool(const Vector3& point, const Stretch& between, Place& place, double& distance)> nearest;
-    /// Whether the partner ends at a place, so that an overlap may end there too.
-    std::function<bool(const Place&)> isEnd;
-    bool isCurveItself = false;  ///< each place then has t before `other`
+    virtual Vector3 at(const Place& place) const = 0;
 
-    /// How far two places lie apart when one stays on the partner. Its joint may be leapt.
-    double apart(const Place& a, const Place& b, bool overJoint) const;
+    /// Straight from one place to the other, or over the joint where that is shorter.
+    enum class Way { Direct, Short };
+    /// The place nearest to a point on the part between two places, and its distance. False when there is none.
+    virtual bool nearest(const Vector3& point, const Place& from, const Place& to, Way way, Place& place,
+                         double& distance) const = 0;
+
+    /// The sine of the angle between a direction and the partner.
+    virtual double rise(const Place& place, const Vector3& direction) const = 0;
+
+    /// Whether the partner ends at a place, so that an overlap may end there too. Joints and poles are no ends.
+    virtual bool endsAt(const Place& place) const = 0;
+
+    /// The partner is the curve itself; each place then has t before `other`.
+    virtual bool isCurveItself() const { return false; }
+
+    bool isOverJoint(const Place& from, const Place& to) const;
+    Place halfway(const Place& from, const Place& to) const;  ///< the short way
+    /// Of a place on a joint, the parameters on the side of another place.
+    Place besideJoint(const Place& place, const Place& other) const;
+
+ protected:
+    struct Parameter {
+        double from = 0, to = 0;
+        bool isClosed = false;
+
+        bool leaps(double a, double b) const { return isClosed && std::abs(a - b) > 0.5 * (to - from); }
+    };
+    Parameter m_parameters[2];
 };
 
 /// Collects what a search finds and sorts it out.
 class Findings {
  public:
-    Findings(const std::vector<SplineView>& pieces, double tolerance)
-        : m_pieces(pieces), m_tolerance(tolerance) {}
+    Findings(const CurveView& curve, const Partner& partner, double tolerance)
+        : m_curve(curve), m_partner(partner), m_tolerance(tolerance), m_isClosed(curve.isClosed(tolerance)) {}
 
-    void addPlace(double t, const std::array<double, 2>& other, double distance);
-    void addStretch(const Stretch::End& from, const Stretch::End& to);
+    void addPlace(double t, const Partner::Place& other, double distance);
+    /// By places that follow each other along the curve.
+    void addStretch(std::vector<Stretch::End> places);
 
-    /// Each place once, stretches joined and told apart, in order along the curve.
-    std::vector<Stretch> result(const Partner& partner);
+    /// Every meeting once, in order along the curve.
+    std::vector<Stretch> result();
 
  private:
-    Vector3 at(double t) const;
-    bool isEndOfCurve(double t) const;
-    void joinStretches(const Partner& partner);
-    Stretch judged(const Stretch& stretch, const Partner& partner) const;
-    bool isSame(const Stretch& a, const Stretch& b, const Partner& partner) const;
+    /// Stretches that follow each other over the joints of closed partners.
+    using Run = std::vector<Stretch>;
+    struct Sample;
+    /// Places are sorted along the curve. What is one place lies this near in the list, even where a partner passes twice.
+    static constexpr std::ptrdiff_t kNeighbours = 4;
 
-    const std::vector<SplineView>& m_pieces;
-    double m_tolerance;
+    bool endsAt(double t) const { return !m_isClosed && (t == m_curve.start() || t == m_curve.end()); }
+    void dropBeside(const Stretch& part);
+    void joinStretches();
+    std::vector<Run> runs() const;
+    bool isOverlap(const std::vector<Sample>& samples) const;
+    Sample sampleAt(double t, const Stretch& part) const;
+    Stretch touchIn(const Run& run, const std::vector<Sample>& samples) const;
+    bool keepsTogether(const Stretch::End& a, const Stretch::End& b) const;
+
+    const CurveView& m_curve;
+    const Partner& m_partner;
+    const double m_tolerance;
+    const bool m_isClosed;
     std::vector<Stretch> m_places, m_stretches;
 };
 

@@ -92,6 +92,12 @@ Patch::Patch(const SurfaceView& s, int numberU, int numberV, const Window& part)
     normals = normalsOf(alongU, alongV);
 }
 
+bool Patch::canHalve() const {
+    const double *u = surface->knotsU + surface->degreeU - 1, *v = surface->knotsV + surface->degreeV - 1;
+    const double sizeU = u[surface->spansU] - u[0], sizeV = v[surface->spansV] - v[0];
+    return window.to[0] - window.from[0] > 1e-12 * sizeU && window.to[1] - window.from[1] > 1e-12 * sizeV;
+}
+
 const std::vector<Patch>& Patch::halves() const {
     if (!m_halves) {
         const int direction = lengthU >= lengthV ? 0 : 1;

@@ -14,6 +14,8 @@ struct Patch {
     /// Both halves of the direction that is longer in space. Made once: searches come back to them with every partner.
     const std::vector<Patch>& halves() const;
     double size() const { return length(max - min); }
+    /// Large coordinates and weights may keep a patch long when its parameters can't be told apart any more.
+    bool canHalve() const;
 
     const SurfaceView* surface;
     int spanU, spanV;

@@ -5,6 +5,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/fitting/hermite.h"
+#include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
 #include "nurbs/meeting/surface_pair.h"
 #include "nurbs/meeting/surface_seeds.h"
@@ -32,84 +33,113 @@ zq_xseg::~zq_xseg() {
 
 namespace {
 
-Vector3 vectorOf(const double* v) {
-    return {v[0], v[1], v[2]};
+PairPlace placeOf(const zq_xseg::Point& p) {
+    return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
 }
 
 class Sections {
  public:
     explicit Sections(zq_Hsegs& header)
-        : m_header(header), m_pair(*header.surface1, *header.surface2, header.tolerance) {}
+        : m_header(header), m_pair(*header.surface1, *header.surface2, header.tolerance), m_ridge(m_pair) {}
 
     int run() {
         Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair);
         if (seeds.coincident) return ZQ_SECTION_COINCIDENT;
-        bool isWhole = seeds.complete;
         for (zq_xseg& edge : seeds.edges) {
             // Two edges that lie on each other are one branch.
-            const zq_xseg::Point& middle = edge.points[edge.points.size() / 2];
-            const SurfacePair::Frame frame =
-                m_pair.frameAt({middle.uv1[0], middle.uv1[1], middle.uv2[0], middle.uv2[1]});
+            const Frame frame = m_pair.frameAt(placeOf(edge.points[edge.points.size() / 2]));
             edge.tangent = frame.sine < 1e-5;
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
-        for (const PairPlace& x : seeds.crossings) {
-            const SurfacePair::Frame frame = m_pair.frameAt(x);
-            if (!isKnown(frame)) isWhole &= follow(frame, nullptr);
+        std::vector<Frame> crossings;
+        for (const PairPlace& x : seeds.places) {
+            if (!m_isWhole) break;
+            Frame frame;
+            if (isTouch(x, frame)) {
+                addTouch(frame);
+                continue;
+            }
+            PairPlace onto = x;
+            const bool isMet = m_pair.join(onto, m_pair.from(), m_pair.to()) <= 1e-3 * m_pair.tolerance();
+            crossings.push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
-        // Nearest first: a touch is found from many places around it.
-        std::vector<SurfacePair::Frame> touches;
-        for (PairPlace x : seeds.touches) {
-            m_pair.join(x, m_pair.from(), m_pair.to());
-            touches.push_back(m_pair.frameAt(x));
-        }
-        std::sort(touches.begin(), touches.end(),
-                  [](const auto& a, const auto& b) { return a.distance < b.distance; });
-        for (const SurfacePair::Frame& touch : touches) addTouch(touch, isWhole);
-        return isWhole ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
+        for (const Frame& crossing : crossings)
+            if (m_isWhole && !isKnown(crossing) && !isNearTouch(crossing)) addCrossing(crossing);
+        return m_isWhole && seeds.complete ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
     }
 
  private:
-    bool isKnown(const SurfacePair::Frame& frame) const {
-        return std::any_of(m_header.segments.begin(), m_header.segments.end(),
-                           [&](const zq_xseg& s) { return isOn(m_pair, s, frame); });
+    using Frame = Locus::Frame;
+
+    /// Whether the surfaces keep together from a place to the ridge beside it. Then the frame is the ridge's.
+    bool isTouch(PairPlace x, Frame& frame) const {
+        frame = m_pair.frameAt(x);
+        if (frame.sine > kSteep) return false;
+        PairPlace top = x;
+        if (!(m_ridge.join(top, m_pair.from(), m_pair.to()) <= m_pair.tolerance())) return false;
+        // Where they part in every direction, one place is the top.
+        if (partsAllAround(top) && !(m_ridge.climb(top) <= m_pair.tolerance())) return false;
+        const Frame ridge = m_pair.frameAt(top);
+        // Steeper than this they part by the tolerance along the ridge, sooner than across it.
+        const double steepest = std::sqrt(2 * m_pair.tolerance() * std::abs(m_pair.partingAt(top).rates[0]));
+        if (ridge.sine > steepest + 1e-9 || !m_pair.keepsTogether(frame, ridge)) return false;
+        frame = ridge;
+        return true;
     }
 
-    bool follow(const SurfacePair::Frame& frame, const Vector3* direction) {
-        zq_xseg branch;
-        const bool isWhole = trace(m_pair, frame.x, direction, branch);
-        const auto reach = [&] {
-            double most = 0;
-            for (const zq_xseg::Point& p : branch.points)
-                most = std::max(most, length(vectorOf(p.place) - frame.place));
-            return most;
-        };
-        if (isWhole && reach() <= m_pair.tolerance()) {
-            addPoint(frame);
-            return true;
-        }
-        if (branch.points.size() > 1) m_header.segments.push_back(std::move(branch));
-        return isWhole;
+    bool partsAllAround(const PairPlace& x) const {
+        const SurfacePair::Parting parting = m_pair.partingAt(x);
+        return parting.rates[1] / parting.rates[0] > 0.05;
     }
 
-    void addTouch(const SurfacePair::Frame& frame, bool& isWhole) {
-        if (frame.distance > m_pair.tolerance() || isKnown(frame) || isNearTouch(frame)) return;
-        const std::vector<Vector3> directions = m_pair.touchingDirections(frame);
-        for (const Vector3& direction : directions) isWhole &= follow(frame, &direction);
-        if (directions.empty()) addPoint(frame);
+    /// On a branch, or so near that the surfaces keep together on the way there.
+    bool isKnown(const Frame& frame) const {
+        return std::any_of(m_header.segments.begin(), m_header.segments.end(), [&](const zq_xseg& s) {
+            if (isOn(locusOf(s), s, frame)) return true;
+            Frame beside;
+            return s.tangent && nearestOn(m_ridge, s, frame.place, beside) && isAcross(frame, beside) &&
+                   m_pair.keepsTogether(frame, beside);
+        });
+    }
+    bool isAcross(const Frame& frame, const Frame& ridge) const {
+        const Vector3 way = frame.place - ridge.place;
+        return std::abs(dot(way, ridge.direction)) <= 4 * m_pair.tolerance() + 0.1 * length(way);
+    }
+    const Locus& locusOf(const zq_xseg& s) const {
+        return s.tangent ? static_cast<const Locus&>(m_ridge) : m_pair;
     }
 
-    /// Within the tolerance a touch is as wide as the surfaces' curvature lets it be.
-    bool isNearTouch(const SurfacePair::Frame& frame) const {
-        const double wide =
-            std::max(4 * std::sqrt(m_pair.tolerance() * m_pair.size()), 2 * m_pair.reach(frame));
-        return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& known) {
-            return length(frame.place - vectorOf(known.point)) <= wide;
+    void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
+
+    bool isNearTouch(const Frame& frame) const {
+        return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& t) {
+            return m_pair.keepsTogether(frame, m_pair.frameAt({t.uv1[0], t.uv1[1], t.uv2[0], t.uv2[1]}));
         });
     }
 
-    void addPoint(const SurfacePair::Frame& frame) {
-        if (isNearTouch(frame)) return;
+    void addTouch(const Frame& frame) {
+        if (isKnown(frame) || isNearTouch(frame)) return;
+        // Where the surfaces part in every direction, they touch in a point. On a saddle branches cross, which are found for
+        // themselves. Only where they hardly part along the ridge, it has to be followed.
+        if (partsAllAround(frame.x)) return addPoint(frame);
+        const SurfacePair::Parting parting = m_pair.partingAt(frame.x);
+        const double ratio = parting.rates[1] / parting.rates[0];
+        if (ratio < -0.05) return;
+        std::vector<zq_xseg> branches;
+        const BranchEnds ends = trace(m_ridge, frame.x, branches);
+        const bool isWhole = ends.ahead != BranchEnd::Parted && ends.back != BranchEnd::Parted;
+        if (!branches.empty() && (isWhole || keepsOn(branches))) {
+            m_isWhole &= ends.isWhole();
+            for (zq_xseg& branch : branches) {
+                branch.tangent = true;
+                m_header.segments.push_back(std::move(branch));
+            }
+            return;
+        }
+        if (!(ratio < -1e-3)) addPoint(frame);
+    }
+
+    void addPoint(const Frame& frame) {
         zq_xtouch touch;
         std::copy_n(frame.x.data(), 2, touch.uv1);
         std::copy_n(frame.x.data() + 2, 2, touch.uv2);
@@ -117,8 +147,32 @@ class Sections {
         m_header.touches.push_back(touch);
     }
 
+    /// Surfaces that touch in a point part all the way from there, as curves do; along a branch they keep together.
+    bool keepsOn(const std::vector<zq_xseg>& branches) const {
+        double least = HUGE_VAL, most = 0, together = 0, whole = 0;
+        std::vector<std::vector<double>> gaps;
+        for (const zq_xseg& branch : branches) {
+            std::vector<double>& list = gaps.emplace_back();
+            for (const zq_xseg::Point& p : branch.points) {
+                const double gap = list.emplace_back(m_pair.frameAt(placeOf(p)).distance);
+                least = std::min(least, gap), most = std::max(most, gap);
+            }
+        }
+        const double close = least + std::max(1e-3 * (most - least), 1e-4 * m_pair.tolerance());
+        for (size_t k = 0; k < branches.size(); ++k)
+            for (size_t i = 1; i < gaps[k].size(); ++i) {
+                const auto& points = branches[k].points;
+                const double run = zq_v_dist(points[i - 1].place, points[i].place, 3);
+                whole += run;
+                if (gaps[k][i - 1] <= close && gaps[k][i] <= close) together += run;
+            }
+        return together > 0.5 * whole;
+    }
+
     zq_Hsegs& m_header;
     const SurfacePair m_pair;
+    const Ridge m_ridge;
+    bool m_isWhole = true;
 };
 
 bool isUsable(const zq_Hsegs* header) {
@@ -152,8 +206,10 @@ std::unique_ptr<zq_Hsegs> zq_bld_xss_Hsegs(const zq_surface* a, const zq_surface
 int zq_xss_3cvs(zq_Hsegs* header) {
     if (!isUsable(header)) return ZQ_SECTION_BAD_INPUT;
     const SurfacePair pair(*header->surface1, *header->surface2, header->tolerance);
+    const Ridge ridge(pair);
     for (zq_xseg& segment : header->segments)
-        if (!fitCurves(pair, segment)) return ZQ_SECTION_UNFINISHED;
+        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
+            return ZQ_SECTION_UNFINISHED;
     return ZQ_SECTION_DONE;
 }
 

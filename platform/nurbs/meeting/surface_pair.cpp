@@ -12,14 +12,18 @@ SurfacePair::SurfacePair(const zq_surface& first, const zq_surface& second, doub
     : m_surfaces{SurfaceView(first), SurfaceView(second)} {
     m_from = {first.u.start(), first.v.start(), second.u.start(), second.v.start()};
     m_to = {first.u.end(), first.v.end(), second.u.end(), second.v.end()};
-    m_tolerance = tolerance;
-    m_size = HUGE_VAL;
+    m_size = HUGE_VAL, m_tolerance = tolerance;
     for (const zq_surface* s : {&first, &second}) {
         zq_mmbox box;
         if (zq_box_get(s, &box) != 0) continue;
+        m_tolerance = withinReach(m_tolerance, {box.min[0], box.min[1], box.min[2]},
+                                  {box.max[0], box.max[1], box.max[2]});
         m_size = std::min(m_size, length(Vector3{box.max[0] - box.min[0], box.max[1] - box.min[1],
                                                  box.max[2] - box.min[2]}));
     }
+    for (const SurfaceView& surface : m_surfaces) m_borders.emplace_back(surface, m_tolerance);
+    for (int i = 0; i < 2; ++i)
+        m_domains[i] = {{m_from[2 * i], m_from[2 * i + 1]}, {m_to[2 * i], m_to[2 * i + 1]}};
 }
 
 bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) const {
@@ -28,29 +32,13 @@ bool SurfacePair::evaluateAt(int i, const PairPlace& x, int order, double* out) 
                     x[2 * i + 1] >= m_to[2 * i + 1] ? Side::Left : Side::Right);
 }
 
-PairPlace SurfacePair::besidePole(int i, const PairPlace& x) const {
-    PairPlace beside = x;
-    for (const double inwards : {0.0, 1e-6, 1e-4, 1e-2}) {
-        for (int k = 2 * i; k < 2 * i + 2; ++k)
-            beside[k] = x[k] + inwards * (0.5 * (m_from[k] + m_to[k]) - x[k]);
-        double d[9] = {};
-        evaluateAt(i, beside, 1, d);
-        const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
-        if (length(cross(u, v)) > 1e-9 * std::max(dot(u, u), dot(v, v))) break;
-    }
-    return beside;
-}
-
 SurfacePair::Frame SurfacePair::frameAt(const PairPlace& x) const {
     Frame frame;
     frame.x = x;
     Vector3 places[2];
     for (int i = 0; i < 2; ++i) {
-        double d[9] = {};
-        evaluateAt(i, x, 1, d);
-        places[i] = {d[0], d[1], d[2]};
-        evaluateAt(i, besidePole(i, x), 1, d);
-        frame.normals[i] = unit(cross(Vector3{d[3], d[4], d[5]}, Vector3{d[6], d[7], d[8]}));
+        evaluateAt(i, x, 0, places[i].data());
+        frame.normals[i] = normalOf(m_surfaces[i], m_domains[i], x[2 * i], x[2 * i + 1]);
     }
     frame.place = 0.5 * (places[0] + places[1]);
     frame.distance = length(places[0] - places[1]);
@@ -89,79 +77,65 @@ double SurfacePair::join(PairPlace& x, const PairPlace& from, const PairPlace& t
 }
 
 PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const {
-    PairPlace change = {};
+    PairPlace change;
     for (int i = 0; i < 2; ++i) {
-        double d[9] = {};
-        evaluateAt(i, x, 1, d);
-        const Vector3 u = {d[3], d[4], d[5]}, v = {d[6], d[7], d[8]};
-        const double uu = dot(u, u), uv = dot(u, v), vv = dot(v, v), du = dot(u, direction),
-                     dv = dot(v, direction);
-        const double det = uu * vv - uv * uv;
-        if (det > 1e-12 * uu * vv) {
-            change[2 * i] = (vv * du - uv * dv) / det;
-            change[2 * i + 1] = (uu * dv - uv * du) / det;
-        } else if (uu > vv) {  // at a pole only one parameter moves the point
-            change[2 * i] = du / uu;
-        } else if (vv > 0) {
-            change[2 * i + 1] = dv / vv;
-        }
+        Vector3 d[3] = {};
+        evaluateAt(i, x, 1, d[0].data());
+        std::copy_n(changeAlong(d[1], d[2], direction).data(), 2, change.data() + 2 * i);
     }
     return change;
 }
 
-SurfacePair::Parting SurfacePair::partingAt(const Frame& frame) const {
-    const Vector3 normal = frame.normals[0];
+SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
+    const Surroundings surfaces[2] = {localAt(0, x), localAt(1, x)};
+    const Vector3 normal = surfaces[0].normal;
     const Vector3 any = std::abs(normal[0]) < 0.7 ? Vector3{1, 0, 0} : Vector3{0, 1, 0};
     const Vector3 e = unit(cross(normal, any)), f = cross(normal, e);
-    // How fast the surfaces part along a direction.
-    const auto parting = [&](const Vector3& direction) {
-        double heights[2];
-        for (int i = 0; i < 2; ++i) {
-            const PairPlace x = besidePole(i, frame.x), d = along(x, direction);
-            double s[18] = {};
-            evaluateAt(i, x, 2, s);
-            Vector3 bend;
-            for (int c = 0; c < 3; ++c)
-                bend[c] = s[9 + c] * d[2 * i] * d[2 * i] + 2 * s[12 + c] * d[2 * i] * d[2 * i + 1] +
-                          s[15 + c] * d[2 * i + 1] * d[2 * i + 1];
-            // Each surface bends along its own normal: near poles the other one's would see the parameters turn.
-            const Vector3 own = unit(cross(Vector3{s[3], s[4], s[5]}, Vector3{s[6], s[7], s[8]}));
-            heights[i] = dot(own, bend) * (dot(own, normal) < 0 ? -1 : 1);
-        }
-        return heights[0] - heights[1];
-    };
-    const double ee = parting(e), ff = parting(f), ef = 0.5 * (parting(e + f) - ee - ff);
-    // Principal directions of the quadratic form, and where it vanishes.
+    // The second derivatives of the gap along two directions. Each surface bends along its own normal: near poles the
+    // other one's would see the parameters turn.
+    double ee = 0, ff = 0, ef = 0;
+    for (int i = 0; i < 2; ++i) {
+        const Surroundings& s = surfaces[i];
+        const auto a = changeAlong(s.u, s.v, e), b = changeAlong(s.u, s.v, f);
+        const double side = (i == 0 ? 1 : -1) * (dot(s.normal, normal) < 0 ? -1 : 1);
+        const Vector3 own = side * unit(cross(s.u, s.v));
+        const double uu = dot(own, s.uu), uv = dot(own, s.uv), vv = dot(own, s.vv);
+        const auto bend = [&](const auto& p, const auto& q) {
+            return p[0] * q[0] * uu + (p[0] * q[1] + p[1] * q[0]) * uv + p[1] * q[1] * vv;
+        };
+        ee += bend(a, a), ff += bend(b, b), ef += bend(a, b);
+    }
     const double angle = 0.5 * std::atan2(2 * ef, ee - ff), c = std::cos(angle), s = std::sin(angle);
     const double first = ee * c * c + 2 * ef * c * s + ff * s * s, second = ee + ff - first;
-    return {{c * e + s * f, -s * e + c * f}, {first, second}};
+    const Vector3 p = c * e + s * f, q = -s * e + c * f;
+    if (std::abs(first) >= std::abs(second)) return {{p, q}, {first, second}};
+    return {{q, p}, {second, first}};
 }
 
-double SurfacePair::reach(const Frame& frame) const {
-    const Parting parting = partingAt(frame);
-    const double fastest = std::max(std::abs(parting.rates[0]), std::abs(parting.rates[1]));
-    return std::sqrt(2 * m_tolerance / std::max(fastest, 1e-300));
-}
-
-double SurfacePair::partingAlong(const Frame& frame, const Vector3& direction) const {
-    const Parting parting = partingAt(frame);
-    double rate = 0;
-    for (int i = 0; i < 2; ++i) {
-        const double share = dot(parting.directions[i], direction);
-        rate += parting.rates[i] * share * share;
+SurfacePoint SurfacePair::foot(int i, const Vector3& point, double u, double v) const {
+    Window window;
+    for (int k = 0; k < 2; ++k) {
+        const double from = m_from[2 * i + k], to = m_to[2 * i + k], room = 0.25 * (to - from);
+        window.from[k] = from - room, window.to[k] = to + room;
     }
-    return rate;
+    return walkDown(m_surfaces[i], point.data(), window, u, v, 1e-3 * m_tolerance);
 }
 
-std::vector<Vector3> SurfacePair::touchingDirections(const Frame& frame) const {
-    const Parting parting = partingAt(frame);
-    const auto& [p, q] = parting.directions;
-    const double first = parting.rates[0], second = parting.rates[1];
-    if (std::abs(second) <= 1e-3 * std::abs(first)) return {q};
-    if (std::abs(first) <= 1e-3 * std::abs(second)) return {p};
-    if (first * second > 0) return {};
-    const double slope = std::sqrt(-first / second);
-    return {unit(p + slope * q), unit(p - slope * q)};
+bool SurfacePair::keepsTogether(const Frame& a, const Frame& b) const {
+    const auto isNear = [&](const Vector3& place, const PairPlace& x) {
+        Vector3 points[2] = {place, place};
+        for (int i = 0; i < 2; ++i) {
+            const SurfacePoint nearest = foot(i, points[0], x[2 * i], x[2 * i + 1]);
+            evaluate(m_surfaces[i], nearest.u, nearest.v, 0, points[i].data());
+        }
+        return length(points[1] - points[0]) <= m_tolerance;
+    };
+    for (const double run : {0.5, 0.25, 0.75}) {
+        const Vector3 place = (1 - run) * a.place + run * b.place;
+        // From a pole a walk only leads one way.
+        if (!isNear(place, a.x) && !isNear(place, b.x)) return false;
+    }
+    return true;
 }
 
 double SurfacePair::off(const PairPlace& x, const Vector3& place) const {
@@ -172,6 +146,61 @@ double SurfacePair::off(const PairPlace& x, const Vector3& place) const {
         worst = std::max(worst, length(point - place));
     }
     return worst;
+}
+
+Ridge::Ridge(const SurfacePair& pair) : Locus(pair), m_pair(pair) {}
+
+Locus::Frame Ridge::frameAt(const PairPlace& x) const {
+    Frame frame = m_pair.frameAt(x);
+    frame.direction = m_pair.partingAt(x).directions[1];
+    frame.sine = 1, frame.keepsSide = false;
+    return frame;
+}
+
+double Ridge::join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                   const Vector3& across) const {
+    return joinParallel(x, from, to, plane, across, plane ? across : m_pair.partingAt(x).directions[1],
+                        false);
+}
+
+double Ridge::climb(PairPlace& x) const {
+    return joinParallel(x, m_from, m_to, nullptr, {}, m_pair.partingAt(x).directions[1], true);
+}
+
+double Ridge::joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                           const Vector3& across, const Vector3& along, bool isTop) const {
+    // One point lies over the other, and the sections across the ridge are parallel there; on its top all are.
+    const auto difference = [&](const double* at, double* r, double(*columns)[5]) {
+        const PairPlace place = {at[0], at[1], at[2], at[3]};
+        const Surroundings p = m_pair.localAt(0, place), q = m_pair.localAt(1, place);
+        if (p.normal == Vector3{} || q.normal == Vector3{}) return false;
+        const Vector3 aside = cross(p.normal, along), ahead = isTop ? cross(p.normal, aside) : Vector3{};
+        // The change of the normals turns the gap, the change of the places opens it and leaves the plane.
+        const auto put = [&](double* row, const Vector3& way, const Vector3& turnP, const Vector3& turnQ) {
+            const Vector3 flat = way - dot(way, p.normal) * p.normal;
+            std::copy_n(flat.data(), 3, row);
+            row[3] = m_size * (dot(q.normal, cross(turnP, along)) + dot(turnQ, aside));
+            if (isTop) row[4] = m_size * (dot(q.normal, cross(turnP, aside)) + dot(turnQ, ahead));
+        };
+        put(r, p.place - q.place, {}, {});
+        r[3] = m_size * dot(q.normal, aside);
+        r[4] = isTop   ? m_size * dot(q.normal, ahead)
+               : plane ? dot(0.5 * (p.place + q.place) - *plane, across)
+                       : 0;
+        put(columns[0], p.u, p.normalU, {}), put(columns[1], p.v, p.normalV, {});
+        put(columns[2], -1 * q.u, {}, q.normalU), put(columns[3], -1 * q.v, {}, q.normalV);
+        if (!isTop)
+            for (const auto& [column, way] : {std::pair{0, p.u}, {1, p.v}, {2, q.u}, {3, q.v}})
+                columns[column][4] = plane ? 0.5 * dot(way, across) : 0;
+        return true;
+    };
+    const double left = approach<4, 5>(difference, from.data(), to.data(), x.data());
+    return left <= 0.01 * m_tolerance ? m_pair.frameAt(x).distance : HUGE_VAL;
+}
+
+double Ridge::off(const PairPlace& x, const Vector3& place) const {
+    // The ridge runs between the surfaces.
+    return std::max(0.0, m_pair.off(x, place) - 0.5 * m_pair.frameAt(x).distance);
 }
 
 }  // namespace nurbs

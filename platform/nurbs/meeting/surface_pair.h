@@ -1,9 +1,11 @@
-// Two surfaces where they meet.
+// Two surfaces where they meet: along curves on which they cross, and along ridges on which they touch.
 #pragma once
 #include "nurbs/meeting/locus.h"
+#include "nurbs/meeting/surroundings.h"
 
 namespace nurbs {
 
+/// The curves on which two surfaces cross.
 class SurfacePair : public Locus {
  public:
     SurfacePair(const zq_surface& first, const zq_surface& second, double tolerance);
@@ -14,30 +16,57 @@ class SurfacePair : public Locus {
     PairPlace along(const PairPlace& x, const Vector3& direction) const override;
     double off(const PairPlace& x, const Vector3& place) const override;
 
-    /// Where the surfaces touch: the directions in which they stay together, as many as there are. None for a single
-    /// point, one along a curve, two where branches cross.
-    std::vector<Vector3> touchingDirections(const Frame& frame) const;
-
-    /// How far from a touch the surfaces keep within the tolerance, in the direction in which they part fastest.
-    double reach(const Frame& frame) const;
-
-    /// How fast the surfaces part from a touch along a direction: the second derivative of the gap between them.
-    double partingAlong(const Frame& frame, const Vector3& direction) const;
-
-    const SurfaceView& surface(int i) const { return m_surfaces[i]; }
-
- private:
-    /// Two directions across each other, and how fast the surfaces part along them: nothing parts them faster or slower.
+    /// How the surfaces part from a place where they are parallel: two directions across each other, and the second
+    /// derivative of the gap along them. Nothing parts them faster than the first one.
     struct Parting {
         Vector3 directions[2];
         double rates[2];
     };
-    Parting partingAt(const Frame& frame) const;
+    Parting partingAt(const PairPlace& x) const;
+
+    /// The foot of a point on one of the surfaces, downhill from (u, v) and a little way beyond its edges.
+    SurfacePoint foot(int i, const Vector3& point, double u, double v) const;
+
+    /// Whether the surfaces keep within the tolerance of each other between two places.
+    bool keepsTogether(const Frame& a, const Frame& b) const;
+
+    const SurfaceView& surface(int i) const { return m_surfaces[i]; }
+
+    Surroundings localAt(int i, const PairPlace& x) const {
+        return surroundingsOf(m_surfaces[i], m_domains[i], x[2 * i], x[2 * i + 1]);
+    }
+
+ private:
     bool evaluateAt(int i, const PairPlace& x, int order, double* out) const;
-    /// The same place, or one a little inside where the surface has no normal, as at poles.
-    PairPlace besidePole(int i, const PairPlace& x) const;
 
     SurfaceView m_surfaces[2];
+    Window m_domains[2];
+};
+
+/// The curves on which two surfaces come nearest to each other, or press deepest into each other: across them both are
+/// parallel. Where surfaces touch, this is well defined to the last digits, and their crossing isn't.
+class Ridge : public Locus {
+ public:
+    explicit Ridge(const SurfacePair& pair);
+
+    Frame frameAt(const PairPlace& x) const override;
+    double join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane = nullptr,
+                const Vector3& across = {}) const override;
+    PairPlace along(const PairPlace& x, const Vector3& direction) const override {
+        return m_pair.along(x, direction);
+    }
+    double off(const PairPlace& x, const Vector3& place) const override;
+    bool endsWhereItParts() const override { return true; }
+
+    /// Moves a place to where the surfaces are parallel in every direction. Answers the distance left between them.
+    double climb(PairPlace& x) const;
+
+ private:
+    /// Joins where the surfaces are parallel along some directions.
+    double joinParallel(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
+                        const Vector3& across, const Vector3& along, bool isTop) const;
+
+    const SurfacePair& m_pair;
 };
 
 }  // namespace nurbs

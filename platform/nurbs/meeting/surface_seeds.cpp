@@ -1,13 +1,14 @@
 #include "nurbs/meeting/surface_seeds.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/meeting/gap_model.h"
 #include "nurbs/meeting/intersect.h"
+#include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
-#include "nurbs/meeting/scouts.h"
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surfaces.h"
 
@@ -16,13 +17,13 @@ namespace {
 
 /// Only surfaces that keep the tolerance's distance over an area need more steps than this.
 constexpr int kMostSteps = 400000;
-/// Normals of a patch that turn by less than this let one walk find the crossing.
+/// Normals of a patch that turn by less than this let one walk find the crossing, and a few places tell the gap.
 constexpr double kFlat = 0.35;
 
 class SeedSearch {
  public:
     SeedSearch(const zq_surface& a, const zq_surface& b, const SurfacePair& pair, Seeds& seeds)
-        : m_pair(pair), m_searchA(&a), m_searchB(&b), m_scouts(pair), m_seeds(seeds) {}
+        : m_pair(pair), m_ridge(pair), m_searchA(&a), m_searchB(&b), m_seeds(seeds) {}
 
     void run() {
         const std::vector<Patch> a = patches(m_searchA, 0), b = patches(m_searchB, 1);
@@ -41,10 +42,12 @@ class SeedSearch {
             if (zq_x_bs_srf_spec_eps(spline, &other, &header) == 0)
                 for (const zq_csxd& hit : header.hits) {
                     PairPlace x;
-                    if (hit.overlap)
+                    // Both sides of a seam are looked at anyway.
+                    const bool isEdge = !m_pair.isSeam((swapped ? 2 : 0) + (edge % 2 == 0));
+                    if (hit.overlap && isEdge)
                         addEdge(edged, *spline, edge, hit, swapped);
-                    else if (placeAt(edged, edge, hit.t, swapped, x))
-                        add(x);
+                    else if (placeAt(edged, edge, 0.5 * (hit.t + hit.end), swapped, x))
+                        m_seeds.places.push_back(x);
                 }
             zq_delete(&spline);
         }
@@ -144,22 +147,24 @@ class SeedSearch {
     }
 
     void meet(const Patch& a, const Patch& b) {
-        const double tolerance = m_pair.tolerance();
+        const double reach = reachOf(m_pair.tolerance());
         for (int c = 0; c < 3; ++c)
-            if (a.min[c] - b.max[c] > tolerance || b.min[c] - a.max[c] > tolerance) return;
-        if (++m_steps >= kMostSteps || m_seeds.coincident || m_touching.contains(&a)) return;
+            if (a.min[c] - b.max[c] > reach || b.min[c] - a.max[c] > reach) return;
+        if (++m_steps >= kMostSteps || m_seeds.coincident) return;
         for (const Patch* p : {&a, &b})
-            if (gapAlong(p->normals.axis, a.points, b.points) > tolerance) return;
+            if (gapAlong(p->normals.axis, a.points, b.points) > reach) return;
 
-        const Vector3 &n = a.normals.axis, &m = b.normals.axis;
-        const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
-        if (a.normals.angle + b.normals.angle < between) {
-            if (a.normals.angle < kFlat && b.normals.angle < kFlat) return solve(a, b);
-        } else if (touches(a, b) || m_scouts.explain(a, b, m_seeds)) {
-            return;
+        if (a.normals.angle < kFlat && b.normals.angle < kFlat) {
+            const Vector3 &n = a.normals.axis, &m = b.normals.axis;
+            const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
+            // Otherwise they could lie side by side all over.
+            const double opening =
+                (between - a.normals.angle - b.normals.angle) * std::min(a.size(), b.size());
+            if (opening > m_pair.tolerance()) return solve(a, b);
+            if (examine(a, b)) return;
         }
-        const double size = std::max(a.size(), b.size());
-        if (size <= 0.25 * tolerance || isLeftToEdges(a, b)) return;
+        if (std::max(a.size(), b.size()) <= 0.25 * m_pair.tolerance() || isLeftToEdges(a, b)) return;
+        if (!(a.size() >= b.size() ? a : b).canHalve()) return;
         if (a.size() >= b.size()) {
             for (const Patch& half : a.halves()) meet(half, b);
         } else {
@@ -173,53 +178,281 @@ class SeedSearch {
                         to = {p.to[0], p.to[1], q.to[0], q.to[1]};
         PairPlace x;
         for (int i = 0; i < 4; ++i) x[i] = 0.5 * (from[i] + to[i]);
-        // Where surfaces cross nothing is left between them. Edges that only come close are looked at for themselves.
-        if (m_pair.join(x, from, to) <= std::max(1e-6 * m_pair.tolerance(), 1e-12 * m_pair.size())) add(x);
+        if (isMet(m_pair.join(x, from, to))) m_seeds.places.push_back(x);
     }
 
-    void add(const PairPlace& x) {
-        const bool isTouch = m_pair.frameAt(x).sine < 1e-5;
-        (isTouch ? m_seeds.touches : m_seeds.crossings).push_back(x);
+    /// Where surfaces cross nothing is left between them. Edges that only come close are looked at for themselves.
+    bool isMet(double distance) const {
+        return distance <= std::max(1e-6 * m_pair.tolerance(), 1e-12 * m_pair.size());
     }
 
-    /// Whether the first patch keeps within the tolerance of the other surface. Then it is noted how: as a touch, where the
-    /// surfaces part, or as an area.
-    bool touches(const Patch& a, const Patch& b) {
-        const double tolerance = m_pair.tolerance();
-        double least = HUGE_VAL, low = HUGE_VAL, high = -HUGE_VAL;
-        const Window &w = a.window, &start = b.window;
-        const PairPlace &from = m_pair.from(), &to = m_pair.to();
-        const Window all = {{from[2], from[3]}, {to[2], to[3]}};
-        PairPlace nearest = {0, 0, 0.5 * (start.from[0] + start.to[0]), 0.5 * (start.from[1] + start.to[1])};
-        // The middle, then the corners: they fail first.
-        static constexpr double kGrid[9][2] = {{.5, .5}, {0, 0},  {1, 1},  {0, 1}, {1, 0},
-                                               {.5, 0},  {0, .5}, {1, .5}, {.5, 1}};
-        for (const auto& [s, t] : kGrid) {
-            const double u = w.from[0] + s * (w.to[0] - w.from[0]), v = w.from[1] + t * (w.to[1] - w.from[1]);
-            Vector3 place;
-            evaluate(m_pair.surface(0), u, v, 0, place.data());
-            const SurfacePoint foot =
-                walkDown(m_pair.surface(1), place.data(), all, nearest[2], nearest[3], 1e-3 * tolerance);
-            if (!(foot.distance <= tolerance)) return false;
-            Vector3 other;
-            evaluate(m_pair.surface(1), foot.u, foot.v, 0, other.data());
-            const double height = dot(place - other, b.normals.axis);
-            low = std::min(low, height), high = std::max(high, height);
-            if (foot.distance < least) least = foot.distance, nearest = {u, v, foot.u, foot.v};
+    /// Samples of the gap over the first patch, and the feet under them.
+    struct Gaps {
+        GapModel::Samples values;
+        PairPlace places[GapModel::kSteps][GapModel::kSteps];
+    };
+
+    /// The distance of the first surface's point from the second surface, along its normal. False where no foot is near.
+    bool gapAt(PairPlace& x, double& gap) const {
+        Vector3 place, d[3];
+        evaluate(m_pair.surface(0), x[0], x[1], 0, place.data());
+        const SurfacePoint foot = m_pair.foot(1, place, x[2], x[3]);
+        x[2] = foot.u, x[3] = foot.v;
+        evaluate(m_pair.surface(1), foot.u, foot.v, 1, d[0].data());
+        gap = dot(place - d[0], unit(cross(d[1], d[2])));
+        return foot.distance - std::abs(gap) <= 0.01 * m_pair.tolerance();
+    }
+
+    bool sample(const Patch& a, const Patch& b, Gaps& gaps) const {
+        constexpr int kMiddle = GapModel::kSteps / 2;
+        for (const int i : {2, 1, 0, 3, 4})
+            for (const int j : {2, 1, 0, 3, 4}) {
+                PairPlace& x = gaps.places[i][j];
+                // From the foot next to it.
+                const auto next = [](int k) { return k < kMiddle ? k + 1 : k - 1; };
+                x = j != kMiddle   ? gaps.places[i][next(j)]
+                    : i != kMiddle ? gaps.places[next(i)][j]
+                                   : PairPlace{0, 0, 0.5 * (b.window.from[0] + b.window.to[0]),
+                                               0.5 * (b.window.from[1] + b.window.to[1])};
+                const Window& w = a.window;
+                x[0] = w.from[0] + 0.5 * (1 + GapModel::kPlaces[i]) * (w.to[0] - w.from[0]);
+                x[1] = w.from[1] + 0.5 * (1 + GapModel::kPlaces[j]) * (w.to[1] - w.from[1]);
+                if (!gapAt(x, gaps.values[i][j])) return false;
+            }
+        return true;
+    }
+
+    /// Whether the patches are understood: then their seeds are noted.
+    bool examine(const Patch& a, const Patch& b) {
+        const auto overlap = [](const Window& a, const Window& b) {
+            return a.from[0] <= b.to[0] && b.from[0] <= a.to[0] && a.from[1] <= b.to[1] &&
+                   b.from[1] <= a.to[1];
+        };
+        // Other patches under the first one were sampled along with these.
+        auto& known = m_examined[&a];
+        for (const Window& feet : known)
+            if (overlap(feet, b.window)) return true;
+
+        Gaps gaps;
+        m_steps += 16;  // it takes as long
+        if (!sample(a, b, gaps)) return false;
+        const GapModel model(gaps.values);
+        const double tolerance = m_pair.tolerance(), error = 2 * model.error;
+        const auto [low, high] = model.range();
+        const bool isApart = low > tolerance + error || high < -tolerance - error;
+        if (!isApart) {
+            if (low >= -tolerance && high <= tolerance) {
+                // Nothing in it can be told apart: it is part of an overlap or lies where the surfaces touch.
+                if (!isOverlapTold(a, gaps)) return false;
+                if (isInDomain(gaps.places[2][2])) m_seeds.places.push_back(gaps.places[2][2]);
+                return true;
+            }
+            if (!rises(model, 2 * error) && !addRidge(a, gaps, model)) return false;
+            addSignChanges(a, gaps);
         }
-        m_touching.insert(&a);
-        m_seeds.touches.push_back(nearest);
-        // Surfaces that keep together this far do more than touch.
-        m_seeds.coincident = a.size() > 64 * tolerance && high - low < tolerance / 50 &&
-                             m_pair.reach(m_pair.frameAt(nearest)) > 0.1 * m_pair.size();
+        Window feet{{HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL}};
+        for (const auto& row : gaps.places)
+            for (const PairPlace& x : row)
+                for (int c = 0; c < 2; ++c)
+                    feet.from[c] = std::min(feet.from[c], x[2 + c]),
+                    feet.to[c] = std::max(feet.to[c], x[2 + c]);
+        known.push_back(feet);
+        return true;
+    }
+
+    /// Whether the gap grows in one direction all over, by more than an error over the whole square could hide.
+    static bool rises(const GapModel& m, double error) {
+        const double size = std::hypot(m.slope[0], m.slope[1]);
+        for (const double s : {-1.0, 1.0})
+            for (const double t : {-1.0, 1.0}) {
+                const double here[2] = {m.slope[0] + m.bend[0] * s + m.twist * t,
+                                        m.slope[1] + m.bend[1] * t + m.twist * s};
+                if (!(here[0] * m.slope[0] + here[1] * m.slope[1] > size * error)) return false;
+            }
+        return true;
+    }
+
+    /// Notes whether a patch that keeps to the other surface lies on a part of it. False when that can't be told yet.
+    bool isOverlapTold(const Patch& a, const Gaps& gaps) {
+        const PairPlace &from = m_pair.from(), &to = m_pair.to();
+        PairPlace x;
+        for (int c = 2; c < 4; ++c) {
+            double low = HUGE_VAL, high = -HUGE_VAL;
+            for (const auto& row : gaps.places)
+                for (const PairPlace& place : row)
+                    low = std::min(low, place[c]), high = std::max(high, place[c]);
+            low = std::max(low, from[c]), high = std::min(high, to[c]);
+            if (!(high - low > 1e-6 * (to[c] - from[c]))) return true;  // it only has an edge there
+            x[c] = 0.5 * (low + high);
+        }
+        Vector3 place;
+        evaluate(m_pair.surface(1), x[2], x[3], 0, place.data());
+        const SurfacePoint foot = m_pair.foot(0, place, gaps.places[2][2][0], gaps.places[2][2][1]);
+        x[0] = foot.u, x[1] = foot.v;
+        for (int c = 0; c < 2; ++c)
+            if (x[c] < a.window.from[c] || x[c] > a.window.to[c]) return false;
+        m_seeds.coincident = isOverArea(x);
+        return true;
+    }
+
+    bool isInDomain(const PairPlace& x) const {
+        for (int i = 0; i < 4; ++i)
+            if (x[i] < m_pair.from()[i] || x[i] > m_pair.to()[i]) return false;
+        return true;
+    }
+
+    /// A place over the first patch with its foot, from the nearest sample.
+    PairPlace placeIn(const Patch& a, const Gaps& gaps, double s, double t) const {
+        const auto nearest = [](double s) {
+            constexpr double kLast = GapModel::kSteps - 1;
+            return static_cast<int>(std::clamp(std::round((s + 1) / 2 * kLast), 0.0, kLast));
+        };
+        PairPlace x = gaps.places[nearest(s)][nearest(t)];
+        x[0] = a.window.from[0] + 0.5 * (1 + s) * (a.window.to[0] - a.window.from[0]);
+        x[1] = a.window.from[1] + 0.5 * (1 + t) * (a.window.to[1] - a.window.from[1]);
+        return x;
+    }
+
+    void addCrossing(PairPlace x) {
+        double gap;
+        if (gapAt(x, gap) && isInDomain(x) && isMet(m_pair.join(x, m_pair.from(), m_pair.to())))
+            m_seeds.places.push_back(x);
+    }
+
+    /// Where the sign changes, once in each row.
+    void addSignChanges(const Patch& a, const Gaps& gaps) {
+        constexpr int kLast = GapModel::kSteps - 1;
+        for (int i = 0; i <= kLast; ++i)
+            for (const bool alongT : {false, true})
+                for (int j = 0; j < kLast; ++j) {
+                    const double g = alongT ? gaps.values[i][j] : gaps.values[j][i],
+                                 h = alongT ? gaps.values[i][j + 1] : gaps.values[j + 1][i];
+                    if ((g > 0) == (h > 0)) continue;
+                    const double fixed = GapModel::kPlaces[i],
+                                 moving = GapModel::kPlaces[j] + 0.5 * g / (g - h);
+                    addCrossing(alongT ? placeIn(a, gaps, fixed, moving) : placeIn(a, gaps, moving, fixed));
+                    break;
+                }
+    }
+
+    /// Where the gap bends one way all over there is one ridge. A few exact places on it tell how deep it lies all along,
+    /// and so what is on it or on both sides of it. False when they don't yet.
+    bool addRidge(const Patch& a, const Gaps& gaps, const GapModel& model) {
+        const GapModel::Axes axes = model.axes();
+        const auto& [p, q] = axes.directions;
+        const double bend = axes.bends[0], tolerance = m_pair.tolerance();
+        if (!(std::abs(bend) > 32 * model.error)) return false;
+        const double aside = -(model.slope[0] * p[0] + model.slope[1] * p[1]) / bend;
+        struct Station {
+            PairPlace x;
+            double run, depth;
+        };
+        const auto stationAt = [&](double run, Station& station) {
+            PairPlace x = placeIn(a, gaps, aside * p[0] + run * q[0], aside * p[1] + run * q[1]);
+            Vector3 d[3];
+            if (!gapAt(x, station.depth)) return false;
+            evaluate(m_pair.surface(0), x[0], x[1], 1, d[0].data());
+            const Window& w = a.window;
+            const Vector3 along =
+                unit(q[0] * (w.to[0] - w.from[0]) * d[1] + q[1] * (w.to[1] - w.from[1]) * d[2]);
+            PairPlace from, to;
+            for (int i = 0; i < 4; ++i) {
+                const double room = 0.25 * (m_pair.to()[i] - m_pair.from()[i]);
+                from[i] = m_pair.from()[i] - room, to[i] = m_pair.to()[i] + room;
+            }
+            if (!(m_ridge.join(x, from, to, &d[0], along) < HUGE_VAL)) return false;
+            station.x = x, station.run = run;
+            return gapAt(station.x, station.depth);
+        };
+        // From one side of the square to the other; a ridge beside it belongs to the neighbours. What lies near the border
+        // is looked at from both sides.
+        constexpr double kBorder = 1.3;
+        double low = -HUGE_VAL, high = HUGE_VAL;
+        for (int i = 0; i < 2; ++i) {
+            const double edges[2] = {(-kBorder - aside * p[i]) / q[i], (kBorder - aside * p[i]) / q[i]};
+            if (q[i] == 0 && std::abs(aside * p[i]) > kBorder) return true;
+            if (q[i] == 0) continue;
+            low = std::max(low, std::min(edges[0], edges[1])),
+            high = std::min(high, std::max(edges[0], edges[1]));
+        }
+        if (!(low < high)) return true;
+        constexpr int kStations = GapModel::kSteps;
+        const double middle = 0.5 * (low + high), half = 0.5 * (high - low);
+        std::vector<Station> stations(kStations);
+        for (int i = 0; i < kStations; ++i)
+            if (!stationAt(middle + half * GapModel::kPlaces[i], stations[i])) return false;
+        GapModel::Samples depths;
+        for (int i = 0; i < kStations; ++i) depths[i].fill(stations[i].depth);
+        const GapModel profile(depths);
+        const auto [lowest, highest] = profile.range();
+        const double error = 2 * profile.error;
+        if (lowest > tolerance + error || highest < -tolerance - error) {
+            // All along on one side: nothing, or a branch on each side of the ridge.
+            if (lowest * bend > 0) return true;
+        } else if (error > 0.125 * tolerance) {
+            return false;
+        }
+        if (const double top = -profile.slope[0] / profile.bend[0]; std::abs(top) < kBorder) {
+            Station station;
+            if (stationAt(middle + half * top, station)) stations.push_back(station);
+        }
+        for (const Station& station : stations) {
+            if (std::abs(station.depth) <= tolerance) {
+                if (isInDomain(station.x)) m_seeds.places.push_back(station.x);
+            } else if (const double off = std::sqrt(-2 * station.depth / bend); off > 0) {
+                for (const double side : {off, -off})
+                    addCrossing(placeIn(a, gaps, (aside + side) * p[0] + station.run * q[0],
+                                        (aside + side) * p[1] + station.run * q[1]));
+            }
+        }
+        return true;
+    }
+
+    /// Whether the surfaces keep together all around a place: in every direction to an edge, or until they part suddenly.
+    /// Where they touch they part all the way.
+    bool isOverArea(const PairPlace& x) const {
+        const PairPlace &from = m_pair.from(), &to = m_pair.to();
+        const auto isInside = [&](const PairPlace& y) {
+            return y[2] >= from[2] && y[2] <= to[2] && y[3] >= from[3] && y[3] <= to[3];
+        };
+        const double tolerance = m_pair.tolerance();
+        PairPlace here = x;
+        double gap;
+        if (!gapAt(here, gap) || !isInside(here)) return false;
+        for (int k = 0; k < 8; ++k) {
+            const double way[2] = {(to[0] - from[0]) * std::array{1, 1, 0, -1, -1, -1, 0, 1}[k],
+                                   (to[1] - from[1]) * std::array{0, 1, 1, 1, 0, -1, -1, -1}[k]};
+            double room = 1;
+            for (int c = 0; c < 2; ++c)
+                if (way[c] != 0) room = std::min(room, ((way[c] > 0 ? to[c] : from[c]) - x[c]) / way[c]);
+            bool keeps = room < 1e-6;
+            for (int halvings = 0; halvings < 24 && !keeps; ++halvings, room *= 0.5) {
+                // Outwards, each foot from the one before.
+                PairPlace y = here;
+                double gaps[4];
+                int near = 0;
+                for (; near < 4; ++near) {
+                    y[0] = x[0] + way[0] * room * (near + 1) / 4,
+                    y[1] = x[1] + way[1] * room * (near + 1) / 4;
+                    if (!gapAt(y, gaps[near]) || std::abs(gaps[near]) > tolerance || !isInside(y)) break;
+                }
+                keeps = near > 0 && near < 4 && !isInside(y);  // to the other surface's edge
+                if (near < 4) continue;
+                keeps = std::abs(gaps[1] - gap) <= 0.01 * tolerance ||
+                        std::abs(gaps[0] - gap) <= 1e-3 * tolerance;
+                break;
+            }
+            if (!keeps) return false;
+        }
         return true;
     }
 
     const SurfacePair& m_pair;
+    const Ridge m_ridge;
     const SurfaceSearch m_searchA, m_searchB;
-    Scouts m_scouts;
     Seeds& m_seeds;
-    std::unordered_set<const Patch*> m_touching;  ///< the other surface is within the tolerance all over them
+    std::unordered_map<const Patch*, std::vector<Window>>
+        m_examined;  ///< feet under patches that are understood
     int m_steps = 0;
 };
 
@@ -231,10 +464,10 @@ Seeds findSeeds(const zq_surface& a, const zq_surface& b, const SurfacePair& pai
     search.run();
     if (seeds.coincident) return seeds;
     std::vector<PairPlace> inside;
-    inside.swap(seeds.crossings);
+    inside.swap(seeds.places);
     search.addEdges(a, b, false);
     search.addEdges(b, a, true);
-    seeds.crossings.insert(seeds.crossings.end(), inside.begin(), inside.end());
+    seeds.places.insert(seeds.places.end(), inside.begin(), inside.end());
     return seeds;
 }
 

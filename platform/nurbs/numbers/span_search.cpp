@@ -19,15 +19,20 @@ void evaluatePolygon(const Polygon& p, double t, double* out) {
     }
 }
 
-SpanSearch::SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks)
-    : m_from(from), m_to(to), m_size(size), m_periodic(periodic), m_breaks(std::move(breaks)) {
+SpanSearch::SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks, int degree)
+    : m_from(from),
+      m_to(to),
+      m_size(size),
+      m_degree(degree),
+      m_periodic(periodic),
+      m_breaks(std::move(breaks)) {
     std::sort(m_breaks.begin(), m_breaks.end(), [](const Break& a, const Break& b) { return a.t < b.t; });
 }
 
 /// `knots` bound the spans, with the copies that breaks take.
 Polygon SpanSearch::layout(const std::vector<double>& knots) const {
     Polygon p;
-    p.degree = 3;
+    p.degree = m_degree;
     p.spans = static_cast<int>(knots.size()) - 1;
     p.size = m_size;
     // Knots go on outside as the form says.
@@ -36,17 +41,17 @@ Polygon SpanSearch::layout(const std::vector<double>& knots) const {
         const int periods = i < 0 ? -1 - (-1 - i) / n : i / n;
         return knots[i - periods * n] + periods * (m_to - m_from);
     };
-    for (const int i : {-2, -1}) p.knots.push_back(outside(i));
+    for (int i = 1 - m_degree; i < 0; ++i) p.knots.push_back(outside(i));
     p.knots.insert(p.knots.end(), knots.begin(), knots.end());
-    for (const int i : {1, 2}) p.knots.push_back(outside(p.spans + i));
+    for (int i = 1; i < m_degree; ++i) p.knots.push_back(outside(p.spans + i));
     p.cvs.resize(static_cast<size_t>(p.cvCount()) * m_size);
     return p;
 }
 
-bool SpanSearch::attempt(const std::vector<double>& knots, Polygon& cubic) {
-    cubic = layout(knots);
-    m_errors.assign(cubic.spans, 0.0);
-    return fit(cubic, m_errors) &&
+bool SpanSearch::attempt(const std::vector<double>& knots, Polygon& spline) {
+    spline = layout(knots);
+    m_errors.assign(spline.spans, 0.0);
+    return fit(spline, m_errors) &&
            std::all_of(m_errors.begin(), m_errors.end(), [](double error) { return error <= 1; });
 }
 
@@ -57,21 +62,22 @@ std::vector<double> SpanSearch::cuts(double from, double to, int parts) const {
     return inside;
 }
 
-bool SpanSearch::divideFailing(const Polygon& cubic, std::vector<double>& knots) const {
+bool SpanSearch::divideFailing(const Polygon& spline, std::vector<double>& knots) const {
     const auto length = [&](int i) { return knots[i + 1] - knots[i]; };
     // A short span that fails beside a long one suffers from that: the long one has to give way.
     const auto spoils = [&](int i, int step) {
         int beside = i + step;
-        while (beside >= 0 && beside < cubic.spans && !(length(beside) > 0)) beside += step;
-        return beside >= 0 && beside < cubic.spans && m_errors[beside] > 1 &&
+        while (beside >= 0 && beside < spline.spans && !(length(beside) > 0)) beside += step;
+        return beside >= 0 && beside < spline.spans && m_errors[beside] > 1 &&
                length(i) > 1.5 * length(beside);
     };
     std::vector<double> finer{knots.front()};
-    for (int i = 0; i < cubic.spans; ++i) {
+    for (int i = 0; i < spline.spans; ++i) {
         int parts = spoils(i, -1) || spoils(i, 1) ? 2 : 1;
-        // The error falls with the fourth power of the length.
+        // The error of a cubic falls with the fourth power of the length.
         if (m_errors[i] > 1)
-            parts = std::clamp(static_cast<int>(std::ceil(std::pow(m_errors[i], 0.25))), 2, 6);
+            parts =
+                std::clamp(static_cast<int>(std::ceil(std::pow(m_errors[i], 1.0 / (m_degree + 1)))), 2, 6);
         if (parts > 1)
             for (const double t : cuts(knots[i], knots[i + 1], parts)) finer.push_back(t);
         finer.push_back(knots[i + 1]);
@@ -82,17 +88,18 @@ bool SpanSearch::divideFailing(const Polygon& cubic, std::vector<double>& knots)
 }
 
 std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
-    // The third derivative is constant in each span; how it jumps between them tells the fourth.
+    // The last derivative, of a cubic the third, is constant in each span; how it jumps between them tells the next one.
     const double* knot = p.knots.data() + p.degree - 1;
-    std::vector<double> third(static_cast<size_t>(p.spans) * p.size), bounds{knot[0]};
+    std::vector<double> last(static_cast<size_t>(p.spans) * p.size), bounds{knot[0]};
     std::vector<int> full;
+    const int n = p.degree;
+    std::vector<double> table((n + 1) * (n + 1));
     for (int i = 0; i < p.spans; ++i) {
         if (!(knot[i + 1] > knot[i])) continue;
-        double table[16];
-        basisDerivatives(p.knots.data(), 3, i, (knot[i] + knot[i + 1]) / 2, 3, table);
-        double* out = third.data() + full.size() * p.size;
-        for (int k = 0; k < 4; ++k)
-            for (int c = 0; c < p.size; ++c) out[c] += table[12 + k] * p.cv(i + k)[c];
+        basisDerivatives(p.knots.data(), n, i, (knot[i] + knot[i + 1]) / 2, n, table.data());
+        double* out = last.data() + full.size() * p.size;
+        for (int k = 0; k <= n; ++k)
+            for (int c = 0; c < p.size; ++c) out[c] += table[n * (n + 1) + k] * p.cv(i + k)[c];
         full.push_back(i);
         bounds.push_back(knot[i + 1]);
     }
@@ -100,11 +107,11 @@ std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
     std::vector<double> jumps(count + 1), density(count), sums{0.0};
     for (int i = 1; i < count; ++i)
         jumps[i] = 2 *
-                   zq_v_dist(&third[static_cast<size_t>(i) * p.size],
-                             &third[static_cast<size_t>(i - 1) * p.size], p.size) /
+                   zq_v_dist(&last[static_cast<size_t>(i) * p.size],
+                             &last[static_cast<size_t>(i - 1) * p.size], p.size) /
                    (bounds[i + 1] - bounds[i - 1]);
     jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;
-    for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 0.25);
+    for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 1.0 / (n + 1));
     const double least = std::max(0.05 * *std::max_element(density.begin(), density.end()), 1e-100);
     for (int i = 0; i < count; ++i)
         sums.push_back(sums.back() + std::max(density[i], least) * (bounds[i + 1] - bounds[i]));
@@ -128,7 +135,7 @@ std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
     };
     for (const Break& b : m_breaks) {
         fill(b.t);
-        knots.insert(knots.end(), b.knots, b.t);
+        knots.insert(knots.end(), knotsAt(b), b.t);
     }
     fill(m_to);
     knots.push_back(m_to);
@@ -137,10 +144,10 @@ std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
 
 std::optional<Polygon> SpanSearch::run(int mostSpans) {
     std::vector<double> knots{m_from};
-    for (const Break& b : m_breaks) knots.insert(knots.end(), b.knots, b.t);
-    // With fewer a periodic cubic meets its own end within a span.
+    for (const Break& b : m_breaks) knots.insert(knots.end(), knotsAt(b), b.t);
+    // With fewer a periodic spline meets its own end within a span.
     if (m_periodic)
-        for (const double share : {0.25, 0.5, 0.75}) knots.push_back(m_from + share * (m_to - m_from));
+        for (int i = 1; i <= m_degree; ++i) knots.push_back(m_from + i * (m_to - m_from) / (m_degree + 1));
     knots.push_back(m_to);
     const int fewest = static_cast<int>(knots.size()) - 1;
 

@@ -1,6 +1,7 @@
-// Finds few spans for a cubic that has to keep within a tolerance: spans that fail are divided, and once all pass, the knots
+// Finds few spans for a spline that has to keep within a tolerance: spans that fail are divided, and once all pass, the knots
 // are spread anew by how strongly the curve bends, as long as fewer will do.
 #pragma once
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -8,42 +9,45 @@
 
 namespace nurbs {
 
-/// Where what is fitted isn't smooth, and how many knots that takes: 2 for a jump of the curvature, 3 for a corner.
+/// Where what is fitted isn't smooth: from this derivative on, 1 for a corner and 2 for a jump of the curvature.
 struct Break {
     double t;
-    int knots;
+    int derivative;
 };
 
 class SpanSearch {
  public:
-    SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks = {});
+    SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks = {},
+               int degree = 3);
     virtual ~SpanSearch() = default;
 
     /// Nothing when spans fail that can't be divided, or with more than so many.
     std::optional<Polygon> run(int mostSpans);
 
  protected:
-    /// Fills the points, and each span's error in units of the tolerance. False when there is no such cubic.
-    virtual bool fit(Polygon& cubic, std::vector<double>& errors) = 0;
+    /// Fills the points, and each span's error in units of the tolerance. False when there is no such spline.
+    virtual bool fit(Polygon& spline, std::vector<double>& errors) = 0;
     /// Where to divide a span into about so many parts; nothing when it is too short.
     virtual std::vector<double> cuts(double from, double to, int parts) const;
 
     const double m_from, m_to;
-    const int m_size;
+    const int m_size, m_degree;
     const bool m_periodic;
 
  private:
     Polygon layout(const std::vector<double>& knots) const;
     /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
-    bool attempt(const std::vector<double>& knots, Polygon& cubic);
-    bool divideFailing(const Polygon& cubic, std::vector<double>& knots) const;
-    std::vector<double> spread(const Polygon& cubic, int spans) const;
+    bool attempt(const std::vector<double>& knots, Polygon& spline);
+    bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
+    std::vector<double> spread(const Polygon& spline, int spans) const;
+
+    int knotsAt(const Break& b) const { return std::max(1, m_degree + 1 - b.derivative); }
 
     std::vector<Break> m_breaks;
     std::vector<double> m_errors;
 };
 
-/// The point of a cubic (of any degree) at t.
+/// The point at t.
 void evaluatePolygon(const Polygon& polygon, double t, double* out);
 
 }  // namespace nurbs

@@ -6,6 +6,7 @@
 #include "api/core/scene_records.h"
 #include "display/displayables.h"
 #include "scene/edits.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/layers.h"
 #include "universe/universe.h"
 #include "vorel/VoConstructionEntity.h"
@@ -17,33 +18,10 @@ VoConstructionEntity::~VoConstructionEntity() = default;
 VoPoint::VoPoint() = default;
 VoPoint::~VoPoint() = default;
 
-namespace {
-
-VO_Displayable* shownFrom(const DisplayableList* list, size_t place) {
-    for (; list && place < list->all.size(); ++place)
-        if (!(list->all[place]->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return list->all[place].get();
-    return nullptr;
-}
-
-VO_Displayable* following(const VO_Displayable* displayable) {
-    const auto& all = displayable->list->all;
-    const auto place = std::ranges::find(all, displayable, &std::unique_ptr<VO_Displayable>::get);
-    return shownFrom(displayable->list, place - all.begin() + 1);
-}
-
-[[maybe_unused]] const bool areKnown = [] {
-    recordKinds.ofDisplayable = [](const VO_Displayable* displayable) { return int(displayable->kind()); };
-    sceneRecords.displayables = {[] { return shownFrom(VO_getDisplayableList(), 0); }, following};
-    return true;
-}();
-
-}  // namespace
-
 bool VoConstructionEntity::extractType(int& kind, void*& record, void*& parent) const {
-    constexpr int kConstructionEntityItem = 72;
     auto* displayable = recordOf<VO_Displayable>(this);
     if (!displayable) return false;
-    kind = kConstructionEntityItem;
+    kind = ITEM_DISPLAYABLE;
     record = displayable;
     parent = displayable->node;
     return true;

@@ -9,9 +9,11 @@
 #include "api/core/handlers.h"
 #include "api/core/kinds.h"
 #include "api/core/notify.h"
+#include "application/undo.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "scene/node.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -54,7 +56,7 @@ struct Nothing : Delivery {
 /// What handlers change in the update cycle leads to another one within it.
 struct Update : Delivery {
     static bool send(const Handlers& handlers, int serial) {
-        const MSG_AsBeforeUpdate recorded;
+        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         handlers.list.forEachIdle(
             [&](void* f) { reinterpret_cast<void (*)(int, int)>(f)(handlers.type, serial); });
         return true;
@@ -63,7 +65,7 @@ struct Update : Delivery {
 
 struct UpdatePass : Delivery {
     static bool send(const Handlers& handlers, int serial) {
-        const MSG_AsBeforeUpdate recorded;
+        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         int passes = 0;
         handlers.list.forEachIdle(
             [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });
@@ -118,7 +120,7 @@ template <auto construct, int kind>
 struct WrappedEntry : Wrapped<construct> {
     template <class... Rest>
     static bool concerns(IR_ShaderEntry* entry, Rest...) {
-        return entry && MSG_sceneAccess.shaderEntryKind(entry) == kind;
+        return entry && eventAsks.shaderEntryKind(entry) == kind;
     }
 };
 
@@ -197,10 +199,16 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
+struct ProgramAtWork {
+    ProgramAtWork() { ++nesting::programHandlers; }
+    ~ProgramAtWork() { --nesting::programHandlers; }
+};
+
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
+    const ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
 }

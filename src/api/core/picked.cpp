@@ -1,7 +1,7 @@
 // Wrappers of picked items. An item is told by a number: for what hangs on a node it is the node's type.
 #include "api/core/classes.h"
 #include "api/core/friend.h"
-#include "events/scene_access.h"
+#include "events/asks.h"
 #include "nurbs/records.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
@@ -47,7 +47,7 @@ VoObject* VoFriend::constructVorelObject(int kind, void* item, void* parent) {
         case kPickedShaderEntry: {
             constexpr int kEnvironmentEntry = 3;
             auto* entry = as<IR_ShaderEntry>(item);
-            if (entry && MSG_sceneAccess.shaderEntryKind(entry) == kEnvironmentEntry)
+            if (entry && eventAsks.shaderEntryKind(entry) == kEnvironmentEntry)
                 return seen(constructEnvironment(entry));
             return seen(constructShader(entry));
         }

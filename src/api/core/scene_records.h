@@ -1,12 +1,13 @@
-// The records of the current scene that don't lie in its graph, as programs walk them. The room that keeps a list fills in
-// its row while the library is being loaded; until then the list is empty.
+// The records of the current scene that don't lie in its graph, as programs walk them. Who keeps each
+// list stands in src/answers/interface.cpp.
 #pragma once
 #include "api/core/friend.h"
+#include "base/question.h"
 
 template <class Record>
 struct RecordList {
-    Record* (*first)() = []() -> Record* { return nullptr; };
-    Record* (*next)(const Record* record) = [](const Record*) -> Record* { return nullptr; };
+    Question<Record*()> first;
+    Question<Record*(const Record* record)> next;
 };
 
 struct SceneRecords {
@@ -22,6 +23,6 @@ struct SceneRecords {
     RecordList<qxSid::Canvas> canvases;
     RecordList<VO_Displayable> displayables;  ///< those that can be picked
     RecordList<VO_Window> windows;            ///< those that programs see
-    VO_Window* (*sbdWindow)() = []() -> VO_Window* { return nullptr; };
+    Question<VO_Window*()> sbdWindow;
 };
-inline constinit SceneRecords sceneRecords;
+extern const SceneRecords sceneRecords;

@@ -10,22 +10,22 @@ namespace {
 bool updatesOn = true;
 bool updateNeeded = false;
 
-void update() {
-    updateNeeded = !updatesOn;
-    if (updatesOn) MSG_send_update();
-}
-
 void updateNowOrLater(bool immediate, bool& pending) {
     pending = !immediate;
-    if (immediate) return update();
+    if (immediate) return performUpdate();
     updateNeeded = true;
 }
 
 }  // namespace
 
+void performUpdate() {
+    updateNeeded = !updatesOn;
+    if (updatesOn) MSG_send_update();
+}
+
 VoStatusCode VoUniverse::doUpdates(bool on) {
     updatesOn = on;
-    if (on && updateNeeded) update();
+    if (on && updateNeeded) performUpdate();
     return kSuccess;
 }
 
@@ -43,7 +43,7 @@ void performNodeUpdate(Dag_node* node, bool immediate, bool& pending) {
 
 void setGeometryDoUpdates(bool& immediate, bool& pending, bool on) {
     immediate = on;
-    if (on && std::exchange(pending, false)) update();
+    if (on && std::exchange(pending, false)) performUpdate();
 }
 
 void setNodeDoUpdates(Dag_node* node, bool& immediate, bool& pending, bool on) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/curves/numbers.h"
+#include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
@@ -29,7 +30,7 @@ int vertexCount(const Spline_surface* curve) {
 }
 
 double* curveCVUnaffectedPosition(zq_cnode* vertex) {
-    double* kept = MO_unmoved_position(kCurveCVItem, vertex);
+    double* kept = geometryAsks.unmovedPosition(kCurveCVItem, vertex);
     return kept ? kept : vertex->Pw;
 }
 

@@ -4,7 +4,6 @@
 #include "api/core/friend.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
-#include "scene/contents.h"
 #include "scene/node.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoPolygon.h"
@@ -26,16 +25,13 @@ void bring(const void* record, Dag_node* node) {
     if (record) VoFriend::applyToAll(VoHashKey(record), mover);
 }
 
-[[maybe_unused]] const bool follow = [] {
-    DAG_contents(DAG_POLYSET).belongTo = [](Dag_node* node, void*) {
-        bring<VoMesh>(DAG_get_mesh(node), node);
-        const PS_Polyset* polyset = DAG_get_polyset(node);
-        if (!polyset) return;
-        bring<VoPolyset>(polyset, node);
-        polyset->vertexRecords().forEach([&](const PS_Vertex* each) { bring<VoPolysetVertex>(each, node); });
-        polyset->polygonRecords().forEach([&](const PS_Polygon* each) { bring<VoPolygon>(each, node); });
-    };
-    return true;
-}();
-
 }  // namespace
+
+void api_polygons_belong_to(Dag_node* node) {
+    bring<VoMesh>(DAG_get_mesh(node), node);
+    const PS_Polyset* polyset = DAG_get_polyset(node);
+    if (!polyset) return;
+    bring<VoPolyset>(polyset, node);
+    polyset->vertexRecords().forEach([&](const PS_Vertex* each) { bring<VoPolysetVertex>(each, node); });
+    polyset->polygonRecords().forEach([&](const PS_Polygon* each) { bring<VoPolygon>(each, node); });
+}

@@ -10,6 +10,7 @@
 #include "api/scene/walks.h"
 #include "meshes/polyset.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
 #include "shapes/matrices.h"
 #include "vorel/VoPolyset.h"
@@ -17,8 +18,6 @@
 #include "vorel/VoTM.h"
 
 namespace {
-
-constexpr int kPolygonItem = 90;
 
 /// None for a polygon that is gone.
 std::span<const int32_t> cornersOf(const VoPolygon* wrapper) {
@@ -171,16 +170,16 @@ VoStatusCode VoPolygon::verticesAffectedPosition(const VoTM& tm, double* xyz) co
 VoStatusCode VoPolygon::blindData(int id, long& size, const char*& data) const {
     auto* polygon = recordOf<PS_Polygon>(this);
     if (!polygon) return kInvalidWrapper;
-    getHangerData(kPolygonItem, polygon, HL_BLIND_DATA, id, size, data);
+    getHangerData(ITEM_POLYGON, polygon, HL_BLIND_DATA, id, size, data);
     return size || data ? kSuccess : kFailure;
 }
 VoStatusCode VoPolygon::setBlindData(int id, long size, const char* data) {
     auto* polygon = recordOf<PS_Polygon>(this);
-    return polygon ? setHangerData(kPolygonItem, polygon, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+    return polygon ? setHangerData(ITEM_POLYGON, polygon, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
 }
 VoStatusCode VoPolygon::removeBlindData(int id) {
     auto* polygon = recordOf<PS_Polygon>(this);
-    return polygon ? removeHangerData(kPolygonItem, polygon, HL_BLIND_DATA, id) : kInvalidWrapper;
+    return polygon ? removeHangerData(ITEM_POLYGON, polygon, HL_BLIND_DATA, id) : kInvalidWrapper;
 }
 
 VoStatusCode VoPolygon::doUpdates(bool on) {

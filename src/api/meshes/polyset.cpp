@@ -57,7 +57,7 @@ VoStatusCode VoPolyset::deleteObject() {
     if (Dag_node* node = std::exchange(m_parent, nullptr))
         DAG_delete_node(node);
     else
-        DAG_polygonRooms.freePolyset(record, nullptr);
+        polygonAsks.freePolyset(record, nullptr);
     return kSuccess;
 }
 

@@ -7,14 +7,13 @@
 #include "api/core/updates.h"
 #include "meshes/polyset.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
 #include "shapes/matrices.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoTM.h"
 
 namespace {
-
-constexpr int kVertexItem = 91;
 
 /// Null for a vertex that is gone.
 PS_Polyset::Vertex* dataOf(const VoPolysetVertex* wrapper) {
@@ -36,7 +35,7 @@ VoObject* VoPolysetVertex::copyWrapper() const {
 }
 bool VoPolysetVertex::extractType(int& kind, void*& record, void*& parent) const {
     if (!isValid()) return false;
-    kind = kVertexItem;
+    kind = ITEM_MESH_VERTEX;
     record = recordOf<PS_Vertex>(this);
     parent = m_parent;
     return true;
@@ -168,16 +167,16 @@ VoStatusCode VoPolysetVertex::unsetColor() {
 VoStatusCode VoPolysetVertex::blindData(int id, long& size, const char*& data) const {
     auto* vertex = recordOf<PS_Vertex>(this);
     if (!vertex) return kInvalidWrapper;
-    getHangerData(kVertexItem, vertex, HL_BLIND_DATA, id, size, data);
+    getHangerData(ITEM_MESH_VERTEX, vertex, HL_BLIND_DATA, id, size, data);
     return size || data ? kSuccess : kFailure;
 }
 VoStatusCode VoPolysetVertex::setBlindData(int id, long size, const char* data) {
     auto* vertex = recordOf<PS_Vertex>(this);
-    return vertex ? setHangerData(kVertexItem, vertex, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
+    return vertex ? setHangerData(ITEM_MESH_VERTEX, vertex, HL_BLIND_DATA, id, size, data) : kInvalidWrapper;
 }
 VoStatusCode VoPolysetVertex::removeBlindData(int id) {
     auto* vertex = recordOf<PS_Vertex>(this);
-    return vertex ? removeHangerData(kVertexItem, vertex, HL_BLIND_DATA, id) : kInvalidWrapper;
+    return vertex ? removeHangerData(ITEM_MESH_VERTEX, vertex, HL_BLIND_DATA, id) : kInvalidWrapper;
 }
 
 VoStatusCode VoPolysetVertex::doUpdates(bool on) {

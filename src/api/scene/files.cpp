@@ -8,11 +8,11 @@
 #include "events/events.h"
 #include "files/iges/presets.h"
 #include "files/iges/store.h"
+#include "files/kinds.h"
 #include "files/native/entry.h"
 #include "files/native/header.h"
 #include "files/native/packet_file.h"
 #include "files/translation/dt_options.h"
-#include "files/translation/kinds.h"
 #include "picking/pick_lists.h"
 #include "scene/item_kinds.h"
 #include "universe/retrieve.h"
@@ -119,21 +119,20 @@ VoStatusCode VoUniverse::storeCurrentWindow(const char*, int, int, bool) {
 // ---- Kinds of files
 
 VoFileType VoUniverse::fileType(const char* fileName) {
-    if (!fileName) return kUnknownFileType;
-    if (HPF_queryFileType(fileName) == kModelFile) return kNativeFile;
-    switch (foreignFileKind(fileName)) {
-        case ForeignFile::Iges:
-            return kIgesFile;
-        case ForeignFile::Dxf:
-            return kDxfFile;
-        case ForeignFile::Plz:
-            return kPlzFile;
-        case ForeignFile::StlText:
+    switch (detectFileKind(fileName)) {
+        case kModelFile:
+            return kNativeFile;
+        case kFileStlText:
             return kStlFile;
-        case ForeignFile::Unknown:
-            break;
+        case kFilePlz:
+            return kPlzFile;
+        case kFileDxf:
+            return kDxfFile;
+        case kFileIges:
+            return kIgesFile;
+        default:
+            return kUnknownFileType;
     }
-    return kUnknownFileType;
 }
 
 VoFileType VoUniverse::fileType(const wchar_t* fileName) {
@@ -151,8 +150,7 @@ bool VoUniverse::isWireFile(const char* fileName, char version[8]) {
 }
 
 bool VoUniverse::isOldWireFile(const char* fileName) {
-    const int kind = HPF_queryFileType(fileName);
-    return kind >= 0 && kind <= 4;
+    return legacyWireKind(fileName) >= 0;
 }
 bool VoUniverse::isOldWireFile(const wchar_t* fileName) {
     return fileName && isOldWireFile(qxString::IString(fileName).c_str());

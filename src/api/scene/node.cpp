@@ -12,6 +12,7 @@
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
@@ -90,10 +91,9 @@ int VoDagNode::version() const {
 }
 
 bool VoDagNode::extractType(int& kind, void*& record, void*& parent) const {
-    constexpr int kNodeItem = 1;
     Dag_node* node = dagNode();
     if (!node) return false;
-    kind = kNodeItem;
+    kind = ITEM_NODE;
     record = node;
     parent = DAG_get_parent(node);
     return true;

@@ -5,11 +5,13 @@
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
 #include "geometry/node_transforms.h"
+#include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/metadata.h"
 #include "scene/hanging/program_data.h"
+#include "scene/item_kinds.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/look/display_modes.h"
@@ -140,7 +142,6 @@ VoStatusCode VoDagNode::boundingBox(double corners[8][4]) const {
 
 namespace {
 
-constexpr int kNodeItem = 1;
 constexpr int kAnyIndex = -1;
 
 }  // namespace
@@ -148,31 +149,31 @@ constexpr int kAnyIndex = -1;
 VoStatusCode VoDagNode::blindData(int userType, long& size, const char*& data) const {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    getHangerData(kNodeItem, node, HL_BLIND_DATA, userType, size, data);
+    getHangerData(ITEM_NODE, node, HL_BLIND_DATA, userType, size, data);
     return size || data ? kSuccess : kFailure;
 }
 VoStatusCode VoDagNode::setBlindData(int userType, long size, const char* data) {
     Dag_node* node = dagNode();
-    return node ? setHangerData(kNodeItem, node, HL_BLIND_DATA, userType, size, data) : kInvalidWrapper;
+    return node ? setHangerData(ITEM_NODE, node, HL_BLIND_DATA, userType, size, data) : kInvalidWrapper;
 }
 VoStatusCode VoDagNode::removeBlindData(int userType) {
     Dag_node* node = dagNode();
-    return node ? removeHangerData(kNodeItem, node, HL_BLIND_DATA, userType) : kInvalidWrapper;
+    return node ? removeHangerData(ITEM_NODE, node, HL_BLIND_DATA, userType) : kInvalidWrapper;
 }
 
 VoStatusCode VoDagNode::comment(long& size, const char*& text) const {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    getHangerData(kNodeItem, node, HL_DATA_BLOCK, kAnyIndex, size, text);
+    getHangerData(ITEM_NODE, node, HL_DATA_BLOCK, kAnyIndex, size, text);
     return kSuccess;
 }
 VoStatusCode VoDagNode::setComment(long size, const char* text) {
     Dag_node* node = dagNode();
-    return node ? setHangerData(kNodeItem, node, HL_DATA_BLOCK, kAnyIndex, size, text) : kInvalidWrapper;
+    return node ? setHangerData(ITEM_NODE, node, HL_DATA_BLOCK, kAnyIndex, size, text) : kInvalidWrapper;
 }
 VoStatusCode VoDagNode::removeComment() {
     Dag_node* node = dagNode();
-    return node ? removeHangerData(kNodeItem, node, HL_DATA_BLOCK, kAnyIndex) : kInvalidWrapper;
+    return node ? removeHangerData(ITEM_NODE, node, HL_DATA_BLOCK, kAnyIndex) : kInvalidWrapper;
 }
 
 // ---- Identifiers
@@ -214,9 +215,7 @@ VoStatusCode VoDagNode::setPersistentID(const VoPersistentID& id, int index) {
 
 VoToolMetaData* VoDagNode::createToolMetaData(const char* name) {
     Dag_node* node = dagNode();
-    const uint32_t type = DAG_get_type(node);
-    const bool holdsGeometry = DAG_type_has_splines(type) || type == DAG_SHELL || type == DAG_POLYSET;
-    if (!name || !holdsGeometry || hasToolMetaData()) return nullptr;
+    if (!name || !DAG_kind(node).isGeometry || hasToolMetaData()) return nullptr;
     qxDMD::DagNodeMetadata::getOrCreate(node, name);
     return getToolMetaData(name);
 }

@@ -11,6 +11,7 @@
 #include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
 #include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/look/colour.h"
 #include "scene/places/bounding_boxes.h"
 #include "scene/places/construction_plane.h"
@@ -213,9 +214,8 @@ VoStatusCode VoDagNodeExt::setDiagTransparency(VoDagNode* node, float transparen
 
 VoStatusCode VoDagNodeExt::getHanger(const VoDagNode* wrapper, int kind, int id, long& size,
                                      const char*& data) {
-    constexpr int kNodeItem = 1;
     return on(wrapper, [&](Dag_node* node) {
-        getHangerData(kNodeItem, node, kind, id, size, data);
+        getHangerData(ITEM_NODE, node, kind, id, size, data);
         return kSuccess;
     });
 }

@@ -1,7 +1,7 @@
 // VoUniverse: walking what lies beside the graph.
 #include "api/core/kinds.h"
 #include "api/scene/record_walks.h"
-#include "events/scene_access.h"
+#include "events/asks.h"
 
 using api::RecordWalk;
 
@@ -9,7 +9,7 @@ namespace {
 
 template <int kind>
 bool isEntry(const IR_ShaderEntry* entry) {
-    return MSG_sceneAccess.shaderEntryKind(entry) == kind;
+    return eventAsks.shaderEntryKind(entry) == kind;
 }
 bool isConstructionEntity(const VO_Displayable* displayable) {
     const int kind = recordKinds.ofDisplayable(displayable);

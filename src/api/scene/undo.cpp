@@ -1,6 +1,7 @@
-#include "application/undo.h"
-
 #include "vorel/VoUndo.h"
+
+#include "api/core/updates.h"
+#include "application/undo.h"
 
 VoUndoStep::VoUndoStep(const char* name) {
     qxUndo::getInstalledManager()->openGroup(name ? name : "");
@@ -9,11 +10,21 @@ VoUndoStep::~VoUndoStep() {
     qxUndo::getInstalledManager()->closeGroup();
 }
 
+namespace {
+
+/// What the step made from its changes comes back with it. What was made from them later, outside of any step, follows now.
+bool followed(bool replayed) {
+    if (replayed) performUpdate();
+    return replayed;
+}
+
+}  // namespace
+
 bool VoUndo::undo() {
-    return canUndo() && !qxHearthBase::RecordsStay::now() && qxUndo::getInstalledManager()->undo();
+    return canUndo() && !qxHearthBase::RecordsStay::now() && followed(qxUndo::getInstalledManager()->undo());
 }
 bool VoUndo::redo() {
-    return canRedo() && !qxHearthBase::RecordsStay::now() && qxUndo::getInstalledManager()->redo();
+    return canRedo() && !qxHearthBase::RecordsStay::now() && followed(qxUndo::getInstalledManager()->redo());
 }
 bool VoUndo::canUndo() {
     return qxUndo::getInstalledManager()->canUndo();

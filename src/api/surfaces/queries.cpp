@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
@@ -87,7 +88,7 @@ VoStatusCode getRealKnots(const zq_surface* surface, bool v, double* knots) {
 double* unmovedPosition(const zq_surface* surface, int i, int j) {
     constexpr int kSurfaceVertex = 70;
     if (!surface->nodes) return nullptr;  // no cluster knows a vertex without one
-    return MO_unmoved_position(kSurfaceVertex, zq_cv_node(const_cast<zq_surface*>(surface), i, j));
+    return geometryAsks.unmovedPosition(kSurfaceVertex, zq_cv_node(const_cast<zq_surface*>(surface), i, j));
 }
 
 namespace {

@@ -8,6 +8,7 @@
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
 #include "api/surfaces/queries.h"
+#include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "scene/hanging/hangers.h"
@@ -141,7 +142,7 @@ VoStatusCode VoSurfaceCV::affectedPosition(const VoTM& tm, double& x, double& y,
 VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, double& w) const {
     auto* vertex = vertexOf(this);
     if (!vertex) return kInvalidWrapper;
-    const double* kept = MO_unmoved_position(ST_SURFACE_CV, vertex);
+    const double* kept = geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex);
     const double* position = kept ? kept : vertex->Pw;
     x = position[0], y = position[1], z = position[2], w = position[3];
     return kSuccess;
@@ -149,7 +150,7 @@ VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, do
 
 VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
     auto* vertex = vertexOf(this);
-    double* kept = vertex && m_parent->node ? MO_unmoved_position(ST_SURFACE_CV, vertex) : nullptr;
+    double* kept = vertex && m_parent->node ? geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex) : nullptr;
     if (!kept) return setWorldPosition(x, y, z, w, false);
     kept[0] = x, kept[1] = y, kept[2] = z, kept[3] = w;
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);

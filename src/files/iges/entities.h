@@ -1,5 +1,5 @@
 // Every kind of entity that files hold: its number, the label it has without a name of its own, and its parameters in their
-// order. `fields` walks them; what they are told to (a text, a count) is up to the walker.
+// order. `parameters` walks them; what they are told to (a text, a count) is up to the walker.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -26,7 +26,7 @@ struct Point {
     Numbers place;
 };
 template <class Io>
-void fields(Io& io, const Point& e) {
+void parameters(Io& io, const Point& e) {
     io(e.place, 0);  // no symbol to show it by
 }
 
@@ -35,7 +35,7 @@ struct Line {
     Numbers from, to;
 };
 template <class Io>
-void fields(Io& io, const Line& e) {
+void parameters(Io& io, const Line& e) {
     io(e.from, e.to);
 }
 
@@ -46,7 +46,7 @@ struct CircularArc {
     Numbers centre, start, end;
 };
 template <class Io>
-void fields(Io& io, const CircularArc& e) {
+void parameters(Io& io, const CircularArc& e) {
     io(e.height, e.centre, e.start, e.end);
 }
 
@@ -58,7 +58,7 @@ struct ConicArc {
     Numbers start, end;
 };
 template <class Io>
-void fields(Io& io, const ConicArc& e) {
+void parameters(Io& io, const ConicArc& e) {
     io(e.coefficients, e.height, e.start, e.end);
 }
 
@@ -67,7 +67,7 @@ struct Polyline {
     Numbers points;
 };
 template <class Io>
-void fields(Io& io, const Polyline& e) {
+void parameters(Io& io, const Polyline& e) {
     io(2, static_cast<int>(e.points.size() / 3), e.points);
 }
 
@@ -80,7 +80,7 @@ struct FlatPolyline {
 };
 constexpr int16_t kClosedArea = 63;  ///< the form of one that ends where it begins
 template <class Io>
-void fields(Io& io, const FlatPolyline& e) {
+void parameters(Io& io, const FlatPolyline& e) {
     io(1, static_cast<int>(e.points.size() / 2), e.height, e.points);
 }
 
@@ -89,7 +89,7 @@ struct CompositeCurve {
     Refs pieces;
 };
 template <class Io>
-void fields(Io& io, const CompositeCurve& e) {
+void parameters(Io& io, const CompositeCurve& e) {
     io(static_cast<int>(e.pieces.size()), e.pieces);
 }
 
@@ -99,7 +99,7 @@ struct Transformation {
     const double (*matrix)[4];
 };
 template <class Io>
-void fields(Io& io, const Transformation& e) {
+void parameters(Io& io, const Transformation& e) {
     for (int row = 0; row < 3; ++row)
         for (int column = 0; column < 4; ++column) io(e.matrix[column][row]);
 }
@@ -112,13 +112,13 @@ struct SplineCurve {
 };
 /// The outermost knots, which the kernel leaves out, carry nothing: they repeat their neighbours.
 template <class Io>
-void knotFields(Io& io, const std::vector<double>& knots) {
+void knotParameters(Io& io, const std::vector<double>& knots) {
     io(knots.front(), Numbers(knots), knots.back());
 }
 template <class Io>
-void fields(Io& io, const SplineCurve& e) {
+void parameters(Io& io, const SplineCurve& e) {
     io(e.spline.cvCount() - 1, e.spline.degree, e.planar, e.closed, e.polynomial, e.periodic);
-    knotFields(io, e.spline.knots);
+    knotParameters(io, e.spline.knots);
     io(e.weights, e.points, e.spline.start(), e.spline.end());
     if (e.planar) io(e.normal);
 }
@@ -130,7 +130,7 @@ struct PowerCurve {
     Numbers breaks, coefficients;
 };
 template <class Io>
-void fields(Io& io, const PowerCurve& e) {
+void parameters(Io& io, const PowerCurve& e) {
     io(e.degree < 3 ? e.degree : 6, 0, 3, static_cast<int>(e.breaks.size()) - 1, e.breaks, e.coefficients);
 }
 
@@ -143,13 +143,13 @@ struct SplineSurface {
     Numbers weights, points;
 };
 template <class Io>
-void fields(Io& io, const SplineSurface& e) {
+void parameters(Io& io, const SplineSurface& e) {
     const zq_surface::Direction &u = e.surface.u, &v = e.surface.v;
     io(u.cvCount() - 1, v.cvCount() - 1, u.degree, v.degree);
     io(u.form > ZQ_FORM_OPEN, v.form > ZQ_FORM_OPEN, e.polynomial);
     io(u.form == ZQ_FORM_PERIODIC, v.form == ZQ_FORM_PERIODIC);
-    knotFields(io, u.knots);
-    knotFields(io, v.knots);
+    knotParameters(io, u.knots);
+    knotParameters(io, v.knots);
     io(e.weights, e.points, u.start(), u.end(), v.start(), v.end());
 }
 
@@ -158,7 +158,7 @@ struct PowerSurface {
     Numbers breaksU, breaksV, coefficients;
 };
 template <class Io>
-void fields(Io& io, const PowerSurface& e) {
+void parameters(Io& io, const PowerSurface& e) {
     io(6, 1, static_cast<int>(e.breaksU.size()) - 1, static_cast<int>(e.breaksV.size()) - 1);
     io(e.breaksU, e.breaksV, e.coefficients);
 }
@@ -170,7 +170,7 @@ struct Plane {
     double size;
 };
 template <class Io>
-void fields(Io& io, const Plane& e) {
+void parameters(Io& io, const Plane& e) {
     io(e.coefficients, Ref::None, e.place, e.size);
 }
 
@@ -182,7 +182,7 @@ struct CurveOnSurface {
     int preference;  ///< 0 none, 1 parameters, 2 space, 3 both alike
 };
 template <class Io>
-void fields(Io& io, const CurveOnSurface& e) {
+void parameters(Io& io, const CurveOnSurface& e) {
     io(0, e.surface, e.inParameters, e.inSpace, e.preference);
 }
 
@@ -192,7 +192,7 @@ struct TrimmedSurface {
     Refs loops;  ///< the outer one first
 };
 template <class Io>
-void fields(Io& io, const TrimmedSurface& e) {
+void parameters(Io& io, const TrimmedSurface& e) {
     io(e.surface, 1, static_cast<int>(e.loops.size()) - 1, e.loops);
 }
 
@@ -208,7 +208,7 @@ struct Boundary {
     std::span<const BoundaryEdge> edges;
 };
 template <class Io>
-void fields(Io& io, const Boundary& e) {
+void parameters(Io& io, const Boundary& e) {
     io(e.hasParameters, 3, e.surface, static_cast<int>(e.edges.size()));
     for (const BoundaryEdge& edge : e.edges)
         io(edge.inSpace, edge.reversed ? 2 : 1, static_cast<int>(edge.inParameters.size()),
@@ -222,7 +222,7 @@ struct BoundedSurface {
     Refs loops;
 };
 template <class Io>
-void fields(Io& io, const BoundedSurface& e) {
+void parameters(Io& io, const BoundedSurface& e) {
     io(e.hasParameters, e.surface, static_cast<int>(e.loops.size()), e.loops);
 }
 
@@ -233,7 +233,7 @@ struct Group {
     std::span<const int> members;
 };
 template <class Io>
-void fields(Io& io, const Group& e) {
+void parameters(Io& io, const Group& e) {
     io(static_cast<int>(e.members.size()), e.members);
 }
 
@@ -243,7 +243,7 @@ struct Levels {
     std::span<const int> levels;
 };
 template <class Io>
-void fields(Io& io, const Levels& e) {
+void parameters(Io& io, const Levels& e) {
     io(static_cast<int>(e.levels.size()), e.levels);
 }
 

@@ -21,9 +21,18 @@ class ParameterText {
         (put(values), ...);
     }
     const std::string& text() const { return m_text; }
-    void release() { m_text = {}; }
     /// False once there was a number that is none.
     bool isFinite() const { return m_isFinite; }
+
+    // A long text grows in memory that is there already, and ends in no more than it needs.
+    void growIn(std::string& space) {
+        m_text.swap(space);
+        m_text.clear();
+    }
+    void settle(std::string& space) {
+        m_text.swap(space);
+        m_text = space;
+    }
 
  private:
     void put(int value) {
@@ -71,7 +80,8 @@ class EntityList {
         bool isBlank;
         Ref transformation;
         char label[9];
-        size_t end;  ///< of its parameters
+        size_t end;     ///< of its parameters
+        int lines = 0;  ///< that they take
     };
 
     /// With so many decimals.
@@ -83,7 +93,7 @@ class EntityList {
     template <class Entity>
     Ref add(const Entity& entity, Role role, Ref transformation = Ref::None) {
         m_text(static_cast<int>(Entity::kind.type));
-        fields(m_text, entity);
+        parameters(m_text, entity);
         int16_t form = Entity::kind.form;
         if constexpr (requires { entity.form; }) form = entity.form;
         return append({Entity::kind.type, form, role, isBlank, transformation, {}, m_text.text().size()},
@@ -98,8 +108,9 @@ class EntityList {
     void leaveToGroup();
 
     const std::vector<Entry>& entries() const { return m_entries; }
-    const std::string& parameters() const { return m_text.text(); }
-    void releaseParameters() { m_text.release(); }
+    std::vector<Entry>& entries() { return m_entries; }
+    const std::string& parameterText() const { return m_text.text(); }
+    ParameterText& text() { return m_text; }
     bool isFinite() const { return m_text.isFinite(); }
 
     /// The largest coordinate that was written, without its sign.

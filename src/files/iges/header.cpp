@@ -1,11 +1,12 @@
 #include "files/iges/header.h"
 
+#include <algorithm>
 #include <array>
 #include <ctime>
 
 #include "application/tolerances.h"
 #include "display/units.h"
-#include "files/iges/sections.h"
+#include "files/iges/lines.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/text.h"
 #include "files/translation/units.h"
@@ -48,6 +49,19 @@ std::string orElse(const std::string& text, const std::string& otherwise) {
     return text.empty() ? otherwise : text;
 }
 
+/// Of the widest line, in the file's units.
+double lineWidth(const Options& options, const Units& units, double factor) {
+    if (!options.forCatia) return 0.01 * factor;
+    const double width = 0.1 * factor;
+    if (width < 1) return 1;
+    constexpr int kMils = 8, kMicrons = 9, kMicroinches = 11;
+    const double least = units.flag == kMils          ? 39.370079
+                         : units.flag == kMicrons     ? 1000
+                         : units.flag == kMicroinches ? 39370.079
+                                                      : 1;
+    return std::max(width, least);
+}
+
 constexpr int kVersion4 = 6, kVersion5 = 8, kVersion53 = 11;
 
 }  // namespace
@@ -72,11 +86,11 @@ Header makeHeader(const std::string& fileName, const Options& options, double ex
     header.fileName = fileName;
     header.sender = orElse(settings.sender, "Unknown");
     header.receiver = orElse(settings.receiver, header.sender);
-    header.system = std::string(product_name) + " V" + version_str;
+    header.system = DT_productVersionString();
     header.preprocessor = version_str;
     header.target = tuiStringOption("mo_iges_vendor_default");
     header.units = unitsOf(options);
-    header.lineWidth = 0.01 * factor;
+    header.lineWidth = lineWidth(options, header.units, factor);
     header.resolution = get_crv_fit_tolerance() * factor;
     header.extent = extent;
     header.time = timeText(options.version == kVersion53);

@@ -9,11 +9,11 @@
 #include "files/iges/trims.h"
 #include "files/translation/linearize.h"
 #include "files/translation/rebuild.h"
+#include "geometry/curves/curves_on_surface.h"
 #include "geometry/meshes.h"
 #include "geometry/planar_face.h"
 #include "meshes/polyset.h"
 #include "nurbs/faces/faces.h"
-#include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
@@ -78,12 +78,12 @@ void addCurveNode(NodeJob& job, const Options& options) {
 }
 
 /// Those that a user has drawn. Trims have theirs in the surface already.
-void addCurvesOnSurface(NodeJob& job, const zq_surface& surface, const Options& options) {
+void addCurvesOnSurface(NodeJob& job, const Options& options) {
     const std::string name = std::exchange(job.list->label, "cos");
     const bool isBlank = job.list->isBlank;
     for (const MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(job.node); cos; cos = cos->next) {
         if ((cos->flags & COS_TRIM_EDGE) || MO_cos_is_internal(cos)) continue;
-        const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(cos->spline, &surface, get_trim_crv_fit_tolerance()));
+        const ZqOwned<zq_curve> drawn = MO_cos_build_3d_curve(cos, get_trim_crv_fit_tolerance());
         if (!drawn) continue;
         job.list->isBlank = isBlank || MO_cos_is_invisible(cos);
         zq_for_ring(drawn->first, [&](const zq_spline* piece) { addNodeCurve(job, piece, options); });
@@ -116,7 +116,11 @@ void addTrimmed(NodeJob& job, const zq_face& face, bool withRing, const Options&
         return;
     }
     addFaces(*job.list, faces, options);
-    if (options.mostTrimmedPatches) job.trimmedPatches = countTrimmedPatches(*faces.first());
+    if (!options.mostTrimmedPatches) return;
+    job.hasRegions = faces.first()->next != faces.first();
+    zq_for_ring(faces.first(), [&](const zq_face* region) {
+        job.trimmedPatches = std::max(job.trimmedPatches, countTrimmedPatches(*region));
+    });
 }
 
 void addSurfaceNode(NodeJob& job, const Options& options) {
@@ -131,7 +135,7 @@ void addSurfaceNode(NodeJob& job, const Options& options) {
         const ZqOwned<zq_face> whole(zq_face_srf(surface));
         addTrimmed(job, *whole, false, options);
     }
-    if (DAG_get_type(job.node) == DAG_SURFACE_WITH_CURVES) addCurvesOnSurface(job, *surface, options);
+    if (DAG_get_type(job.node) == DAG_SURFACE_WITH_CURVES) addCurvesOnSurface(job, options);
 }
 
 void addFaceNode(NodeJob& job, const Options& options) {
@@ -273,7 +277,11 @@ void write(NodeJob& job, const Options& options) {
 void writeNode(NodeJob& job, const Options& options) {
     job.thing = thingOf(job.node, options);
     job.isFinite = isFinite(job);
-    if (job.isFinite) write(job, options);
+    if (!job.isFinite) return;
+    static thread_local std::string space;
+    job.list->text().growIn(space);
+    write(job, options);
+    job.list->text().settle(space);
     job.isFinite &= job.list->isFinite();
 }
 

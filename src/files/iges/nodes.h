@@ -19,7 +19,9 @@ struct NodeJob {
     Thing thing = Thing::None;
     Missing missing = Missing::No;
     bool isFinite = true;  ///< false: it has numbers that are none
-    int patches = 0, trimmedPatches = 0;
+    int patches = 0;
+    int trimmedPatches = 0;   ///< of the region that has most of them ...
+    bool hasRegions = false;  ///< ... where there are several
 };
 void writeNode(NodeJob& job, const Options& options);
 

@@ -5,6 +5,8 @@
 #include "base/system.h"
 #include "files/iges/presets.h"
 #include "files/translation/dt_options.h"
+#include "files/translation/numbers.h"
+#include "options/global.h"
 
 namespace iges {
 
@@ -145,18 +147,19 @@ Options currentOptions() {
         *most = std::clamp(*most, 0, kMostThatCounts);
 
     const VoStoreOptions& settings = dt_options.store;
-    options.version = settings.iges_version;
+    options.version = settings.iges_version == 6 || settings.iges_version == 8 ? settings.iges_version : 11;
     options.units = settings.iges_units;
     options.surfacesAsCurves = settings.iges_output_style == 1;
     options.boundedSurfaces = settings.iges_surface_type == 1;
     options.precision = settings.iges_precision;
-    options.scale = settings.iges_store_factor;
+    if (settings.iges_store_factor > 0) options.scale = GM_float_to_double_round(settings.iges_store_factor);
     const IgesStoreSettings& more = dt_options.iges;
     options.parametricSplines = more.parametricSplines;
     options.rebuild = more.rebuild;
-    options.rebuildTolerance = more.rebuildTolerance;
+    options.rebuildTolerance = GM_float_to_double_round(more.rebuildTolerance);
     options.levelsFromSets = more.levelsFromSets;
     options.extension = more.extension.empty() ? ".igs" : more.extension;
+    options.forCatia = std::string_view(tuiStringOption("mo_iges_vendor_default")) == "Catia";
     options.withMeshes = qxOS::GetEnv("VOREL_IGES_EXPORT_MESH");
     return options;
 }

@@ -40,6 +40,7 @@ struct Options {
     double scale = 1;
     bool levelsFromSets = false;
     bool withMeshes = false;
+    bool forCatia = false;  ///< surfaces below trims are hidden, and lines are wide
 
     bool writesCopiousTrims() const { return parametricSplines ? copiousPowerTrims : copiousTrims; }
 };

@@ -4,40 +4,14 @@
 #include <numeric>
 
 #include "base/tasks.h"
+#include "files/iges/lines.h"
 #include "files/translation/output_file.h"
 
 namespace iges {
 
 namespace {
 
-constexpr size_t kLine = 81;  // with its end
-constexpr size_t kData = 72;
-constexpr size_t kParameters = 64;  // the entity's number follows them
 constexpr int kMostLines = 9'999'999;
-
-/// Right-aligned in the columns before the end. There have to be enough of them.
-void putBefore(char* end, int value) {
-    char digits[16];
-    const char* const last = std::to_chars(digits, digits + sizeof digits, value).ptr;
-    std::copy(digits, const_cast<char*>(last), end - (last - digits));
-}
-
-int countLines(const std::string& lines) {
-    return static_cast<int>(std::min<size_t>(lines.size() / kLine, kMostLines + 1));
-}
-
-void numberLines(std::string& lines, int first) {
-    for (size_t at = 0; at < lines.size(); at += kLine) putBefore(&lines[at + kLine - 1], first++);
-}
-
-/// An empty line. Its number comes later.
-char* addLine(std::string& lines, char section) {
-    lines.append(kLine, ' ');
-    char* const line = &lines[lines.size() - kLine];
-    line[kData] = section;
-    line[kLine - 1] = '\n';
-    return line;
-}
 
 // ---- Directory
 
@@ -49,8 +23,7 @@ struct DirectoryLine {
     void skip(int fields) { end += fields * kField; }
 };
 
-void addEntry(std::string& lines, const EntityList& list, const EntityList::Entry& entry, int parameters,
-              int parameterLines) {
+void addEntry(std::string& lines, const EntityList& list, const EntityList::Entry& entry, int parameters) {
     DirectoryLine one{addLine(lines, 'D')};
     for (const int value : {int{entry.type}, parameters, 0, 1, list.levels ? -list.levels->first : list.level,
                             0, list.numberOf(entry.transformation), 0})
@@ -61,7 +34,7 @@ void addEntry(std::string& lines, const EntityList& list, const EntityList::Entr
     one.end[5] = static_cast<char>('0' + entry.role.use);
 
     DirectoryLine two{addLine(lines, 'D')};
-    for (const int value : {int{entry.type}, 0, 0, parameterLines, int{entry.form}}) two.put(value);
+    for (const int value : {int{entry.type}, 0, 0, entry.lines, int{entry.form}}) two.put(value);
     two.skip(3);
     std::copy_n(entry.label, std::strlen(entry.label), two.end - std::strlen(entry.label));
     two.put(0);
@@ -69,83 +42,75 @@ void addEntry(std::string& lines, const EntityList& list, const EntityList::Entr
 
 // ---- Parameters
 
-/// Numbers stay whole: one that doesn't fit begins the next line.
-struct ParameterLines {
-    void beginRecord(int entity) {
-        m_entity = entity;
-        beginLine();
+/// The place on a line. Numbers stay whole: one that doesn't fit begins the next line.
+class Column {
+ public:
+    /// True when a line has to begin for it.
+    bool advance(size_t length) {
+        constexpr size_t kParameters = 64;  // the entity's number follows them
+        const bool isNewLine = m_next == 0 || m_next + length > kParameters;
+        m_at = isNewLine ? 0 : m_next;
+        m_next = m_at + length;
+        return isNewLine;
     }
-    void put(const char* text, size_t length) {
-        if (m_column + length > kParameters) beginLine();
-        std::copy_n(text, length, m_line + m_column);
-        m_column += length;
-    }
-    void endRecord() { m_line[m_column - 1] = ';'; }
-
-    std::string lines;
+    size_t at() const { return m_at; }
 
  private:
-    void beginLine() {
-        m_line = addLine(lines, 'P');
-        m_column = 0;
-        putBefore(m_line + kData, m_entity);
-    }
-    int m_entity = 0;
-    char* m_line = nullptr;
-    size_t m_column = 0;
+    size_t m_at = 0, m_next = 0;
 };
 
-/// The lines of a list, without their numbers, and how many each entity has.
-struct PackedList {
-    std::string parameters, directory;
-    std::vector<int> counts;
-    int first = 1;  ///< the number of the first line
-};
-
-void packEntity(const EntityList& list, const char* text, const char* end, ParameterLines& out) {
-    while (text < end) {
-        const char* next =
-            static_cast<const char*>(std::memchr(text, ',', static_cast<size_t>(end - text))) + 1;
+/// Visits the parameters of an entity, each with its comma.
+template <class Visit>
+void forParameters(const EntityList& list, size_t begin, size_t end, Visit visit) {
+    const char* text = list.parameterText().data() + begin;
+    const char* const last = list.parameterText().data() + end;
+    while (text < last) {
+        const char* const next =
+            static_cast<const char*>(std::memchr(text, ',', static_cast<size_t>(last - text))) + 1;
         if (*text == '@') {
             int place = 0;
             std::from_chars(text + 1, next, place);
             const std::string number = std::to_string(list.numberOf(Ref{place})) + ',';
-            out.put(number.data(), number.size());
+            visit(number.data(), number.size());
         } else {
-            out.put(text, static_cast<size_t>(next - text));
+            visit(text, static_cast<size_t>(next - text));
         }
         text = next;
     }
-    out.endRecord();
 }
 
-PackedList pack(EntityList& list) {
-    PackedList packed;
-    ParameterLines out;
-    const char* const text = list.parameters().data();
+/// Notes how many lines each entity takes, and answers how many the list does.
+int64_t measure(EntityList& list) {
+    int64_t lines = 0;
     size_t begin = 0;
-    int number = list.first, lines = 0;
+    for (EntityList::Entry& entry : list.entries()) {
+        Column column;
+        entry.lines = 0;
+        forParameters(list, begin, entry.end,
+                      [&](const char*, size_t length) { entry.lines += column.advance(length); });
+        lines += entry.lines;
+        begin = entry.end;
+    }
+    return lines;
+}
+
+void addParameters(std::string& lines, const EntityList& list) {
+    size_t begin = 0;
+    int number = list.first;
     for (const EntityList::Entry& entry : list.entries()) {
-        out.beginRecord(number);
-        packEntity(list, text + begin, text + entry.end, out);
-        packed.counts.push_back(countLines(out.lines) - lines);
-        lines += packed.counts.back();
+        Column column;
+        char *line = nullptr, *last = nullptr;
+        forParameters(list, begin, entry.end, [&](const char* text, size_t length) {
+            if (column.advance(length)) {
+                line = addLine(lines, 'P');
+                putBefore(line + kData, number);
+            }
+            last = std::copy_n(text, length, line + column.at()) - 1;
+        });
+        *last = ';';
         begin = entry.end;
         number += 2;
     }
-    packed.parameters = std::move(out.lines);
-    list.releaseParameters();
-    return packed;
-}
-
-void finish(const EntityList& list, PackedList& packed) {
-    numberLines(packed.parameters, packed.first);
-    int line = packed.first;
-    for (size_t i = 0; i < packed.counts.size(); ++i) {
-        addEntry(packed.directory, list, list.entries()[i], line, packed.counts[i]);
-        line += packed.counts[i];
-    }
-    numberLines(packed.directory, list.first);
 }
 
 std::string lastLine(int start, int global, int directory, int parameters) {
@@ -162,76 +127,44 @@ std::string lastLine(int start, int global, int directory, int parameters) {
 
 }  // namespace
 
-// ---- Global section
-
-void GlobalText::endLine() {
-    std::copy(m_line.begin(), m_line.end(), addLine(m_lines, 'G'));
-    m_line.clear();
-}
-
-void GlobalText::putNumber(const std::string& text) {
-    if (m_line.size() + text.size() + 1 > kData) endLine();
-    m_line += text + ',';
-}
-
-void GlobalText::put(double value, int digits) {
-    char number[kLongestNumber];
-    putNumber({number, DT_formatNumber(number, value, digits)});
-}
-
-/// The length stays on one line with what tells that it is one. The text itself may run on.
-void GlobalText::put(std::string_view text) {
-    const std::string length = std::to_string(text.size()) + 'H';
-    if (m_line.size() + length.size() >= kData) endLine();
-    if (!text.empty()) m_line += length;
-    putCharacters(text);
-    putCharacters(",");
-}
-
-void GlobalText::putCharacters(std::string_view text) {
-    for (const char c : text) {
-        if (m_line.size() == kData) endLine();
-        m_line += c;
-    }
-}
-
-std::string GlobalText::finish() {
-    m_line.back() = ';';
-    endLine();
-    numberLines(m_lines, 1);
-    return std::move(m_lines);
-}
-
-void addStartLine(std::string& lines, std::string_view text) {
-    const int number = countLines(lines) + 1;
-    char* const line = addLine(lines, 'S');
-    std::copy_n(text.begin(), std::min(text.size(), kData), line);
-    putBefore(line + kLine - 1, number);
-}
-
-// ---- The file
-
 Outcome writeFile(const std::string& path, const std::string& start, const std::string& global,
                   const std::vector<std::unique_ptr<EntityList>>& lists) {
-    std::vector<PackedList> packed(lists.size());
-    qxUtil::parallelFor(lists.size(), 1, [&](size_t i) { packed[i] = pack(*lists[i]); });
-    int64_t line = 1, entities = 0;
-    for (size_t i = 0; i < lists.size(); ++i) {
-        packed[i].first = static_cast<int>(line);
-        line = std::accumulate(packed[i].counts.begin(), packed[i].counts.end(), line);
-        entities += static_cast<int64_t>(packed[i].counts.size());
-        if (line - 1 > kMostLines || 2 * entities > kMostLines) return Outcome::TooLong;
-    }
-    qxUtil::parallelFor(lists.size(), 1, [&](size_t i) { finish(*lists[i], packed[i]); });
+    std::vector<int64_t> lines(lists.size() + 1);  // before each list; at first, of the one before
+    qxUtil::parallelFor(lists.size(), 16, [&](size_t i) { lines[i + 1] = measure(*lists[i]); });
+    std::partial_sum(lines.begin(), lines.end(), lines.begin());
+    const int64_t directory =
+        lists.empty() ? 0 : lists.back()->first - 1 + 2 * int64_t(lists.back()->entries().size());
+    if (std::max(lines.back(), directory) > kMostLines) return Outcome::TooLong;
 
     DT_OutputFile out(path);
     if (!out.isOpen()) return Outcome::NotWritten;
-    out.write(start);
-    out.write(global);
-    for (const PackedList& list : packed) out.write(list.directory);
-    for (const PackedList& list : packed) out.write(list.parameters);
-    out.write(lastLine(countLines(start), countLines(global), static_cast<int>(2 * entities),
-                       static_cast<int>(line - 1)));
+    const std::string head = start + global;
+    const auto positionOf = [&](int64_t line) {
+        return static_cast<int64_t>(head.size()) + line * int64_t(kLine);
+    };
+    out.writeAt(0, head);
+    constexpr size_t kAtOnce = 64;
+    qxUtil::parallelFor((lists.size() + kAtOnce - 1) / kAtOnce, 1, [&](size_t piece) {
+        const size_t begin = piece * kAtOnce, end = std::min(begin + kAtOnce, lists.size());
+        static thread_local std::string entries, parameters;  // their memory serves every piece
+        entries.clear();
+        parameters.clear();
+        for (size_t i = begin; i < end; ++i) {
+            int line = static_cast<int>(lines[i]) + 1;
+            for (const EntityList::Entry& entry : lists[i]->entries()) {
+                addEntry(entries, *lists[i], entry, line);
+                line += entry.lines;
+            }
+            addParameters(parameters, *lists[i]);
+        }
+        numberLines(entries, lists[begin]->first);
+        numberLines(parameters, static_cast<int>(lines[begin]) + 1);
+        out.writeAt(positionOf(lists[begin]->first - 1), entries);
+        out.writeAt(positionOf(directory + lines[begin]), parameters);
+    });
+    out.writeAt(positionOf(directory + lines.back()),
+                lastLine(countLines(start), countLines(global), static_cast<int>(directory),
+                         static_cast<int>(lines.back())));
     return out.close() ? Outcome::Written : Outcome::NotWritten;
 }
 

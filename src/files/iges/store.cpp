@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/system.h"
 #include "base/tasks.h"
+#include "files/iges/lines.h"
 #include "files/iges/report.h"
 #include "files/iges/scene_walk.h"
 #include "files/iges/sections.h"
@@ -38,18 +39,20 @@ const char* nameOf(const Dag_node* node) {
 /// What the user is told of something that is missing.
 std::string messageFor(const NodeJob& job) {
     const std::string name = nameOf(job.node);
-    if (job.face) return "Failed to export face " + job.list->label.substr(4) + " of shell " + name;
-    return std::string("Error outputing Vorel ") + iges::nameOf(job.thing) + ' ' + name + '.';
+    if (job.face) return "Failed to export face #" + job.list->label.substr(4) + " of shell " + name;
+    const char* const thing = job.thing == Thing::Polyset ? "Mesh" : iges::nameOf(job.thing);
+    return std::string("Error outputing Vorel ") + thing + ' ' + name + '.';
 }
 
 void warn(Report& report, const NodeJob& job, const Options& options) {
-    const std::string object = std::string("\nWARNING! The object ") + nameOf(job.node) + " contains ";
+    const std::string object = std::string("\nWARNING! The object ") + nameOf(job.node);
     if (options.mostPatches && job.patches > options.mostPatches)
-        report.warnings.push_back(object + std::to_string(job.patches) +
+        report.warnings.push_back(object + " contains " + std::to_string(job.patches) +
                                   " patches.\nMaximum allowable patches is defined as " +
                                   std::to_string(options.mostPatches) + ".\n");
     if (options.mostTrimmedPatches && job.trimmedPatches > options.mostTrimmedPatches)
-        report.warnings.push_back(object + std::to_string(job.trimmedPatches) +
+        report.warnings.push_back(object + (job.hasRegions ? " has a region which contains " : " contains ") +
+                                  std::to_string(job.trimmedPatches) +
                                   " trimmed patches.\nMaximum allowable trimmed patches is defined as " +
                                   std::to_string(options.mostTrimmedPatches) + ".\n");
 }

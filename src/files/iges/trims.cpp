@@ -1,6 +1,7 @@
 #include "files/iges/trims.h"
 
 #include <set>
+#include <utility>
 
 #include "files/iges/curves.h"
 #include "files/translation/trim_edges.h"
@@ -68,7 +69,8 @@ PlacedFaces::PlacedFaces(const zq_face& face, bool withRing, const Placement& pl
         });
         each = each->next;
     } while (withRing && each && each != &face);
-    m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0;
+    m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0 &&
+                !zq_find_in_ring(m_faces->first, [](const zq_face* part) { return !part->outer; });
     zq_for_ring(m_faces->first, [&](zq_face* part) { part->flipNormal ^= placement.isFlipped; });
     zq_sh_no_flipnrm(m_faces.get());
     zq_transform(m_faces.get(), placement.matrix);
@@ -153,7 +155,10 @@ class EdgeWriter {
 }  // namespace
 
 void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options) {
-    const Ref surface = addSurface(list, faces.surface(), options, kPart);
+    const bool isBlank = std::exchange(list.isBlank, list.isBlank || options.forCatia);
+    constexpr Role kHiddenPart{.subordinate = 3};
+    const Ref surface = addSurface(list, faces.surface(), options, options.forCatia ? kHiddenPart : kPart);
+    list.isBlank = isBlank;
     EdgeWriter writer(list, surface, options);
     zq_for_ring(faces.first(), [&](const zq_face* face) {
         std::vector<Ref> loops;
@@ -166,26 +171,24 @@ void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options
     });
 }
 
-int countTrimmedPatches(const zq_face& ring) {
+int countTrimmedPatches(const zq_face& face) {
     std::set<std::pair<int, int>> patches;
-    const zq_surface& surface = *ring.surface;
+    const zq_surface& surface = *face.surface;
     const auto spanAt = [](const std::vector<double>& knots, double t) {
         return static_cast<int>(std::ranges::upper_bound(knots, t) - knots.begin());
     };
-    zq_for_ring(&ring, [&](const zq_face* face) {
-        forEdges(*face, [&](const zq_tedge* edge) {
-            const nurbs::TrimCurve curve(edge);
-            if (!curve) return;
-            std::vector<double> places{curve.start(), curve.end()};
-            curve.addCrossings(surface.u.knots, 0, places);
-            curve.addCrossings(surface.v.knots, 1, places);
-            std::ranges::sort(places);
-            for (size_t i = 1; i < places.size(); ++i) {
-                double uv[2];
-                if (curve.at((places[i - 1] + places[i]) / 2, uv, nullptr))
-                    patches.emplace(spanAt(surface.u.knots, uv[0]), spanAt(surface.v.knots, uv[1]));
-            }
-        });
+    forEdges(face, [&](const zq_tedge* edge) {
+        const nurbs::TrimCurve curve(edge);
+        if (!curve) return;
+        std::vector<double> places{curve.start(), curve.end()};
+        curve.addCrossings(surface.u.knots, 0, places);
+        curve.addCrossings(surface.v.knots, 1, places);
+        std::ranges::sort(places);
+        for (size_t i = 1; i < places.size(); ++i) {
+            double uv[2];
+            if (curve.at((places[i - 1] + places[i]) / 2, uv, nullptr))
+                patches.emplace(spanAt(surface.u.knots, uv[0]), spanAt(surface.v.knots, uv[1]));
+        }
     });
     return static_cast<int>(patches.size());
 }

@@ -23,7 +23,7 @@ class PlacedFaces {
 /// The surface once, and each of its faces as a main entity.
 void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options);
 
-/// How many patches of their surface the edges of all faces in the ring pass through.
-int countTrimmedPatches(const zq_face& ring);
+/// How many patches of its surface the edges of a face pass through.
+int countTrimmedPatches(const zq_face& face);
 
 }  // namespace iges

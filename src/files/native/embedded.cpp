@@ -100,6 +100,13 @@ void hpfEmbeddedWriteInterface::store(const std::string& fileName) {
 
 // ---- Reading
 
+hpfEmbeddedReadInterface::~hpfEmbeddedReadInterface() {
+    if (m_read.file.isOk() || m_folder.empty()) return;
+    m_file = {};
+    for (const auto& [name, path] : m_paths) forgetExtractedFile(path);
+    removeExtractionFolder(m_folder);
+}
+
 std::string hpfEmbeddedReadInterface::lookupExtractedPath(const std::string& storedName) const {
     const auto found = m_paths.find(storedName);
     const bool isWhole = found != m_paths.end() && !(m_file.is_open() && storedName == m_name);
@@ -116,8 +123,8 @@ bool hpfEmbeddedReadInterface::begin(const std::string& storedName) {
     if (m_folder.empty()) m_folder = makeExtractionFolder();
     if (m_folder.empty()) return warn(storedName), false;
     std::string path = qxOS::Filename::join(m_folder, baseNameOf(storedName));
-    for (int i = 1; std::filesystem::exists(path); ++i)  // files of several folders can have one name
-        path = qxOS::Filename::join(m_folder, std::to_string(i) + "_" + baseNameOf(storedName));
+    while (std::filesystem::exists(path))  // files of several folders can have one name
+        path = qxOS::Filename::join(m_folder, std::to_string(++m_renamed) + "_" + baseNameOf(storedName));
     m_file.open(path, std::ios::binary);
     if (!m_file) return warn(path), false;
     m_name = storedName;

@@ -28,6 +28,10 @@ class hpfEmbeddedWriteInterface {
 class hpfEmbeddedReadInterface {
  public:
     explicit hpfEmbeddedReadInterface(hpfReadInterface& read) : m_read(read) {}
+    /// What came with a scene that is refused goes with it.
+    ~hpfEmbeddedReadInterface();
+    hpfEmbeddedReadInterface(const hpfEmbeddedReadInterface&) = delete;
+    hpfEmbeddedReadInterface& operator=(const hpfEmbeddedReadInterface&) = delete;
     /// Where the file of that stored name was extracted to; empty when it didn't travel along.
     std::string lookupExtractedPath(const std::string& storedName) const;
 
@@ -43,4 +47,5 @@ class hpfEmbeddedReadInterface {
     std::ofstream m_file;  ///< the one that is being extracted
     std::string m_name;    ///< its stored name
     std::map<std::string, std::string> m_paths;
+    int m_renamed = 0;  ///< files whose own names were taken
 };

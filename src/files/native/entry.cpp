@@ -6,6 +6,7 @@
 
 #include "base/files.h"
 #include "base/report.h"
+#include "base/text.h"
 #include "files/native/packet_file.h"
 #include "files/native/parts.h"
 #include "files/native/retrieve.h"
@@ -92,6 +93,14 @@ const char* reason(int32_t status, bool reading) {
     return "";
 }
 
+/// The user, and the log.
+template <class... Texts>
+void tell(const char* format, Texts... texts) {
+    const std::string text = qxString::CString::format(format, texts...);
+    api_message_puts(text.c_str());
+    qxUtilPrint("%s", text.c_str());
+}
+
 std::string shortenFileName(const std::string& name) {
     constexpr size_t kLongest = 120;
     if (name.size() <= kLongest) return name;
@@ -100,12 +109,11 @@ std::string shortenFileName(const std::string& name) {
 
 bool reportRead(const hearthPacketFile& file, const std::string& name) {
     if (!file.isOk()) {
-        qxUtilPrint("Warning: there was an ERROR while reading file:\n     %s\n%sFILE NOT RETRIEVED.",
-                    name.c_str(), reason(file.getStatus(), true));
+        hpf_reportUnread(name, file.getStatus());
         return false;
     }
     if (file.embeddedProblems)
-        qxUtilPrint(
+        tell(
             "WARNING: there were recoverable errors while reading file:\n     %s\n\nThere were problems "
             "extracting "
             "embedded file references, see promptline for more details.\n\n",
@@ -116,13 +124,13 @@ bool reportRead(const hearthPacketFile& file, const std::string& name) {
 bool reportWrite(const hearthPacketFile& file, const std::string& fullName, bool quiet) {
     const std::string name = shortenFileName(fullName);
     if (!file.isOk()) {
-        qxUtilPrint("Warning: there was an ERROR while\nsaving file:\n     %s\n%sFILE NOT STORED.",
-                    name.c_str(), reason(file.getStatus(), false));
+        tell("Warning: there was an ERROR while\nsaving file:\n     %s\n%sFILE NOT STORED.", name.c_str(),
+             reason(file.getStatus(), false));
         return false;
     }
     if (!quiet) api_prompt_printf("Wire file saved successfully.");
     if (file.embeddedProblems)
-        qxUtilPrint(
+        tell(
             "WARNING: there were errors while writing file:\n     %s\n\nThere were problems storing embedded "
             "file(s), "
             "see promptline for more details.\n\n",
@@ -158,6 +166,11 @@ class WithoutReflections {
 constexpr const char* kSocketName = "TCP Stream";
 
 }  // namespace
+
+void hpf_reportUnread(const std::string& fileName, int32_t status) {
+    tell("Warning: there was an ERROR while reading file:\n     %s\n%sFILE NOT RETRIEVED.", fileName.c_str(),
+         reason(status, true));
+}
 
 bool HPF_setEnabledProgress(bool enabled) {
     return std::exchange(progressEnabled, enabled);

@@ -13,8 +13,11 @@ namespace qxTCP {
 class Socket;
 }
 
-/// Null reads standard input. The scene joins the universe; one that can't be read whole changes nothing.
+/// Null reads standard input. The scene joins the universe; one that can't be read whole changes nothing, and the user is
+/// told why.
 bool HPF_retrieve(const char* fileName, VO_Universe* universe);
+/// Tells the user that a file isn't read: an `hpfStatus` says why.
+void hpf_reportUnread(const std::string& fileName, int32_t status);
 bool hpf_retrieveSocket(qxTCP::Socket* socket, VO_Universe* universe);
 
 /// Stores the current universe, or its active objects. The file that was there stays unless the new one is good.

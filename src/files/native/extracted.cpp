@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/files.h"
+#include "files/native/asks.h"
 #include "system/scratch.h"
 #include "system/user_messages.h"
 #include "universe/merge.h"
@@ -35,9 +36,9 @@ class Extracted {
     const pid_t m_owner = getpid();
 };
 
-constinit const hpfFileNameRow* lastRow = nullptr;
+}  // namespace
 
-const VO_MergeRow merge(VO_MergeStep::EmbeddedFiles, [](VO_Merge& merge) {
+void VO_mergeEmbeddedFiles(VO_Merge& merge) {
     const auto& from = merge.source.embeddedFiles;
     auto& to = merge.target.embeddedFiles;
     if (from && to)
@@ -45,11 +46,7 @@ const VO_MergeRow merge(VO_MergeStep::EmbeddedFiles, [](VO_Merge& merge) {
     else if (from)
         to = from;
     merge.source.embeddedFiles.reset();
-});
-
-}  // namespace
-
-hpfFileNameRow::hpfFileNameRow(Rename function) : rename(function), next(std::exchange(lastRow, this)) {}
+}
 
 std::string makeExtractionFolder() {
     std::string name = processTempFolder();
@@ -58,6 +55,11 @@ std::string makeExtractionFolder() {
     if (!mkdtemp(name.data())) return {};
     Extracted::all().folders.insert(name);
     return name;
+}
+void removeExtractionFolder(const std::string& folder) {
+    std::error_code ignored;
+    std::filesystem::remove_all(folder, ignored);
+    Extracted::all().folders.erase(folder);
 }
 void recordExtractedFile(const std::string& path) {
     Extracted::all().paths.insert(path);
@@ -89,7 +91,7 @@ bool isEmbeddedFile(const std::string& path) {
 bool extractFileReference(const std::string& target, const std::string& extractedPath) {
     if (target.empty() || !isExtractedFile(extractedPath) || qxOS::CopyFileTo(extractedPath, target))
         return false;
-    for (const hpfFileNameRow* row = lastRow; row; row = row->next) row->rename(extractedPath, target);
+    fileAsks.fileMoved(extractedPath, target);
     return true;
 }
 

@@ -23,18 +23,10 @@ bool extractFileReference(const std::string& target, const std::string& extracte
 /// The same for all that the current universe refers to. Answers how many files there were.
 int extractFileReferences(const std::string& folder);
 
-/// Rooms whose objects hold file names are told here of a file's new place: a static object each.
-struct hpfFileNameRow {
-    using Rename = void (*)(const std::string& from, const std::string& to);
-    explicit hpfFileNameRow(Rename rename);
-
-    const Rename rename;
-    const hpfFileNameRow* const next;
-};
-
 // ---- For the reader
 
 /// An empty folder that goes with the process; empty when there can be none.
 std::string makeExtractionFolder();
+void removeExtractionFolder(const std::string& folder);
 void recordExtractedFile(const std::string& path);
 void forgetExtractedFile(const std::string& path);

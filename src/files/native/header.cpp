@@ -1,8 +1,8 @@
 #include "files/native/header.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <set>
 #include <span>
@@ -10,6 +10,8 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "files/native/header_lines.h"
+#include "files/native/packet_file.h"
+#include "files/native/safe_save.h"
 #include "files/native/thumbnail.h"
 #include "packets/streams.h"
 
@@ -81,10 +83,13 @@ constexpr FlagEntry kFlags[] = {
 
 const std::set<std::string_view> hpfHeaderAllowedUpdateKeys = {kAuthor, kIopUuid, kIopFileName};
 
+/// Leaves room for the key in a line that readers take.
+constexpr size_t kLongestValue = kLongestHeaderLine - 100;
+
 void writeEntry(ioBufferedStreamOutput& stream, const char* key, const char* value) {
-    // A second line would end the entries, and the file could never be read again.
+    // A second line would end the entries, one that is too long the header: the file could never be read again.
     const std::string_view text = value ? value : "";
-    const std::string line(text.substr(0, text.find('\n')));
+    const std::string line(text.substr(0, std::min(text.find('\n'), kLongestValue)));
     stream.printf("%s %s\n", key, line.c_str());
 }
 
@@ -268,25 +273,14 @@ HeaderUpdateResult hpf_UpdateHeaderInfo(const char* fileName,
     std::map<std::string_view, const char*> entries;
     for (const auto& [key, value] : pairs) {
         if (!key || !hpfHeaderAllowedUpdateKeys.contains(key)) return kHeaderInfoRefused;
+        if (value && std::strlen(value) > kLongestValue) return kHeaderInfoRefused;
         entries.emplace(key, value);
     }
 
-    const std::string temporary = std::string(fileName) + ".tmp";
     ioBufferedStreamInput from;
-    ioBufferedStreamOutput to;
-    if (!from.openFile(fileName) || !to.openFile(temporary)) return kHeaderInfoFailed;
-
-    std::error_code error;
-    bool done = copyWithEntries(from, to, std::move(entries));
-    to.sync();
-    to.close();
-    done = done && to.isGood();
-    if (done) {
-        std::filesystem::permissions(temporary, std::filesystem::status(fileName, error).permissions(),
-                                     error);
-        std::filesystem::rename(temporary, fileName, error);
-        done = !error || !qxOS::CopyFileTo(temporary, fileName);
-    }
-    std::filesystem::remove(temporary, error);
-    return done ? kHeaderInfoDone : kHeaderInfoFailed;
+    if (!from.openFile(fileName)) return kHeaderInfoFailed;
+    const int32_t status = saveSafely(fileName, false, [&](ioBufferedStreamOutput& to) {
+        return copyWithEntries(from, to, std::move(entries)) ? hpfGood : hpfUnreadable;
+    });
+    return status == hpfGood ? kHeaderInfoDone : kHeaderInfoFailed;
 }

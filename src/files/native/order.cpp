@@ -7,8 +7,6 @@
 
 namespace {
 
-constinit hpfStepWriter::Writer writers[static_cast<int>(hpfStep::Count)] = {};
-
 /// What one kind of file, or a store of the active objects, leaves out.
 bool isWritten(hpfStep step, const hpfWriteInterface& out, bool publishing) {
     const int32_t kind = out.file.header.getKind();
@@ -38,20 +36,16 @@ const hpfPacketKind universePacket("qx.ht.universe", [](hpfReadInterface& read) 
     read.io(read.universe().state);
     read.finishUniverse();
 });
-const hpfStepWriter universeStep(hpfStep::Universe, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe) {
     out.io.startPacket(universePacket.name, &universe);
     out.io(universe.state);
     out.io.endPacket();
-});
-
-}  // namespace
-
-hpfStepWriter::hpfStepWriter(hpfStep step, Writer writer) {
-    writers[static_cast<int>(step)] = writer;
 }
 
 void writeUniverse(hpfWriteInterface& out, VO_Universe& universe) {
     const bool publishing = qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING");
-    for (int i = 0; i < static_cast<int>(hpfStep::Count); ++i)
-        if (writers[i] && isWritten(static_cast<hpfStep>(i), out, publishing)) writers[i](out, universe);
+    for (const hpfStoreRow& row : hpfStoreRows)
+        if (isWritten(row.step, out, publishing)) row.write(out, universe);
 }

@@ -1,12 +1,10 @@
-// In which order a scene travels. Each step belongs to the room that knows its data, which fills it while the library
-// is being loaded:
-//
-//     const hpfStepWriter sets(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe& universe) { ... });
-//
-// Steps of rooms that aren't built yet write nothing. What refers to other packets comes behind them, so that readers
-// find what they ask for. Readers put the data into the scene themselves: `hpfReadInterface::universe`.
+// In which order a scene travels. Each step belongs to the room that knows its data; src/answers/store.cpp names their
+// functions. What refers to other packets comes behind them, so that readers find what they ask for. Readers put the data into the scene themselves: `hpfReadInterface::universe`.
 #pragma once
 #include <cstdint>
+#include <span>
+
+#include "base/question.h"
 
 class hpfWriteInterface;
 struct VO_Universe;
@@ -47,14 +45,14 @@ enum class hpfStep : uint8_t {
     References,  ///< not with active objects only
     NodeObjects,
     PluginData,  ///< not with active objects only
-    Count
 };
 
-class hpfStepWriter {
- public:
-    using Writer = void (*)(hpfWriteInterface&, VO_Universe&);
-    hpfStepWriter(hpfStep step, Writer writer);
+/// Several rooms can have a share in one step.
+struct hpfStoreRow {
+    hpfStep step;
+    Question<void(hpfWriteInterface& out, VO_Universe& universe)> write;
 };
+extern const std::span<const hpfStoreRow> hpfStoreRows;
 
 /// The packets of a scene, between the start and the end of the file.
 void writeUniverse(hpfWriteInterface& out, VO_Universe& universe);

@@ -113,7 +113,7 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
     Timing timing("writing", fileName.c_str());
     VorelTrace(1, "starting file write: %s", fileName.c_str());
     const auto write = [&](ioBufferedStreamOutput& stream) {
-        writeHearthStream(*universe, stream, checksum, options);
+        writeHearthStream(*universe, stream, checksum, options, true);
         timing.step("write hearth packets");
         return m_status;
     };
@@ -134,19 +134,20 @@ bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& 
 
 void hearthPacketFile::setHeader(VO_Universe& universe, bool checksum) {
     header.setChecksummed(checksum);
-    // Packing takes several times as long as everything else that a store does.
-    header.setCompressed(false);
+    header.setCompressed(checksum);
     header.setAuthor(VO_getUniverseAuthor(&universe));
     header.setIopUuid(VO_getUniverseUsdUuid(&universe).asString().c_str());
     header.setIopFileName(VO_getUniverseUsdFileName(&universe));
 }
 
 void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStreamOutput& stream, bool checksum,
-                                         const hpfStoreOptions& options) {
+                                         const hpfStoreOptions& options, bool async) {
     stream.associateProgressFunction(m_mark);
     setHeader(universe, checksum);
     writeHeader(header, stream);
     stream.checksum(checksum);
+    stream.compress(checksum);
+    stream.async(async);
 
     const auto registry = makePacketRegistry(nullptr);
     const auto context = ioWriteContextAlloc(stream, checksum, registry.get());
@@ -157,6 +158,7 @@ void hearthPacketFile::writeHearthStream(VO_Universe& universe, ioBufferedStream
         writeUniverse(out, universe);
         context->endFile();
     }
+    stream.compress(false);
     stream.checksum(false);
     setStatusFromContext(context->getStatus());
     dumpPacketUsage(*registry, nullptr);
@@ -178,7 +180,8 @@ bool hearthPacketFile::writeSocketStream(qxTCP::Socket& socket, bool checksum, b
     if (universe && !stream.openSocket(socket)) m_status = hpfNoSocket;
     if (!isOk()) return false;
     VorelTrace(1, "starting stream write");
-    writeHearthStream(*universe, stream, checksum, {.activeOnly = activeOnly, .embedding = m_embeddingMode});
+    writeHearthStream(*universe, stream, checksum, {.activeOnly = activeOnly, .embedding = m_embeddingMode},
+                      false);
     stream.close();
     if (!isOk() || !stream.isGood()) m_status = hpfSocketFailed;
     VorelTrace(1, "finished stream write");
@@ -223,12 +226,12 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
         m_status = hpfBadHeader;
         return nullptr;
     }
+    // Scenes take up somewhat more in memory than in their file, and twice as much when it is packed.
+    const auto size = static_cast<size_t>(std::max<int64_t>(stream.remaining(), 0));
+    const qx::HeapInLargePages room(size / 2 * (header.getCompressed() ? 6 : 3));
     stream.checksum(true);
     stream.compress(header.getCompressed());
     stream.async(header.getCompressed() && async);
-
-    // Scenes take up somewhat more in memory than in their file.
-    const qx::HeapInLargePages room(static_cast<size_t>(std::max<int64_t>(stream.remaining(), 0)) / 2 * 3);
     const qxHearthBase::Unrecorded unrecorded;  // before all that may have to go again
     const auto context = ioReadContextAlloc(stream);
     hpfReadInterface read(*context, *this, fileName ? fileName : "", m_drain);

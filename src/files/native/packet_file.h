@@ -78,7 +78,7 @@ class hearthPacketFile {
                         hpfStoreOptions options);
     bool writeSocketStream(qxTCP::Socket& socket, bool checksum, bool activeOnly);
     void writeHearthStream(VO_Universe& universe, ioBufferedStreamOutput& stream, bool checksum,
-                           const hpfStoreOptions& options);
+                           const hpfStoreOptions& options, bool async);
     void setHeader(VO_Universe& universe, bool checksum);
     VO_Universe* readHearthPackets(ioBufferedStreamInput& stream, const char* fileName, bool async);
     void setStatusFromContext(int status);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "files/native/asks.h"
 #include "scene/node.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
@@ -52,14 +53,14 @@ hpfShaderParts::~hpfShaderParts() {
 }
 
 hpfPresetParts::hpfPresetParts(MO_Command& command) {
-    presetNumber = hpf_partsRooms.commandType(command);
-    universe->commands = hpf_partsRooms.settingsOf(command);
+    presetNumber = fileAsks.commandType(command);
+    universe->commands = fileAsks.settingsOf(command);
 }
 
 hpfVariantParts::hpfVariantParts(const std::vector<ViewBookMark*>& bookmarks) {
     for (ViewBookMark* bookmark : bookmarks) {
         universe->bookmarks.push_back(borrow(bookmark));
-        auto group = hpf_partsRooms.groupOf(*bookmark);
+        auto group = fileAsks.groupOf(*bookmark);
         auto& groups = universe->bookmarkGroups;
         if (group && std::ranges::find(groups, group) == groups.end()) groups.push_back(std::move(group));
     }

@@ -43,14 +43,3 @@ class hpfVariantParts : public hpfParts {
  public:
     explicit hpfVariantParts(const std::vector<ViewBookMark*>& bookmarks);
 };
-
-/// What the rooms of commands and bookmarks tell of their objects. They fill this in while the library is being loaded.
-struct hpfPartsRooms {
-    int32_t (*commandType)(const MO_Command& command) = [](const MO_Command&) -> int32_t { return -1; };
-    /// A list of the command alone, which has let go of its inputs and results until the list goes.
-    std::shared_ptr<CommandList> (*settingsOf)(MO_Command& command) =
-        [](MO_Command&) -> std::shared_ptr<CommandList> { return nullptr; };
-    std::shared_ptr<ViewBookMarkGroup> (*groupOf)(const ViewBookMark& bookmark) =
-        [](const ViewBookMark&) -> std::shared_ptr<ViewBookMarkGroup> { return nullptr; };
-};
-inline constinit hpfPartsRooms hpf_partsRooms;

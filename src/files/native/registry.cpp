@@ -1,6 +1,8 @@
 #include "files/native/registry.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -24,7 +26,15 @@ class ReadPacketWithFunction final : public ioPacketType {
 }  // namespace
 
 hpfPacketKind::hpfPacketKind(const char* kindName, Reader reader, bool (*isOn)())
-    : name(kindName), m_reader(reader), m_isOn(isOn), m_next(std::exchange(lastKind, this)) {}
+    : name(kindName), m_reader(reader), m_isOn(isOn), m_next(std::exchange(lastKind, this)) {
+    for (const hpfPacketKind* other = m_next; other; other = other->m_next)
+        if (std::strcmp(name, other->name) == 0) hpfStopForSecond(name);
+}
+
+void hpfStopForSecond(const char* what) {
+    std::fprintf(stderr, "Two rows of the native file claim %s.\n", what);
+    std::abort();
+}
 
 class hpfPacketRegistry final : public ioPacketRegistry {
  public:

@@ -38,5 +38,8 @@ class hpfRecordKind : public hpfPacketKind {
     void write(hpfWriteInterface& out, const Record& record) const { out.io.writeRecord(name, record); }
 };
 
+/// Two rows that claim the same packet, hanger or node would read each other's data: the program doesn't start.
+[[noreturn]] void hpfStopForSecond(const char* what);
+
 /// For one read, or with null for one write. It has to outlive the context.
 std::unique_ptr<ioPacketRegistry> makePacketRegistry(hpfReadInterface* interface);

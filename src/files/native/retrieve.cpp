@@ -12,12 +12,9 @@
 
 namespace {
 
-constexpr int kSteps = static_cast<int>(hpfRetrieveStep::ValidateShading) + 1;
-constinit const hpfRetrieveStepRow* steps[kSteps] = {};
-
 bool run(hpfRetrieveStep step, SR_WireFileAttributes& file) {
-    for (const hpfRetrieveStepRow* row = steps[static_cast<int>(step)]; row; row = row->next)
-        if (!row->function(file)) return false;
+    for (const hpfRetrieveRow& row : hpfRetrieveRows)
+        if (row.step == step && !row.run(file)) return false;
     return true;
 }
 
@@ -92,8 +89,7 @@ bool prepare(SR_WireFileAttributes& file) {
 
 void mergeRetrievedUniverse(hearthPacketFile& packetFile, SR_WireFileAttributes& file) {
     MSG_send_universe_created(file.read);
-    file.succeeded =
-        prepare(file) && steps[static_cast<int>(hpfRetrieveStep::Merge)] && run(hpfRetrieveStep::Merge, file);
+    file.succeeded = prepare(file) && run(hpfRetrieveStep::Merge, file);
     if (file.succeeded)
         run(hpfRetrieveStep::Rendering, file);
     else
@@ -126,9 +122,6 @@ void retrieve(hearthPacketFile& packetFile, VO_Universe* target, const std::stri
 }
 
 }  // namespace
-
-hpfRetrieveStepRow::hpfRetrieveStepRow(hpfRetrieveStep step, Function stepFunction)
-    : function(stepFunction), next(std::exchange(steps[static_cast<int>(step)], this)) {}
 
 void retrieveAndMerge(hearthPacketFile& file, const char* fileName, VO_Universe* target, bool keepShading) {
     retrieve(file, target, fileName ? fileBaseName(fileName) : "stdin", keepShading,

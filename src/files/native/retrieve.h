@@ -1,11 +1,10 @@
-// Taking a scene that was read into another one. The steps belong to the rooms that know their data, which fill them
-// while the library is being loaded:
-//
-//     const hpfRetrieveStepRow cameras(hpfRetrieveStep::PruneCameras, [](SR_WireFileAttributes& file) { ... });
-//
-// Steps of rooms that aren't built yet do nothing, but without a `Merge` nothing can be taken over.
+// Taking a scene that was read into another one. The steps belong to the rooms that know their data;
+// src/answers/retrieve.cpp names their functions.
 #pragma once
 #include <cstdint>
+#include <span>
+
+#include "base/question.h"
 
 class hearthPacketFile;
 class hpfFileHeader;
@@ -69,14 +68,12 @@ enum class hpfRetrieveStep : uint8_t {
 };
 
 /// Several rooms can have a share in one step.
-struct hpfRetrieveStepRow {
+struct hpfRetrieveRow {
+    hpfRetrieveStep step;
     /// Answers whether the retrieve can go on.
-    using Function = bool (*)(SR_WireFileAttributes& file);
-    hpfRetrieveStepRow(hpfRetrieveStep step, Function function);
-
-    const Function function;
-    const hpfRetrieveStepRow* const next;
+    Question<bool(SR_WireFileAttributes& file)> run;
 };
+extern const std::span<const hpfRetrieveRow> hpfRetrieveRows;
 
 /// Reads a file, or standard input for null, into the target. The outcome is the file's status. `keepShading` leaves
 /// out the last step.

@@ -3,6 +3,7 @@
 #include <set>
 #include <string>
 
+#include "base/system.h"
 #include "files/iges/presets.h"
 #include "files/native/interfaces.h"
 #include "options/global.h"
@@ -36,6 +37,18 @@ void publish(const char* name, float value) {
 }
 void publish(const char* name, const char* value) {
     tuiSetString(nullptr, name, value);
+}
+
+template <class Value>
+void readOption(const char* name, Value& value) {
+    int number = 0;
+    if (tuiGetInteger(nullptr, name, &number)) value = static_cast<Value>(number);
+}
+void readOption(const char* name, float& value) {
+    tuiGetFloat(nullptr, name, &value);
+}
+void readOption(const char* name, const char*& value) {
+    if (tuiGetString(nullptr, name, &value)) value = kept(value);
 }
 
 /// What the native reader goes by.
@@ -102,6 +115,18 @@ bool DT_getImportFlag() {
     return importsScanData;
 }
 
+static constinit bool checksOrientation = false;
+
+void DT_setCheckOrientation(bool on) {
+    int always = 0, never = 0;
+    qxOS::GetEnv("DT_CHECK_ORIENTATION", always, 0);
+    qxOS::GetEnv("DT_NOT_CHECK_ORIENTATION", never, 0);
+    checksOrientation = always == 1 || (on && never != 1);
+}
+bool DT_getCheckOrientation() {
+    return checksOrientation;
+}
+
 void publishDataTransferOptions() {
 #define SETTING(type, name, value)
 #define OPTION(type, name, value) publish("mo_" #name, settings.name);
@@ -115,4 +140,22 @@ void publishDataTransferOptions() {
     }
 #undef OPTION
 #undef SETTING
+}
+
+void DT_resetOptions() {
+#define SETTING(type, name, value)
+#define OPTION(type, name, value) readOption("mo_" #name, settings.name);
+    {
+        VoRetrieveOptions& settings = dt_options.retrieve;
+#include "vorel/VoRetrieveOptions.def"
+    }
+    {
+        VoStoreOptions& settings = dt_options.store;
+#include "vorel/VoStoreOptions.def"
+    }
+#undef OPTION
+#undef SETTING
+    tellNativeReader();
+    ig_vendor_load();
+    ig_vendor_apply();
 }

@@ -33,5 +33,16 @@ bool setStoreSettings(const VoStoreOptions& options);
 void DT_setImportFlag(bool on);
 bool DT_getImportFlag();
 
+/// Planes that are trimmed by curves in space turn these the right way round. The environment has the last word: with
+/// DT_CHECK_ORIENTATION=1 they always do, with DT_NOT_CHECK_ORIENTATION=1 never.
+void DT_setCheckOrientation(bool on);
+bool DT_getCheckOrientation();
+/// Which curves of trims readers go by: 0 those in the parameters, 1 those in space, others leave it to the file.
+inline constinit int DT_trimCurvePreference = 0;
+/// What the last reader had to leave out: 7 for holes without an area, 0 for nothing.
+inline constinit int DT_warningInfo = 0;
+
 /// Gives every option symbol the value of its setting.
 void publishDataTransferOptions();
+/// The way back, for symbols that were set by name. The preset for IGES files has its say again, too.
+void DT_resetOptions();

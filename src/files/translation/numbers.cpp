@@ -61,3 +61,10 @@ char* DT_formatNumber(char* out, double value, int digits, char exponent) {
     // A point alone tells that decimals were rounded away.
     return end[-1] == '.' && value == std::round(value) ? append(end, "0") : end;
 }
+
+double GM_float_to_double_round(float value) {
+    char text[kLongestNumber];
+    double exact = value;
+    std::from_chars(text, std::to_chars(text, text + sizeof text, value).ptr, exact);
+    return exact;
+}

@@ -23,9 +23,13 @@ void DT_OutputFile::write(std::string_view text) {
     if (m_buffer.size() >= kPiece) flush();
 }
 
+void DT_OutputFile::writeAt(int64_t position, std::string_view text) {
+    if (m_file.writeAt(position, text.data(), text.size())) m_isGood = false;
+}
+
 void DT_OutputFile::flush() {
     size_t done = 0;
-    m_isGood = m_isGood && !m_file.write(m_buffer.data(), m_buffer.size(), done);
+    if (m_file.write(m_buffer.data(), m_buffer.size(), done)) m_isGood = false;
     m_buffer.clear();
 }
 

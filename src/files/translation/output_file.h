@@ -1,6 +1,7 @@
 // A text file for another program, which takes the place of the one before when all of it is on the disk. Until then, and after a
 // failure, that stays as it was.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -19,6 +20,8 @@ class DT_OutputFile {
 
     bool isOpen() const { return m_file.isOpen(); }
     void write(std::string_view text);
+    /// The same at a place of its own. Many can write at once.
+    void writeAt(int64_t position, std::string_view text);
     /// False, and the user is told, when something couldn't be written.
     bool close();
 
@@ -29,5 +32,5 @@ class DT_OutputFile {
     std::unique_ptr<SaveTempFile> m_unfinished;
     qxOS::File m_file;
     std::string m_buffer;
-    bool m_isGood = true;
+    std::atomic<bool> m_isGood = true;
 };

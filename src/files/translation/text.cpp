@@ -1,8 +1,11 @@
 #include "files/translation/text.h"
 
 #include <algorithm>
+#include <ctime>
 #include <string>
 #include <utility>
+
+#include "vorel/product.h"
 
 namespace {
 
@@ -72,4 +75,27 @@ bool DT_formatText(std::string_view text, int width, int mostLines,
         if (!folder.endLine()) return false;
     }
     return folder.finish();
+}
+
+std::string DT_productVersionString() {
+    return std::string(product_name) + " V" + version_str;
+}
+
+namespace {
+
+std::string localTime(const char* format) {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    char text[64];
+    return {text, std::strftime(text, sizeof text, format, &local)};
+}
+
+}  // namespace
+
+std::string DT_timeString() {
+    return localTime("%a %b %e %H:%M:%S %Y");
+}
+std::string DT_dateStamp(bool withCentury) {
+    return localTime(withCentury ? "%d%m%Y" : "%d%m%y");
 }

@@ -1,9 +1,9 @@
 #include "files/translation/units.h"
 
-#include <charconv>
 #include <iterator>
 
 #include "display/units.h"
+#include "files/translation/numbers.h"
 
 namespace {
 
@@ -32,24 +32,16 @@ const Unit& unitOf(int number) {
     return kUnits[(number < 1 || number > int(std::size(kUnits)) ? kInches : number) - 1];
 }
 
-/// 0.1F is nearly 0.1, and meant so.
-double shortest(float value) {
-    char text[32];
-    double exact = value;
-    std::from_chars(text, std::to_chars(text, text + sizeof text, value).ptr, exact);
-    return exact;
-}
-
 }  // namespace
 
 double DT_unitLength(int unit) {
     return UNITS_linear_factor(unitOf(unit).base) * unitOf(unit).share;
 }
 double DT_getRetrieveScaleFactor(int unit, float value) {
-    return shortest(value) * DT_unitLength(unit);
+    return GM_float_to_double_round(value) * DT_unitLength(unit);
 }
 double DT_getStoreScaleFactor(int unit, float value) {
-    return shortest(value) / DT_unitLength(unit);
+    return GM_float_to_double_round(value) / DT_unitLength(unit);
 }
 const char* DT_getUnitsName(int unit, bool longName) {
     return longName ? unitOf(unit).longName : unitOf(unit).shortName;

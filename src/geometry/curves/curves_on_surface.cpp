@@ -8,6 +8,7 @@
 #include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/world_copies.h"
 #include "geometry/transforms.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/compact.h"
@@ -186,4 +187,21 @@ std::vector<MO_Curve_on_Surface*> MO_cos_iso_curve_create(Dag_node* node, double
     sceneAsks.drawCurvesOnSurface(node);
     DAG_update_trim_info(node);
     return made;
+}
+
+ZqOwned<zq_spline> MC_bs_cvs_to_uv(const zq_spline* curve, const zq_surface* surface) {
+    const nurbs::SurfaceSearch search(surface);
+    if (!nurbs::isSound(curve) || curve->dim != 3 || !search.isUsable()) return nullptr;
+    ZqOwned<zq_spline> uvCurve(zq_bs_copy(curve));
+    zq_bs_dim_down(uvCurve.get());
+    for (int i = 0; i < curve->cvCount(); ++i) {
+        const double weight = curve->rational > 0 ? curve->cv(i)[3] : 1;
+        double place[3];
+        zq_V_aA(1 / weight, curve->cv(i), place, 3);
+        nurbs::SurfacePoint nearest;
+        if (!search.closest(place, nearest)) return nullptr;
+        uvCurve->cv(i)[0] = weight * nearest.u, uvCurve->cv(i)[1] = weight * nearest.v;
+    }
+    zq_boxdel(uvCurve.get());
+    return uvCurve;
 }

@@ -57,3 +57,6 @@ ZqOwned<zq_spline> MC_spline_at_param(const zq_curve* curve, double t, bool near
 
 /// A curve on surface along a line of constant v, or of constant u. Without undo. A trimmed surface may get several.
 std::vector<MO_Curve_on_Surface*> MO_cos_iso_curve_create(Dag_node* surface, double value, bool constantV);
+
+/// A copy whose control points are the places of the surface nearest to the curve's. Null when there are none.
+ZqOwned<zq_spline> MC_bs_cvs_to_uv(const zq_spline* curve, const zq_surface* surface);

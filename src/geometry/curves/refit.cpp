@@ -9,6 +9,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/polygon.h"
 #include "shapes/splines.h"
 
 namespace {
@@ -45,6 +46,19 @@ class Correspondence {
     double m_stretch = 1;
 };
 
+/// The place's parameter follows it to its foot on the spline, and not to another passage that is nearer by chance.
+void moveToNearest(const zq_spline& spline, double* place) {
+    constexpr int kSteps = 2;
+    for (int step = 0; step < kSteps; ++step) {
+        double P[3], P1[3];
+        zq_eval_bs_1(place[3], &spline, P, P1);
+        const double speed2 = zq_v_dot(P1, P1, spline.dim);
+        if (speed2 > 0)
+            place[3] = std::clamp(place[3] + zq_v_difdot(place, P, P1, spline.dim) / speed2, spline.start(),
+                                  spline.end());
+    }
+}
+
 }  // namespace
 
 double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_spline* source, bool byLength,
@@ -73,6 +87,34 @@ double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_sp
     }
     if (atKnots) *atKnots = std::move(pairs);
     return MO_crv_deviation(spline, target, inSpan);
+}
+
+double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes) {
+    if (!nurbs::isSound(source) || !nurbs::isSound(target) || source->dim != target->dim || target->dim > 3)
+        return -1;
+    const ZqOwned<zq_spline> fit(zq_bs_copy(target));
+    zq_bs_chv_ln(fit.get(), source->start(), source->end());
+    const double start = fit->start(), range = fit->end() - start;
+
+    // Enough places for all that either curve can do in a span of the target.
+    const int inSpan = 2 * target->degree + 1 + 10 * source->cvCount() / target->spans;
+    zq_cpl places = MC_cpl_sample_bs(fit.get(), inSpan);
+    const double length = zq_len_bs(source, 1e-6);
+    std::vector<double> ways;
+    for (int i = 0; i < places.count(); ++i) ways.push_back(length * (places.point(i)[3] - start) / range);
+    const ZqOwned<zq_curve> whole(zq_crv_bs(zq_bs_copy(source)));
+    const auto found = nurbs::placesAtLengths(whole.get(), ways);
+    if (!(length > 0) || found.size() != ways.size()) return -1;
+    for (int i = 0; i < places.count(); ++i) zq_eval_bs_0(found[i].t, source, places.point(i));
+
+    if (!MC_bs_fit_cpl(fit.get(), places, true)) return -1;
+    for (int pass = 1; pass < passes; ++pass) {
+        for (int i = 1; i + 1 < places.count(); ++i) moveToNearest(*fit, places.point(i));
+        if (!MC_bs_fit_cpl(fit.get(), places, true)) break;
+    }
+    target->rational = fit->rational;
+    nurbs::setPolygon(*target, nurbs::polygonOf(*fit));
+    return MO_crv_deviation(source, target, inSpan);
 }
 
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection) {

@@ -16,6 +16,11 @@ struct MC_Correspondence {
 double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_spline* source, bool byLength,
                          int continuity, std::vector<MC_Correspondence>* atKnots = nullptr);
 
+/// Gives a spline the shape and the domain of a source; its degree and knots stay as they are spaced. Where the source is is
+/// told by its length, and each further pass looks again where the places have come to lie. It starts and ends where the source
+/// does. Answers how far it is off at most; -1, and no change, when it can't be done.
+double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes);
+
 /// Moves the points beside the ends onto the lines through the ends in these directions. Null leaves one where it is.
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection);
 

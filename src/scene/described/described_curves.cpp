@@ -217,12 +217,15 @@ struct ConicPlane {
 };
 
 /// Fills in what all forms have.
-ConicAttributes* newConic(ConicForm form, const ConicPlane& plane, const Point& centre, const double* start,
-                          const double* end) {
+ConicAttributes* newConic(ConicForm form, const ConicPlane& plane, const Point& centre,
+                          const zq_spline* spline) {
     auto* conic = newRecord<ConicAttributes>(ATTRIBUTE_CONIC);
     conic->form = form;
     const Vector middle = plane.within(Vector(centre));
     conic->height = middle.z();
+    double start[5], end[5];  // the points that were given needn't lie on it
+    zq_set_pt_soe_bs(spline, 0, start);
+    zq_set_pt_soe_bs(spline, 1, end);
     const Vector first = plane.within(Vector(start)), last = plane.within(Vector(end));
     std::copy_n(middle.data(), 2, conic->planarCentre);
     std::copy_n(first.data(), 2, conic->planarStart);
@@ -296,7 +299,7 @@ zq_spline* MO_ellipse_create(const double* centre, const double* a, const double
     zq_spline* spline = ellipseSpline(middle, major, minor, Point(start), Point(end));
     if (!spline) return nullptr;
     const ConicPlane plane(major, minor);
-    ConicAttributes* conic = newConic(kEllipse, plane, middle, start, end);
+    ConicAttributes* conic = newConic(kEllipse, plane, middle, spline);
     setCoefficients(conic, plane, major, minor);
     describeEllipse(conic, middle, major, minor, spline);
     return handOver(spline, conic, attributes);
@@ -310,7 +313,7 @@ zq_spline* MO_hyperbola_create(const double* centre, const double* a, const doub
                                     minor.length(), start, end);
     if (!spline) return nullptr;
     const ConicPlane plane(major, minor);
-    ConicAttributes* conic = newConic(kHyperbola, plane, Point(centre), start, end);
+    ConicAttributes* conic = newConic(kHyperbola, plane, Point(centre), spline);
     setCoefficients(conic, plane, major, minor);
     return handOver(spline, conic, attributes);
 }
@@ -333,7 +336,7 @@ zq_spline* MO_parabola_create(const double* vertex, const double* focus, const d
         zq_bs_parab(vertex, towardsFocus.data(), Normal(across).data(), axis.length(), start, end);
     if (!spline) return nullptr;
     const ConicPlane plane(axis, across);
-    ConicAttributes* conic = newConic(kParabola, plane, Point(vertex), start, end);
+    ConicAttributes* conic = newConic(kParabola, plane, Point(vertex), spline);
     const Vector direction = plane.within(Vector(towardsFocus));
     zq_coef_parab(direction.data(), conic->planarCentre, axis.length(), 2, conic->coefficients);
     return handOver(spline, conic, attributes);

@@ -53,17 +53,44 @@ void set(MO_PlanarForm& form, const Frame& frame, const double* centre, const do
     frame.get(form.matrix);
 }
 
-MO_PlanarConic ellipse(const ConicAttributes& conic) {
-    const Point centre(conic.centre);
-    const Vector a = Point(conic.majorEnd) - centre, b = Point(conic.minorEnd) - centre;
-    const Normal x(a), z(cross(a, b));
-    const Vector y = cross(Vector(z), Vector(x));
-    MO_PlanarConic planar;
-    set(planar, Frame(centre, Vector(x), y, Vector(z)), conic.centre, conic.start, conic.end);
-    planar.form = 1;
-    const double u[] = {1, 0, 0}, v[] = {0, 1, 0};
-    zq_coef_ell_hyp(planar.centre, u, a.length(), v, b.length(), 0, 2, planar.coefficients);
-    return planar;
+/// A conic in space, measured from its centre or vertex along its half axes.
+struct ConicShape {
+    int form;
+    Point centre;
+    Vector a, b;
+    Point start, end;
+};
+
+enum { kEllipse = 1, kHyperbola = 2, kParabola = 3 };
+
+/// Ellipses keep the points that they were made of. Of others the equation tells.
+std::optional<ConicShape> shapeOf(const ConicAttributes& conic) {
+    const Point middle(conic.centre);
+    if (conic.form == kEllipse)
+        return ConicShape{kEllipse,
+                          middle,
+                          Point(conic.majorEnd) - middle,
+                          Point(conic.minorEnd) - middle,
+                          Point(conic.start),
+                          Point(conic.end)};
+    double centre[3] = {}, u[3] = {}, v[3] = {}, a = 0, b = 1;
+    const int type = zq_coef_type(conic.coefficients, 2, centre, u, v, &a, &b);
+    if (type < ZQ_CONIC_PARABOLA) return {};
+    const int form = type == ZQ_CONIC_PARABOLA    ? kParabola
+                     : type == ZQ_CONIC_HYPERBOLA ? kHyperbola
+                                                  : kEllipse;
+    if (form == kParabola) b = 1;
+    const double side = u[0] * v[1] < u[1] * v[0] ? -1 : 1;  // the way round is counter-clockwise
+    const AffineMatrix matrix(conic.matrix);
+    const auto place = [&](const double* planar) {
+        return Point(planar[0], planar[1], conic.height) * matrix;
+    };
+    return ConicShape{form,
+                      place(centre),
+                      Vector(a * u[0], a * u[1], 0) * matrix,
+                      Vector(side * b * v[0], side * b * v[1], 0) * matrix,
+                      place(conic.planarStart),
+                      place(conic.planarEnd)};
 }
 
 }  // namespace
@@ -146,25 +173,21 @@ MO_PlanarForm MO_arc_attribute_iges_data(const ArcFields& arc) {
 }
 
 std::optional<MO_PlanarConic> MO_conic_attribute_iges_data(const ConicAttributes& conic) {
-    constexpr int kEllipse = 1, kCircle = 4;
-    if (conic.form == kEllipse) return ellipse(conic);
-    if (MO_attribute_needs_conversion(&conic, conic.matrix)) return {};
+    if (conic.form != kEllipse && MO_attribute_needs_conversion(&conic, conic.matrix)) return {};
+    const std::optional<ConicShape> shape = shapeOf(conic);
+    if (!shape || !(shape->a.length() > kNothing) || !(shape->b.length() > kNothing)) return {};
 
-    const double scale = Vector(conic.matrix[0]).length();
-    if (!(scale > kNothing)) return {};
+    const Normal x(shape->a), z(cross(shape->a, shape->b));
     MO_PlanarConic planar;
-    planar.form = conic.form == kCircle ? kEllipse : conic.form;
-    planar.height = conic.height * scale;
-    const double powers[] = {2, 2, 2, 1, 1, 0};
-    for (int i = 0; i < 6; ++i) planar.coefficients[i] = conic.coefficients[i] / std::pow(scale, powers[i]);
-    for (int c = 0; c < 2; ++c) {
-        planar.centre[c] = conic.planarCentre[c] * scale;
-        planar.start[c] = conic.planarStart[c] * scale;
-        planar.end[c] = conic.planarEnd[c] * scale;
-    }
-    std::copy_n(conic.matrix[0], 16, planar.matrix[0]);
-    for (int row = 0; row < 3; ++row)
-        for (int c = 0; c < 3; ++c) planar.matrix[row][c] /= scale;
+    set(planar, Frame(shape->centre, Vector(x), cross(Vector(z), Vector(x)), Vector(z)), shape->centre.data(),
+        shape->start.data(), shape->end.data());
+    planar.form = shape->form;
+    const double centre[2] = {}, u[] = {1, 0}, v[] = {0, 1};
+    const double a = shape->a.length(), b = shape->b.length();
+    if (planar.form == kParabola)
+        zq_coef_parab(u, centre, a, 2, planar.coefficients);
+    else
+        zq_coef_ell_hyp(centre, u, a, v, b, planar.form == kHyperbola, 2, planar.coefficients);
     return planar;
 }
 

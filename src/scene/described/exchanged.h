@@ -20,7 +20,8 @@ RevolvedAttributes* MO_revsurf_attribute_make(AxisAttributes* axis, Attributes* 
 /// Hangs a new record on a curve or surface, behind those that are there. Frees it, and answers false, where that can't be.
 bool MO_node_attach_new_attribute(Dag_node* node, Attributes* record);
 
-// ---- What a file is told
+// ---- What a file is told. Conics have their centre, or a parabola its vertex, in the middle of their plane, and lie along its
+// axes.
 
 /// Neither stretched nor sheared by its matrix.
 struct MO_PlanarForm {

@@ -10,7 +10,10 @@
 #include "application/undo.h"
 #include "base/memory.h"
 #include "base/report.h"
+#include "meshes/polyset.h"
 #include "nurbs/records.h"
+#include "scene/item_kinds.h"
+#include "scene/node.h"
 #include "scene/records.h"
 #include "scene/viewing/lights.h"
 
@@ -206,11 +209,14 @@ constexpr std::array<Place, kItemKinds> knownPlaces() {
     places[69] = placeIn<zq_cnode>;
     places[70] = placeIn<zq_snode>;
     places[81] = placeIn<MO_Curve_on_Surface>;
-    for (const int ownersPlace : {26, 29, 30}) places[ownersPlace] = nullptr;
+    places[DAG_POLYSET] = placeIn<PS_Polyset>;
+    places[ITEM_POLYGON] = placeIn<PS_Polygon>;
+    places[ITEM_MESH_VERTEX] = placeIn<PS_Vertex>;
+    for (const int ownersPlace : {26, 29}) places[ownersPlace] = nullptr;
     return places;
 }
 
-constinit std::array<Place, kItemKinds> places = knownPlaces();
+constexpr std::array<Place, kItemKinds> places = knownPlaces();
 
 Hanger** findPlace(int kind, void* item) {
     return item && kind > 0 && kind < kItemKinds && places[kind] ? places[kind](item) : nullptr;
@@ -225,10 +231,6 @@ Hanger* MO_get_hanger_list(int kind, void* item) {
 
 void MO_set_hanger_list(Hanger* list, void* item, int kind) {
     if (Hanger** place = findPlace(kind, item)) *place = list;
-}
-
-void MO_set_hanger_place(int kind, Hanger** (*place)(void* item)) {
-    if (kind > 0 && kind < kItemKinds) places[kind] = place;
 }
 
 // ---- Indices

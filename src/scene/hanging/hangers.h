@@ -88,8 +88,6 @@ Hanger* MO_copy_hangers(const Hanger* from, Hanger* to);
 
 Hanger* MO_get_hanger_list(int kind, void* item);
 void MO_set_hanger_list(Hanger* list, void* item, int kind);
-/// The room that owns a kind of item says where its list's head is.
-void MO_set_hanger_place(int kind, Hanger** (*place)(void* item));
 
 // ---- Indices for callers that tag items for the length of one operation: 1 to 50, 0 when all are in use
 
@@ -120,6 +118,12 @@ void DAG_ss_delete_hanger(Spline_surface* ss, Hanger* hanger, const char* label 
 /// While this is on, nobody hears of control nodes that are deleted: for geometry that is made and dropped on the way.
 void MO_inhibit_db_cnode_snode_callback(bool on);
 bool MO_inhibit_db_cnode_snode_callback_value();
+/// Tells of one that is being deleted.
+void MO_control_node_deleted(zq_cnode* cv);
+void MO_control_node_deleted(zq_snode* cv);
+/// Tells of one that is being freed, and takes back what hangs on it. Threads free those of their copies.
+void MO_control_node_freed(zq_cnode* cv);
+void MO_control_node_freed(zq_snode* cv);
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data);
 void DAG_scv_add_hanger(zq_snode* cv, int32_t type, int32_t index, void* data);

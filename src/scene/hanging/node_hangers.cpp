@@ -47,35 +47,7 @@ void runHangerCommand(const char* label, Dag_node* node, Hanger** list, Hanger* 
     qxHearthBase::runCommand<dagUndoAddHangerCommand>(label, node, list, hanger, adds);
 }
 
-template <class Item>
-void freeHangersOf(Item* item) {
-    free_hanger_list(std::exchange(item->hangers, nullptr));
-}
-
 constinit bool isInhibited = false;
-
-[[maybe_unused]] const bool ownersKnowTheirHangers = [] {
-    DAG_attachments.freeHangers = freeHangersOf<Dag_node>;
-    zq_node_hooks.curveNodeDeleted = [](zq_cnode* cv) {
-        if (!isInhibited) DAG_vertex_left(cv);
-    };
-    zq_node_hooks.surfaceNodeDeleted = [](zq_snode* cv) {
-        if (!isInhibited) DAG_vertex_left(cv);
-    };
-    zq_node_hooks.curveNodeReturned = [](zq_cnode* cv) { MSG_send_vertex_returned(ITEM_CURVE_CV, cv); };
-    zq_node_hooks.surfaceNodeReturned = [](zq_snode* cv) { MSG_send_vertex_returned(ITEM_SURFACE_CV, cv); };
-    zq_node_hooks.curveNodeFreed = [](zq_cnode* cv) {
-        if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_CURVE_CV, cv);
-        freeHangersOf(cv);
-    };
-    zq_node_hooks.surfaceNodeFreed = [](zq_snode* cv) {
-        if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_SURFACE_CV, cv);
-        freeHangersOf(cv);
-    };
-    zq_node_hooks.trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); };
-    zq_node_hooks.freeHangers = free_hanger_list;
-    return true;
-}();
 
 Hanger* newHanger(int32_t type, int32_t index, void* data) {
     return insert_hanger(nullptr, type, index, data);
@@ -110,6 +82,22 @@ void MO_inhibit_db_cnode_snode_callback(bool on) {
 }
 bool MO_inhibit_db_cnode_snode_callback_value() {
     return isInhibited;
+}
+
+void MO_control_node_deleted(zq_cnode* cv) {
+    if (!isInhibited) DAG_vertex_left(cv);
+}
+void MO_control_node_deleted(zq_snode* cv) {
+    if (!isInhibited) DAG_vertex_left(cv);
+}
+
+void MO_control_node_freed(zq_cnode* cv) {
+    if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_CURVE_CV, cv);
+    free_hanger_list(std::exchange(cv->hangers, nullptr));
+}
+void MO_control_node_freed(zq_snode* cv) {
+    if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_SURFACE_CV, cv);
+    free_hanger_list(std::exchange(cv->hangers, nullptr));
 }
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data) {

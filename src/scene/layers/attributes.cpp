@@ -3,8 +3,8 @@
 
 #include "base/text.h"
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/layers/cache.h"
-#include "scene/layers/neighbours.h"
 #include "scene/layers/notices.h"
 #include "scene/walks/walkers.h"
 
@@ -31,7 +31,7 @@ void changeMinor(const LayerTable& table, MO_Layer& layer, LayerFlag flag, bool 
 
 bool someInsideShownByCategories(const MO_Layer& folder) {
     for (LayerWalker walk(folder.firstChild, true); walk.notAtEnd(); walk.next())
-        if (LY_neighbours.shownByCategories(walk.currentNumber())) return true;
+        if (!sceneAsks.isHiddenByCategories(walk.currentNumber())) return true;
     return false;
 }
 
@@ -117,7 +117,7 @@ void layer_table_set_creation_layer(LayerTable& table, int number) {
 
 bool layer_is_invisible(const MO_Layer* layer) {
     if (!layer || layer->number == 0 || layer->has(LY_CONSTRUCTION)) return false;
-    const bool shown = LY_neighbours.shownByCategories(layer->number) || someInsideShownByCategories(*layer);
+    const bool shown = !sceneAsks.isHiddenByCategories(layer->number) || someInsideShownByCategories(*layer);
     return !shown || layer->has(LY_INVISIBLE);
 }
 

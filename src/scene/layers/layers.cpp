@@ -7,8 +7,8 @@
 #include "options/global.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
+#include "scene/asks.h"
 #include "scene/layers/cache.h"
-#include "scene/layers/neighbours.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
@@ -360,7 +360,7 @@ LayerContent LY_layer_content_kind(int number) {
     for (DagWalker walk(VO_getWorld(), true); walk.skipNonFirstInstances() && found != LayerContent::Mixed;
          walk.next())
         if (LY_node_layer_number(walk.current()) == number) add(contentKind(walk.current()));
-    const auto displayables = LY_neighbours.displayablesOn(number, VO_getUniverse());
+    const auto displayables = sceneAsks.displayablesOn(number, VO_getUniverse());
     if (displayables.constructionEntities) add(LayerContent::ConstructionEntities);
     if (displayables.others) add(LayerContent::Locators);
     return found;
@@ -393,7 +393,7 @@ void LY_symmetry_display_toggle() {
     const LayerFlag mark = suspended ? LY_SYMMETRY_OFF_MARK : LY_SYMMETRY_ON_MARK;
     markSymmetricLayers(mark, true);
     PK_clear_picks();
-    suspended ? LY_neighbours.removeMirroredCopies() : LY_neighbours.makeMirroredCopies();
+    suspended ? sceneAsks.removeMirroredCopies() : sceneAsks.makeMirroredCopies();
     redraw_all();
     markSymmetricLayers(mark, false);
     tuiSetIntegerOption(kSuspendedOption, suspended);

@@ -8,9 +8,9 @@
 #include "base/report.h"
 #include "base/text.h"
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
-#include "scene/layers/neighbours.h"
 #include "scene/layers/places.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
@@ -79,7 +79,7 @@ int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
 
     if (&table == VO_getLayerData()) {
         layer_move_nodes_to_default(numbers);
-        for (const int number : numbers) LY_neighbours.layerGone(number);
+        for (const int number : numbers) sceneAsks.layerGone(number);
     }
     for (MO_Layer* layer : layers) {
         // What is left in a folder moves up, behind all that follows the folder.
@@ -105,7 +105,17 @@ LayerTable::LayerTable() : names(Ar_New_Name_Space("Layers")) {
 
 LayerTable::~LayerTable() {
     qxHearthBase::undoForget(this);
-    for (MO_Layer* layer : layersFrom(root, true)) delete layer;
+    // What lies in a folder goes first. Nothing here may need memory: a lack of it can be the reason for all this.
+    for (MO_Layer* layer = root; layer;) {
+        if (layer->firstChild) {
+            layer = layer->firstChild;
+            continue;
+        }
+        MO_Layer* const then = layer->next ? layer->next : layer->parent;
+        if (layer->parent) layer->parent->firstChild = layer->next;
+        delete layer;
+        layer = then;
+    }
 }
 
 void layer_table_init_default(LayerTable& table) {

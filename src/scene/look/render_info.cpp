@@ -11,10 +11,8 @@ namespace {
 
 /// Where the node's render information is kept; null for a node that can't have any.
 AR_ObjectInfo** placeIn(const Dag_node* node) {
-    if (PS_Polyset* polyset = DAG_get_polyset(node))
-        return DAG_polygonRooms.renderInfoOfPolyset ? DAG_polygonRooms.renderInfoOfPolyset(polyset) : nullptr;
-    if (MO_Mesh* mesh = DAG_get_mesh(node))
-        return DAG_polygonRooms.renderInfoOfMesh ? DAG_polygonRooms.renderInfoOfMesh(mesh) : nullptr;
+    if (PS_Polyset* polyset = DAG_get_polyset(node)) return polygonAsks.renderInfoOfPolyset(polyset);
+    if (MO_Mesh* mesh = DAG_get_mesh(node)) return polygonAsks.renderInfoOfMesh(mesh);
     const uint32_t type = DAG_get_type(node);
     Spline_surface* ss = DAG_get_spline_surface(node);
     return ss && type != DAG_CURVE && type != DAG_CURVE_2 ? &ss->renderInfo : nullptr;

@@ -49,9 +49,8 @@ bool boxOfGeometry(const Dag_node* node, MO_Box& box) {
 
 bool boxOfPolygons(const Dag_node* node, MO_Box& box) {
     const auto [mesh, polyset] = node->down ? *static_cast<MeshPair*>(node->down) : MeshPair();
-    if (mesh && DAG_polygonRooms.boxOfMesh) return DAG_polygonRooms.boxOfMesh(mesh, box.min, box.max);
-    if (polyset && DAG_polygonRooms.boxOfPolyset)
-        return DAG_polygonRooms.boxOfPolyset(polyset, box.min, box.max);
+    if (mesh) return polygonAsks.boxOfMesh(mesh, box.min, box.max);
+    if (polyset) return polygonAsks.boxOfPolyset(polyset, box.min, box.max);
     return false;
 }
 

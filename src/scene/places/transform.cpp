@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/linear/matrix.h"
+#include "events/events.h"
 #include "scene/places/matrices.h"
 #include "scene/undo.h"
 
@@ -39,6 +40,7 @@ class dagUndoTransformCommand final : public qxDMD::UndoCommand<dagUndoTransform
         DAG_transform_put(m_node, transform);
         MO_update_node_float_matrices(m_node);
         dag_undo_refresh(m_node);
+        if (VO_undo_is_active()) MSG_send_dag_modified(m_node);  // otherwise those who move it tell
         return true;
     }
 

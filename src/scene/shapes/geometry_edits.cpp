@@ -558,17 +558,12 @@ bool copyRecords(const Dag_node* from, Dag_node* to) {
     return true;
 }
 
-[[maybe_unused]] const bool contentsKnown = [] {
-    for (const uint32_t type : {DAG_CURVE, DAG_SURFACE, DAG_FACE, DAG_SURFACE_WITH_CURVES,
-                                DAG_SURFACE_TRIMMED, DAG_CURVE_2, DAG_SHELL}) {
-        DAG_Contents& row = DAG_contents(type);
-        row.label = "TalgorithmDagUndo::deleteSplineBranch";
-        row.free = freeRecords;
-        row.belongTo = [](Dag_node* node, void*) { DAG_relink_spline_surfaces(node); };
-        row.bytes = bytesOfRecords;
-        row.copy = copyRecords;
-    }
-    return true;
-}();
-
 }  // namespace
+
+extern constinit const DAG_Contents DAG_splineContents = {
+    .label = "TalgorithmDagUndo::deleteSplineBranch",
+    .free = freeRecords,
+    .belongTo = [](Dag_node* node, void*) { DAG_relink_spline_surfaces(node); },
+    .bytes = bytesOfRecords,
+    .copy = copyRecords,
+};

@@ -37,8 +37,8 @@ class dagPassRenderInfo final : public qxDMD::UndoCommand<dagPassRenderInfo> {
         declare(from);
         declare(to);
     }
-    bool apply() override { return DAG_polygonRooms.moveRenderInfo(m_from, m_to), true; }
-    bool undo() override { return DAG_polygonRooms.moveRenderInfo(m_to, m_from), true; }
+    bool apply() override { return polygonAsks.moveRenderInfo(m_from, m_to), true; }
+    bool undo() override { return polygonAsks.moveRenderInfo(m_to, m_from), true; }
 
  private:
     PS_Polyset* m_from;
@@ -48,8 +48,8 @@ class dagPassRenderInfo final : public qxDMD::UndoCommand<dagPassRenderInfo> {
 /// The new polyset is drawn as the old one was; in place of something else, shaded.
 void inheritLook(PS_Polyset* from, PS_Polyset* to) {
     for (const int mode : {1, 4, 16}) {
-        const bool on = from ? DAG_polygonRooms.getDrawMode(from, mode) : mode == 1;
-        DAG_polygonRooms.setDrawMode(to, mode, on);
+        const bool on = from ? polygonAsks.getDrawMode(from, mode) : mode == 1;
+        polygonAsks.setDrawMode(to, mode, on);
     }
     if (from) qxHearthBase::runCommand<dagPassRenderInfo>("DAG_replace_polyset", from, to);
 }
@@ -80,7 +80,7 @@ Dag_node* DAG_replace_polyset(Dag_node* node, PS_Polyset* polyset, const char* n
     if (DAG_get_type(node) == DAG_POLYSET)
         inheritLook(DAG_get_polyset(node), polyset);
     else
-        for (const int mode : {4, 128}) DAG_polygonRooms.setDrawMode(polyset, mode, false);
+        for (const int mode : {4, 128}) polygonAsks.setDrawMode(polyset, mode, false);
     DAG_swap_contents(node, DAG_POLYSET, new MeshPair{nullptr, polyset}, "DAG_replace_polyset");
     return node;
 }
@@ -94,7 +94,7 @@ void DAG_remove_polyset(Dag_node* node) {
 MO_Mesh* DAG_steal_mesh(Dag_node* node) {
     if (!DAG_get_mesh(node)) return nullptr;
     dag_register_undo_call("DAG_steal_mesh", false);
-    return std::exchange(pairOf(node)->mesh, DAG_polygonRooms.makeMesh());
+    return std::exchange(pairOf(node)->mesh, polygonAsks.makeMesh());
 }
 
 PS_Polyset* DAG_steal_polyset(Dag_node* node) {
@@ -104,8 +104,8 @@ PS_Polyset* DAG_steal_polyset(Dag_node* node) {
 }
 
 void DAG_delete_polyset(Dag_node* node) {
-    if (PS_Polyset* polyset = DAG_steal_polyset(node)) DAG_polygonRooms.freePolyset(polyset, node);
-    if (MO_Mesh* mesh = DAG_steal_mesh(node)) DAG_polygonRooms.freeMesh(mesh);
+    if (PS_Polyset* polyset = DAG_steal_polyset(node)) polygonAsks.freePolyset(polyset, node);
+    if (MO_Mesh* mesh = DAG_steal_mesh(node)) polygonAsks.freeMesh(mesh);
 }
 
 // ---- What the scene's other edits must know of polygons
@@ -114,16 +114,16 @@ namespace {
 
 void freePair(Dag_node* node, void* contents) {
     const std::unique_ptr<MeshPair> pair(static_cast<MeshPair*>(contents));
-    if (pair->polyset) DAG_polygonRooms.freePolyset(pair->polyset, node);
-    if (pair->mesh) DAG_polygonRooms.freeMesh(pair->mesh);
+    if (pair->polyset) polygonAsks.freePolyset(pair->polyset, node);
+    if (pair->mesh) polygonAsks.freeMesh(pair->mesh);
     qxHearthBase::undoForget(pair.get());
 }
 
 size_t bytesOfPair(const Dag_node* node) {
     const PS_Polyset* polyset = DAG_get_polyset(node);
     const MO_Mesh* mesh = DAG_get_mesh(node);
-    return sizeof(MeshPair) + (polyset ? DAG_polygonRooms.bytesOfPolyset(polyset) : 0) +
-           (mesh ? DAG_polygonRooms.bytesOfMesh(mesh) : 0);
+    return sizeof(MeshPair) + (polyset ? polygonAsks.bytesOfPolyset(polyset) : 0) +
+           (mesh ? polygonAsks.bytesOfMesh(mesh) : 0);
 }
 
 bool copyPair(const Dag_node* from, Dag_node* to) {
@@ -131,19 +131,18 @@ bool copyPair(const Dag_node* from, Dag_node* to) {
     const MO_Mesh* mesh = DAG_get_mesh(from);
     if (!polyset && !mesh) return false;
     auto* copy = new MeshPair;
-    if (polyset) copy->polyset = DAG_polygonRooms.copyPolyset(polyset);
-    if (mesh) copy->mesh = DAG_polygonRooms.copyMesh(mesh);
+    if (polyset) copy->polyset = polygonAsks.copyPolyset(polyset);
+    if (mesh) copy->mesh = polygonAsks.copyMesh(mesh);
     DAG_swap_contents(to, DAG_POLYSET, copy, "DAG_copy_contents");
     return true;
 }
 
-[[maybe_unused]] const bool contentsKnown = [] {
-    DAG_Contents& row = DAG_contents(DAG_POLYSET);
-    row.label = "TalgorithmDagUndo::deletePolyset";
-    row.free = freePair;
-    row.bytes = bytesOfPair;
-    row.copy = copyPair;
-    return true;
-}();
-
 }  // namespace
+
+extern constinit const DAG_Contents DAG_polygonContents = {
+    .label = "TalgorithmDagUndo::deletePolyset",
+    .free = freePair,
+    .belongTo = [](Dag_node* node, void*) { polygonAsks.belongTo(node); },
+    .bytes = bytesOfPair,
+    .copy = copyPair,
+};

@@ -2,38 +2,41 @@
 #pragma once
 #include <cstddef>
 
+#include "base/question.h"
 #include "scene/node.h"
 
-/// What the scene asks of the rooms that make polysets and meshes. Each fills in its own half while the library is being
-/// loaded; until then there are none.
-struct DAG_PolygonRooms {
+/// What the scene asks of the rooms that make polysets and meshes. The answers stand in src/answers/polygons.cpp.
+struct PolygonAsks {
+    /// The node shows them from now on: whoever notes that, as polygons themselves don't, hears of it.
+    Question<void(Dag_node* node)> belongTo;
+
     // Polysets. Draw modes go by their numbers, render information is that of slot 0.
     /// The node tells where the polygons were, for whoever points to them.
-    void (*freePolyset)(PS_Polyset* polyset, Dag_node* node) = nullptr;
-    PS_Polyset* (*copyPolyset)(const PS_Polyset* polyset) = nullptr;
-    size_t (*bytesOfPolyset)(const PS_Polyset* polyset) = nullptr;
+    Question<void(PS_Polyset* polyset, Dag_node* node)> freePolyset;
+    Question<PS_Polyset*(const PS_Polyset* polyset)> copyPolyset;
+    Question<size_t(const PS_Polyset* polyset)> bytesOfPolyset;
     /// Three numbers each. False without vertices.
-    bool (*boxOfPolyset)(const PS_Polyset* polyset, double* min, double* max) = nullptr;
-    bool (*getDrawMode)(const PS_Polyset* polyset, int mode) = nullptr;
-    void (*setDrawMode)(PS_Polyset* polyset, int mode, bool on) = nullptr;
+    Question<bool(const PS_Polyset* polyset, double* min, double* max)> boxOfPolyset;
+    Question<bool(const PS_Polyset* polyset, int mode)> getDrawMode;
+    Question<void(PS_Polyset* polyset, int mode, bool on)> setDrawMode;
     /// Moves the render information of one to the other, which loses its own. Nothing where there is none.
-    void (*moveRenderInfo)(PS_Polyset* from, PS_Polyset* to) = nullptr;
+    Question<void(PS_Polyset* from, PS_Polyset* to)> moveRenderInfo;
 
-    PS_Polyset* (*polysetOfVertex)(const void* vertex) = nullptr;
+    Question<PS_Polyset*(const void* vertex)> polysetOfVertex;
     /// Where the render information of slot 0 is, or goes.
-    AR_ObjectInfo** (*renderInfoOfPolyset)(PS_Polyset* polyset) = nullptr;
+    Question<AR_ObjectInfo**(PS_Polyset* polyset)> renderInfoOfPolyset;
 
     // Meshes
-    MO_Mesh* (*makeMesh)() = nullptr;
-    void (*freeMesh)(MO_Mesh* mesh) = nullptr;
-    MO_Mesh* (*copyMesh)(const MO_Mesh* mesh) = nullptr;
-    size_t (*bytesOfMesh)(const MO_Mesh* mesh) = nullptr;
-    bool (*boxOfMesh)(const MO_Mesh* mesh, double* min, double* max) = nullptr;
+    Question<MO_Mesh*()> makeMesh;
+    Question<void(MO_Mesh* mesh)> freeMesh;
+    Question<MO_Mesh*(const MO_Mesh* mesh)> copyMesh;
+    Question<size_t(const MO_Mesh* mesh)> bytesOfMesh;
+    Question<bool(const MO_Mesh* mesh, double* min, double* max)> boxOfMesh;
     /// Where it keeps its draw flags, which are those of geometry records.
-    uint32_t* (*drawFlagsOfMesh)(MO_Mesh* mesh) = nullptr;
-    AR_ObjectInfo** (*renderInfoOfMesh)(MO_Mesh* mesh) = nullptr;
+    Question<uint32_t*(MO_Mesh* mesh)> drawFlagsOfMesh;
+    Question<AR_ObjectInfo**(MO_Mesh* mesh)> renderInfoOfMesh;
 };
-inline constinit DAG_PolygonRooms DAG_polygonRooms;
+extern const PolygonAsks polygonAsks;
 
 /// Unlinked nodes, called "polyset" unless told otherwise. Null without polygons.
 Dag_node* DAG_new_mesh(MO_Mesh* mesh, const char* name = nullptr);

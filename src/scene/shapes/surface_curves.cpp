@@ -5,8 +5,8 @@
 #include "application/lists.h"
 #include "base/memory.h"
 #include "construction/trim_records.h"
+#include "events/asks.h"
 #include "events/events.h"
-#include "events/scene_access.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -84,22 +84,16 @@ bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos) {
     return cos && cos->spline && cos->spline->spans > 0 && (cos->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
 }
 
-namespace {
+MO_Curve_on_Surface* DAG_find_picked_curve_on_surface(const Dag_node* node, const void* item) {
+    MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(node);
+    for (; cos && cos->spline != item; cos = cos->next)
+        for (zq_cnode* cv = cos->spline && cos->spline->nodes ? startt_node(cos->spline) : nullptr; cv;
+             cv = cv->next)
+            if (cv == item) return cos;
+    return cos;
+}
 
-/// Picked items name a curve by its spline or by one of its control nodes.
-[[maybe_unused]] const bool eventsFindCurves = [] {
-    MSG_sceneAccess.curveOnSurface = [](Dag_node* node, void* item) {
-        MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(node);
-        for (; cos && cos->spline != item; cos = cos->next)
-            for (zq_cnode* cv = cos->spline && cos->spline->nodes ? startt_node(cos->spline) : nullptr; cv;
-                 cv = cv->next)
-                if (cv == item) return cos;
-        return cos;
-    };
-    return true;
-}();
-
-}  // namespace
+namespace {}  // namespace
 
 // ---- Undoable edits
 

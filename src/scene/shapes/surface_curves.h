@@ -25,6 +25,8 @@ int DAG_count_curves_on_surface(const MO_Curve_on_Surface* cos);
 /// The node's curve that a spline, or a control node of one, belongs to.
 MO_Curve_on_Surface* DAG_find_curve_on_surface(const Dag_node* node, const zq_spline* spline);
 MO_Curve_on_Surface* DAG_find_curve_on_surface(const Dag_node* node, const zq_cnode* cv);
+/// Picked items name a curve by its spline or by one of its control nodes.
+MO_Curve_on_Surface* DAG_find_picked_curve_on_surface(const Dag_node* node, const void* item);
 int DAG_cos_index_of_cv(const Dag_node* node, const zq_cnode* cv);
 
 inline Dag_node* MO_cos_get_surface_node(const MO_Curve_on_Surface* cos) {

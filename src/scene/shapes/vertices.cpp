@@ -42,7 +42,7 @@ struct {
 const void* shapeOf(int kind, const void* item) {
     if (kind == ITEM_CURVE_CV) return static_cast<const zq_cnode*>(item)->spline;
     if (kind == ITEM_SURFACE_CV) return static_cast<const zq_snode*>(item)->surface;
-    return DAG_polygonRooms.polysetOfVertex ? DAG_polygonRooms.polysetOfVertex(item) : nullptr;
+    return polygonAsks.polysetOfVertex(item);
 }
 
 Dag_node* knownOwner(const void* shape) {

@@ -6,10 +6,11 @@
 
 #include "base/system.h"
 #include "events/events.h"
+#include "scene/asks.h"
+#include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
-#include "scene/layers/neighbours.h"
 #include "scene/symmetry/symmetry.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
@@ -70,9 +71,8 @@ void removePairs(const std::vector<Dag_node*>& nodes) {
 }  // namespace
 
 bool MO_symm_node_may_be_symmetric(const Dag_node* node) {
-    const uint32_t type = DAG_get_type(node);
-    if (type == DAG_SHELL) return !qxOS::GetEnv("VOREL_DISABLE_SYMMETRIC_SHELLS");
-    return type == DAG_POLYSET || DAG_type_has_splines(type);
+    if (DAG_get_type(node) == DAG_SHELL) return !qxOS::GetEnv("VOREL_DISABLE_SYMMETRIC_SHELLS");
+    return DAG_kind(node).isGeometry;
 }
 
 bool MO_symm_may_have_pair(const Dag_node* node) {
@@ -232,7 +232,9 @@ void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value) {
 }
 
 void DAG_allow_symmetry_layer_callback(bool value) {
-    run("TalgorithmDagUndo::allowSymmetryLyCallback", DAG_countSymmetryLayerCallback, value);
+    run(
+        "TalgorithmDagUndo::allowSymmetryLyCallback",
+        [](bool allow) { return sceneAsks.countSymmetryOfLayers(allow); }, value);
 }
 
 // ---- Who calls
@@ -250,9 +252,6 @@ void followTheOriginal(Dag_node* node) {
 }
 
 [[maybe_unused]] const bool listening = [] {
-    LY_neighbours.makeMirroredCopies = MO_symm_allow_all;
-    LY_neighbours.removeMirroredCopies = MO_symm_remove_all;
-
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_post_retrieve([](int) { MO_symm_refresh_layers(); });

@@ -58,6 +58,5 @@ void DAG_allow_symmetry_node(Dag_node* node, bool value);
 void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value);
 /// Whether nodes that come to a symmetric layer are reflected at once.
 void DAG_allow_symmetry_layer_callback(bool value);
-/// Who does that counts here, and answers whether the count has changed. Filled in while the library is being loaded.
+/// Who does that counts here, and answers whether the count has changed.
 using DAG_CountRoutine = bool (*)(bool allow);
-inline constinit DAG_CountRoutine DAG_countSymmetryLayerCallback = [](bool) { return false; };

@@ -14,6 +14,7 @@
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/leaf_nodes.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
@@ -76,10 +77,10 @@ bool DU_branch_has_parallel_camera(const Dag_node* node) {
 void DAG_delete_camera(AR_camera_info* camera) {
     if (!camera) return;
     api_notify_camera_deleted(camera);
-    sceneAsks.itemDeleted(6, camera, camera->eyeNode);
+    sceneAsks.itemDeleted(ITEM_CAMERA, camera, camera->eyeNode);
     MSG_send_camera_removed_from_dag(camera);
     for (const Part& part : kParts) hide(std::exchange(camera->*part.field, nullptr));
-    sceneAsks.animationDeleted(6, camera, nullptr);
+    sceneAsks.animationDeleted(ITEM_CAMERA, camera, nullptr);
     sceneAsks.forgetCamera(camera);
     free_hanger_list(camera->hangers);
     if (!camera->name.empty()) VO_removeShaderName(camera->name.c_str());
@@ -115,7 +116,7 @@ class dagUndoDeleteCamera final : public qxDMD::UndoCommand<dagUndoDeleteCamera>
     }
     bool apply() override {
         api_notify_camera_deleted(m_camera);
-        sceneAsks.itemDeleted(6, m_camera, m_camera->eyeNode);
+        sceneAsks.itemDeleted(ITEM_CAMERA, m_camera, m_camera->eyeNode);
         sceneAsks.showCamera(m_camera, false);
         for (int i = 0; i < 3; ++i) hide(std::exchange(m_camera->*kParts[i].field, nullptr));
         return true;
@@ -195,18 +196,15 @@ void showCameraOf(Dag_node* node, bool on) {
     if (camera->eyeNode == node) sceneAsks.showCamera(camera, on);
 }
 
-[[maybe_unused]] const bool contentsKnown = [] {
-    for (const Part& part : kParts) {
-        DAG_contents(part.type).copy = copyPart;
-        DAG_contents(part.type).show = showCameraOf;
-        DAG_contents(part.type).remove = removeCamera;
-        DAG_contents(part.type).free = freeCameraOf;
-        DAG_contents(part.type).belongTo = giveCameraTo;
-    }
-    return true;
-}();
-
 }  // namespace
+
+extern constinit const DAG_Contents DAG_cameraContents = {
+    .free = freeCameraOf,
+    .belongTo = giveCameraTo,
+    .show = showCameraOf,
+    .remove = removeCamera,
+    .copy = copyPart,
+};
 
 void DAG_complete_camera_copies() {
     for (const auto& [original, copy] : std::exchange(copies, {}))

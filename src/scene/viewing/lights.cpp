@@ -275,23 +275,6 @@ void removeLight(Dag_node* node) {
     qxHearthBase::runCommand<dagUndoDeleteLight>(kLabel, node);
 }
 
-[[maybe_unused]] const bool contentsKnown = [] {
-    DAG_contents(DAG_LIGHT).remove = DAG_contents(DAG_HANDLE).remove = removeLight;
-    DAG_contents(DAG_LIGHT).belongTo = [](Dag_node* node, void* light) {
-        static_cast<AR_LightInfo*>(light)->node = node;
-    };
-    DAG_contents(DAG_HANDLE).belongTo = [](Dag_node* node, void* handle) {
-        static_cast<DAG_Handle*>(handle)->node = node;
-    };
-    DAG_contents(DAG_LIGHT).free = [](Dag_node*, void* light) {
-        freeLightRecord(static_cast<AR_LightInfo*>(light));
-    };
-    DAG_contents(DAG_HANDLE).free = [](Dag_node*, void* handle) {
-        freeHandleRecord(static_cast<DAG_Handle*>(handle));
-    };
-    return true;
-}();
-
 }  // namespace
 
 // ---- Copies
@@ -379,14 +362,21 @@ bool copyHandle(const Dag_node* from, Dag_node* to) {
     return true;
 }
 
-[[maybe_unused]] const bool copiesKnown = [] {
-    DAG_contents(DAG_LIGHT).copy = copyLight;
-    DAG_contents(DAG_HANDLE).copy = copyHandle;
-    DAG_contents(DAG_LIGHT).show = [](Dag_node* node, bool on) { DAG_show_light_in_shader_list(node, on); };
-    return true;
-}();
-
 }  // namespace
+
+extern constinit const DAG_Contents DAG_lightContents = {
+    .free = [](Dag_node*, void* light) { freeLightRecord(static_cast<AR_LightInfo*>(light)); },
+    .belongTo = [](Dag_node* node, void* light) { static_cast<AR_LightInfo*>(light)->node = node; },
+    .show = [](Dag_node* node, bool on) { DAG_show_light_in_shader_list(node, on); },
+    .remove = removeLight,
+    .copy = copyLight,
+};
+extern constinit const DAG_Contents DAG_handleContents = {
+    .free = [](Dag_node*, void* handle) { freeHandleRecord(static_cast<DAG_Handle*>(handle)); },
+    .belongTo = [](Dag_node* node, void* handle) { static_cast<DAG_Handle*>(handle)->node = node; },
+    .remove = removeLight,
+    .copy = copyHandle,
+};
 
 Dag_node* DAG_copy_handle_node(const Dag_node* handleNode) {
     if (!DAG_get_handle(handleNode)) return nullptr;

@@ -65,12 +65,12 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
     }
 }
 
-const hpfStepWriter active(hpfStep::ActiveObjects, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
     if (!out.options.activeOnly) return;
     out.activeObjects.insert(universe.world);
     Closure closure(out.activeObjects, universe.layers.get());
     for (Dag_node* node : PK_active_nodes()) closure.addBranch(node);
     addWindows(out.activeObjects, universe);
-});
-
-}  // namespace
+}

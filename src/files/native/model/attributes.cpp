@@ -1,4 +1,5 @@
 // What curves and surfaces were built as: the lists of attribute records on their first control nodes.
+#include "base/memory.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/hangers.h"
 #include "scene/described/curve_attributes.h"
@@ -83,11 +84,12 @@ void* readList(hpfReadInterface& read) {
         record->prev = last;
         last = record;
         read.io(record->word);
-        while (read.io.getBool()) {
-            Keypoint point;
-            read.io(point);
-            MO_add_key_point(record, point.id, false, point.display, point.position);
-            VO_ll_last(record->keyPoints)->flags = point.flags;
+        for (Keypoint* lastPoint = nullptr; read.io.getBool();) {
+            auto* point = qx::newRecord<Keypoint>();
+            (lastPoint ? lastPoint->next : record->keyPoints) = point;
+            point->prev = lastPoint;
+            lastPoint = point;
+            read.io(*point);
         }
         visitOwnFields(record, [&](auto& own) { readOwn(read, own); });
     }

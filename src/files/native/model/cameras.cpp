@@ -93,8 +93,10 @@ void writeLight(hpfWriteInterface& out, Dag_node* node) {
     out.io.endPacket();
 }
 
+}  // namespace
+
 /// Behind the graph: every light has its node by then.
-const hpfStepWriter writeHandles(hpfStep::Cameras, [](hpfWriteInterface& out, VO_Universe& universe) {
+void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe) {
     for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances()) {
         const DAG_LightNodes nodes = DAG_get_type(walker.current()) == DAG_LIGHT
                                          ? DAG_get_light_handles(walker.current())
@@ -111,7 +113,9 @@ const hpfStepWriter writeHandles(hpfStep::Cameras, [](hpfWriteInterface& out, VO
         out.io(false);
         out.io.endPacket();
     }
-});
+}
+
+namespace {
 
 const hpfNodeContents lightNodes({DAG_LIGHT}, writeLight, [](hpfReadInterface& read, Dag_node*) -> void* {
     return read.io.takeReference<AR_LightInfo>();

@@ -19,12 +19,12 @@ const hpfPacketKind environment("qx.ht.environmentSettings", [](hpfReadInterface
     read.universe().environmentSettings = std::move(settings);
 });
 
-const hpfStepWriter write(hpfStep::EnvironmentSettings, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreEnvironmentSettings(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.environmentSettings) return;
     VO_resetEnvironmentSettings(&universe);
     out.io.startPacket(environment.name, nullptr);
     out.io(*universe.environmentSettings);
     out.io.endPacket();
-});
-
-}  // namespace
+}

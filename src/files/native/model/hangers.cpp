@@ -1,11 +1,13 @@
 #include "files/native/model/hangers.h"
 
+#include <algorithm>
 #include <map>
 #include <tuple>
 #include <vector>
 
 #include "application/lists.h"
 #include "base/memory.h"
+#include "files/native/model/control_nodes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "scene/hanging/hangers.h"
@@ -34,7 +36,7 @@ bool isStored(const Hanger& hanger) {
 }  // namespace
 
 hpfHangerKind::hpfHangerKind(int32_t type, Writer writer, Reader reader) {
-    kinds()[type] = {writer, reader};
+    if (!kinds().try_emplace(type, writer, reader).second) hpfStopForSecond("a type of hanger");
 }
 
 void writeHangers(hpfWriteInterface& out, const Hanger* list) {
@@ -49,25 +51,39 @@ void writeHangers(hpfWriteInterface& out, const Hanger* list) {
     out.io(false);
 }
 
-/// Hangers come in their order, which tells apart those of one type and index.
-static void append(Hanger*& list, Hanger*& last, int32_t type, int32_t index, void* data) {
-    if (!last || std::tie(last->type, last->index) <= std::tie(type, index))
-        last = VO_ll_append(last ? last : list, insert_hanger(nullptr, type, index, data));
-    else
-        list = insert_hanger(list, type, index, data);
+/// Their order tells apart those of one type and index. Files have them in it, unless somebody made them otherwise.
+static void sort(Hanger*& list) {
+    const auto order = [](const Hanger* hanger) { return std::tie(hanger->type, hanger->index); };
+    std::vector<Hanger*> all;
+    for (Hanger* hanger = list; hanger; hanger = hanger->next) all.push_back(hanger);
+    std::ranges::stable_sort(all, {}, order);
+    list = nullptr;
+    for (Hanger* last = nullptr; Hanger * hanger : all) {
+        hanger->prev = last;
+        hanger->next = nullptr;
+        (last ? last->next : list) = hanger;
+        last = hanger;
+    }
 }
 
 void readHangers(hpfReadInterface& read, Hanger*& list) {
-    Hanger* last = VO_ll_last(list);
-    while (read.io.getBool()) {
+    if (list) return read.io.rejectPacket();  // each thing has one list
+    bool isSorted = true;
+    for (Hanger* last = nullptr; read.io.getBool();) {
         read.io.startSubPacket();
         int32_t type = 0, index = -1;
         read.io(type, index);
         const auto known = kinds().find(type);
-        if (void* data = known == kinds().end() ? nullptr : known->second.read(read))
-            append(list, last, type, index, data);
+        if (void* data = known == kinds().end() ? nullptr : known->second.read(read)) {
+            Hanger* const hanger = insert_hanger(nullptr, type, index, data);
+            isSorted = isSorted && (!last || std::tie(last->type, last->index) <= std::tie(type, index));
+            hanger->prev = last;
+            (last ? last->next : list) = hanger;
+            last = hanger;
+        }
         read.io.endSubPacket();
     }
+    if (!isSorted) sort(list);
 }
 
 // ---- Plain records
@@ -132,30 +148,21 @@ const hpfHangerKind blocks[] = {{HL_DATA_BLOCK, writeBlock, readBlock},
 
 // ---- On control nodes. The packet stands behind that of the spline or surface; nodes are told by their place.
 
-/// Calls the function with each node that has hangers.
-template <class Visit>
-void forHangingNodes(const zq_spline* spline, Visit visit) {
-    if (!spline->nodes) return;
-    auto* object = const_cast<zq_spline*>(spline);
-    for (int i = 0; i < object->cvCount(); ++i)
-        if (const zq_cnode* node = zq_cv_node(object, i); node && node->hangers) visit(i, 0, node->hangers);
+int pointsAlongU(const zq_spline& spline) {
+    return spline.cvCount();
 }
-template <class Visit>
-void forHangingNodes(const zq_surface* surface, Visit visit) {
-    if (!surface->nodes) return;
-    auto* object = const_cast<zq_surface*>(surface);
-    for (int j = 0; j < object->v.cvCount(); ++j)
-        for (int i = 0; i < object->u.cvCount(); ++i)
-            if (const zq_snode* node = zq_cv_node(object, i, j); node && node->hangers)
-                visit(i, j, node->hangers);
+int pointsAlongU(const zq_surface& surface) {
+    return surface.u.cvCount();
 }
 
-zq_cnode* nodeAt(zq_spline* spline, int i, int) {
-    return i >= 0 && i < spline->cvCount() ? zq_cv_node(spline, i) : nullptr;
-}
-zq_snode* nodeAt(zq_surface* surface, int i, int j) {
-    const bool isThere = i >= 0 && j >= 0 && i < surface->u.cvCount() && j < surface->v.cvCount();
-    return isThere ? zq_cv_node(surface, i, j) : nullptr;
+/// Calls the function with each node that has hangers.
+template <class Object, class Visit>
+void forHangingNodes(const Object* object, Visit visit) {
+    if (!object->nodes) return;
+    const auto nodes = controlNodes(const_cast<Object&>(*object));
+    const int along = pointsAlongU(*object);
+    for (int at = 0; at < static_cast<int>(nodes.size()); ++at)
+        if (nodes[at]->hangers) visit(at % along, at / along, nodes[at]->hangers);
 }
 
 template <class Object>
@@ -164,7 +171,7 @@ void readControlHangers(hpfReadInterface& read) {
     while (object && read.io.getBool()) {
         int i = -1, j = -1;
         read.io(i, j);
-        auto* node = nodeAt(object, i, j);
+        auto* node = read.with<hpfControlNodes>().at(object, i, j);
         if (!node) return read.io.rejectPacket();
         readHangers(read, node->hangers);
     }
@@ -216,7 +223,8 @@ struct KernelHangerWriter {
     hpfWriteInterface& out;
     qxRTB::SignalClient client;
 };
-const hpfStepWriter listen(hpfStep::KernelObjects,
-                           [](hpfWriteInterface& out, VO_Universe&) { out.with<KernelHangerWriter>(); });
-
 }  // namespace
+
+void hpfStoreControlHangers(hpfWriteInterface& out, VO_Universe& universe) {
+    out.with<KernelHangerWriter>();
+}

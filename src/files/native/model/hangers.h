@@ -6,7 +6,7 @@ class hpfReadInterface;
 class hpfWriteInterface;
 struct Hanger;
 
-/// To be called at the same place of a packet's fields on both ways. What is read joins the list.
+/// To be called at the same place of a packet's fields on both ways. What is read is the whole list.
 void writeHangers(hpfWriteInterface& out, const Hanger* list);
 void readHangers(hpfReadInterface& read, Hanger*& list);
 

@@ -26,6 +26,7 @@ constexpr uint32_t kOfSession = LY_SELECTED | LY_SYMMETRY_OFF_MARK | LY_SYMMETRY
 void readLayers(hpfReadInterface& read) {
     if (!read.options.layers) return;
     auto& universe = read.universe();
+    if (universe.layers) return read.io.rejectPacket();  // a table can be much larger than its packet
     const qxHearthBase::Unrecorded unrecorded;
     universe.layers = std::make_shared<LayerTable>();
     LayerTable& table = *universe.layers;
@@ -59,13 +60,15 @@ void readLayers(hpfReadInterface& read) {
         if (folder) layer_table_move_under(table, layer_table_find(table, folder), layer);
     }
     layer_table_set_creation_layer(table, layer_table_find(table, creationLayer) ? creationLayer : 0);
-    table.nextNumber = nextNumber;
-    if (!layer_table_valid_number(nextNumber)) layer_table_next_number(table);
+    table.nextNumber = layer_table_valid_number(nextNumber) ? nextNumber : 0;
+    if (!table.nextNumber) layer_table_next_number(table);
     table.loading = false;
 }
 const hpfPacketKind layers("qx.ht.layers", readLayers);
 
-const hpfStepWriter write(hpfStep::Layers, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.layers) return;
     const LayerTable& table = *universe.layers;
     const bool all = qxOS::GetEnv("VOREL_VIEW_BOOKMARK_PUBLISHING");
@@ -83,6 +86,4 @@ const hpfStepWriter write(hpfStep::Layers, [](hpfWriteInterface& out, VO_Univers
     }
     out.io(false);
     out.io.endPacket();
-});
-
-}  // namespace
+}

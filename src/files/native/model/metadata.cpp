@@ -34,9 +34,9 @@ void writeMetadata(hpfWriteInterface& out, const Dag_node* node) {
     }
 }
 
-const hpfStepWriter write(hpfStep::NodeObjects, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe) {
     for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances())
         if (out.stores(walker.current())) writeMetadata(out, walker.current());
-});
-
-}  // namespace
+}

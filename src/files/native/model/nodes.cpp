@@ -1,6 +1,7 @@
 #include "files/native/model/nodes.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "files/native/model/hangers.h"
@@ -24,7 +25,7 @@ struct Contents {
     hpfNodeContents::Writer write = nullptr;
     hpfNodeContents::Taker take = nullptr;
 };
-constinit Contents contents[DAG_IK_HANDLE + 1];
+constinit std::array<Contents, DAG_IK_HANDLE + 1> contents;
 
 Contents* contentsOf(uint32_t type) {
     return type <= DAG_IK_HANDLE && contents[type].take ? &contents[type] : nullptr;
@@ -47,7 +48,7 @@ void writeEntry(hpfWriteInterface& out, Link link, const Dag_node* node, const D
 bool linkNode(Link link, Dag_node* node, Dag_node* related) {
     if (!related) return false;
     if (link == Link::Below) {
-        if (related->down || related->prevInstance) return false;
+        if (related->down || related->prevInstance || related->nextInstance) return false;
         related->typeWord = DAG_GROUP;
         related->down = related->lastChild = node;
         node->parent = related;
@@ -194,6 +195,7 @@ void readNode(hpfReadInterface& read) {
     ioReadContext& io = read.io;
     auto* node = io.getReference<Dag_node>();
     if (!node) return;
+    if (node->displayFlags & kFreshlyRead) return io.rejectPacket();  // once is enough
     uint32_t typeWord = 0;
     io(typeWord, node->name);
     readContents(read, node, typeWord);
@@ -221,7 +223,9 @@ void readNode(hpfReadInterface& read) {
     if (read.nodeFunction) read.nodeFunction(node);
 }
 
-const hpfStepWriter sceneGraph(hpfStep::SceneGraph, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe) {
     writeShape(out, universe.world);
     std::vector<const Dag_node*> trimmed;
     for (DagWalker walker(universe.world, true); walker.notAtEnd(); walker.next()) {
@@ -233,10 +237,11 @@ const hpfStepWriter sceneGraph(hpfStep::SceneGraph, [](hpfWriteInterface& out, V
             trimmed.push_back(node);
     }
     for (const Dag_node* node : trimmed) writeDivides(out, node);
-});
-
-}  // namespace
+}
 
 hpfNodeContents::hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker) {
-    for (const uint32_t type : types) contents[type] = {writer, taker};
+    for (const uint32_t type : types) {
+        if (contents.at(type).write) hpfStopForSecond("what a type of node holds");
+        contents[type] = {writer, taker};
+    }
 }

@@ -34,7 +34,7 @@ const hpfPacketKind meshes("qx.ht.mesh", readMesh);
 // ---- Polysets
 
 void freePolyset(PS_Polyset* polyset) {
-    DAG_polygonRooms.freePolyset(polyset, nullptr);
+    polygonAsks.freePolyset(polyset, nullptr);
 }
 
 /// What few vertices and polygons have goes with their numbers.

@@ -1,6 +1,7 @@
 // Selection sets. They stand behind everything that can be in one.
 #include <algorithm>
 
+#include "files/native/model/control_nodes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
 #include "meshes/polyset.h"
@@ -56,14 +57,11 @@ void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id
     if (!node) return nullptr;
     if (type == ST_CURVE_CV) {
         auto* spline = read.io.lookAtReferenceDefinition<zq_spline>(id);
-        const bool isThere = spline && holds(node, spline) && i >= 0 && i < spline->cvCount();
-        return isThere ? zq_cv_node(spline, i) : nullptr;
+        return spline && holds(node, spline) ? read.with<hpfControlNodes>().at(spline, i, 0) : nullptr;
     }
     if (type == ST_SURFACE_CV) {
         auto* surface = read.io.lookAtReferenceDefinition<zq_surface>(id);
-        const bool isThere = surface && holds(node, surface) && i >= 0 && j >= 0 &&
-                             i < surface->u.cvCount() && j < surface->v.cvCount();
-        return isThere ? zq_cv_node(surface, i, j) : nullptr;
+        return surface && holds(node, surface) ? read.with<hpfControlNodes>().at(surface, i, j) : nullptr;
     }
     if (type == ST_MESH_VERTEX) {
         auto* polyset = read.io.lookAtReferenceDefinition<PS_Polyset>(id);
@@ -108,7 +106,9 @@ void readSets(hpfReadInterface& read) {
 }
 const hpfPacketKind sets("qx.ht.setList", readSets);
 
-const hpfStepWriter write(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.sets || universe.sets->sets.empty()) return;
     const auto isStored = [&](const SetItem& member) {
         return out.stores(member.node ? static_cast<const void*>(member.node) : member.item);
@@ -131,6 +131,4 @@ const hpfStepWriter write(hpfStep::Sets, [](hpfWriteInterface& out, VO_Universe&
     }
     out.io(false);
     out.io.endPacket();
-});
-
-}  // namespace
+}

@@ -1,6 +1,7 @@
 #include "files/native/model/surface_curves.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "construction/trim_records.h"
@@ -131,12 +132,11 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
     surface.trimInfo.reset(read.io.takeReference<Trim_info>());
     if (!surface.trimInfo) return;
     // A damaged file can name curves that lie elsewhere, or that nobody keeps.
+    std::unordered_set<const MO_Curve_on_Surface*> own;
+    for (const MO_Curve_on_Surface* cos = surface.curvesOnSurface; cos; cos = cos->next) own.insert(cos);
     for (const auto& selector : surface.trimInfo->selectors)
-        std::erase_if(selector->edges, [&](const trim_selector::Edge& edge) {
-            const MO_Curve_on_Surface* cos = surface.curvesOnSurface;
-            while (cos && cos != edge.curve) cos = cos->next;
-            return !cos;
-        });
+        std::erase_if(selector->edges,
+                      [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
 }
 
 // ---- Divides

@@ -94,21 +94,23 @@ const hpfPacketKind units("qx.ht.units_tolerances", [](hpfReadInterface& read) {
     if (isModel && read.options.unitsTolerances) settingsRead = settings;
 });
 
-const hpfStepWriter write(hpfStep::UnitsTolerances, [](hpfWriteInterface& out, VO_Universe&) {
+}  // namespace
+
+void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe) {
     Settings settings;
     for (const Tolerance& tolerance : kTolerances) settings.tolerances.push_back(tolerance.get());
     collectOptions(settings);
     out.io.startPacket(units.name, nullptr);
     walk(out.io, settings);
     out.io.endPacket();
-});
+}
 
-const hpfRetrieveStepRow begin(hpfRetrieveStep::Begin, [](SR_WireFileAttributes&) {
+bool SR_forgetUnitsRead(SR_WireFileAttributes& file) {
     settingsRead.reset();
     return true;
-});
+}
 
-const hpfRetrieveStepRow apply(hpfRetrieveStep::End, [](SR_WireFileAttributes& file) {
+bool SR_applyUnitsRead(SR_WireFileAttributes& file) {
     const std::optional<Settings> settings = std::exchange(settingsRead, std::nullopt);
     if (!file.succeeded || !settings || !UNITS_exist(settings->linear, settings->angular)) return true;
     UNITS_choose(settings->linear, settings->angular);
@@ -118,6 +120,4 @@ const hpfRetrieveStepRow apply(hpfRetrieveStep::End, [](SR_WireFileAttributes& f
     set_max_surf_spans(settings->maxSpans);
     applyOptions(*settings);
     return true;
-});
-
-}  // namespace
+}

@@ -10,11 +10,11 @@ namespace {
 const hpfPacketKind hangers("qx.ht.universe.hangers",
                             [](hpfReadInterface& read) { readHangers(read, read.universe().hangers); });
 
-const hpfStepWriter write(hpfStep::Hangers, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.hangers) return;
     out.io.startPacket(hangers.name, nullptr);
     writeHangers(out, universe.hangers);
     out.io.endPacket();
-});
-
-}  // namespace
+}

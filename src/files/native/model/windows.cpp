@@ -89,7 +89,9 @@ void writeLayer(hpfWriteInterface& out, const Winlayer& layer) {
     for (const VO_Window* slot : layer.slots) out.io.writeReference(slot);
 }
 
-const hpfStepWriter write(hpfStep::Windows, [](hpfWriteInterface& out, VO_Universe& universe) {
+}  // namespace
+
+void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.windowLayers) return;
     const auto isStored = [&](const auto& layer) {
         const bool isKind = layer->number == WIN_MAIN_LAYER || layer->number >= WIN_FIRST_FLOATING_LAYER;
@@ -108,6 +110,4 @@ const hpfStepWriter write(hpfStep::Windows, [](hpfWriteInterface& out, VO_Univer
     for (const Winlayer* layer : stored) writeLayer(out, *layer);
     out.io(false);
     out.io.endPacket();
-});
-
-}  // namespace
+}

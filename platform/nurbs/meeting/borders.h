@@ -1,0 +1,35 @@
+// What lies beyond the borders of a surface's parameters: nothing, the other side of a seam, or the far side of a pole.
+#pragma once
+#include "nurbs/meeting/arcs.h"
+
+namespace nurbs {
+
+class Borders {
+ public:
+    Borders() = default;
+    /// The view's arrays have to stay.
+    Borders(const SurfaceView& surface, double tolerance);
+
+    double from(int i) const { return m_from[i]; }
+    double to(int i) const { return m_to[i]; }
+    bool isClosed(int i) const { return m_isClosed[i]; }
+    /// Whether the surface ends at a place.
+    bool isEnd(const double* uv) const;
+
+    /// A place on a seam or a pole has several parameters. Takes those beyond the border of one parameter, in a direction.
+    /// False where the surface ends there.
+    bool pass(int i, double* uv, const Vector3& direction) const;
+    /// The same for every border out of which the direction leads.
+    void enter(double* uv, const Vector3& direction) const;
+
+ private:
+    bool crossPole(int i, double* uv, const Vector3& direction) const;
+
+    SurfaceView m_surface;
+    double m_from[2] = {}, m_to[2] = {};
+    bool m_isClosed[2] = {};
+    bool m_isPole[2][2] =
+        {};  ///< the border where a parameter has its first or last value shrinks to a point
+};
+
+}  // namespace nurbs

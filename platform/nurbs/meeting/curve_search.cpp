@@ -1,0 +1,326 @@
+#include "nurbs/meeting/curve_search.h"
+
+#include <algorithm>
+
+#include "nurbs/closest/closest_search.h"
+#include "nurbs/numbers/approach.h"
+
+namespace nurbs {
+
+double approachCurves(const SplineView& a, const SplineView& b, const double* from, const double* to,
+                      double* st) {
+    const int dim = a.dim;
+    const auto difference = [&](const double* x, double* r, double(*columns)[3]) {
+        double p[2 * 3], q[2 * 3];
+        if (!evaluate(a, x[0], 1, p, x[0] >= to[0] ? Side::Left : Side::Right) ||
+            !evaluate(b, x[1], 1, q, x[1] >= to[1] ? Side::Left : Side::Right))
+            return false;
+        for (int c = 0; c < 3; ++c) {
+            r[c] = c < dim ? p[c] - q[c] : 0;
+            columns[0][c] = c < dim ? p[dim + c] : 0;
+            columns[1][c] = c < dim ? -q[dim + c] : 0;
+        }
+        return true;
+    };
+    return approach<2>(difference, from, to, st);
+}
+
+namespace {
+
+class CurvePartner : public Partner {
+ public:
+    CurvePartner(const CurveView& curve, bool isItself, double tolerance)
+        : m_curve(curve), m_isItself(isItself), m_isClosed(curve.isClosed(tolerance)) {
+        m_parameters[0] = {curve.start(), curve.end(), m_isClosed && !isItself};
+    }
+
+    Vector3 at(const Place& place) const override { return m_curve.at(place[0]); }
+
+    bool nearest(const Vector3& point, const Place& from, const Place& to, Way way, Place& place,
+                 double& distance) const override {
+        const double low = std::min(from[0], to[0]), high = std::max(from[0], to[0]);
+        CurvePoint best{0, 1e300};
+        if (way == Way::Direct || !isOverJoint(from, to)) {
+            search(point, low, high, best);
+        } else {
+            search(point, m_curve.start(), low, best);
+            search(point, high, m_curve.end(), best);
+        }
+        place = {best.t, 0}, distance = best.distance;
+        return best.distance < 1e300;
+    }
+
+    double rise(const Place& place, const Vector3& direction) const override {
+        return length(cross(unit(m_curve.at(place[0], 1)), direction));
+    }
+
+    bool endsAt(const Place& place) const override {
+        return !m_isClosed && (place[0] == m_curve.start() || place[0] == m_curve.end());
+    }
+
+    bool isCurveItself() const override { return m_isItself; }
+
+ private:
+    void search(const Vector3& point, double from, double to, CurvePoint& best) const {
+        const auto end = [](const SplineView& p) { return p.knots[p.degree - 1 + p.spans]; };
+        auto piece = std::partition_point(m_curve.pieces.begin(), m_curve.pieces.end(),
+                                          [&](const SplineView& p) { return end(p) < from; });
+        for (; piece != m_curve.pieces.end() && piece->knots[piece->degree - 1] <= to; ++piece) {
+            CurvePoint found;
+            if (closestOnSpline(*piece, point.data(), found, best.distance, from, to)) best = found;
+        }
+    }
+
+    const CurveView& m_curve;
+    const bool m_isItself, m_isClosed;
+};
+
+/// Only curves that keep the tolerance's distance over long stretches need more steps than this.
+constexpr int kMostSteps = 200000;
+
+class CurveMeeting {
+ public:
+    CurveMeeting(const CurveView& a, const CurveView& b, bool isSelf, double tolerance)
+        : m_a(a),
+          m_b(b),
+          m_partner(b, isSelf, tolerance),
+          m_tolerance(tolerance),
+          m_findings(a, m_partner, tolerance),
+          m_isSelf(isSelf) {}
+
+    CurveMeetings run() {
+        const std::vector<Arc> arcs = m_a.arcs(), others = m_b.arcs();
+        const ArcTree tree(others);
+        m_mostSteps = kMostSteps + 64 * (arcs.size() + others.size());
+        for (const Arc& arc : arcs) meet(arc, tree.near(arc, m_tolerance, 0, others.size()));
+        return {m_findings.result(), m_steps < m_mostSteps};
+    }
+
+    /// Every arc with all that follow. Neighbours always meet where they join, which is no crossing.
+    CurveMeetings runSelf() {
+        const std::vector<Arc> arcs = m_a.arcs();
+        const ArcTree tree(arcs);
+        m_mostSteps = kMostSteps + 64 * arcs.size();
+        for (size_t i = 0; i < arcs.size(); ++i) {
+            meetSelf(arcs[i]);
+            const bool isClosed = i == 0 && arcs.size() > 2 && joins(arcs.back(), arcs[0]);
+            meet(arcs[i], tree.near(arcs[i], m_tolerance, i + 2, arcs.size() - isClosed));
+            if (i + 1 < arcs.size()) meetNeighbour(arcs[i], arcs[i + 1]);
+            if (isClosed) meetNeighbour(arcs.back(), arcs[0]);
+        }
+        return {m_findings.result(), m_steps < m_mostSteps};
+    }
+
+ private:
+    bool isSmall(const Arc& arc) const { return arc.size() <= 0.25 * m_tolerance || !arc.canHalve(); }
+
+    void meet(const Arc& a, std::vector<Arc> near) {
+        if (near.empty() || ++m_steps >= m_mostSteps) return;
+        std::erase_if(near, [&](const Arc& b) { return areApart(a, b); });
+        const bool isSteep =
+            std::all_of(near.begin(), near.end(), [&](const Arc& b) { return angleBetween(a, b) > kSteep; });
+        if (near.empty() || (!isSteep && follows(a, near))) return;
+        std::erase_if(near, [&](const Arc& b) {
+            // Otherwise they could run side by side all along.
+            const bool isCrossing = angleBetween(a, b) * std::min(a.size(), b.size()) > m_tolerance;
+            if (isCrossing) solve(a, b);
+            return isCrossing;
+        });
+        if (near.empty() || isSmall(a)) return;
+        std::vector<Arc> parts;
+        for (Arc& b : near) {
+            if (b.size() <= 0.75 * a.size() || isSmall(b))
+                parts.push_back(std::move(b));
+            else
+                for (Arc& half : b.halves()) parts.push_back(std::move(half));
+        }
+        for (const Arc& half : a.halves()) meet(half, parts);
+    }
+
+    bool areApart(const Arc& a, const Arc& b) const {
+        const double reach = reachOf(m_tolerance);
+        for (int c = 0; c < 3; ++c)
+            if (a.min[c] - b.max[c] > reach || b.min[c] - a.max[c] > reach) return true;
+        // Arcs side by side are told apart across their direction.
+        const Vector3 chord = unit(a.points.back() - a.points.front());
+        Vector3 across = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
+        across = unit(across - dot(across, chord) * chord);
+        if (gapAlong(across, a.points, b.points) > reach) return true;
+        const Vector3 beside = unit(a.spline->dim == 2 ? Vector3{-chord[1], chord[0], 0}
+                                                       : cross(chord, b.points.back() - b.points.front()));
+        return gapAlong(beside, a.points, b.points) > reach;
+    }
+
+    /// The least that any chord of one is turned against any chord of the other; 0 or less when some may be parallel.
+    static double angleBetween(const Arc& a, const Arc& b) {
+        const Vector3 &d = a.directions.axis, &e = b.directions.axis;
+        return std::atan2(length(cross(d, e)), std::abs(dot(d, e))) - a.directions.angle - b.directions.angle;
+    }
+
+    void solve(const Arc& a, const Arc& b) {
+        const double from[2] = {a.from, b.from}, to[2] = {a.to, b.to};
+        double st[2] = {0.5 * (a.from + a.to), 0.5 * (b.from + b.to)};
+        if (!(approachCurves(*a.spline, *b.spline, from, to, st) <= m_tolerance)) return;
+        // The nearest place may lie just beyond: then the neighbours find the same.
+        const auto domain = [](const SplineView& s) {
+            return std::array{s.knots[s.degree - 1], s.knots[s.degree - 1 + s.spans]};
+        };
+        const auto [startA, endA] = domain(*a.spline);
+        const auto [startB, endB] = domain(*b.spline);
+        const double start[2] = {startA, startB}, end[2] = {endA, endB};
+        const double distance = approachCurves(*a.spline, *b.spline, start, end, st);
+        // Next to a corner a curve slips into it, where it only meets itself.
+        if (m_isSelf && a.spline == b.spline && !(st[0] < st[1])) return;
+        // Ends are told exactly.
+        for (int i = 0; i < 2; ++i)
+            for (const double edge : {start[i], end[i]})
+                if (std::abs(st[i] - edge) <= 1e-12 * (end[i] - start[i])) st[i] = edge;
+        m_findings.addPlace(st[0], {st[1], 0}, distance);
+    }
+
+    /// Notes an arc that keeps within the tolerance of its neighbours.
+    bool follows(const Arc& a, const std::vector<Arc>& near) {
+        const int samples = 2 * (a.spline->degree + near[0].spline->degree) + 2;
+        std::vector<Stretch::End> places(samples + 1);
+        for (int i = 0; i <= samples; ++i) {
+            // Both ends first: they fail most often.
+            const int k = i == 0 ? 0 : i == 1 ? samples : i - 1;
+            const double t = k == samples ? a.to : a.from + (a.to - a.from) * k / samples;
+            const Vector3 point = a.at(t);
+            CurvePoint best{0, std::nextafter(m_tolerance, HUGE_VAL)};
+            bool any = false;
+            for (const Arc& b : near) {
+                CurvePoint found;
+                if (closestOnSpline(*b.spline, point.data(), found, best.distance, b.from, b.to))
+                    best = found, any = true;
+            }
+            if (!any) return false;
+            places[k] = {t, {best.t, 0}};
+        }
+        m_findings.addStretch(places);
+        return true;
+    }
+
+    bool joins(const Arc& a, const Arc& b) const {
+        return length(a.points.back() - b.points.front()) <= m_tolerance;
+    }
+
+    /// Without a turn of a right angle a curve can't come back to itself.
+    static bool canReturn(const Cone& directions) { return directions.angle > 1.5; }
+
+    void meetSelf(const Arc& a) {
+        if (!canReturn(a.directions) || a.size() <= 4 * m_tolerance || !a.canHalve()) return;
+        if (++m_steps >= m_mostSteps) return;
+        const auto halves = a.halves();
+        meetSelf(halves[0]);
+        meetSelf(halves[1]);
+        meetNeighbour(halves[0], halves[1]);
+    }
+
+    /// b goes on where a ends.
+    void meetNeighbour(const Arc& a, const Arc& b) {
+        std::vector<Vector3> steps;
+        for (const Arc* arc : {&a, &b})
+            for (size_t i = 1; i < arc->points.size(); ++i)
+                steps.push_back(arc->points[i] - arc->points[i - 1]);
+        if (!canReturn(coneOf(steps)) || std::min(a.size(), b.size()) <= 4 * m_tolerance) return;
+        if (++m_steps >= m_mostSteps || !a.canHalve() || !b.canHalve()) return;
+        const auto first = a.halves(), second = b.halves();
+        const bool isSeam = a.from > b.from;
+        const auto ordered = [&](const Arc& x, const Arc& y) { isSeam ? meet(y, {x}) : meet(x, {y}); };
+        ordered(first[0], second[0]);
+        ordered(first[0], second[1]);
+        ordered(first[1], second[1]);
+        meetNeighbour(first[1], second[0]);
+    }
+
+    const CurveView &m_a, &m_b;
+    const CurvePartner m_partner;
+    const double m_tolerance;
+    Findings m_findings;
+    const bool m_isSelf;
+    size_t m_steps = 0, m_mostSteps = 0;
+};
+
+/// What a curve's search with itself finds, without what only shows that the curve hangs together.
+class SelfPlaces {
+ public:
+    SelfPlaces(const CurveView& curve, double tolerance)
+        : m_curve(curve), m_tolerance(tolerance), m_isClosed(curve.isClosed(tolerance)) {}
+
+    void sort(std::vector<Stretch>& found) const {
+        std::erase_if(found, [&](const Stretch& s) {
+            const double t = s.from.t, other = s.from.other[0];
+            if (s.isOverlap && !parts(s)) return false;
+            const double corner = farthestBetween(t, other);
+            return staysTogether(t, other, corner, corner) ||
+                   (m_isClosed && staysTogether(t, other, m_curve.start(), m_curve.end()));
+        });
+        if (!m_isClosed) return;
+        // A crossing at the joint comes from both sides of it: as (start, t) and as (t, end).
+        std::erase_if(found, [&](const Stretch& s) {
+            return !s.isOverlap && isAt(s.from.other[0], m_curve.end()) &&
+                   std::any_of(found.begin(), found.end(), [&](const Stretch& other) {
+                       return &other != &s && isAt(other.from.t, m_curve.start()) &&
+                              isAt(other.from.other[0], s.from.t);
+                   });
+        });
+    }
+
+ private:
+    bool isAt(double t, double place) const {
+        return length(m_curve.at(t) - m_curve.at(place)) <= 4 * m_tolerance &&
+               length(m_curve.at(0.5 * (t + place)) - m_curve.at(place)) <= 4 * m_tolerance;
+    }
+
+    /// The sides of a corner part evenly. A curve that runs back over itself doesn't.
+    bool parts(const Stretch& s) const {
+        const auto gap = [&](double run) {
+            return length(m_curve.at(s.from.t + run * (s.to.t - s.from.t)) -
+                          m_curve.at(s.from.other[0] + run * (s.to.other[0] - s.from.other[0])));
+        };
+        const double outer = std::max(gap(0), gap(1)), inner = std::min(gap(0), gap(1));
+        return outer > 1e-3 * m_tolerance && inner < 0.9 * outer && gap(0.5) > 0.2 * outer;
+    }
+
+    /// The tip, where both sides of a sharp corner lie between two places: golden section.
+    double farthestBetween(double s, double t) const {
+        constexpr double kGolden = 0.381966011250105;
+        const Vector3 place = m_curve.at(s);
+        const auto distance = [&](double at) { return length(m_curve.at(at) - place); };
+        double low = s, high = t;
+        for (int i = 0; i < 60; ++i) {
+            const double a = low + kGolden * (high - low), b = high - kGolden * (high - low);
+            (distance(a) < distance(b) ? low : high) = distance(a) < distance(b) ? a : b;
+        }
+        return 0.5 * (low + high);
+    }
+
+    /// Both sides of a sharp corner come close before they join: the way from the places to the corner never opens.
+    bool staysTogether(double s, double t, double cornerS, double cornerT) const {
+        constexpr int kSteps = 8;
+        for (int i = 1; i < kSteps; ++i)
+            if (length(m_curve.at(s + (cornerS - s) * i / kSteps) -
+                       m_curve.at(t + (cornerT - t) * i / kSteps)) > 4 * m_tolerance)
+                return false;
+        return true;
+    }
+
+    const CurveView& m_curve;
+    const double m_tolerance;
+    const bool m_isClosed;
+};
+
+}  // namespace
+
+CurveMeetings findMeetings(const CurveView& a, const CurveView& b, double tolerance) {
+    return CurveMeeting(a, b, false, tolerance).run();
+}
+
+CurveMeetings findSelfMeetings(const CurveView& curve, double tolerance) {
+    CurveMeetings meetings = CurveMeeting(curve, curve, true, tolerance).runSelf();
+    SelfPlaces(curve, tolerance).sort(meetings.found);
+    return meetings;
+}
+
+}  // namespace nurbs

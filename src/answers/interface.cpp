@@ -1,0 +1,39 @@
+// Who answers what the interface asks of records: their kinds, and how a program walks them.
+#include "animation/channels.h"
+#include "animation/data.h"
+#include "api/core/kinds.h"
+#include "api/core/scene_records.h"
+#include "display/displayables.h"
+#include "shading/shader_entries.h"
+#include "universe/universe.h"
+
+constinit const RecordKinds recordKinds = {
+    .ofDisplayable = [](const VO_Displayable* displayable) { return static_cast<int>(displayable->kind()); },
+    .dependentOf = notBuilt,  // construction/
+    .ofAction = [](const Aa_Action* action) { return static_cast<int>(action->kind); },
+    .ofConstraint = notBuilt,                                 // animation/skeletons/
+    .constraintOf = notBuilt,                                 // animation/skeletons/
+    .preTransformsOf = notBuilt,                              // animation/clusters/
+    .ofLight = notBuilt,                                      // shading/
+    .ofVolumeLight = [](const AR_LightInfo*) { return -1; },  // not built: shading/
+};
+
+constinit const SceneRecords sceneRecords = {
+    .actions = {[] {
+                    const AnimationData* data = VO_getAnimationData();
+                    return data ? data->firstAction : nullptr;
+                },
+                [](const Aa_Action* action) { return action->next; }},
+    .channels = {Aa_first_channel, Aa_next_channel},
+    .cameras = {notBuilt, notBuilt},   // display/
+    .clouds = {notBuilt, notBuilt},    // clouds/
+    .clusters = {notBuilt, notBuilt},  // animation/clusters/
+    .shaderEntries = {VO_getShaderList, [](const IR_ShaderEntry* entry) { return entry->next; }},
+    .blendCurves = {notBuilt, notBuilt},        // construction/
+    .categories = {notBuilt, notBuilt},         // scene/
+    .referenceFileSets = {notBuilt, notBuilt},  // references/
+    .canvases = {notBuilt, notBuilt},           // display/
+    .displayables = {DISP_first_shown, DISP_next_shown},
+    .windows = {notBuilt, notBuilt},  // display/
+    .sbdWindow = notBuilt,            // display/
+};

@@ -1,0 +1,41 @@
+// How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
+#include "universe/merge.h"
+
+void VO_mergeHangers(VO_Merge& merge);
+void VO_mergeEnvironmentSettings(VO_Merge& merge);
+void VO_mergeWindows(VO_Merge& merge);
+void VO_mergeSets(VO_Merge& merge);
+void VO_mergeDisplayables(VO_Merge& merge);
+void VO_mergeEmbeddedFiles(VO_Merge& merge);
+void VO_mergeManagers(VO_Merge& merge);
+void VO_mergeSceneGraph(VO_Merge& merge);
+void VO_mergeAuthor(VO_Merge& merge);
+
+static constinit const Question<void(VO_Merge&)> steps[] = {
+    VO_mergeHangers,
+    notBuilt,  // shaders
+    VO_mergeEnvironmentSettings,
+    notBuilt,  // cameras
+    VO_mergeWindows,
+    notBuilt,  // clusters
+    notBuilt,  // what clusters have deformed
+    VO_mergeSets,
+    notBuilt,  // animation
+    notBuilt,  // commands
+    notBuilt,  // the blend network
+    notBuilt,  // construction points
+    notBuilt,  // cross sections
+    notBuilt,  // image planes
+    VO_mergeDisplayables,
+    notBuilt,  // categories
+    notBuilt,  // clouds
+    VO_mergeEmbeddedFiles,
+    notBuilt,  // view bookmarks
+    notBuilt,  // and their groups
+    VO_mergeManagers,
+    VO_mergeSceneGraph,
+    notBuilt,  // references
+    notBuilt,  // subdivision bodies
+    VO_mergeAuthor,
+};
+constinit const std::span<const Question<void(VO_Merge&)>> VO_mergeSteps = steps;

@@ -1,0 +1,55 @@
+// How a scene that was read joins another one. Each room defines its own functions; they are declared where they are listed.
+#include "files/native/retrieve.h"
+
+bool SR_forgetUnitsRead(SR_WireFileAttributes& file);
+bool SR_pruneWindows(SR_WireFileAttributes& file);
+bool SR_pruneCameras(SR_WireFileAttributes& file);
+bool SR_pruneLights(SR_WireFileAttributes& file);
+bool SR_pruneLayers(SR_WireFileAttributes& file);
+bool SR_prepareWindows(SR_WireFileAttributes& file);
+bool SR_prepareEnvironment(SR_WireFileAttributes& file);
+bool SR_prepareNodes(SR_WireFileAttributes& file);
+bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
+bool SR_merge(SR_WireFileAttributes& file);
+bool SR_applyUnitsRead(SR_WireFileAttributes& file);
+
+/// Rooms that aren't built yet stop no retrieve.
+static bool notBuiltYet(SR_WireFileAttributes&) {
+    return true;
+}
+
+static constinit const hpfRetrieveRow rows[] = {
+    {hpfRetrieveStep::Begin, SR_forgetUnitsRead},
+    {hpfRetrieveStep::UpgradeAnimation, notBuiltYet},
+    {hpfRetrieveStep::PruneWindows, SR_pruneWindows},
+    {hpfRetrieveStep::PruneCameras, SR_pruneCameras},
+    {hpfRetrieveStep::PruneAnimation, notBuiltYet},
+    {hpfRetrieveStep::PruneLights, SR_pruneLights},
+    {hpfRetrieveStep::PruneShaders, notBuiltYet},
+    {hpfRetrieveStep::PruneEnvironment, notBuiltYet},
+    {hpfRetrieveStep::PruneLayers, SR_pruneLayers},
+    {hpfRetrieveStep::PruneBookmarks, notBuiltYet},
+    {hpfRetrieveStep::PrepareShaders, notBuiltYet},
+    {hpfRetrieveStep::PrepareWindows, SR_prepareWindows},
+    {hpfRetrieveStep::PrepareCameras, notBuiltYet},
+    {hpfRetrieveStep::PrepareEnvironment, SR_prepareEnvironment},
+    {hpfRetrieveStep::PrepareNodes, SR_prepareNodes},
+    {hpfRetrieveStep::PrepareBlendNetwork, notBuiltYet},
+    {hpfRetrieveStep::PrepareCommands, notBuiltYet},
+    {hpfRetrieveStep::PrepareLights, notBuiltYet},
+    {hpfRetrieveStep::PrepareSets, notBuiltYet},
+    {hpfRetrieveStep::PrepareClusters, notBuiltYet},
+    {hpfRetrieveStep::PrepareImagePlanes, notBuiltYet},
+    {hpfRetrieveStep::PrepareCanvases, notBuiltYet},
+    {hpfRetrieveStep::PrepareAnimation, notBuiltYet},
+    {hpfRetrieveStep::PrepareHistory, notBuiltYet},
+    {hpfRetrieveStep::PrepareDisplayables, notBuiltYet},
+    {hpfRetrieveStep::PrepareBookmarks, notBuiltYet},
+    {hpfRetrieveStep::ReplaceOldGeometry, SR_replaceOldGeometry},
+    {hpfRetrieveStep::Merge, SR_merge},
+    {hpfRetrieveStep::Rendering, notBuiltYet},
+    {hpfRetrieveStep::End, SR_applyUnitsRead},
+    {hpfRetrieveStep::Refresh, notBuiltYet},
+    {hpfRetrieveStep::ValidateShading, notBuiltYet},
+};
+constinit const std::span<const hpfRetrieveRow> hpfRetrieveRows = rows;

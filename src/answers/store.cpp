@@ -1,0 +1,55 @@
+// What a stored scene consists of, in the order in which it is written. Each room defines its own function; they are declared
+// where they are listed.
+#include "files/native/order.h"
+
+void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreControlHangers(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreEnvironmentSettings(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
+
+static constinit const hpfStoreRow rows[] = {
+    {hpfStep::ActiveObjects, hpfStoreActiveObjects},
+    {hpfStep::KernelObjects, hpfStoreControlHangers},
+    {hpfStep::EnvironmentSettings, hpfStoreEnvironmentSettings},
+    {hpfStep::UnitsTolerances, hpfStoreUnits},
+    {hpfStep::Layers, hpfStoreLayers},
+    {hpfStep::Categories, notBuilt},
+    {hpfStep::Clusters, notBuilt},
+    {hpfStep::RenderGlobals, notBuilt},
+    {hpfStep::SceneGraph, hpfStoreSceneGraph},
+    {hpfStep::Shaders, notBuilt},
+    {hpfStep::ShaderGraphs, notBuilt},
+    {hpfStep::ColourConnections, notBuilt},
+    {hpfStep::ConstructionPoints, notBuilt},
+    {hpfStep::CrossSections, notBuilt},
+    {hpfStep::Displayables, notBuilt},
+    {hpfStep::Windows, hpfStoreWindows},
+    {hpfStep::Commands, notBuilt},
+    {hpfStep::BlendNetwork, notBuilt},
+    {hpfStep::ViewBookmarks, notBuilt},
+    {hpfStep::ViewBookmarkGroups, notBuilt},
+    {hpfStep::PrintPreviewBookmarks, notBuilt},
+    {hpfStep::HardwareRendering, notBuilt},
+    {hpfStep::Clouds, notBuilt},
+    {hpfStep::Sets, hpfStoreSets},
+    {hpfStep::Animation, notBuilt},
+    {hpfStep::PlaybackParameters, notBuilt},
+    {hpfStep::Hangers, hpfStoreSceneHangers},
+    {hpfStep::Universe, hpfStoreUniverse},
+    {hpfStep::ClusterDeformations, notBuilt},
+    {hpfStep::Cameras, hpfStoreLightHandles},
+    {hpfStep::ImagePlanes, notBuilt},
+    {hpfStep::Canvases, notBuilt},
+    {hpfStep::References, notBuilt},
+    {hpfStep::NodeObjects, hpfStoreMetadata},
+    {hpfStep::PluginData, notBuilt},
+};
+constinit const std::span<const hpfStoreRow> hpfStoreRows = rows;

@@ -1,0 +1,40 @@
+// Who answers what universes ask, and who makes what they hold.
+#include "universe/asks.h"
+
+#include "animation/channels.h"
+#include "commands/history.h"
+#include "construction/dependence.h"
+#include "display/displayables.h"
+#include "shading/shader_entries.h"
+
+constinit const UniverseAsks universeAsks = {
+    .environmentIn = IR_first_environment,
+    .shaderName = notBuilt,         // shading/
+    .seedReservedNames = notBuilt,  // shading/
+    .isAnimated =
+        [](int kind, const void* item) {
+            return AI_anim_node({kind, const_cast<void*>(item)}) != nullptr;
+        },
+    .replaceKeyframes = notBuilt,  // animation/
+};
+
+/// The room makes the member itself, when there is something to keep.
+static constexpr NotBuilt madeByItsRoom;
+
+constinit const NewMembers newMembers = {
+    .shaders = madeByItsRoom,
+    .sets = madeByItsRoom,
+    .clusters = notBuilt,  // animation/clusters/
+    .animation = madeByItsRoom,
+    .dependence = [] { return std::make_shared<Dependence>(); },
+    .commands = MO_new_command_list,
+    .displayables = [] { return std::make_shared<DisplayableList>(); },
+    .cameras = notBuilt,      // display/
+    .attachments = notBuilt,  // commands/deform/
+    .clouds = notBuilt,       // clouds/
+    .categories = notBuilt,   // scene/layers/
+    .embeddedFiles = madeByItsRoom,
+    .environmentSettings = madeByItsRoom,
+    .hardwareShading = notBuilt,  // display/
+    .blends = notBuilt,           // construction/
+};

@@ -1,0 +1,296 @@
+// A modelling command: a class for each kind, which holds what the command was told and makes its results from that. It runs
+// again whenever an input has changed. All there is to write for a kind stands in one file:
+//
+//     /// A curve that turns about an axis.
+//     struct Revolve final : CommandOf<Revolve> {
+//         Input<MoContact> profile;
+//         Output<Dag_node*> surface;
+//         double angle = 360;
+//
+//         template <class Io>
+//         void fields(Io& io) {
+//             io("profile", profile);
+//             io("surface", surface);
+//             io("angle", angle, Range(-360., 360.));
+//         }
+//         int run() override { return show(surface, revolved(*profile->xyzCurve(true), angle)) ? 0 : 1; }
+//     };
+//     const CommandRow row(12, "Revolve", kKeepsDirection, makeCommand<Revolve>);
+//
+// The list of fields says what the command depends on, how it is stored, copied, compared and printed, and what an undo
+// brings back. docs/commands.md tells more.
+#pragma once
+#include <concepts>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <type_traits>
+#include <vector>
+
+#include "base/fields.h"
+#include "commands/references.h"
+#include "nurbs/fwd.h"
+
+struct MO_Command;
+
+// ---- What a command depends on, and what it makes
+
+/// T is a pointer to a record of the scene, or a MoContact. In a std::optional the input may be missing, in a std::vector
+/// there can be any number.
+template <class T>
+struct Input {
+    T value{};
+
+    Input() = default;
+    Input(T v) : value(std::move(v)) {}
+    operator const T&() const { return value; }
+    const T& operator*() const { return value; }
+    auto operator->() const {
+        if constexpr (std::is_pointer_v<T>)
+            return value;
+        else
+            return &value;
+    }
+    bool operator==(const Input&) const = default;
+};
+
+/// A record that the command has made. Null until then.
+template <class T>
+struct Output {
+    T value{};
+
+    Output() = default;
+    Output(T v) : value(v) {}
+    operator T() const { return value; }
+    T operator->() const { return value; }
+    bool operator==(const Output&) const = default;
+};
+
+// ---- The base
+
+class BaseCommand {
+ public:
+    virtual ~BaseCommand();
+
+    /// The record that carries it, null while it stands alone.
+    MO_Command* command() const { return m_command; }
+    uint64_t lastUndoUse = 0;  ///< the newest undo group that changes its fields
+
+    /// 0 when it can run.
+    virtual int validate() const { return 0; }
+    /// Makes the results anew, or changes them. 0 for success; any other status is kept for who asks, and so are the last
+    /// results.
+    virtual int run() = 0;
+    /// Tells the record what the command reads and makes.
+    virtual void declare() = 0;
+    /// Takes the results away.
+    virtual int undo() { return 0; }
+
+    // ---- What happens to its inputs. It is about to run again anyway.
+
+    virtual void onDagModified(Dag_node* node) {}
+    virtual void onGeometryModified(Dag_node* node) { onDagModified(node); }
+    virtual void onCosModified(MO_Curve_on_Surface* curve) {}
+    virtual void onDisplayableModified(VO_Displayable* displayable) {}
+    /// False: it can't go on with the surface untrimmed.
+    virtual bool onTrim(Dag_node* surface, int stage) { return true; }
+    // True: it can do without
+    virtual bool onDagDeleted(Dag_node* node) { return false; }
+    virtual bool onCosDeleted(MO_Curve_on_Surface* curve) { return false; }
+    virtual bool onDisplayableDeleted(VO_Displayable* displayable) { return false; }
+
+    /// Another thing takes the place of an input. False when there is no such input, or it can't be that.
+    virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
+    /// The node's instance stands for it from now on.
+    virtual void onInstanced(Dag_node* node, Dag_node* instance) {}
+    /// A record that it names is being freed: nothing may point to it any more.
+    virtual void forget(const void* record) {}
+
+    // ---- Settings
+
+    /// From a command of the same kind. False when there is nothing to take.
+    virtual bool copySettings(const BaseCommand& from) { return false; }
+    virtual void print(const char* prefix) const {}
+
+    /// It tells anew after each run; others do while they read or make nothing.
+    virtual bool isDescribed() const { return false; }
+
+    // ---- For undo: what a run can change about the command itself. A clone belongs to no record; null where there is none,
+    // and what the command keeps for itself stays as the last run left it.
+
+    virtual std::unique_ptr<BaseCommand> clone() const { return nullptr; }
+    virtual void exchange(BaseCommand& clone) {}
+
+ protected:
+    BaseCommand() = default;
+    BaseCommand(const BaseCommand&) {}
+    BaseCommand& operator=(const BaseCommand&) { return *this; }
+
+    /// Gives the output this geometry, and makes the node when there is none yet. False without geometry.
+    bool show(Output<Dag_node*>& output, zq_surface* surface);
+    bool show(Output<Dag_node*>& output, zq_spline* curve);
+
+ private:
+    friend struct MO_Command;
+    MO_Command* m_command = nullptr;
+};
+
+/// After `change(revolve, &Revolve::angle, 90.)`: it may depend on other things, and runs again.
+void announceChange(BaseCommand* command);
+
+// ---- What the list of fields does for a kind
+
+namespace command_fields {
+
+template <class T>
+inline constexpr bool isThing = false;
+template <class T>
+inline constexpr bool isThing<Input<T>> = true;
+template <class T>
+inline constexpr bool isThing<Output<T>> = true;
+
+/// Calls `visit` with each Input and Output that the field consists of. False for fields of another kind.
+template <class Field, class Visit>
+bool eachThing(Field& field, Visit& visit) {
+    using Plain = std::remove_const_t<Field>;
+    if constexpr (isThing<Plain>) {
+        visit(field);
+        return true;
+    } else if constexpr (requires { requires isThing<typename Plain::value_type>; }) {
+        if constexpr (requires { field.begin(); })
+            for (auto& each : field) visit(each);
+        else if (field)
+            visit(*field);
+        return true;
+    }
+    return false;
+}
+
+template <class Record, class Visit>
+void eachThingOf(Record& record, Visit visit) {
+    qx::eachField(record, [&](auto& field, const qx::Field&) { eachThing(field, visit); });
+}
+
+struct Things {
+    std::vector<CommandThing> constructors, targets;
+    template <class T>
+    void operator()(const Input<T>& input) {
+        constructors.push_back(input.value);
+    }
+    template <class T>
+    void operator()(const Output<T>& output) {
+        targets.push_back(output.value);
+    }
+};
+
+/// What stands at the same place of another record.
+template <class Field, class Record>
+const Field& twin(const Field& field, const Record& record, const Record& other) {
+    const auto place = reinterpret_cast<const char*>(&field) - reinterpret_cast<const char*>(&record);
+    return *reinterpret_cast<const Field*>(reinterpret_cast<const char*>(&other) + place);
+}
+
+inline void putNode(Dag_node*& place, const Dag_node* node, Dag_node* replacement) {
+    if (place == node) place = replacement;
+}
+inline void putNode(MoContact& place, const Dag_node* node, Dag_node* replacement) {
+    place.replaceNode(node, replacement);
+}
+inline void putNode(const void*, const Dag_node*, Dag_node*) {}
+
+template <class Record>
+void forget(Record*& place, const void* record) {
+    if (place == record) place = nullptr;
+}
+inline void forget(MoContact& place, const void* record) {
+    if (place.node() == record || place.contact().curve == record) place = MoContact();
+}
+
+void remove(Dag_node* node);
+void remove(MO_Curve_on_Surface* curve);
+
+// False where the thing is of another kind.
+inline bool take(Dag_node*& place, const CommandThing& thing) {
+    return thing.node && (place = thing.node);
+}
+inline bool take(MoContact& place, const CommandThing& thing) {
+    return thing.contact && (place = *thing.contact, true);
+}
+inline bool take(MO_Curve_on_Surface*& place, const CommandThing& thing) {
+    return thing.curve && (place = thing.curve);
+}
+inline bool take(VO_Displayable*& place, const CommandThing& thing) {
+    return thing.displayable && (place = thing.displayable);
+}
+inline bool take(CD_Cloud*& place, const CommandThing& thing) {
+    return thing.cloud && (place = thing.cloud);
+}
+
+}  // namespace command_fields
+
+/// Base of the kinds: `struct Revolve final : CommandOf<Revolve>`.
+template <class Kind>
+class CommandOf : public BaseCommand {
+ public:
+    /// All inputs are there that may not be missing.
+    int validate() const override {
+        bool areThere = true;
+        qx::eachField(self(), [&](auto& field, const qx::Field&) {
+            if constexpr (command_fields::isThing<std::remove_cvref_t<decltype(field)>>) {
+                command_fields::Things things;
+                things(field);
+                for (const CommandThing& thing : things.constructors) areThere &= bool(thing);
+            }
+        });
+        return areThere ? 0 : -1;
+    }
+    bool isDescribed() const override { return true; }
+    void declare() override {
+        command_fields::Things things;
+        command_fields::eachThingOf(self(), [&](auto& thing) { things(thing); });
+        MO_cmd_set_references(command(), things.constructors, things.targets);
+    }
+
+    bool replace(const CommandThing& input, const CommandThing& replacement) override {
+        bool isDone = false;
+        command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
+            if constexpr (std::same_as<T, Input<decltype(thing.value)>>)
+                if (!isDone && CommandThing(thing.value) == input)
+                    isDone = command_fields::take(thing.value, replacement);
+        });
+        return isDone;
+    }
+    void onInstanced(Dag_node* node, Dag_node* instance) override {
+        command_fields::eachThingOf(
+            self(), [&](auto& thing) { command_fields::putNode(thing.value, node, instance); });
+    }
+    void forget(const void* record) override {
+        command_fields::eachThingOf(self(),
+                                    [&](auto& thing) { command_fields::forget(thing.value, record); });
+    }
+
+    /// All but what it depends on and what it makes.
+    bool copySettings(const BaseCommand& from) override {
+        qx::eachField(self(), [&](auto& field, const qx::Field& about) {
+            const auto ignore = [](auto&) {};
+            if (about.copied && !command_fields::eachThing(field, ignore))
+                qx::copyValue(command_fields::twin(field, self(), static_cast<const Kind&>(from)), field);
+        });
+        return true;
+    }
+
+    std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }
+    void exchange(BaseCommand& clone) override { std::swap(self(), static_cast<Kind&>(clone)); }
+    /// Deletes them.
+    int undo() override {
+        command_fields::eachThingOf(self(), []<class T>(T& thing) {
+            if constexpr (std::same_as<T, Output<decltype(thing.value)>>)
+                command_fields::remove(std::exchange(thing.value, {}));
+        });
+        return 0;
+    }
+
+ protected:
+    /// The lists of fields take no const records; whoever walks one here only looks.
+    Kind& self() const { return const_cast<Kind&>(static_cast<const Kind&>(*this)); }
+};

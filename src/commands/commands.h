@@ -1,0 +1,142 @@
+// The commands of a scene: how they come, run and go. A command is a record (MO_Command) that carries an object of its kind
+// (BaseCommand, see command.h). While it is installed it follows what it reads.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "commands/command.h"
+#include "commands/registry.h"
+#include "construction/dependence.h"
+
+/// What the surfaces that a command makes are like. Programs know the numbers.
+enum class CommandSurfaces : uint8_t { AsBuilt = 0, Polygons = 1, CubicFit = 2, CubicTransfer = 4 };
+
+struct MO_Command final : Dependent {
+    MO_Command(const CommandRow& row, std::unique_ptr<BaseCommand> object);
+    ~MO_Command() override;
+
+    const CommandRow& row;
+    const uint32_t serial;
+    std::unique_ptr<BaseCommand> object;
+    int32_t status = 0;  ///< what the last run answered
+    CommandSurfaces surfaces = CommandSurfaces::AsBuilt;
+
+    // Owned; see references.h
+    MO_CmdReference* constructors = nullptr;
+    MO_CmdReference* targets = nullptr;
+
+    // When it follows its inputs
+    bool isExplicit = false;  ///< only when it is told to
+    bool followsAnimation = false;
+    bool isFrozen = false;
+    bool isNeverFrozen = false;
+
+    bool keepsDirection;
+    bool isDeleted = false;     ///< it waits for an undo
+    bool isFreed = false;       ///< only until nobody is at work with commands
+    bool hasLostInput = false;  ///< while it ran, and for good
+    bool isUnchecked = false;   ///< kept after a read without being asked whether it is valid
+
+    struct CommandList* list = nullptr;  ///< where it is installed
+    size_t place = 0;
+
+    bool isThere() const override { return list && !isDeleted; }
+
+ private:
+    void run() override;
+    bool mayRun() const override;
+    bool isShown() const override;
+};
+
+// ---- Their life. A command belongs to whoever made it until it is installed, then to the scene. Null is ignored.
+
+/// Null for a number without a kind, and without a scene.
+MO_Command* MO_cmd_allocate(int number);
+MO_Command* MO_cmd_add(int number, std::unique_ptr<BaseCommand> object);
+/// Undoably. An installed one is declared again. False when it isn't valid.
+bool MO_cmd_install(MO_Command* command);
+bool MO_cmd_is_installed(const MO_Command* command);
+/// Undoably, and without its results.
+void MO_cmd_delete(MO_Command* command);
+/// Out of the scene, back to its maker. False when it wasn't installed.
+bool MO_cmd_uninstall(MO_Command* command);
+/// For good, as soon as nobody is at work with commands, and clears the pointer. What waits for an undo stays.
+void MO_cmd_free(MO_Command** command);
+void MO_cmd_free_all();
+
+/// While one lives, records of commands that are freed stay readable. Whoever calls anything between two looks at a command
+/// holds one; walks and runs do.
+class CommandsInUse {
+ public:
+    CommandsInUse();
+    ~CommandsInUse();
+    CommandsInUse(const CommandsInUse&) = delete;
+    CommandsInUse& operator=(const CommandsInUse&) = delete;
+};
+
+// ---- Running
+
+/// Asks for a run in the next update cycle.
+void MO_cmd_modified(MO_Command* command);
+/// Runs it now, if it is valid and somebody sees what comes of it; else it waits for that. Answers its status, -1 when it is
+/// gone. With `freeIfInvalid` an invalid one goes.
+int MO_cmd_execute(MO_Command* command, bool freeIfInvalid = false);
+/// Takes its results away.
+int MO_cmd_undo(MO_Command* command, bool freeIfInvalid = false);
+/// The command that is running, null when none is.
+MO_Command* MO_cmd_current();
+
+// ---- Stopping them. What goes on has to run when it may again.
+
+/// By itself, or with all others.
+bool MO_cmd_is_frozen(const MO_Command* command);
+void MO_cmd_set_frozen(MO_Command* command, bool frozen);
+void MO_cmd_set_never_frozen(MO_Command* command, bool never);
+/// All commands but those that are never frozen. Answers the setting before.
+bool MO_cmd_set_frozen_default(bool frozen);
+/// Answers the setting before.
+bool MO_cmd_set_updates_disabled(bool disabled);
+bool MO_cmd_updates_enabled();
+/// Which commands follow their inputs while animation plays. Null when it has ended.
+struct CommandPlayback {
+    bool blends, others;  ///< those with followsAnimation; those without
+};
+void MO_cmd_set_animation(const CommandPlayback* playback);
+
+/// Runs what is stale, as a pass of the update cycle of that number.
+void MO_cmd_update(int cycle);
+
+// ---- The commands of the current scene, in the order in which they were installed. Anything may happen to them meanwhile.
+//
+//     for (MO_Command* command : MO_commands()) ...
+
+class MO_commands {
+ public:
+    enum Which { There, WithDeleted };
+    explicit MO_commands(Which which = There);
+
+    class Iterator {
+     public:
+        MO_Command* operator*() const;
+        Iterator& operator++();
+        bool operator==(std::default_sentinel_t) const;
+
+     private:
+        friend class MO_commands;
+        Iterator(const MO_commands& all);
+        void skip();
+        const MO_commands& m_all;
+        size_t m_place = 0;
+    };
+    Iterator begin() const { return Iterator(*this); }
+    std::default_sentinel_t end() const { return {}; }
+
+ private:
+    CommandsInUse m_inUse;
+    CommandList* m_list;
+    bool m_withDeleted;
+};
+
+/// For the universe that gets its first command.
+std::shared_ptr<CommandList> MO_new_command_list();

@@ -1,0 +1,56 @@
+// The history around a thing of the scene: which commands made it or go on with it, and the end of that history. In the order
+// in which the commands were installed; those that wait for an undo don't count.
+#pragma once
+#include <functional>
+#include <vector>
+
+#include "commands/commands.h"
+
+/// How a command is concerned with a node.
+enum class NodeUse : uint8_t {
+    Read,
+    Made,
+    MadeOnIt,      ///< or a curve on it is
+    MadeOnItAlone  ///< or nothing but curves is made, and one on it
+};
+
+// ---- Which commands
+
+std::vector<MO_Command*> MO_cmd_users(const Dag_node* node, NodeUse use);
+std::vector<MO_Command*> MO_cmd_users(const MO_Curve_on_Surface* curve, NodeUse use);
+std::vector<MO_Command*> MO_cmd_users(const VO_Displayable* displayable, NodeUse use);
+/// The first one that is concerned with the node or with something below it, and that `isMeant`.
+MO_Command* MO_cmd_user_below(const Dag_node* node, NodeUse use,
+                              const std::function<bool(const MO_Command&)>& isMeant = {});
+/// The first of a kind behind the one given.
+MO_Command* MO_cmd_find(const Dag_node* node, NodeUse use, int kind, const MO_Command* after = nullptr);
+/// Whatever it is concerned with. Only what is valid counts.
+MO_Command* MO_cmd_find_by_type(int kind, const MO_Command* after = nullptr);
+MO_Command* MO_cmd_find_by_serial(uint32_t serial);
+
+// ---- Questions
+
+/// The node, or something on or below it, is made by a command.
+bool MO_cmd_node_has_history(const Dag_node* node);
+/// It is made or read.
+bool MO_cmd_node_has_reference(const Dag_node* node);
+bool MO_cmd_cos_in_use(const MO_Curve_on_Surface* curve);
+/// The node was made from the source, over any number of commands.
+bool MO_cmd_node_derives_from(const Dag_node* source, const Dag_node* node);
+/// What the command makes leads to the node, over any number of others.
+bool MO_cmd_leads_to(MO_Command* command, const Dag_node* node, NodeUse use);
+/// One of the nodes that it makes is what it reads.
+bool MO_cmd_modifies_in_place(const MO_Command* command);
+/// It makes other things of these; the rest doesn't count among users' history.
+bool MO_cmd_is_history_type(const MO_Command* command);
+/// Some of what one command made is meant here, and some isn't.
+bool MO_cmd_picks_split_history(const std::vector<qxDMD::PickItem>& picks);
+
+// ---- Its end, undoably. What was made stays. Where nothing is recorded the user hears of each command.
+
+/// Of the node and all below it.
+void MO_cmd_delete_history_of(Dag_node* node, bool throughCurves);
+void MO_cmd_delete_history_of(MO_Curve_on_Surface* curve);
+/// Those that are concerned with the node itself.
+void MO_cmd_delete_users(const Dag_node* node, NodeUse use,
+                         const std::function<bool(const MO_Command&)>& isMeant = {});

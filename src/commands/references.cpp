@@ -1,0 +1,232 @@
+#include "commands/references.h"
+
+#include <algorithm>
+
+#include "commands/commands.h"
+#include "construction/cross_sections.h"
+#include "construction/pick_item.h"
+#include "display/displayables.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "picking/pick_lists.h"
+#include "scene/node.h"
+#include "scene/shapes/surface_curves.h"
+
+using Role = DependenceLink::Role;
+using enum DependenceLink::Role;
+
+// ---- Things
+
+CommandThing::CommandThing(const MoContact& c) {
+    if (!c.isValid()) return;
+    node = c.node();
+    if (c.contact().type == MO_CmdContact::CurveOnSurface) curve = c.contact().curve;
+    contact = std::make_shared<const MoContact>(c);
+}
+
+CommandThing::CommandThing(const qxDMD::PickItem& item) {
+    const MoContact picked(item);
+    if (picked.isValid() && picked.xyzCurve(false))
+        *this = picked;
+    else if (VO_Displayable* shown = item.asKind72())
+        *this = shown;
+    else
+        *this = item.dagNode();
+}
+
+bool CommandThing::operator==(const CommandThing& other) const {
+    if (curve || other.curve) return curve == other.curve;
+    const auto isOnFreeCurve = [](const CommandThing& t) { return t.contact && t.contact->isFreeCurve(); };
+    if (isOnFreeCurve(*this) || isOnFreeCurve(other)) return node == other.node;
+    if (contact || other.contact) return contact && other.contact && contact->sameRecord(other.contact.get());
+    return node == other.node && referenceGeometry == other.referenceGeometry &&
+           displayable == other.displayable && cloud == other.cloud;
+}
+
+namespace {
+
+/// As a whole, or with a group above it.
+bool isNodePicked(const Dag_node* node) {
+    for (; node; node = DAG_get_parent(node))
+        if (PK_is_picked(ITEM_NODE, node, DAG_get_parent(node))) return true;
+    return false;
+}
+
+}  // namespace
+
+bool CommandThing::isPicked() const {
+    if (curve) {
+        Dag_node* surface = MO_cos_get_surface_node(curve);
+        return PK_is_picked(ITEM_CURVE_ON_SURFACE, curve, surface) || isNodePicked(surface);
+    }
+    if (displayable) return PK_is_picked(ITEM_DISPLAYABLE, displayable, displayable->node);
+    return isNodePicked(node);
+}
+
+// ---- Entries
+
+MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
+    : CommandThing(std::move(thing)), command(c), role(r) {
+    const bool makesCurveAlone = r == Makes && curve;
+    if (node && !makesCurveAlone) m_links.emplace_front(c, r, node);
+    if (curve) m_links.emplace_front(c, r, curve);
+    for (const void* other : {static_cast<const void*>(displayable), static_cast<const void*>(cloud),
+                              static_cast<const void*>(referenceGeometry)})
+        if (other) m_links.emplace_front(c, r, other);
+    if (r == Makes) return;
+    if (curve && !node)
+        if (const Dag_node* surface = MO_cos_get_surface_node(curve)) m_links.emplace_front(c, r, surface);
+    const Dag_path* path = contact ? contact->instance().path() : nullptr;
+    if (path)
+        for (const Dag_node* group : path->nodes) m_links.emplace_front(c, r, group);
+}
+
+namespace {
+
+MO_CmdReference*& listOf(MO_Command& command, Role role) {
+    return role == Reads ? command.constructors : command.targets;
+}
+
+MO_CmdReference* add(MO_Command& command, Role role, CommandThing thing) {
+    MO_CmdReference*& list = listOf(command, role);
+    MO_CmdReference* entry = VO_ll_insert(list, new MO_CmdReference(command, role, std::move(thing)));
+    MSG_send_cmd_dag_ref_created(&command, &list, entry);
+    return entry;
+}
+
+void remove(MO_CmdReference* entry) {
+    MO_CmdReference*& list = listOf(entry->command, entry->role);
+    MSG_send_cmd_dag_ref_deleting(&entry->command, &list, entry);
+    VO_ll_remove(list, entry);
+    api_notify_command_ref_deleted(entry);
+    delete entry;
+}
+
+/// What a thing is found by. Places on a node don't count.
+const void* objectOf(const CommandThing& thing) {
+    if (thing.curve) return thing.curve;
+    if (thing.node) return thing.node;
+    if (thing.displayable) return thing.displayable;
+    if (thing.cloud) return thing.cloud;
+    return thing.referenceGeometry;
+}
+
+MO_CmdReference* find(MO_Command& command, Role role, const CommandThing& thing) {
+    if (!Dependence::areLinked(command, objectOf(thing), role)) return nullptr;
+    MO_CmdReference* entry = listOf(command, role);
+    while (entry && objectOf(*entry) != objectOf(thing)) entry = entry->next;
+    return entry;
+}
+
+void clear(MO_Command& command, Role role) {
+    while (MO_CmdReference* entry = listOf(command, role)) remove(entry);
+}
+
+/// Also where that only matters to who draws the contact.
+bool isSameEntry(const CommandThing& a, const CommandThing& b) {
+    return a == b && a.needsTessellation == b.needsTessellation &&
+           (a.contact && b.contact ? *a.contact == *b.contact : a.contact == b.contact);
+}
+
+void set(MO_Command& command, Role role, const std::vector<CommandThing>& things) {
+    const MO_CmdReference* entry = VO_ll_last(listOf(command, role));
+    bool isSame = true;
+    for (const CommandThing& thing : things) {
+        if (!thing) continue;
+        isSame = isSame && entry && isSameEntry(*entry, thing);
+        if (entry) entry = entry->prev;
+    }
+    if (isSame && !entry) return;
+    clear(command, role);
+    for (const CommandThing& thing : things)
+        if (thing) add(command, role, thing);
+}
+
+}  // namespace
+
+// ---- Lists
+
+MO_CmdReference* MO_cmd_add_constructor(MO_Command* command, CommandThing thing, Unique unique) {
+    if (!command || !thing) return nullptr;
+    if (unique == Unique::Yes) {
+        if (MO_CmdReference* known = find(*command, Reads, thing)) {
+            known->needsTessellation |= thing.needsTessellation;
+            return nullptr;
+        }
+    }
+    return add(*command, Reads, std::move(thing));
+}
+
+MO_CmdReference* MO_cmd_add_target(MO_Command* command, CommandThing thing) {
+    if (!command || !thing || (!thing.contact && find(*command, Makes, thing))) return nullptr;
+    return add(*command, Makes, std::move(thing));
+}
+
+void MO_cmd_remove_constructor(MO_Command* command, const CommandThing& thing) {
+    MO_CmdReference* entry = command ? find(*command, Reads, thing) : nullptr;
+    if (entry) remove(entry);
+}
+void MO_cmd_remove_target(MO_Command* command, const CommandThing& thing) {
+    MO_CmdReference* entry = command ? find(*command, Makes, thing) : nullptr;
+    if (entry) remove(entry);
+}
+
+void MO_cmd_forget(MO_Command* command, const void* record) {
+    const auto names = [=](const MO_CmdReference& entry) {
+        if (entry.node == record || entry.curve == record) return true;
+        const Dag_path* path = entry.contact ? entry.contact->instance().path() : nullptr;
+        if (path && std::ranges::find(path->nodes, record) != path->nodes.end()) return true;
+        return objectOf(entry) == record;
+    };
+    for (MO_CmdReference* list : {command->constructors, command->targets})
+        for (MO_CmdReference* entry : VO_ll_items(list))
+            if (names(*entry)) remove(entry);
+    command->object->forget(record);
+}
+
+void MO_cmd_clear_references(MO_Command* command) {
+    if (!command) return;
+    clear(*command, Reads);
+    clear(*command, Makes);
+}
+
+void MO_cmd_set_references(MO_Command* command, const std::vector<CommandThing>& constructors,
+                           const std::vector<CommandThing>& targets) {
+    if (!command) return;
+    set(*command, Reads, constructors);
+    set(*command, Makes, targets);
+}
+
+// ---- Questions
+
+namespace {
+
+bool isLinked(const MO_Command* command, const void* thing, Role role) {
+    return command && thing && Dependence::areLinked(*command, thing, role);
+}
+
+}  // namespace
+
+bool MO_cmd_is_constructor(const MO_Command* command, const Dag_node* node) {
+    return isLinked(command, node, Reads);
+}
+bool MO_cmd_is_constructor(const MO_Command* command, const MO_Curve_on_Surface* curve) {
+    return isLinked(command, curve, Reads);
+}
+bool MO_cmd_is_constructor(const MO_Command* command, const VO_Displayable* displayable) {
+    return isLinked(command, displayable, Reads);
+}
+
+bool MO_cmd_is_target(const MO_Command* command, const Dag_node* node, bool throughCurves) {
+    if (isLinked(command, node, Makes)) return true;
+    if (!throughCurves) return false;
+    const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(node);
+    while (curve && !isLinked(command, curve, Makes)) curve = curve->next;
+    return curve;
+}
+bool MO_cmd_is_target(const MO_Command* command, const MO_Curve_on_Surface* curve) {
+    return isLinked(command, curve, Makes);
+}
+bool MO_cmd_is_target(const MO_Command* command, const VO_Displayable* displayable) {
+    return isLinked(command, displayable, Makes);
+}

@@ -1,0 +1,46 @@
+// The kinds of commands, by their numbers. Each has a row beside its class, see command.h. Files and programs know the
+// numbers: they never change, and those of kinds that are gone are never used again.
+#pragma once
+#include <cstdint>
+#include <memory>
+
+class BaseCommand;
+
+/// What the rooms around commands have to know of a kind.
+enum CommandTraits : uint32_t {
+    kPlainCommand = 0,
+    /// Its trim boundaries are nothing to see by themselves, and moving them doesn't trim the surface anew.
+    kMakesTrimBoundaries = 0x8,
+    kEndsWhenResultIsTrimmed = 0x10,
+    kTrait80 = 0x80,
+    /// When its results have been reversed, they are reversed again after each run.
+    kKeepsDirection = 0x100,
+    kRunsWhenTrimmed = 0x200,
+    kRunsWhenUntrimmed = 0x400,
+    kDependsOnTrimStages = 0x800,
+    kRestoresDirections = 0x2000,
+    kFollowsOpposite = 0x10000,
+    /// What it makes doesn't count as built by history.
+    kIsNoHistory = 0x1000000,
+};
+
+struct CommandRow {
+    using Maker = std::unique_ptr<BaseCommand> (*)();
+    /// `name` is what users read. A number that is taken ends the program.
+    CommandRow(int number, const char* name, uint32_t traits, Maker make);
+    CommandRow(const CommandRow&) = delete;
+    CommandRow& operator=(const CommandRow&) = delete;
+
+    const int number;
+    const char* const name;
+    const uint32_t traits;
+    const Maker make;
+};
+
+template <class Kind>
+std::unique_ptr<BaseCommand> makeCommand() {
+    return std::make_unique<Kind>();
+}
+
+/// Null for numbers without a kind.
+const CommandRow* MO_cmd_row(int number);

@@ -1,0 +1,267 @@
+// How commands run: in the update cycle, or because somebody says so.
+#include <optional>
+#include <utility>
+
+#include "application/redraw.h"
+#include "application/undo.h"
+#include "commands/commands.h"
+#include "display/displayables.h"
+#include "events/events.h"
+#include "scene/flags.h"
+#include "scene/layers/layers.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
+#include "universe/universe.h"
+
+namespace {
+
+MO_Command* atWork = nullptr;
+
+struct {
+    bool isFrozen = false;
+    bool isDisabled = false;
+    std::optional<CommandPlayback> playback;
+} environment;
+
+bool isShownNode(const Dag_node* node) {
+    for (const Dag_node* each = node; each; each = DAG_get_parent(each))
+        if (DAG_get_disp_invisible(each) || LY_node_hidden_by_layer(each)) return false;
+    return node;
+}
+
+bool isShownTarget(const MO_Command& command, const CommandThing& target) {
+    if (target.displayable) return !DISP_is_hidden(target.displayable);
+    if (!target.curve) return isShownNode(target.node);
+    if (target.curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE))
+        return !(command.row.traits & kMakesTrimBoundaries);
+    return !MO_cos_is_invisible(target.curve) && isShownNode(MO_cos_get_surface_node(target.curve));
+}
+
+}  // namespace
+
+MO_Command* MO_cmd_current() {
+    return atWork;
+}
+
+void MO_cmd_modified(MO_Command* command) {
+    if (command) command->touch();
+}
+
+// ---- May it run?
+
+bool MO_Command::isShown() const {
+    if (!targets) return true;  // they are still to be made
+    for (const MO_CmdReference* target = targets; target; target = target->next)
+        if (isShownTarget(*this, *target)) return true;
+    return false;
+}
+
+bool MO_Command::mayRun() const {
+    if (isExplicit || MO_cmd_is_frozen(this)) return false;
+    const auto& playback = environment.playback;
+    if (playback && !(followsAnimation ? playback->blends : playback->others)) return false;
+    for (const MO_CmdReference* input = constructors; input; input = input->next)
+        if (DAG_get_state_0040(input->node)) return false;  // an undo took it away, and may bring it back
+    return true;
+}
+
+// ---- A run
+
+namespace {
+
+/// What a command knows of itself.
+struct Knowledge {
+    explicit Knowledge(const MO_Command& command) : object(command.object->clone()) {
+        if (object) return;
+        for (auto* entry = VO_ll_last(command.constructors); entry; entry = entry->prev)
+            constructors.push_back(*entry);
+        for (auto* entry = VO_ll_last(command.targets); entry; entry = entry->prev) targets.push_back(*entry);
+    }
+
+    bool isStillTrueOf(const MO_Command& command) const {
+        if (object) return false;  // to find that out would cost as much as to keep it
+        const Knowledge now(command);
+        return now.constructors == constructors && now.targets == targets;
+    }
+    void exchange(MO_Command& command) {
+        if (object) {
+            command.object->exchange(*object);
+            command.object->declare();
+        } else {
+            Knowledge now(command);
+            MO_cmd_set_references(&command, constructors, targets);
+            *this = std::move(now);
+        }
+    }
+
+    // Either the whole object, or, where that can't be had, the command's lists
+    std::unique_ptr<BaseCommand> object;
+    std::vector<CommandThing> constructors, targets;
+};
+
+class KnowledgeChange final : public qxHearthBase::UndoCommand {
+ public:
+    KnowledgeChange(qxUndo::Group* group, const char* label, MO_Command& command, Knowledge before)
+        : UndoCommand(group, label), m_command(command.handle()), m_other(std::move(before)) {}
+    bool apply() override { return !hasBeenDone() || exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this); }
+
+ private:
+    bool exchange() {
+        if (*m_command) m_other.exchange(static_cast<MO_Command&>(**m_command));
+        return true;
+    }
+
+    std::shared_ptr<Dependent*> m_command;
+    Knowledge m_other;
+};
+
+/// What the command has deleted is no longer its own. Without an input it goes as well.
+void letGoOfDeleted(MO_Command& command) {
+    if (command.hasLostInput) {
+        MO_Command* lost = &command;
+        return MO_cmd_free(&lost);
+    }
+    for (const MO_CmdReference* target : VO_ll_items(command.targets)) {
+        Dag_node* node = target->node;
+        if (!DAG_get_state_0040(node)) continue;
+        command.object->forget(node);
+        MO_cmd_remove_target(&command, node);
+    }
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (DAG_get_state_0040(input->node)) return MO_cmd_delete(&command);
+}
+
+/// Calls the object as the command at work. What that changes about the command is undone with the rest.
+template <class Call>
+void work(MO_Command& command, Call call) {
+    std::optional<Knowledge> before;
+    if (qxHearthBase::undoGetGroup()) before.emplace(command);
+    MO_Command* const outer = std::exchange(atWork, &command);
+    MO_nest_count_enter();
+    command.status = (command.object.get()->*call)();
+    MO_nest_count_leave();
+    atWork = outer;
+    if (command.isFreed) return;
+    if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
+    letGoOfDeleted(command);
+    if (command.isFreed) return;
+    if (before && !before->isStillTrueOf(command))
+        qxHearthBase::runCommand<KnowledgeChange>("MO_cmd_execute", command, std::move(*before));
+}
+
+template <class Step>
+void eachTargetGroup(const MO_Command& command, Step step) {
+    for (const MO_CmdReference* target : VO_ll_items(command.targets))
+        if (DAG_get_first_child(target->node)) step(target->node);
+}
+
+}  // namespace
+
+void MO_Command::run() {
+    const CommandsInUse inUse;
+    status = object->validate();
+    if (status != 0) return;
+    eachTargetGroup(*this, MO_symm_update_node);
+    work(*this, &BaseCommand::run);
+    if (isFreed) return;
+    eachTargetGroup(*this, MO_symm_allow_subtree);
+    redraw_all();
+}
+
+namespace {
+
+/// With `freeIfInvalid` an invalid one goes.
+bool isReady(MO_Command* command, bool freeIfInvalid) {
+    if (!command || command->isDeleted || command->isRunning()) return false;
+    command->status = 0;
+    if (command->object->validate() == 0) return true;
+    if (freeIfInvalid) MO_cmd_free(&command);
+    return false;
+}
+
+int statusOf(const MO_Command* command) {
+    return !command || command->isDeleted || command->isFreed ? -1 : command->status;
+}
+
+}  // namespace
+
+int MO_cmd_execute(MO_Command* command, bool freeIfInvalid) {
+    const CommandsInUse inUse;
+    if (!isReady(command, freeIfInvalid)) return statusOf(command);
+    if (command->graph().isWanted(*command))
+        command->runNow();
+    else
+        command->touch();
+    return statusOf(command);
+}
+
+int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
+    const CommandsInUse inUse;
+    if (isReady(command, freeIfInvalid)) work(*command, &BaseCommand::undo);
+    return statusOf(command);
+}
+
+// ---- Stopping them
+
+namespace {
+
+/// Those that had to wait may go on.
+void wakeAll() {
+    if (Dependence* graph = VO_getDependence()) graph->wake();
+}
+
+void markTargets(const MO_Command& command) {
+    const bool isFrozen = command.isFrozen || environment.isFrozen;
+    for (const MO_CmdReference* target = command.targets; target; target = target->next)
+        if (target->node && !target->curve) DAG_set_flag_800000(target->node, isFrozen);
+}
+
+}  // namespace
+
+bool MO_cmd_is_frozen(const MO_Command* command) {
+    if (!command) return environment.isFrozen;
+    return !command->isNeverFrozen && (command->isFrozen || environment.isFrozen);
+}
+
+void MO_cmd_set_frozen(MO_Command* command, bool frozen) {
+    if (!command || std::exchange(command->isFrozen, frozen) == frozen) return;
+    markTargets(*command);
+    wakeAll();
+    MSG_send_cmd_history_frozen_modified();
+}
+
+void MO_cmd_set_never_frozen(MO_Command* command, bool never) {
+    if (command) command->isNeverFrozen = never;
+    wakeAll();
+}
+
+bool MO_cmd_set_frozen_default(bool frozen) {
+    const bool before = std::exchange(environment.isFrozen, frozen);
+    for (const MO_Command* command : MO_commands()) markTargets(*command);
+    wakeAll();
+    MSG_send_cmd_history_frozen_modified();
+    return before;
+}
+
+bool MO_cmd_set_updates_disabled(bool disabled) {
+    return std::exchange(environment.isDisabled, disabled);
+}
+bool MO_cmd_updates_enabled() {
+    return !environment.isDisabled;
+}
+
+void MO_cmd_set_animation(const CommandPlayback* playback) {
+    environment.playback = playback ? std::optional(*playback) : std::nullopt;
+    wakeAll();
+}
+
+void MO_cmd_update(int cycle) {
+    Dependence* graph = VO_getDependence();
+    if (!graph) return;
+    if (environment.isDisabled) return MSG_keepUpdatePending();
+    // What the commands made may move what solvers and expressions go by.
+    MSG_requestUpdatePass(static_cast<int>(graph->update(static_cast<uint64_t>(cycle))));
+}

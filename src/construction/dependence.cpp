@@ -1,0 +1,464 @@
+#include "construction/dependence.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "application/undo.h"
+#include "events/events.h"
+#include "scene/node.h"
+#include "scene/shapes/surface_curves.h"
+#include "system/nesting.h"
+#include "universe/universe.h"
+
+/// Whatever somebody reads or makes. It is there while it has links.
+struct DependenceLink::Thing {
+    Thing(Dependence& graph, const void* object, Kind kind) : graph(&graph), object(object), kind(kind) {}
+
+    Dependence* const graph;
+    const void* const object;
+    const Kind kind;
+    DependenceLink* first[2] = {nullptr, nullptr};  ///< by role; the newest first
+    DependenceMark mark;
+    uint64_t wakes = 0;
+};
+
+namespace {
+
+uint64_t nextNumber() {
+    static constinit uint64_t last = 0;
+    return ++last;
+}
+
+bool isElder(const Dependent* a, const Dependent* b) {
+    return a->age() < b->age();
+}
+
+}  // namespace
+
+// ---- Links
+
+DependenceLink::DependenceLink(Dependent& dependent, Role role, const Dag_node* node)
+    : DependenceLink(dependent, role, Node, node) {}
+DependenceLink::DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve)
+    : DependenceLink(dependent, role, Curve, curve) {}
+DependenceLink::DependenceLink(Dependent& dependent, Role role, const void* thing)
+    : DependenceLink(dependent, role, Other, thing) {}
+
+DependenceLink::DependenceLink(Dependent& dependent, Role role, Kind kind, const void* object)
+    : m_dependent(dependent), m_role(role), m_nextOfDependent(dependent.m_links) {
+    if (m_nextOfDependent) m_nextOfDependent->m_previousOfDependent = this;
+    dependent.m_links = this;
+    attach(dependent.graph(), kind, object);
+}
+
+DependenceLink::~DependenceLink() {
+    detach();
+    (m_previousOfDependent ? m_previousOfDependent->m_nextOfDependent : m_dependent.m_links) =
+        m_nextOfDependent;
+    if (m_nextOfDependent) m_nextOfDependent->m_previousOfDependent = m_previousOfDependent;
+}
+
+void DependenceLink::attach(Dependence& graph, Kind kind, const void* object) {
+    std::unique_ptr<Thing>& thing = graph.m_things[object];
+    if (!thing) thing = std::make_unique<Thing>(graph, object, kind);
+    m_thing = thing.get();
+    m_previousOfThing = nullptr;
+    m_nextOfThing = std::exchange(m_thing->first[m_role], this);
+    if (m_nextOfThing) m_nextOfThing->m_previousOfThing = this;
+    if (m_role == Reads) graph.wakeMakersOf(object);  // they may have somebody to run for now
+}
+
+void DependenceLink::detach() {
+    (m_previousOfThing ? m_previousOfThing->m_nextOfThing : m_thing->first[m_role]) = m_nextOfThing;
+    if (m_nextOfThing) m_nextOfThing->m_previousOfThing = m_previousOfThing;
+    if (!m_thing->first[Reads] && !m_thing->first[Makes]) m_thing->graph->m_things.erase(m_thing->object);
+}
+
+// ---- Dependents
+
+Dependent::Dependent() : m_graph(VO_getDependence()), m_age(nextNumber()) {}
+
+Dependent::~Dependent() {
+    m_graph->put(*this, nullptr);
+    if (m_planned != SIZE_MAX) m_graph->m_plan[m_planned] = nullptr;
+    if (m_handle) *m_handle = nullptr;
+}
+
+void Dependent::becomeYoungest() {
+    m_age = nextNumber();
+}
+
+void Dependent::moveTo(Dependence& graph) {
+    m_graph->put(*this, nullptr);
+    for (DependenceLink* link = m_links; link; link = link->m_nextOfDependent) {
+        const DependenceLink::Kind kind = link->m_thing->kind;
+        const void* object = link->m_thing->object;
+        link->detach();
+        link->attach(graph, kind, object);
+    }
+    m_graph = &graph;
+    if (isStale()) m_graph->put(*this, &m_graph->m_waiting);
+}
+
+// ---- Questions
+
+Dependence::Dependence() = default;
+Dependence::~Dependence() = default;
+
+Dependence::Thing* Dependence::find(const void* object) const {
+    const auto found = m_things.find(object);
+    return found == m_things.end() ? nullptr : found->second.get();
+}
+
+std::vector<Dependent*> Dependence::linkedWith(const void* thing, DependenceLink::Role role,
+                                               Which which) const {
+    std::vector<Dependent*> all;
+    const Thing* found = find(thing);
+    for (DependenceLink* link = found ? found->first[role] : nullptr; link; link = link->m_nextOfThing)
+        if (which == WithAbsent || link->m_dependent.isThere()) all.push_back(&link->m_dependent);
+    std::sort(all.begin(), all.end(), isElder);
+    all.erase(std::unique(all.begin(), all.end()), all.end());
+    return all;
+}
+
+bool Dependence::areLinked(const Dependent& dependent, const void* object, DependenceLink::Role role) {
+    const Thing* thing = dependent.m_graph->find(object);
+    // Either list may be very long, but hardly both.
+    const DependenceLink* ofThing = thing ? thing->first[role] : nullptr;
+    const DependenceLink* ofDependent = dependent.m_links;
+    while (ofThing && ofDependent) {
+        if (&ofThing->m_dependent == &dependent) return true;
+        if (ofDependent->m_thing == thing && ofDependent->m_role == role) return true;
+        ofThing = ofThing->m_nextOfThing, ofDependent = ofDependent->m_nextOfDependent;
+    }
+    return false;
+}
+
+// ---- The order: a search for the strongly connected parts of the graph of dependents and things. It finishes with a part
+// when it has finished with all that follows from it, so its finds are the order from its end.
+
+class Dependence::Search {
+ public:
+    explicit Search(Dependence& graph) : m_graph(graph), m_number(nextNumber()) {}
+
+    void from(Dependent& start) {
+        enter({&start, nullptr});
+        while (!m_way.empty()) {
+            Step& step = m_way.back();
+            if (m_edges.size() > step.edges)
+                follow();
+            else
+                leave();
+        }
+    }
+
+    /// The youngest first where nothing else decides.
+    std::vector<Dependent*> found;
+
+ private:
+    struct Vertex {
+        Dependent* dependent;
+        Thing* thing;
+        DependenceMark& mark() const { return dependent ? dependent->m_mark : thing->mark; }
+    };
+    struct Step {
+        Vertex vertex;
+        size_t edges;  ///< those of the vertex lie from here on, as far as they aren't followed yet
+    };
+
+    void enter(Vertex vertex) {
+        DependenceMark& mark = vertex.mark();
+        if (mark.search == m_number) return;
+        const bool isWanted = vertex.dependent && vertex.dependent->isShown();
+        mark = {m_number, m_open.size() + m_closed, m_open.size() + m_closed, false, isWanted};
+        m_open.push_back(vertex);
+        m_way.push_back({vertex, m_edges.size()});
+        if (vertex.dependent)
+            addThingsOf(*vertex.dependent);
+        else
+            addReadersOf(*vertex.thing);
+    }
+
+    void addThingsOf(Dependent& dependent) {
+        for (DependenceLink* link = dependent.m_links; link; link = link->m_nextOfDependent)
+            if (link->m_role == DependenceLink::Makes) m_edges.push_back({nullptr, link->m_thing});
+    }
+    void addReadersOf(Thing& thing) {
+        for (DependenceLink* link = thing.first[DependenceLink::Reads]; link; link = link->m_nextOfThing)
+            if (link->m_dependent.isThere()) m_edges.push_back({&link->m_dependent, nullptr});
+        if (thing.kind == DependenceLink::Node) addPartsOf(static_cast<const Dag_node*>(thing.object));
+    }
+    void addPartsOf(const Dag_node* top) {
+        std::vector<const Dag_node*> nodes = {top};
+        while (!nodes.empty()) {
+            const Dag_node* node = nodes.back();
+            nodes.pop_back();
+            for (auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next) addPart(curve);
+            for (const Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child))
+                if (!addPart(child)) nodes.push_back(child);
+        }
+    }
+    bool addPart(const void* object) {
+        Thing* thing = m_graph.find(object);
+        if (thing) m_edges.push_back({nullptr, thing});
+        return thing;
+    }
+
+    void follow() {
+        const Vertex next = m_edges.back();
+        m_edges.pop_back();
+        if (next.mark().search == m_number)
+            meet(next);
+        else
+            enter(next);
+    }
+    void meet(Vertex other) {
+        DependenceMark &mark = m_way.back().vertex.mark(), &met = other.mark();
+        mark.isWanted |= met.isWanted;
+        if (!met.isClosed) mark.lowest = std::min(mark.lowest, met.lowest);
+    }
+
+    void leave() {
+        const Vertex vertex = m_way.back().vertex;
+        m_way.pop_back();
+        if (vertex.mark().lowest == vertex.mark().number) close(vertex);
+        if (!m_way.empty()) meet(vertex);
+    }
+    /// Nothing leads back behind this vertex: what was entered since then depends on each other in circles.
+    void close(Vertex first) {
+        const size_t start = found.size();
+        const bool isWanted = first.mark().isWanted;
+        const uint64_t loop = nextNumber();
+        bool isFirst;
+        do {
+            const Vertex vertex = m_open.back();
+            m_open.pop_back(), ++m_closed;
+            vertex.mark().isClosed = true;
+            vertex.mark().isWanted = isWanted;
+            isFirst = &vertex.mark() == &first.mark();
+            if (!vertex.dependent) continue;
+            vertex.dependent->m_loop = loop;
+            found.push_back(vertex.dependent);
+        } while (!isFirst);
+        std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(),
+                  [](Dependent* a, Dependent* b) { return isElder(b, a); });
+    }
+
+    Dependence& m_graph;
+    const uint64_t m_number;
+    std::vector<Step> m_way;
+    std::vector<Vertex> m_edges;
+    std::vector<Vertex> m_open;
+    size_t m_closed = 0;
+};
+
+std::vector<Dependent*> Dependence::downstreamOf(Dependent& dependent) {
+    Search search(*this);
+    search.from(dependent);
+    std::reverse(search.found.begin(), search.found.end());
+    std::erase(search.found, &dependent);
+    return std::move(search.found);
+}
+
+bool Dependence::isWanted(Dependent& dependent) {
+    if (dependent.isShown()) return true;
+    Search(*this).from(dependent);
+    return dependent.m_mark.isWanted;
+}
+
+// ---- What is stale
+
+void Dependence::put(Dependent& dependent, std::vector<Dependent*>* list) {
+    if (dependent.m_list == list) return;
+    if (std::vector<Dependent*>* former = std::exchange(dependent.m_list, list)) {
+        Dependent* last = former->back();
+        (*former)[last->m_place = dependent.m_place] = last;
+        former->pop_back();
+    }
+    if (!list) return;
+    dependent.m_place = list->size();
+    list->push_back(&dependent);
+}
+
+void Dependence::wake() {
+    while (!m_asleep.empty()) put(*m_asleep.back(), &m_waiting);
+}
+
+void Dependence::wakeMakersOf(const void* object) {
+    std::vector<const void*> things = {object};
+    while (!things.empty() && !m_asleep.empty()) {
+        Thing* thing = find(things.back());
+        things.pop_back();
+        if (!thing || std::exchange(thing->wakes, m_wakes) == m_wakes) continue;
+        if (thing->kind == DependenceLink::Node)
+            things.push_back(DAG_get_parent(static_cast<const Dag_node*>(thing->object)));
+        if (thing->kind == DependenceLink::Curve)
+            things.push_back(MO_cos_get_surface_node(static_cast<const MO_Curve_on_Surface*>(thing->object)));
+        for (auto* made = thing->first[DependenceLink::Makes]; made; made = made->m_nextOfThing) {
+            if (made->m_dependent.m_list) put(made->m_dependent, &m_waiting);
+            for (auto* link = made->m_dependent.m_links; link; link = link->m_nextOfDependent)
+                if (link->m_role == DependenceLink::Reads) things.push_back(link->m_thing->object);
+        }
+    }
+}
+
+void Dependence::wake(Dependent& dependent) {
+    if (dependent.m_list) put(dependent, &m_waiting);
+    for (auto* link = dependent.m_links; link; link = link->m_nextOfDependent)
+        if (link->m_role == DependenceLink::Reads) wakeMakersOf(link->m_thing->object);
+}
+
+/// One of a dependent's states gets another number. It may have gone by the time when that is undone.
+class DependentStateChange final : public qxHearthBase::UndoCommand {
+ public:
+    DependentStateChange(qxUndo::Group* group, const char* label, Dependent& dependent,
+                         Dependent::State state, uint64_t number)
+        : UndoCommand(group, label),
+          m_dependent(dependent.m_handle),
+          m_state(state),
+          m_expected(dependent.*state),
+          m_other(number) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this); }
+
+ private:
+    bool exchange();
+
+    std::shared_ptr<Dependent*> m_dependent;
+    Dependent::State m_state;
+    uint64_t m_expected, m_other;
+};
+
+/// Undo and redo announce each change as well. Those that come back with a number of their own have no need of that; the
+/// others became dependent on what changes after the step was made, past the history.
+struct Dependent::Replays {
+    static void touch(Dependent& dependent) { touched.push_back(dependent.handle()); }
+    static void end(int, bool ended) {
+        if (!ended) return;
+        for (const auto& self : std::exchange(touched, {}))
+            if (*self && (*self)->m_replay != number && !(*self)->isStale())
+                (*self)->setState(&Dependent::m_inputs, nextNumber());
+        ++number;
+    }
+
+    static inline uint64_t number = 1;
+    static inline std::vector<std::shared_ptr<Dependent*>> touched;
+    static inline const bool isHeard = MSG_connect_undo_called(end) && MSG_connect_redo_called(end);
+};
+
+bool DependentStateChange::exchange() {
+    Dependent* dependent = *m_dependent;
+    if (!dependent) return true;
+    uint64_t& number = dependent->*m_state;
+    const bool isAsLeft =
+        number == m_expected;  // else it was changed past the history, and nothing is known of it
+    std::swap(number, m_other);
+    if (!isAsLeft) number = nextNumber(), m_other = nextNumber();
+    m_expected = number;
+    if (VO_undo_is_active() && m_state == &Dependent::m_inputs)
+        dependent->m_replay = Dependent::Replays::number;
+    dependent->stateChanged();
+    return true;
+}
+
+const std::shared_ptr<Dependent*>& Dependent::handle() {
+    if (!m_handle) m_handle = std::make_shared<Dependent*>(this);
+    return m_handle;
+}
+
+void Dependent::setState(State state, uint64_t number) {
+    if (qxHearthBase::undoGetGroup()) {
+        handle();
+        qxHearthBase::runCommand<DependentStateChange>("Dependent::setState", *this, state, number);
+    } else {
+        this->*state = number;
+        stateChanged();
+    }
+}
+
+void Dependent::stateChanged() {
+    if (!isStale())
+        m_graph->put(*this, nullptr);
+    else if (!m_list)
+        m_graph->put(*this, &m_graph->m_waiting);
+}
+
+bool Dependent::isConcernedBy(const Dependent& atWork) const {
+    if (&atWork == this) return false;
+    const bool areInLoop = m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop;
+    return !areInLoop || isElder(&atWork, this);
+}
+
+void Dependent::touch() {
+    if (VO_undo_is_active()) return Replays::touch(*this);
+    const Dependent* atWork = m_graph->m_atWork;
+    const bool isItsChange = atWork && m_graph->m_handlersAtWork == nesting::programHandlers;
+    if (isItsChange && !isConcernedBy(*atWork)) return;
+    const bool isRecorded = qxHearthBase::undoGetGroup();
+    if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
+    setState(&Dependent::m_inputs, nextNumber());
+}
+
+// ---- Running
+
+void Dependent::runNow() {
+    Dependence& graph = *m_graph;
+    const std::shared_ptr<Dependent*> isHere = handle();
+    const uint64_t inputs = m_inputs;
+    const Dependent* const before = std::exchange(graph.m_atWork, this);
+    const int handlersBefore = std::exchange(graph.m_handlersAtWork, nesting::programHandlers);
+    ++m_running;
+    run();
+    graph.m_handlersAtWork = handlersBefore;
+    graph.m_atWork = before;
+    if (!*isHere) return;
+    --m_running;
+    if (m_results != inputs) setState(&Dependent::m_results, inputs);
+}
+
+unsigned Dependence::update(uint64_t cycle) {
+    if (m_isUpdating || VO_undo_is_active()) return 0;
+    m_isUpdating = true;
+    const qxHearthBase::Recording recording(MSG_isCycleRecorded());
+    unsigned total = 0;
+    while (const unsigned count = runPlan(cycle)) total += count;
+    m_isUpdating = false;
+    return total;
+}
+
+unsigned Dependence::runPlan(uint64_t cycle) {
+    // Who is touched again and again follows from what it changes, past all links.
+    constexpr int kMostRuns = 10;
+
+    if (m_waiting.empty()) return 0;
+    ++m_wakes;
+    Search search(*this);
+    std::vector<Dependent*> start = m_waiting;
+    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
+    for (Dependent* dependent : start) search.from(*dependent);
+    m_plan.assign(search.found.rbegin(), search.found.rend());
+    for (size_t i = 0; i < m_plan.size(); ++i) m_plan[i]->m_planned = i;
+
+    unsigned count = 0;
+    for (size_t i = 0; i < m_plan.size(); ++i) {
+        Dependent* next = std::exchange(m_plan[i], nullptr);
+        if (!next) continue;
+        next->m_planned = SIZE_MAX;
+        if (!next->isStale()) continue;
+        if (!next->isThere()) {
+            put(*next, &m_asleep);
+            continue;
+        }
+        if (std::exchange(next->m_cycle, cycle) != cycle) next->m_runs = 0;
+        if (next->m_runs == kMostRuns) continue;
+        if (!next->m_mark.isWanted || !next->mayRun()) {
+            put(*next, &m_asleep);
+            continue;
+        }
+        ++next->m_runs, ++count;
+        next->runNow();
+    }
+    m_plan.clear();
+    return count;
+}

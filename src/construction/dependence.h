@@ -1,0 +1,163 @@
+// What is made from what. Whoever makes things of the scene from others (a command, a blend curve, a trim) is a Dependent,
+// and tells by links what it reads and what it makes. So a change finds those whom it concerns without a look at the others,
+// and they run in an order in which nobody comes before what he depends on.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+struct Dependence;
+class DependenceLink;
+
+/// What a search notes on everything that it passes.
+struct DependenceMark {
+    uint64_t search = 0;
+    size_t number = 0, lowest = 0;  ///< of the search; of whatever it can come back to
+    bool isClosed = false;
+    bool isWanted = false;
+};
+
+class Dependent {
+ public:
+    Dependent();
+    virtual ~Dependent();
+    Dependent(const Dependent&) = delete;
+    Dependent& operator=(const Dependent&) = delete;
+
+    /// What it reads has changed, or what it does with it: it has to run again. What it changes itself while it runs doesn't
+    /// count. Undo and redo bring the answer back, with the things that it had made by then.
+    void touch();
+    bool isStale() const { return m_inputs != m_results; }
+
+    /// Runs it now, stale or not.
+    void runNow();
+    bool isRunning() const { return m_running != 0; }
+    /// False while it is out of the scene.
+    virtual bool isThere() const { return true; }
+    /// Elder ones come first where nothing else decides.
+    uint64_t age() const { return m_age; }
+    void becomeYoungest();
+    Dependence& graph() const { return *m_graph; }
+    /// For undo commands, which may outlive it: what it points to is null from then on.
+    const std::shared_ptr<Dependent*>& handle();
+    /// Into another scene, as when one joins the other.
+    void moveTo(Dependence& graph);
+
+ protected:
+    /// Makes its things anew. It may do anything to the scene, and even end its own life.
+    virtual void run() = 0;
+    /// False: it stays as it is for now, however stale. Who changes that calls Dependence::wake.
+    virtual bool mayRun() const { return true; }
+    /// Somebody sees what it makes. It runs for them, and for those that depend on it.
+    virtual bool isShown() const { return true; }
+
+ private:
+    friend class Dependence;
+    friend class DependenceLink;
+    friend class DependentStateChange;
+    struct Replays;
+    using State = uint64_t Dependent::*;
+    void setState(State state, uint64_t number);
+    void stateChanged();
+    bool isConcernedBy(const Dependent& atWork) const;
+
+    Dependence* m_graph;  ///< of the scene that was current when it was made
+    DependenceLink* m_links = nullptr;
+    uint64_t m_age;
+    uint64_t m_inputs = 0;   ///< the state that its inputs are in
+    uint64_t m_results = 0;  ///< the one that its things were made from
+    uint64_t m_replay = 0;   ///< the last undo or redo that brought the first of them back
+    std::shared_ptr<Dependent*> m_handle;
+
+    DependenceMark m_mark;
+    uint64_t m_loop = 0;                        ///< with whom it depends on itself in a circle
+    int m_running = 0;                          ///< how often it is at work
+    uint64_t m_cycle = 0;                       ///< the last one in which it ran
+    int m_runs = 0;                             ///< in that one
+    std::vector<Dependent*>* m_list = nullptr;  ///< of the graph, where it waits
+    size_t m_place = 0;
+    size_t m_planned = SIZE_MAX;  ///< its place in the running update's plan
+};
+
+/// That somebody reads or makes a thing, for as long as the object lives.
+class DependenceLink {
+ public:
+    enum Role : uint8_t { Reads, Makes };
+    /// Who makes a node makes what lies below it, and on it.
+    DependenceLink(Dependent& dependent, Role role, const Dag_node* node);
+    DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve);
+    /// Anything else that has an address.
+    DependenceLink(Dependent& dependent, Role role, const void* thing);
+    ~DependenceLink();
+    DependenceLink(const DependenceLink&) = delete;
+    DependenceLink& operator=(const DependenceLink&) = delete;
+
+ private:
+    friend class Dependence;
+    friend class Dependent;
+    struct Thing;
+    enum Kind : uint8_t { Node, Curve, Other };
+    DependenceLink(Dependent& dependent, Role role, Kind kind, const void* thing);
+
+    void attach(Dependence& graph, Kind kind, const void* object);
+    void detach();
+
+    Dependent& m_dependent;
+    Thing* m_thing = nullptr;
+    const Role m_role;
+    DependenceLink *m_nextOfThing = nullptr, *m_previousOfThing = nullptr;
+    DependenceLink *m_nextOfDependent, *m_previousOfDependent = nullptr;
+};
+
+/// The links of one scene.
+struct Dependence {
+ public:
+    Dependence();
+    ~Dependence();
+    Dependence(const Dependence&) = delete;
+    Dependence& operator=(const Dependence&) = delete;
+
+    /// Those that name the thing itself, each once, the eldest first.
+    enum Which { There, WithAbsent };
+    std::vector<Dependent*> linkedWith(const void* thing, DependenceLink::Role role,
+                                       Which which = There) const;
+    /// Whether it names the thing itself.
+    static bool areLinked(const Dependent& dependent, const void* thing, DependenceLink::Role role);
+    /// All that follow from the dependent, each behind what it depends on.
+    std::vector<Dependent*> downstreamOf(Dependent& dependent);
+    /// Somebody sees what it makes, or what is made from that.
+    bool isWanted(Dependent& dependent);
+
+    /// Runs what is stale and wanted, in order, until nothing is. Answers how many have run. `cycle` is the number of the
+    /// update cycle: nobody runs without end in one.
+    unsigned update(uint64_t cycle);
+
+    /// Some that are stale may run now, or are wanted: the next update looks at all of them.
+    void wake();
+    /// The same for those that the thing depends on, as when it is shown.
+    void wakeMakersOf(const void* thing);
+    /// The same for the dependent, which has come back into the scene, and for those that it depends on.
+    void wake(Dependent& dependent);
+
+ private:
+    friend class Dependent;
+    friend class DependenceLink;
+    using Thing = DependenceLink::Thing;
+    class Search;
+
+    Thing* find(const void* object) const;
+    void put(Dependent& dependent, std::vector<Dependent*>* list);
+    unsigned runPlan(uint64_t cycle);
+
+    std::unordered_map<const void*, std::unique_ptr<Thing>> m_things;
+    std::vector<Dependent*> m_waiting;  ///< stale, to be looked at by the next update
+    std::vector<Dependent*> m_asleep;   ///< stale, but they may not run, or nobody wants them
+    std::vector<Dependent*> m_plan;     ///< what an update still goes through
+    const Dependent* m_atWork = nullptr;
+    int m_handlersAtWork = 0;  ///< how many message handlers were running when that one began
+    bool m_isUpdating = false;
+    uint64_t m_wakes = 0;  ///< number of the update that those who are woken are marked for
+};

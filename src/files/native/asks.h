@@ -1,0 +1,23 @@
+// What native files ask of the rooms whose objects they hold. The answers stand in src/answers/files.cpp.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "base/question.h"
+
+struct CommandList;
+struct MO_Command;
+class ViewBookMark;
+class ViewBookMarkGroup;
+
+struct FileAsks {
+    /// A file that came with a scene has a place of its own now: objects that hold its name take the new one.
+    Question<void(const std::string& from, const std::string& to)> fileMoved;
+
+    Question<int32_t(const MO_Command& command)> commandType;
+    /// A list of the command alone, which has let go of its inputs and results until the list goes.
+    Question<std::shared_ptr<CommandList>(MO_Command& command)> settingsOf;
+    Question<std::shared_ptr<ViewBookMarkGroup>(const ViewBookMark& bookmark)> groupOf;
+};
+extern const FileAsks fileAsks;

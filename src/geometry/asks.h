@@ -1,0 +1,12 @@
+// What geometry asks of the rooms that refer to control nodes, by the kind numbers of picked items. The answers stand in
+// src/answers/geometry.cpp.
+#pragma once
+#include "base/question.h"
+
+struct GeometryAsks {
+    /// Two control nodes change places: animation and clusters take each for the other.
+    Question<void(int kind, void* a, void* b)> exchangeItems;
+    /// Where a control node was before clusters moved it: four doubles, the weight last. Null where none does.
+    Question<double*(int kind, void* controlNode)> unmovedPosition;
+};
+extern const GeometryAsks geometryAsks;

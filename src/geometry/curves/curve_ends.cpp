@@ -1,0 +1,205 @@
+#include "geometry/curves/curve_ends.h"
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <optional>
+
+#include "nurbs/build.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+
+using qxLinear::Point;
+
+MC_CurveEnds MC_ends_of(const zq_spline* curve) {
+    MC_CurveEnds ends;
+    for (const int end : {0, 1})
+        if (curve && curve->dim <= 3) zq_set_pt_soe_bs(curve, end, ends[end].data());
+    return ends;
+}
+
+MC_CurveEnds MC_ends_of(const zq_spline* uvCurve, const zq_surface* surface) {
+    MC_CurveEnds ends = MC_ends_of(uvCurve);
+    for (Point& end : ends) zq_eval_srf_0(end.x(), end.y(), surface, end.data());
+    return ends;
+}
+
+int MC_nearest_end_pair(const MC_CurveEnds& a, const MC_CurveEnds& b, double tolerance) {
+    int nearest = 0;
+    double least = tolerance;
+    for (const int endB : {0, 1})
+        for (const int endA : {0, 1}) {
+            const double between = distance(a[endA], b[endB]);
+            if (between < least) least = between, nearest = 2 * endB + endA + 1;
+        }
+    return nearest;
+}
+
+namespace {
+
+struct End {
+    int piece, end;
+};
+
+/// The ends of all pieces by their places.
+class EndSearch {
+ public:
+    EndSearch(std::span<const MC_CurveEnds> pieces, double tolerance)
+        : m_pieces(pieces), m_tolerance(tolerance) {
+        for (int i = 0; i < static_cast<int>(pieces.size()); ++i)
+            for (const int end : {0, 1}) m_ends.push_back({i, end});
+        // Along a direction that ends of drawings and grids don't share.
+        std::ranges::sort(m_ends, {}, [this](const End& e) { return along(e); });
+    }
+
+    const Point& placeOf(const End& e) const { return m_pieces[e.piece][e.end]; }
+
+    template <class Visit>
+    void forNear(const End& at, Visit visit) const {
+        const double place = along(at), width = m_tolerance * 1.0001;
+        const auto byPlace = [this](const End& e) { return along(e); };
+        for (auto e = std::ranges::lower_bound(m_ends, place - width, {}, byPlace);
+             e != m_ends.end() && along(*e) <= place + width; ++e)
+            if (e->piece != at.piece && distance(placeOf(*e), placeOf(at)) <= m_tolerance) visit(*e);
+    }
+
+ private:
+    double along(const End& e) const {
+        const Point& p = placeOf(e);
+        return 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+    }
+    const std::span<const MC_CurveEnds> m_pieces;
+    const double m_tolerance;
+    std::vector<End> m_ends;
+};
+
+}  // namespace
+
+std::vector<MC_Orientation> MC_orient_by_end_pairs(std::span<const MC_CurveEnds> curves, double tolerance) {
+    std::vector<MC_Orientation> found(curves.size(), NOT_CONNECTED);
+    if (curves.empty()) return found;
+    const EndSearch search(curves, tolerance);
+    found[0] = RUNS_ALONG;
+    for (std::deque<int> waiting{0}; !waiting.empty(); waiting.pop_front()) {
+        const int curve = waiting.front();
+        for (const int end : {0, 1})
+            search.forNear({curve, end}, [&](const End& other) {
+                if (found[other.piece] != NOT_CONNECTED) return;
+                const int pair = MC_nearest_end_pair(curves[curve], curves[other.piece], tolerance);
+                if (pair == 0) return;
+                const bool runsOn = pair == 2 || pair == 3;
+                found[other.piece] = runsOn == (found[curve] == RUNS_ALONG) ? RUNS_ALONG : RUNS_AGAINST;
+                waiting.push_back(other.piece);
+            });
+    }
+    return found;
+}
+
+std::vector<MC_Chain> MC_find_chains(std::span<const MC_CurveEnds> pieces, double tolerance, bool mayTurn,
+                                     const MC_MayMeet& mayMeet) {
+    const EndSearch search(pieces, tolerance);
+    std::vector<char> isTaken(pieces.size(), 0);
+    const auto next = [&](const End& at) {
+        std::optional<End> nearest;
+        double least = HUGE_VAL;
+        search.forNear(at, [&](const End& other) {
+            const double between = distance(search.placeOf(at), search.placeOf(other));
+            if (isTaken[other.piece] || between >= least || (other.end == at.end && !mayTurn) ||
+                (mayMeet && !mayMeet(at.piece, at.end, other.piece, other.end)))
+                return;
+            least = between, nearest = other;
+        });
+        if (nearest) isTaken[nearest->piece] = 1;
+        return nearest;
+    };
+
+    std::vector<MC_Chain> chains;
+    for (int first = 0; first < static_cast<int>(pieces.size()); ++first) {
+        if (isTaken[first]) continue;
+        isTaken[first] = 1;
+        std::deque<MC_Link> chain{{first, false}};
+        // Each piece is entered at one end and left at the other.
+        for (auto met = next({first, 1}); met; met = next({met->piece, 1 - met->end}))
+            chain.push_back({met->piece, met->end == 1});
+        for (auto met = next({first, 0}); met; met = next({met->piece, 1 - met->end}))
+            chain.push_front({met->piece, met->end == 0});
+        chains.emplace_back(chain.begin(), chain.end());
+    }
+    return chains;
+}
+
+namespace {
+
+/// Takes the pieces out of a curve.
+std::vector<zq_spline*> release(zq_curve* curve) {
+    std::vector<zq_spline*> pieces;
+    if (curve && curve->first) {
+        zq_spline* piece = curve->first;
+        do {
+            pieces.push_back(piece);
+            piece = piece->next;
+        } while (piece && piece != curve->first);
+        for (zq_spline* alone : pieces) alone->next = alone->prev = alone;
+        curve->first = nullptr;
+        curve->pieces = 0;
+    }
+    return pieces;
+}
+
+/// Puts a chain's pieces back into the curve, joined to the one before where `mayJoin` allows.
+template <class MayJoin>
+void append(zq_curve* curve, const MC_Chain& chain, const std::vector<zq_spline*>& pieces, MayJoin mayJoin) {
+    zq_spline* last = nullptr;
+    for (const MC_Link& link : chain) {
+        zq_spline* piece = pieces[link.piece];
+        if (link.reversed) zq_bs_dir_rev(piece);
+        if (last && mayJoin(*last, *piece) && zq_bs_merge(last, &piece) == 0) continue;
+        zq_crv_app_bs(curve, last = piece);
+    }
+}
+
+void finish(zq_curve* curve, double start) {
+    zq_boxdel(curve);
+    zq_crv_re_par(start, curve);
+    zq_set_form_crv_invalid(curve);
+    zq_set_form_crv(curve);
+}
+
+}  // namespace
+
+void MC_chain_curve_pieces(zq_curve* curve, double tolerance, double start) {
+    if (!curve || curve->pieces < 2) return;
+    const std::vector<zq_spline*> pieces = release(curve);
+    std::vector<MC_CurveEnds> ends;
+    for (const zq_spline* piece : pieces) ends.push_back(MC_ends_of(piece));
+    for (const MC_Chain& chain : MC_find_chains(ends, tolerance, false))
+        append(curve, chain, pieces, [](const zq_spline& a, const zq_spline& b) {
+            return a.degree == b.degree && a.rational == b.rational && a.form <= ZQ_FORM_OPEN &&
+                   b.form <= ZQ_FORM_OPEN;
+        });
+    finish(curve, start);
+}
+
+void MO_uv_chain_pieces(zq_curve* uvCurve, const zq_surface* surface, double tolerance) {
+    if (!uvCurve || uvCurve->pieces < 2 || !surface) return;
+    const std::vector<zq_spline*> pieces = release(uvCurve);
+    std::vector<MC_CurveEnds> places, onSurface;
+    for (const zq_spline* piece : pieces) {
+        places.push_back(MC_ends_of(piece));
+        onSurface.push_back(MC_ends_of(piece, surface));
+    }
+    constexpr double kNear = 0.05;  // of the domain
+    const double nearU = kNear * (surface->u.end() - surface->u.start()),
+                 nearV = kNear * (surface->v.end() - surface->v.start());
+    const auto isNear = [&](int a, int endA, int b, int endB) {
+        const qxLinear::Vector between = places[a][endA] - places[b][endB];
+        return std::abs(between.x()) <= nearU && std::abs(between.y()) <= nearV;
+    };
+    const double start = pieces.front()->start();
+    for (const MC_Chain& chain : MC_find_chains(onSurface, tolerance, true, isNear))
+        append(uvCurve, chain, pieces, [](const zq_spline&, const zq_spline&) { return true; });
+    finish(uvCurve, start);
+}

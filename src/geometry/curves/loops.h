@@ -1,0 +1,24 @@
+// Loops of curves that cross themselves, as offsets do where the distance is larger than the radius of a bend.
+#pragma once
+#include <vector>
+
+#include "geometry/curves/uv_clip.h"
+
+/// What is left where a loop was cut off.
+enum MC_LoopCut : int {
+    LOOPS_JOINED = 0,  ///< a corner; what follows moves up in its parameters
+    LOOPS_STILL =
+        1,  ///< a corner in which the curve stands still for as long as the loop was: all parameters stay
+};
+
+/// Where a curve runs from one passage of a place to the next one there.
+std::vector<CurveStretch> MC_self_intersection_pairs(const zq_spline* spline);
+
+/// Cuts the loops off. Of an open curve all between two passages goes, of a closed one the shorter side. With a radius, corners
+/// are rounded where there is room. Answers how many loops there were; -1, and no change, for unusable curves.
+int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut = LOOPS_JOINED,
+                              double radius = 0);
+
+/// Puts an arc between the end of a spline and the start of another one that meet there, both shortened by what it takes. It
+/// belongs to the caller; null, and no change, where there is no corner or no room.
+zq_spline* MC_round_corner(zq_spline* left, zq_spline* right, double radius);

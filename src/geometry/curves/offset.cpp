@@ -1,0 +1,310 @@
+#include "geometry/curves/offset.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "application/tolerances.h"
+#include "geometry/curves/loops.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
+#include "shapes/splines.h"
+
+using qxLinear::Normal;
+using qxLinear::Vector;
+
+namespace {
+
+struct Place {
+    Vector point, tangent;
+};
+
+/// The exact offset of a smooth curve.
+class ExactOffset {
+ public:
+    ExactOffset(const zq_spline& curve, const MC_Offset& offset)
+        : m_curve(curve), m_view(curve), m_distance(offset.distance), m_normal(offset.normal) {
+        if (!offset.planar) m_isUsable = transport();
+    }
+
+    bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
+
+    bool at(double t, double* out) const {
+        const auto place = placeAt(t);
+        if (!place) return false;
+        Vector side;
+        if (m_frames.empty()) {
+            side = cross(m_normal, place->tangent);
+            if (!side.normalize()) return false;
+        } else {
+            const auto frame = std::ranges::upper_bound(m_frames, t, {}, &Frame::t);
+            const Frame& from = frame == m_frames.begin() ? *frame : frame[-1];
+            side = turned(from, *place);
+            if (m_twist != 0)
+                side = rotate(side, Normal(place->tangent),
+                              m_twist * (t - m_curve.start()) / (m_curve.end() - m_curve.start()));
+        }
+        const Vector moved = place->point + side * m_distance;
+        std::copy_n(moved.data(), m_curve.dim, out);
+        return true;
+    }
+
+ private:
+    struct Frame {
+        double t;
+        Place place;
+        Vector side;
+    };
+
+    std::optional<Place> placeAt(double t) const {
+        double d[2 * 5];
+        Place place;
+        if (!nurbs::evaluate(m_view, t, 1, d)) return std::nullopt;
+        std::copy_n(d, m_curve.dim, place.point.data());
+        std::copy_n(d + m_curve.dim, m_curve.dim, place.tangent.data());
+        constexpr double kStill = 1e-9;
+        if (place.tangent.length() > kStill * (1 + place.point.length()) && place.tangent.normalize())
+            return place;
+        // Where control points coincide, the tangent is a limit.
+        const double inside = std::clamp(t, m_curve.start(), m_curve.end());
+        if (!MC_unit_tangent_at(&m_curve, inside, inside < m_curve.end(), place.point.data(),
+                                place.tangent.data()))
+            return std::nullopt;
+        return place;
+    }
+
+    /// The side at a place nearby that has turned about the curve the least: reflected at the plane between both places, then so
+    /// that the tangents agree.
+    static Vector turned(const Frame& from, const Place& to) {
+        const auto reflect = [](const Vector& v, const Vector& mirror) {
+            const double length2 = mirror.length2();
+            return length2 > 0 ? v - mirror * (2 * dot(v, mirror) / length2) : v;
+        };
+        const Vector way = to.point - from.place.point;
+        const Vector side = reflect(from.side, way), tangent = reflect(from.place.tangent, way);
+        return reflect(side, to.tangent - tangent);
+    }
+
+    bool transport() {
+        constexpr int kInSpan = 16;
+        const double* knots = m_view.knots + m_view.degree - 1;
+        for (int i = 0; i < m_view.spans; ++i)
+            for (int k = 0; k <= kInSpan && knots[i] < knots[i + 1]; ++k) {
+                if (k == kInSpan && i + 1 < m_view.spans) continue;
+                const double t = std::lerp(knots[i], knots[i + 1], double(k) / kInSpan);
+                const auto place = placeAt(t);
+                if (!place) return false;
+                Vector side;
+                if (m_frames.empty()) {
+                    side = cross(m_normal, place->tangent);
+                    if (!side.normalize()) side = place->tangent.orthogonalVector();
+                } else {
+                    side = turned(m_frames.back(), *place);
+                    side.normalize();
+                }
+                m_frames.push_back({t, *place, side});
+            }
+        // A closed curve comes back to where it started; what its sides have turned meanwhile is taken back on the way.
+        const Frame &first = m_frames.front(), &last = m_frames.back();
+        if ((first.place.point - last.place.point).length() < get_crv_fit_tolerance() &&
+            dot(first.place.tangent, last.place.tangent) > 1 - 1e-6)
+            m_twist =
+                std::atan2(dot(cross(last.side, first.side), last.place.tangent), dot(last.side, first.side));
+        return true;
+    }
+
+    const zq_spline& m_curve;
+    const nurbs::SplineView m_view;
+    const double m_distance;
+    const Vector m_normal;
+    std::vector<Frame> m_frames;
+    double m_twist = 0;
+    bool m_isUsable = true;
+};
+
+double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact) {
+    constexpr int kInSpan = 25;
+    double worst = 0, P[3], Q[3];
+    const double* knots = made.knots.data() + made.degree - 1;
+    for (int i = 0; i < made.spans; ++i)
+        for (int k = 0; k < kInSpan; ++k) {
+            const double t = std::lerp(knots[i], knots[i + 1], (k + 0.5) / kInSpan);
+            if (exact.value(t, P) && zq_eval_bs_0(t, &made, Q) == 0)
+                worst = std::max(worst, zq_v_dist(P, Q, made.dim));
+        }
+    return worst;
+}
+
+/// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth, unless
+/// a tight tolerance makes many spans of that.
+std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
+                                     int mostSpans) {
+    const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
+    const auto fit = [&](int leastCopies) {
+        exact.joints.clear();
+        for (auto knot = knots.begin(); knot != knots.end();) {
+            const auto next = std::upper_bound(knot, knots.end(), *knot);
+            if (next - knot >= leastCopies) exact.joints.push_back(*knot);
+            knot = next;
+        }
+        auto polygon = nurbs::fitFunction(exact, tolerance, mostSpans);
+        if (polygon && polygon->spans > mostSpans) polygon.reset();
+        return polygon;
+    };
+    auto smooth = fit(curve.degree - 1);
+    if (smooth && smooth->spans <= 2 * curve.spans) return smooth;
+    auto jointed = fit(1);
+    return jointed && (!smooth || jointed->spans < smooth->spans) ? jointed : smooth;
+}
+
+}  // namespace
+
+ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset, double* deviation) {
+    if (!nurbs::isSound(segment) || segment->dim < 2 || segment->dim > 3) return nullptr;
+    if (deviation) *deviation = 0;
+    if (offset.distance == 0) return ZqOwned<zq_spline>(zq_bs_copy(segment));
+    const ExactOffset exact(*segment, offset);
+    if (!exact.isUsable()) return nullptr;
+
+    nurbs::FittedFunction function;
+    function.value = [&](double t, double* place) { return exact.at(t, place); };
+    function.from = segment->start(), function.to = segment->end();
+    function.size = function.dim = segment->dim;
+    function.periodic = segment->form == ZQ_FORM_PERIODIC;
+    constexpr int kFewest = 8;
+    const int mostSpans = std::max(kFewest, static_cast<int>(offset.spanFactor * segment->spans));
+    std::optional<nurbs::Polygon> polygon;
+    double place[3];
+    if (!exact.at(function.from, place)) return nullptr;
+    // With too few spans for the tolerance, the nearest that they can do.
+    constexpr int kAttempts = 40;
+    double tolerance = offset.tolerance;
+    for (int i = 0; i < kAttempts && !polygon; ++i, tolerance *= 2)
+        polygon = fitted(*segment, function, tolerance, mostSpans);
+    if (!polygon) return nullptr;
+    ZqOwned<zq_spline> made(
+        zq_bld_bs(segment->dim, nullptr, nullptr, 0, 3, polygon->spans, 0, segment->form));
+    nurbs::setPolygon(*made, std::move(*polygon));
+    if (deviation) *deviation = largestDistance(*made, function);
+    return made;
+}
+
+bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double distance) {
+    if (!nurbs::isSound(spline) || spline->dim > 3) return false;
+    const int count = spline->cvCount();
+    const auto place = [&](int i) {
+        Vector point;
+        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
+        for (int c = 0; c < spline->dim; ++c) point[c] = spline->cv(i)[c] / weight;
+        return point;
+    };
+    // To which side each leg of the polygon goes. Legs without a length go with the one before.
+    std::vector<Vector> sides;
+    Vector latest;
+    for (int i = 0; i + 1 < count; ++i) {
+        Vector side = cross(normal, place(i + 1) - place(i));
+        if (side.normalize()) latest = side;
+        sides.push_back(latest);
+    }
+    if (!(latest.length2() > 0)) return false;
+    for (auto side = sides.rbegin(); side != sides.rend(); ++side)
+        if (side->length2() > 0)
+            latest = *side;
+        else
+            *side = latest;
+
+    const bool isClosed = spline->form > ZQ_FORM_OPEN || (place(0) - place(count - 1)).length() < ZQ_tol_dist;
+    std::vector<Vector> moved;
+    for (int i = 0; i < count; ++i) {
+        const Vector& before = i > 0 ? sides[i - 1] : isClosed ? sides.back() : sides.front();
+        const Vector& behind = i + 1 < count ? sides[i] : isClosed ? sides.front() : sides.back();
+        // Where the sides meet; where they all but turn back, that is anywhere.
+        constexpr double kSharpest = 0.01;
+        const double cosine = 1 + dot(before, behind);
+        moved.push_back(place(i) + (cosine > kSharpest ? (before + behind) / cosine : before) * distance);
+    }
+    for (int i = 0; i < count; ++i) {
+        const double weight = spline->rational > 0 ? spline->cv(i)[spline->dim] : 1;
+        for (int c = 0; c < spline->dim; ++c) spline->cv(i)[c] = moved[i][c] * weight;
+    }
+    zq_boxdel(spline);
+    return true;
+}
+
+namespace {
+
+/// Joins each piece to the one before: those that meet, and with a connection the others, too.
+void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
+    const auto meet = [](const zq_spline& a, const zq_spline& b) {
+        double end[3], start[3];
+        return zq_set_pt_soe_bs(&a, 1, end) == 0 && zq_set_pt_soe_bs(&b, 0, start) == 0 &&
+               zq_v_dist(end, start, a.dim) <= get_crv_fit_tolerance();
+    };
+    std::vector<ZqOwned<zq_spline>> joined;
+    for (ZqOwned<zq_spline>& piece : pieces) {
+        if (!joined.empty()) {
+            zq_spline* next = piece.release();
+            const bool isMeeting = meet(*joined.back(), *next);
+            if ((isMeeting || offset.connection != CONNECT_DIRECTLY) &&
+                MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, joined.back().get(),
+                                  &next, 4 * offset.distance))
+                continue;
+            piece.reset(next);
+        }
+        joined.push_back(std::move(piece));
+    }
+    pieces = std::move(joined);
+}
+
+/// A single piece of a closed curve runs on to its own start.
+void close(zq_spline* piece, const MC_Offset& offset) {
+    if (offset.connection == CONNECT_DIRECTLY) return;
+    zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, 4 * offset.distance);
+    if (bridge && zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
+}
+
+}  // namespace
+
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
+    if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
+    const bool isClosed = zq_q_bs_clsd(spline);
+    std::vector<ZqOwned<zq_spline>> pieces;
+    double worst = 0;
+    if (spline->degree == 1) {
+        pieces.emplace_back(zq_bs_copy(spline));
+        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return nullptr;
+    } else {
+        constexpr double kCorner = 0.9999;  // more than a degree
+        const ZqOwned<zq_curve> segments(MC_split_at_kinks(spline, kCorner));
+        if (!segments) return nullptr;
+        bool isWhole = true;
+        zq_for_ring(segments->first, [&](const zq_spline* segment) {
+            double off = 0;
+            pieces.push_back(MC_offset_segment(segment, offset, &off));
+            isWhole &= pieces.back() != nullptr;
+            worst = std::max(worst, off);
+        });
+        if (!isWhole) return nullptr;
+        join(pieces, offset);
+        if (isClosed && pieces.size() == 1) close(pieces.front().get(), offset);
+    }
+    if (deviation) *deviation = worst;
+
+    ZqOwned<zq_curve> result(zq_bld_crv(spline->dim));
+    for (ZqOwned<zq_spline>& piece : pieces) {
+        if (offset.cutLoops)
+            MC_cut_self_intersections(piece.get(), isClosed && pieces.size() == 1, LOOPS_JOINED,
+                                      offset.cornerRadius);
+        zq_set_form_bs(piece.get());
+        zq_crv_app_bs(result.get(), piece.release());
+    }
+    zq_set_form_crv(result.get());
+    return result;
+}

@@ -1,0 +1,32 @@
+// Curves at a distance from others: each point lies on the curve's normal.
+#pragma once
+#include "base/linear/points.h"
+#include "geometry/curves/connect.h"
+#include "nurbs/build.h"
+
+struct MC_Offset {
+    double distance = 0;  ///< to the left, seen from where the normal points to; to the right when negative
+    /// Of the plane that the offset runs along. What a curve has of height above it stays. Curves in space without a plane go to
+    /// the side at their start, and turn about the curve as little as they can from there.
+    qxLinear::Vector normal{0, 0, 1};
+    bool planar = true;
+
+    double tolerance = 1e-3;
+    double spanFactor =
+        5;  ///< a piece may have so many times the spans of the curve's; then it is as near as these allow
+    /// How the pieces on both sides of a corner are joined. CONNECT_DIRECTLY leaves those apart that don't meet.
+    MO_Connection connection = CONNECT_STRAIGHT;
+    bool cutLoops = true;
+    double cornerRadius = 0;  ///< of the corners that are left where loops were
+};
+
+/// The offset in one piece where it hangs together. `deviation` (may be null) tells how far it is off at most, corners aside. Null
+/// for unusable curves, and for those that run along the normal.
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
+
+/// The same for a curve without corners, loops and all.
+ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset,
+                                     double* deviation = nullptr);
+
+/// Moves the sides of a control polygon by the distance. The number of points stays.
+bool MO_offset_control_polygon(zq_spline* spline, const qxLinear::Vector& normal, double distance);

@@ -1,0 +1,125 @@
+#include "geometry/rebuild/shape_edit.h"
+
+#include <algorithm>
+
+#include "nurbs/build.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
+
+using qxLinear::Vector;
+
+namespace {
+
+void moveCv(zq_spline& curve, int i, const Vector& way) {
+    const double weight = curve.rational > 0 ? curve.cv(i)[curve.dim] : 1;
+    for (int c = 0; c < curve.dim; ++c) curve.cv(i)[c] += weight * way[c];
+}
+
+/// The mean of all products of `factors` of these values: what a power becomes over a control point's knots.
+double meanProduct(const std::vector<double>& values, int factors) {
+    std::vector<double> sums(factors + 1, 0.0);
+    sums[0] = 1;
+    double count = 1;
+    for (const double value : values)
+        for (int k = factors; k > 0; --k) sums[k] += value * sums[k - 1];
+    for (int k = 1; k <= factors; ++k) count = count * (values.size() + 1 - k) / k;
+    return sums[factors] / count;
+}
+
+}  // namespace
+
+MC_ShapeEdit::MC_ShapeEdit(zq_spline* curve, int degree, bool atEnd)
+    : m_curve(nurbs::isSound(curve) && curve->dim <= 3 && degree >= 1 && degree <= curve->degree ? curve
+                                                                                                 : nullptr),
+      m_degree(degree),
+      m_atEnd(atEnd) {
+    if (m_curve) m_before = m_curve->cvs;
+}
+
+bool MC_ShapeEdit::moveEnd(const Vector& way, bool keepTangent) {
+    if (!m_curve || m_curve->cvs.size() != m_before.size()) return false;
+    zq_spline& curve = *m_curve;
+    curve.cvs = m_before;
+    const double still = m_atEnd ? curve.start() : curve.end(), moved = m_atEnd ? curve.end() : curve.start();
+    // The falloff is x^n for x from 0 at the end that stays to 1, or n x^(n-1) - (n-1) x^n, which is level at 1.
+    const int n = m_degree;
+    for (int i = 0; i < curve.cvCount(); ++i) {
+        std::vector<double> places;
+        for (int k = 0; k < curve.degree; ++k)
+            places.push_back((curve.knots[i + k] - still) / (moved - still));
+        double share = meanProduct(places, n);
+        if (keepTangent && n > 1) share = n * meanProduct(places, n - 1) - (n - 1) * share;
+        moveCv(curve, i, way * share);
+    }
+    // A periodic curve goes on as it begins, or the other way round.
+    const int period = curve.spans * curve.stride(), overlap = curve.degree * curve.stride();
+    if (curve.form == ZQ_FORM_PERIODIC) {
+        const auto begin = curve.cvs.begin();
+        if (m_atEnd)
+            std::copy_n(begin + period, overlap, begin);
+        else
+            std::copy_n(begin, overlap, begin + period);
+    }
+    zq_boxdel(&curve);
+    return true;
+}
+
+MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extraPoints) : m_curve(curve) {
+    if (!nurbs::isSound(curve) || curve->dim > 3 || !(t >= curve->start() && t <= curve->end())) return;
+    const int degree = curve->degree, count = degree + 1;
+    const int span = nurbs::findSpan(curve->knots.data(), degree, curve->spans, t);
+    const int order = std::clamp(continuity, 0, std::min(2, degree - 1));
+
+    // How much of each control point's way the place goes, and the derivatives of that.
+    std::vector<double> basis(3 * count), weighted(3 * (count + 1)), shares(3 * count);
+    nurbs::basisDerivatives(curve->knots.data(), degree, span, t, order, basis.data());
+    for (int k = 0; k <= order; ++k)
+        for (int i = 0; i < count; ++i) {
+            const double weight = curve->rational > 0 ? curve->cv(span + i)[curve->dim] : 1;
+            const double share = basis[k * count + i] * weight;
+            weighted[k * (count + 1) + i] = share;
+            weighted[k * (count + 1) + count] += share;
+        }
+    nurbs::divideByWeight(weighted.data(), order, count, shares.data());
+
+    // The least moves that bring the place there and leave the derivatives alone: the shares, less what they do to those.
+    double* moves = shares.data();
+    for (int k = 1; k <= order; ++k) {
+        double* row = moves + k * count;
+        for (int j = 1; j < k; ++j)
+            zq_V_AmbB(row, zq_v_dot(row, moves + j * count, count), moves + j * count, row, count);
+        if (zq_V_unit_eps(row, count, 0) != 0) zq_V_aA(0, row, row, count);
+    }
+    std::vector<double> least(moves, moves + count);
+    for (int k = 1; k <= order; ++k)
+        zq_V_AmbB(least.data(), zq_v_dot(moves, moves + k * count, count), moves + k * count, least.data(),
+                  count);
+    const double reach = zq_v_dot(least.data(), moves, count);
+    if (!(reach > 1e-12)) return;
+    for (double& share : least) share /= reach;
+
+    // Further points follow their neighbour, ever less.
+    const int extra = std::max(extraPoints, 0);
+    m_first = span - extra;
+    for (int i = -extra; i < count + extra; ++i) {
+        const int outside = std::max({-i, i - degree, 0});
+        m_shares.push_back(least[std::clamp(i, 0, degree)] * (1 - outside / (extra + 1.0)));
+    }
+}
+
+bool MC_PointDrag::translate(const Vector& way) {
+    if (!isUsable()) return false;
+    const bool isPeriodic = m_curve->form == ZQ_FORM_PERIODIC;
+    const int count = m_curve->cvCount(), spans = m_curve->spans;
+    for (int k = 0; k < static_cast<int>(m_shares.size()); ++k) {
+        int i = m_first + k;
+        if (isPeriodic) i = (i % spans + spans) % spans;
+        if (i < 0 || i >= count) continue;
+        moveCv(*m_curve, i, way * m_shares[k]);
+        for (int copy = i + spans; isPeriodic && copy < count; copy += spans)
+            moveCv(*m_curve, copy, way * m_shares[k]);
+    }
+    zq_boxdel(m_curve);
+    return true;
+}

@@ -1,0 +1,133 @@
+#include "geometry/curves/curve_ends.h"
+
+#include <random>
+
+#include "../nurbs/fixtures.h"
+#include "geometry/curves/value_law.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/surfaces/primitives.h"
+
+using qxLinear::Point;
+
+namespace {
+
+/// Lines round a circle, each perhaps turned, in any order.
+std::vector<MC_CurveEnds> scrambledRing(int count, std::mt19937& engine, double radius = 100) {
+    std::vector<MC_CurveEnds> lines;
+    const auto corner = [&](int i) {
+        const double angle = 2 * 3.14159265358979 * (i % count) / count;
+        return Point(radius * std::cos(angle), radius * std::sin(angle), 0);
+    };
+    for (int i = 0; i < count; ++i) {
+        lines.push_back({corner(i), corner(i + 1)});
+        if (engine() % 2) std::swap(lines.back()[0], lines.back()[1]);
+    }
+    std::shuffle(lines.begin(), lines.end(), engine);
+    return lines;
+}
+
+}  // namespace
+
+TEST(CurveEnds, OrientationFollowsTheFirstCurve) {
+    // a -> b <- c, and one far away
+    const std::vector<MC_CurveEnds> some{{Point(0, 0, 0), Point(1, 0, 0)},
+                                         {Point(1, 0, 0), Point(2, 0, 0)},
+                                         {Point(5, 0, 0), Point(2, 0, 0)},
+                                         {Point(9, 9, 9), Point(8, 8, 8)}};
+    EXPECT_EQ(MC_nearest_end_pair(some[0], some[1], 1e-3), 2);
+    EXPECT_EQ(MC_nearest_end_pair(some[1], some[0], 1e-3), 3);
+    EXPECT_EQ(MC_nearest_end_pair(some[1], some[2], 1e-3), 4);
+    EXPECT_EQ(MC_nearest_end_pair(some[0], some[3], 1e-3), 0);
+    EXPECT_EQ(MC_orient_by_end_pairs(some, 1e-3),
+              (std::vector{RUNS_ALONG, RUNS_ALONG, RUNS_AGAINST, NOT_CONNECTED}));
+
+    std::mt19937 engine(3);
+    const auto ring = scrambledRing(100000, engine, 1e5);
+    const auto found = MC_orient_by_end_pairs(ring, 1e-3);
+    const auto runsLeft = [&](size_t i) {
+        return ((ring[i][0].x() * ring[i][1].y() - ring[i][0].y() * ring[i][1].x()) > 0) ==
+               (found[i] == RUNS_ALONG);
+    };
+    for (size_t i = 0; i < ring.size(); ++i) ASSERT_EQ(runsLeft(i), runsLeft(0));
+}
+
+TEST(Chains, AreFoundInAnyOrder) {
+    std::mt19937 engine(4);
+    auto ring = scrambledRing(100000, engine, 1e5);
+    ring.push_back({Point(0, 0, 0), Point(1, 0, 0)});
+    const auto chains = MC_find_chains(ring, 1e-3, true);
+    ASSERT_EQ(chains.size(), 2u);
+    ASSERT_EQ(chains[0].size(), 100000u);
+    for (size_t i = 1; i < chains[0].size(); ++i) {
+        const MC_Link &a = chains[0][i - 1], &b = chains[0][i];
+        ASSERT_LT(distance(ring[a.piece][!a.reversed], ring[b.piece][b.reversed]), 1e-3);
+    }
+}
+
+TEST(Chains, CurvesAreJoinedWhereTheirKindsAgree) {
+    const double places[][3] = {{0, 0, 0}, {1, 0, 0}, {2, 1, 0}, {3, 1, 0}, {4, 0, 0}};
+    ZqOwned<zq_curve> curve(zq_bld_crv(3));
+    for (const int i : {2, 0, 3, 1}) {
+        zq_spline* line = zq_bs_line_2pt(places[i], places[i + 1]);
+        if (i == 3) zq_set_deg_bs(line, 3);
+        zq_crv_app_bs(curve.get(), line);
+    }
+    MC_chain_curve_pieces(curve.get(), 1e-6, 5);
+    ASSERT_EQ(curve->pieces, 2);
+    EXPECT_EQ(curve->first->spans, 3);
+    EXPECT_EQ(curve->first->start(), 5);
+    EXPECT_EQ(curve->form, ZQ_FORM_OPEN);
+    EXPECT_NEAR(zq_len_crv(curve.get(), 1e-9), 2 + 2 * std::sqrt(2), 1e-9);
+}
+
+TEST(Chains, OnSurfacesDontCrossTheSeam) {
+    const double from[3] = {}, to[3] = {0, 0, 10};
+    const ZqOwned<zq_surface> cylinder(zq_srf_cyl(from, to, 2));
+    const double u0 = cylinder->u.start(), u1 = cylinder->u.end(),
+                 v = (cylinder->v.start() + cylinder->v.end()) / 2;
+    const double middle = (u0 + u1) / 2;
+    // Two halves of a ring: they meet opposite to the seam, the second one turned.
+    ZqOwned<zq_curve> curve(zq_bld_crv(2));
+    const double a[] = {u0, v}, b[] = {middle, v}, c[] = {u1, v};
+    zq_crv_app_bs(curve.get(), zq_bs_line_2pt(a, b, 2));
+    zq_crv_app_bs(curve.get(), zq_bs_line_2pt(c, b, 2));
+    MO_uv_chain_pieces(curve.get(), cylinder.get(), 1e-3);
+    ASSERT_EQ(curve->pieces, 1);
+    EXPECT_EQ(MC_ends_of(curve->first)[1].x(), u1);
+}
+
+TEST(ValueLaw, PassesItsSamplesAndNeverSwingsBeyond) {
+    MO_ValueLaw law;
+    EXPECT_EQ(law.buildSpline(false), nullptr);
+    for (const auto& [t, value] : {std::pair{0.0, 1.0}, std::pair{3.0, 1.0}, std::pair{1.0, 9.0},
+                                   std::pair{1.2, 8.9}, std::pair{2.0, 0.1}})
+        law.add(t, value);
+    EXPECT_TRUE(law.isModified);
+    EXPECT_EQ(law.maxValue(), 9);
+    ASSERT_TRUE(law.find(1 + 5e-10));
+    EXPECT_FALSE(law.find(1 + 2e-9));
+    for (const bool closed : {false, true}) {
+        const zq_spline* s = law.buildSpline(closed);
+        const auto sorted = law.sorted();
+        for (size_t i = 1; i < sorted.size(); ++i)
+            for (int k = 0; k <= 50; ++k) {
+                double value;
+                zq_eval_bs_0(std::lerp(sorted[i - 1].parameter, sorted[i].parameter, k / 50.0), s, &value);
+                const auto [low, high] = std::minmax(sorted[i - 1].value, sorted[i].value);
+                EXPECT_TRUE(value >= low - 1e-9 && value <= high + 1e-9) << i << " " << k << " " << value;
+                if (k == 50) {
+                    EXPECT_NEAR(value, sorted[i].value, 1e-12);
+                }
+            }
+    }
+    const MO_ValueLaw copy = law;
+    law.clear();
+    EXPECT_EQ(copy.samples.size(), 5u);
+    EXPECT_NE(copy.spline(), law.spline());
+    law.add(2, 7);
+    double value;
+    zq_eval_bs_0(99, law.buildSpline(false), &value);
+    EXPECT_EQ(value, 7);
+}
