@@ -44,8 +44,7 @@ namespace {
 /// Null where the ring comes round to its first face.
 zq_face* neighbour(const VoTrimRegion* region, zq_face* zq_face::*link) {
     const auto* face = recordOf<zq_face>(region);
-    zq_face* other = face ? face->*link : nullptr;
-    return other == VoFriend::firstRegionOf(region) ? nullptr : other;
+    return face && face->*link != VoFriend::firstRegionOf(region) ? face->*link : nullptr;
 }
 
 }  // namespace

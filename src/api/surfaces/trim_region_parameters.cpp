@@ -7,6 +7,7 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/trim_edges.h"
 #include "construction/trim_records.h"
+#include "events/events.h"
 #include "geometry/face_split.h"
 #include "geometry/parameter_map.h"
 #include "geometry/transforms.h"
@@ -63,6 +64,7 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     api::forgetEdgeSplines(face);
     Spline_surface* record = recordWith(region, face->surface);
     if (record && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
+    if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }
 
@@ -104,7 +106,10 @@ VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparamete
     map.setAfter(surface);
     map.apply(face);
     api::forgetEdgeSplines(face);
-    if (Spline_surface* record = recordWith(region, surface)) carryAlong(record, surface, map);
+    if (Spline_surface* record = recordWith(region, surface)) {
+        carryAlong(record, surface, map);
+        MSG_send_dag_modified_geometry(record->node);
+    }
     return kSuccess;
 }
 
