@@ -152,7 +152,29 @@ std::nullptr_t usualHandler(int (*)(Args...)) {
     return nullptr;
 }
 
+struct Listener {
+    int event;
+    void (*listen)(bool on);
+};
+#define LISTENER(event, handler)                                                                             \
+    {                                                                                                        \
+        MSG_code_##event,                                                                                    \
+            [](bool on) { on ? void(MSG_connect_##event(handler)) : void(MSG_disconnect_##event(handler)); } \
+    }
+constexpr Listener kListeners[] = {
+    LISTENER(cos_deleted, curveOnSurfaceDeleted),
+    LISTENER(cos_destroyed, curveOnSurfaceDeleted),
+    LISTENER(attributes_deleted, attributesDeleted),
+    LISTENER(mesh_deleted, meshDeleted),
+};
+constinit bool areInstalled = false;
+
 }  // namespace
+
+void invalidateBehindPrograms(int event) {
+    for (const Listener& listener : kListeners)
+        if (areInstalled && listener.event == event) listener.listen(false), listener.listen(true);
+}
 
 void installDeletionHooks() {
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(usualHandler(deletions::kind));
@@ -163,11 +185,9 @@ void installDeletionHooks() {
     api_set_spline_surface_deleted_hook(geometryDeleted);
     VO_setModelThread();
     api_set_trim_deleted_hook(trimDeleted);
-    MSG_connect_cos_deleted(curveOnSurfaceDeleted);
-    MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
-    MSG_connect_attributes_deleted(attributesDeleted);
-    MSG_connect_mesh_deleted(meshDeleted);
+    for (const Listener& listener : kListeners) listener.listen(true);
     MSG_connect_metadata_pre_delete(metadataDeleted);
+    areInstalled = true;
     api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
@@ -177,11 +197,9 @@ void installDeletionHooks() {
 }
 
 void removeDeletionHooks() {
-    MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
-    MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
-    MSG_disconnect_attributes_deleted(attributesDeleted);
-    MSG_disconnect_mesh_deleted(meshDeleted);
+    for (const Listener& listener : kListeners) listener.listen(false);
     MSG_disconnect_metadata_pre_delete(metadataDeleted);
+    areInstalled = false;
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(nullptr);
 #include "events/deletions.def"
 }

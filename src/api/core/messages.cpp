@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "api/core/classes.h"
+#include "api/core/deleted_records.h"
 #include "api/core/friend.h"
 #include "api/core/handlers.h"
 #include "api/core/kinds.h"
@@ -216,10 +217,9 @@ void forward(int code, Args... args) {
 template <class How, int type, int event, class... Args>
 void listen(bool on, qxRTB::Connection* (*connect)(void (*)(int, Args...)),
             void (*disconnect)(void (*)(int, Args...))) {
-    if (on)
-        connect(forward<How, type, event, Args...>);
-    else
-        disconnect(forward<How, type, event, Args...>);
+    if (!on) return disconnect(forward<How, type, event, Args...>);
+    connect(forward<How, type, event, Args...>);
+    invalidateBehindPrograms(event);
 }
 
 struct Route {

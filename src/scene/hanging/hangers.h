@@ -98,6 +98,8 @@ void free_hanger_index(int index);
 
 /// The block and its bytes in one piece of memory, which goes with the hanger that gets it.
 Data_block* MO_copy_data_block(const Data_block& from);
+/// The next match, beginning with `hanger` itself. The index of blind data is its user type: -1 is one like any other there.
+Hanger* MO_find_data_block(Hanger* hanger, int32_t type, int32_t index);
 /// Size 0 when there are none.
 Data_block MO_get_item_int_hanger(int kind, void* item, int32_t type, int32_t index);
 /// False when there were none.

@@ -239,7 +239,7 @@ SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node) {
     if (!item || (type != ST_NODE && !node)) return ST_FAILED;
     if (ST_itemInSet(set, type, item, node)) return ST_PRESENT;
     auto* self = static_cast<Dag_node*>(item);
-    if (isHeldByGroup(*set, type == ST_NODE ? self : node)) return ST_ANCESTOR_IS_MEMBER;
+    if (isHeldByGroup(*set, type == ST_NODE ? DAG_get_parent(self) : node)) return ST_ANCESTOR_IS_MEMBER;
     if (type == ST_NODE && holdsSomethingBelow(*set, self)) return ST_DESCENDANT_IS_MEMBER;
     ST_insertMember(*set, keyOf(type, item, node));
     MSG_send_set_member_added(set, type, item);
