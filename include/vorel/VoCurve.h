@@ -155,7 +155,7 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode extendCurve(double distance, double endCV[4]);
     /// Gives the last span that length in its parameter. The last vertex stays where it is.
     VoStatusCode adjustEndSpan(double distance);
-    /// One degree higher, in the same shape.
+    /// One degree higher, in the same shape. A periodic curve becomes a closed one.
     VoStatusCode incrementDegree();
     VoStatusCode reverseCurve();
     /// Keeps what lies between two parameters. kInvalidArgument unless t0 < t1.
