@@ -2,6 +2,7 @@
 // deleted, none does.
 #pragma once
 #include <climits>
+#include <cstddef>
 #include <unordered_map>
 #include <vector>
 
