@@ -126,7 +126,7 @@ BENCHMARK(StoreIges)
     ->Name("store trimmed faces as IGES")
     ->Arg(1000)
     ->Arg(10'000)
-    ->Arg(50'000)  // a file can't hold many more
+    ->Arg(30'000)  // a file holds twice as many at most
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
     ->Complexity();

@@ -9,6 +9,7 @@
 // A question without an answer doesn't compile, and a struct that is answered twice or never doesn't link.
 #pragma once
 #include <concepts>
+#include <cstddef>
 #include <utility>
 
 /// The answer of a room that isn't built yet: nothing, false or null.
@@ -25,10 +26,8 @@ class Question<Result(Arguments...)> {
 
     /// A function, or a lambda that captures nothing.
     template <std::convertible_to<Answer> Function>
-    consteval Question(Function function) : m_answer(function) {
-        const Answer answer = function;
-        if (!answer) throw "a question needs an answer";
-    }
+    requires(!std::same_as<Function, std::nullptr_t>) consteval Question(Function function)
+        : m_answer(function) {}
     consteval Question(NotBuilt) : m_answer([](Arguments...) -> Result { return Result(); }) {}
 
     Result operator()(Arguments... arguments) const {

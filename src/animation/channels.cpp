@@ -10,6 +10,7 @@
 #include "base/signals.h"
 #include "events/deletions.h"
 #include "render/expressions/node.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {
@@ -426,4 +427,38 @@ Aa_Channel* Aa_next_channel(const Aa_Channel* channel) {
     for (auto node = std::next(data->byItem.at(channel->item.record)); node != data->items.end(); ++node)
         if (!node->channels.empty()) return node->channels.front().get();
     return data->unattached.empty() ? nullptr : data->unattached.begin()->second.get();
+}
+
+// ---- Scenes that become one
+
+/// Actions first, the oldest in front; channels keep their order, and expressions find their places anew.
+void VO_mergeAnimation(VO_Merge& merge) {
+    const std::shared_ptr<AnimationData> source = std::exchange(merge.source.animation, nullptr);
+    if (!source) return;
+    AnimationData& target = *AN_data();
+    std::vector<Aa_Action*> actions;
+    for (Aa_Action* action = source->firstAction; action; action = action->next) actions.push_back(action);
+    source->firstAction = nullptr;
+    for (size_t i = actions.size(); i-- > 0;) Aa_action_insert(actions[i]);
+
+    std::vector<Aa_Channel*> channels;
+    for (AI_AnimNode& node : source->items)
+        for (const auto& channel : node.channels) channels.push_back(channel.get());
+    for (const auto& [serial, channel] : source->unattached) channels.push_back(channel.get());
+    for (Aa_Channel* channel : channels) AX_unregister(channel);
+    for (Aa_Channel* channel : channels) {
+        const std::vector<Aa_Action*> used = Aa_channel_actions(channel);
+        for (Aa_Action* action : used) action->channels.erase(channel->serial);
+        const AI_Item item = channel->item;
+        const AI_Field* field = channel->field;
+        std::unique_ptr<Aa_Channel> owner = detach(channel);
+        channel->scene = &target;
+        channel->serial = ++target.lastSerial;
+        for (Aa_Action* action : used) action->channels.emplace(channel->serial, channel);
+        if (item)
+            attach(target, std::move(owner), item, field);
+        else
+            target.unattached.emplace(channel->serial, std::move(owner));
+    }
+    for (Aa_Channel* channel : channels) AX_register(channel);
 }

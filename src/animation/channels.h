@@ -26,7 +26,7 @@ struct Aa_Channel {
     AI_Item item;                     ///< none while the channel drives nothing
     const AI_Field* field = nullptr;  ///< none then either
     AI_AnimNode* home = nullptr;
-    AnimationData* const scene;
+    AnimationData* scene;
 
     /// The first gives the value. Each one behind it bends the time of the one before: the last is asked at the current frame.
     std::vector<Aa_Applied> applied;
@@ -35,7 +35,7 @@ struct Aa_Channel {
     double value = 0;                 ///< of the last evaluation
     std::optional<double> baseValue;  ///< what the field held when it was last bound or written
 
-    const uint64_t serial;             ///< the order in which channels were made
+    uint64_t serial;             ///< the order in which channels were made
     int64_t order = 0;                 ///< among the expressions of the scene
     std::vector<const void*> watched;  ///< items that the expression reads, or may
     bool dependsOnTime = false;

@@ -6,6 +6,8 @@ void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
+void VO_mergeAnimation(VO_Merge& merge);
+void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
@@ -22,8 +24,8 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // clusters
     notBuilt,  // what clusters have deformed
     VO_mergeSets,
-    notBuilt,  // animation
-    notBuilt,  // commands
+    VO_mergeAnimation,
+    VO_mergeCommands,
     notBuilt,  // the blend network
     notBuilt,  // construction points
     notBuilt,  // cross sections

@@ -9,7 +9,9 @@ void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
@@ -32,7 +34,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::CrossSections, notBuilt},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
-    {hpfStep::Commands, notBuilt},
+    {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, notBuilt},
     {hpfStep::ViewBookmarks, notBuilt},
     {hpfStep::ViewBookmarkGroups, notBuilt},
@@ -40,7 +42,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::HardwareRendering, notBuilt},
     {hpfStep::Clouds, notBuilt},
     {hpfStep::Sets, hpfStoreSets},
-    {hpfStep::Animation, notBuilt},
+    {hpfStep::Animation, hpfStoreAnimation},
     {hpfStep::PlaybackParameters, notBuilt},
     {hpfStep::Hangers, hpfStoreSceneHangers},
     {hpfStep::Universe, hpfStoreUniverse},

@@ -2,7 +2,7 @@
 #include "universe/asks.h"
 
 #include "animation/channels.h"
-#include "commands/history.h"
+#include "commands/commands.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
 #include "shading/shader_entries.h"

@@ -1,20 +1,37 @@
 #include "commands/command.h"
 
+#include <algorithm>
+
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "geometry/curves/uv_clip.h"
+#include "geometry/surfaces/uv_remap.h"
+#include "geometry/transforms.h"
+#include "nurbs/build.h"
+#include "nurbs/rings.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 namespace {
 
-/// A new result stands at the top level of the scene.
-bool take(Output<Dag_node*>& output, Dag_node* node) {
-    if (!node) return false;
-    if (!output.value) DAG_insert_beside(VO_getWorld(), node);
-    output.value = node;
-    return true;
+/// Trims and curves on surface keep their share of the parameters.
+void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
+    Spline_surface* record = DAG_get_spline_surface_n(node, 1);
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    if (!record || !surface) return;
+    double before[4], after[4];
+    if (zq_domain(surface, before) != 0 || zq_domain(&replacement, after) != 0 ||
+        std::ranges::equal(before, after))
+        return;
+    const double u = (after[2] - after[0]) / (before[2] - before[0]);
+    const double v = (after[3] - after[1]) / (before[3] - before[1]);
+    qxLinear::AffineMatrix map;
+    map.set(u, 0, 0, 0, v, 0, 0, 0, 1, after[0] - before[0] * u, after[1] - before[1] * v, 0);
+    MO_remap_uv(record, map);
 }
 
 }  // namespace
@@ -27,6 +44,7 @@ void announceChange(BaseCommand* object) {
     if (!object->command()) return;
     if (MO_cmd_is_installed(object->command())) object->declare();
     object->command()->touch();
+    object->command()->graph().wake(*object->command());  // it may have waited for an input
 }
 
 void command_fields::remove(Dag_node* node) {
@@ -36,10 +54,76 @@ void command_fields::remove(MO_Curve_on_Surface* curve) {
     DAG_delete_curve_on_surface_n(MO_cos_get_surface_node(curve), DAG_count_curves_on_surface(curve));
 }
 
-bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface) {
-    return take(output, DAG_replace_zq_surface(output.value, surface));
+// Whoever hears of a new result may delete it: the command names it before it comes into the scene.
+void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node) {
+    output.value = node;
+    MO_cmd_add_target(command(), node);
+    DAG_insert_beside(VO_getWorld(), node);
+}
+
+namespace {
+
+/// It may have been deleted, by the command itself or by who heard of it.
+bool isThere(const Output<Dag_node*>& output) {
+    return output.value && !DAG_get_state_0040(output.value);
+}
+
+}  // namespace
+
+bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
+    if (!surface) return false;
+    if (isThere(output)) {
+        double toNode[4][4];
+        MO_get_true_inverse_global_matrix(output.value, toNode, true);
+        MO_transform_zq_surface(toNode, surface);
+        stretchWhatLiesOn(output.value, *surface);
+        DAG_replace_zq_surface(output.value, surface);
+    } else {
+        showNew(output, DAG_new_surface_node(surface, name));
+    }
+    return true;
 }
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
-    return take(output, DAG_replace_zq_spline(output.value, curve, "curve"));
+    if (!curve) return false;
+    if (isThere(output))
+        DAG_replace_zq_spline(output.value, curve);
+    else
+        showNew(output, DAG_new_spline_node(curve, "curve"));
+    return true;
+}
+
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
+                          const char* name) {
+    while (outputs.size() > surfaces.size()) {
+        command_fields::remove(outputs.back().value);
+        outputs.pop_back();
+    }
+    outputs.resize(surfaces.size());
+    bool areShown = !surfaces.empty();
+    for (size_t i = 0; i < surfaces.size(); ++i) areShown &= show(outputs[i], surfaces[i].release(), name);
+    return areShown;
+}
+
+bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                         std::vector<ZqOwned<zq_spline>> curves) {
+    std::vector<zq_spline*> parts;
+    for (const ZqOwned<zq_spline>& curve : curves)
+        if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
+            zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
+
+    while (outputs.size() > parts.size()) {
+        if (outputs.back()) command_fields::remove(outputs.back().value);
+        outputs.pop_back();
+    }
+    outputs.resize(parts.size());
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
+            DAG_replace_curve_on_surface_n(surface, DAG_count_curves_on_surface(standing), parts[i]);
+            continue;
+        }
+        outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
+        if (outputs[i]) outputs[i]->ownerKey = command();
+    }
+    return !parts.empty();
 }

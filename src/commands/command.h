@@ -20,7 +20,6 @@
 // The list of fields says what the command depends on, how it is stored, copied, compared and printed, and what an undo
 // brings back. docs/commands.md tells more.
 #pragma once
-#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -29,9 +28,14 @@
 
 #include "base/fields.h"
 #include "commands/references.h"
-#include "nurbs/fwd.h"
+#include "nurbs/build.h"
+#include "packets/packets.h"
 
 struct MO_Command;
+
+// In files, a contact is written as the place that it is, not as what was drawn of it. See files/native/history/contacts.cpp.
+void fields(ioWriteContext& io, MoContact& contact);
+void fields(ioReadContext& io, MoContact& contact);
 
 // ---- What a command depends on, and what it makes
 
@@ -43,6 +47,9 @@ struct Input {
 
     Input() = default;
     Input(T v) : value(std::move(v)) {}
+    template <class Io>
+    requires std::derived_from<Io, ioContext>
+    void fields(Io& io) { io(value); }
     operator const T&() const { return value; }
     const T& operator*() const { return value; }
     auto operator->() const {
@@ -61,6 +68,9 @@ struct Output {
 
     Output() = default;
     Output(T v) : value(v) {}
+    template <class Io>
+    requires std::derived_from<Io, ioContext>
+    void fields(Io& io) { io(value); }
     operator T() const { return value; }
     T operator->() const { return value; }
     bool operator==(const Output&) const = default;
@@ -81,6 +91,8 @@ class BaseCommand {
     /// Makes the results anew, or changes them. 0 for success; any other status is kept for who asks, and so are the last
     /// results.
     virtual int run() = 0;
+    /// Before a run: what it keeps of how its inputs were is out of date.
+    virtual void refresh() {}
     /// Tells the record what the command reads and makes.
     virtual void declare() = 0;
     /// Takes the results away.
@@ -115,6 +127,11 @@ class BaseCommand {
     /// It tells anew after each run; others do while they read or make nothing.
     virtual bool isDescribed() const { return false; }
 
+    // ---- Files. The scene that it names things of is written and read before it.
+
+    virtual void write(ioWriteContext& io) const {}
+    virtual void read(ioReadContext& io) {}
+
     // ---- For undo: what a run can change about the command itself. A clone belongs to no record; null where there is none,
     // and what the command keeps for itself stays as the last run left it.
 
@@ -126,12 +143,20 @@ class BaseCommand {
     BaseCommand(const BaseCommand&) {}
     BaseCommand& operator=(const BaseCommand&) { return *this; }
 
-    /// Gives the output this geometry, and makes the node when there is none yet. False without geometry.
-    bool show(Output<Dag_node*>& output, zq_surface* surface);
+    /// Gives the output this geometry, which lies in the world, and makes the node when there is none yet. What lies on a
+    /// surface stays on it. False without geometry.
+    bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
     bool show(Output<Dag_node*>& output, zq_spline* curve);
+    /// One output for each; those that are too many go.
+    bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
+                 const char* name);
+    /// Curves in the parameters of the node's surface, as far as the node shows it. False without any.
+    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                std::vector<ZqOwned<zq_spline>> curves);
 
  private:
     friend struct MO_Command;
+    void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
 
@@ -148,6 +173,17 @@ template <class T>
 inline constexpr bool isThing<Input<T>> = true;
 template <class T>
 inline constexpr bool isThing<Output<T>> = true;
+template <class T>
+inline constexpr bool isInput = false;
+template <class T>
+inline constexpr bool isInput<Input<T>> = true;
+
+inline bool isThere(const void* record) {
+    return record;
+}
+inline bool isThere(const MoContact& contact) {
+    return contact.hasPlace();
+}
 
 /// Calls `visit` with each Input and Output that the field consists of. False for fields of another kind.
 template <class Field, class Visit>
@@ -236,11 +272,8 @@ class CommandOf : public BaseCommand {
     int validate() const override {
         bool areThere = true;
         qx::eachField(self(), [&](auto& field, const qx::Field&) {
-            if constexpr (command_fields::isThing<std::remove_cvref_t<decltype(field)>>) {
-                command_fields::Things things;
-                things(field);
-                for (const CommandThing& thing : things.constructors) areThere &= bool(thing);
-            }
+            if constexpr (command_fields::isInput<std::remove_cvref_t<decltype(field)>>)
+                areThere = areThere && command_fields::isThere(field.value);
         });
         return areThere ? 0 : -1;
     }
@@ -251,10 +284,15 @@ class CommandOf : public BaseCommand {
         MO_cmd_set_references(command(), things.constructors, things.targets);
     }
 
+    void refresh() override {
+        command_fields::eachThingOf(self(), []<class T>(T& thing) {
+            if constexpr (std::same_as<T, Input<MoContact>>) thing.value.clearCurves();
+        });
+    }
     bool replace(const CommandThing& input, const CommandThing& replacement) override {
         bool isDone = false;
         command_fields::eachThingOf(self(), [&]<class T>(T& thing) {
-            if constexpr (std::same_as<T, Input<decltype(thing.value)>>)
+            if constexpr (command_fields::isInput<T>)
                 if (!isDone && CommandThing(thing.value) == input)
                     isDone = command_fields::take(thing.value, replacement);
         });
@@ -279,13 +317,15 @@ class CommandOf : public BaseCommand {
         return true;
     }
 
+    void write(ioWriteContext& io) const override { io.walkRecord(io, self()); }
+    void read(ioReadContext& io) override { io.walkRecord(io, self()); }
+
     std::unique_ptr<BaseCommand> clone() const override { return std::make_unique<Kind>(self()); }
     void exchange(BaseCommand& clone) override { std::swap(self(), static_cast<Kind&>(clone)); }
     /// Deletes them.
     int undo() override {
         command_fields::eachThingOf(self(), []<class T>(T& thing) {
-            if constexpr (std::same_as<T, Output<decltype(thing.value)>>)
-                command_fields::remove(std::exchange(thing.value, {}));
+            if constexpr (!command_fields::isInput<T>) command_fields::remove(std::exchange(thing.value, {}));
         });
         return 0;
     }

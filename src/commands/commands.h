@@ -12,6 +12,8 @@
 /// What the surfaces that a command makes are like. Programs know the numbers.
 enum class CommandSurfaces : uint8_t { AsBuilt = 0, Polygons = 1, CubicFit = 2, CubicTransfer = 4 };
 
+struct CommandList;
+
 struct MO_Command final : Dependent {
     MO_Command(const CommandRow& row, std::unique_ptr<BaseCommand> object);
     ~MO_Command() override;
@@ -38,7 +40,7 @@ struct MO_Command final : Dependent {
     bool hasLostInput = false;  ///< while it ran, and for good
     bool isUnchecked = false;   ///< kept after a read without being asked whether it is valid
 
-    struct CommandList* list = nullptr;  ///< where it is installed
+    CommandList* list = nullptr;  ///< where it is installed
     size_t place = 0;
 
     bool isThere() const override { return list && !isDeleted; }
@@ -48,6 +50,9 @@ struct MO_Command final : Dependent {
     bool mayRun() const override;
     bool isShown() const override;
 };
+
+/// Of a scene, in the order in which they were installed.
+std::shared_ptr<CommandList> MO_new_command_list();
 
 // ---- Their life. A command belongs to whoever made it until it is installed, then to the scene. Null is ignored.
 
@@ -64,6 +69,8 @@ bool MO_cmd_uninstall(MO_Command* command);
 /// For good, as soon as nobody is at work with commands, and clears the pointer. What waits for an undo stays.
 void MO_cmd_free(MO_Command** command);
 void MO_cmd_free_all();
+/// After a file was read: invalid commands go.
+void MO_cmd_revalidate_all();
 
 /// While one lives, records of commands that are freed stay readable. Whoever calls anything between two looks at a command
 /// holds one; walks and runs do.
@@ -86,6 +93,13 @@ int MO_cmd_execute(MO_Command* command, bool freeIfInvalid = false);
 int MO_cmd_undo(MO_Command* command, bool freeIfInvalid = false);
 /// The command that is running, null when none is.
 MO_Command* MO_cmd_current();
+
+// ---- What it was told; all of it undoably. Single settings: change(revolve, &Revolve::angle, 90.), see command.h
+
+/// Another thing takes the place of an input. False when there is no such input, or it can't be that.
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
+/// Between commands of one kind. False when there is nothing to take over.
+bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
 
 // ---- Stopping them. What goes on has to run when it may again.
 
@@ -137,6 +151,3 @@ class MO_commands {
     CommandList* m_list;
     bool m_withDeleted;
 };
-
-/// For the universe that gets its first command.
-std::shared_ptr<CommandList> MO_new_command_list();

@@ -146,8 +146,8 @@ bool MO_cmd_node_derives_from(const Dag_node* source, const Dag_node* node) {
 bool MO_cmd_leads_to(MO_Command* command, const Dag_node* node, NodeUse use) {
     if (!command) return false;
     const std::vector<MO_Command*> users = MO_cmd_users(node, use);
-    return std::ranges::any_of(command->graph().downstreamOf(*command), [&](const Dependent* each) {
-        return std::ranges::find(users, each) != users.end();
+    return std::ranges::any_of(command->graph().inOrder({command}), [&](const Dependent* each) {
+        return each != command && std::ranges::find(users, each) != users.end();
     });
 }
 

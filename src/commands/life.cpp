@@ -9,9 +9,10 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/undo.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
-/// In the order in which they were installed; null where one has gone.
+/// Null where one has gone.
 struct CommandList {
     ~CommandList() {
         for (MO_Command* command : all) delete command;
@@ -116,6 +117,15 @@ bool MO_commands::Iterator::operator==(std::default_sentinel_t) const {
     return !m_all.m_list || m_place >= m_all.m_list->all.size();
 }
 
+void VO_mergeCommands(VO_Merge& merge) {
+    if (!merge.source.commands) return;
+    for (MO_Command* command : std::exchange(merge.source.commands->all, {})) {
+        if (!command) continue;
+        command->moveTo(*VO_getDependence());
+        putInList(command);
+    }
+}
+
 bool MO_cmd_is_installed(const MO_Command* command) {
     return command && command->list;
 }
@@ -178,8 +188,7 @@ bool MO_cmd_install(MO_Command* command) {
 
 void MO_cmd_delete(MO_Command* command) {
     if (!command || command->isDeleted) return;
-    if (VO_undo_is_active())
-        return;  // the step that is replayed did that itself, or the command wasn't part of it
+    if (VO_undo_is_active()) return;  // the step did that itself, or the command wasn't part of it
     VO_undo_call_supported("MO_cmd_delete");
     qxHearthBase::runCommand<CommandPresence>("MO_cmd_delete", command, false);
 }
@@ -190,6 +199,7 @@ bool MO_cmd_uninstall(MO_Command* command) {
     MO_cmd_clear_references(command);
     if (!command->list) return false;
     takeFromList(command);
+    command->leaveHistory();
     return true;
 }
 
@@ -208,4 +218,9 @@ void MO_cmd_free(MO_Command** place) {
 
 void MO_cmd_free_all() {
     for (MO_Command* command : MO_commands()) MO_cmd_free(&command);
+}
+
+void MO_cmd_revalidate_all() {
+    for (MO_Command* command : MO_commands())
+        if (!command->isUnchecked && command->object->validate() != 0) MO_cmd_free(&command);
 }

@@ -1,4 +1,5 @@
 // How commands run: in the update cycle, or because somebody says so.
+#include <forward_list>
 #include <optional>
 #include <utility>
 
@@ -70,10 +71,9 @@ bool MO_Command::mayRun() const {
 
 namespace {
 
-/// What a command knows of itself.
+/// What a command knows of itself: its object, where that can be copied, and what it names.
 struct Knowledge {
     explicit Knowledge(const MO_Command& command) : object(command.object->clone()) {
-        if (object) return;
         for (auto* entry = VO_ll_last(command.constructors); entry; entry = entry->prev)
             constructors.push_back(*entry);
         for (auto* entry = VO_ll_last(command.targets); entry; entry = entry->prev) targets.push_back(*entry);
@@ -85,37 +85,78 @@ struct Knowledge {
         return now.constructors == constructors && now.targets == targets;
     }
     void exchange(MO_Command& command) {
+        Knowledge now(command);
         if (object) {
             command.object->exchange(*object);
             command.object->declare();
+            now.object = std::move(object);
         } else {
-            Knowledge now(command);
             MO_cmd_set_references(&command, constructors, targets);
-            *this = std::move(now);
         }
+        *this = std::move(now);
     }
 
-    // Either the whole object, or, where that can't be had, the command's lists
     std::unique_ptr<BaseCommand> object;
     std::vector<CommandThing> constructors, targets;
+};
+
+/// Hears when a record is freed that an undo command names.
+class Witness final : public Dependent {
+ public:
+    explicit Witness(const Knowledge& known) {
+        for (const auto* things : {&known.constructors, &known.targets})
+            for (const CommandThing& thing : *things) {
+                watch(thing.node), watch(thing.curve);
+                watch<void>(thing.displayable), watch<void>(thing.cloud);
+            }
+    }
+    bool isThere() const override { return false; }
+    void forget(const void*) override { isAllThere = false; }
+    bool isAllThere = true;
+
+ private:
+    void run() override {}
+    template <class Record>
+    void watch(const Record* record) {
+        if (record) m_links.emplace_front(*this, DependenceLink::Names, record);
+    }
+    std::forward_list<DependenceLink> m_links;
 };
 
 class KnowledgeChange final : public qxHearthBase::UndoCommand {
  public:
     KnowledgeChange(qxUndo::Group* group, const char* label, MO_Command& command, Knowledge before)
-        : UndoCommand(group, label), m_command(command.handle()), m_other(std::move(before)) {}
+        : UndoCommand(group, label),
+          m_command(command.handle()),
+          m_other(std::move(before)),
+          m_witness(m_other) {}
     bool apply() override { return !hasBeenDone() || exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this); }
 
  private:
+    /// Something that was changed past the history makes the command run again. Where what it knew is gone, it keeps what it
+    /// knows now.
     bool exchange() {
-        if (*m_command) m_other.exchange(static_cast<MO_Command&>(**m_command));
+        if (!*m_command) return true;
+        auto& command = static_cast<MO_Command&>(**m_command);
+        if (m_witness->isAllThere) {
+            m_other.exchange(command);
+            m_witness.emplace(m_other);
+        } else {
+            command.mistrustInputs();
+        }
+        command.touch();
+        command.graph().wake(command);  // it may have waited for an input
+        if (m_changesBefore != Dependence::unrecordedChanges) command.mistrustInputs();
+        m_changesBefore = Dependence::unrecordedChanges;
         return true;
     }
 
     std::shared_ptr<Dependent*> m_command;
     Knowledge m_other;
+    std::optional<Witness> m_witness;
+    uint64_t m_changesBefore = Dependence::unrecordedChanges;
 };
 
 /// What the command has deleted is no longer its own. Without an input it goes as well.
@@ -134,11 +175,35 @@ void letGoOfDeleted(MO_Command& command) {
         if (DAG_get_state_0040(input->node)) return MO_cmd_delete(&command);
 }
 
-/// Calls the object as the command at work. What that changes about the command is undone with the rest.
+/// What changes about a command while one lives is undone with the rest. It is filed before all that happened meanwhile: who
+/// heard of that may have changed the command again.
+class Recorder {
+ public:
+    explicit Recorder(MO_Command& command)
+        : m_command(command), m_group(qxHearthBase::undoGetGroup()), m_place(m_group ? m_group->count() : 0) {
+        if (m_group) m_before.emplace(command);
+    }
+    ~Recorder() {
+        if (!m_before || m_command.isFreed || m_before->isStillTrueOf(m_command)) return;
+        auto change =
+            std::make_unique<KnowledgeChange>(m_group, "MO_Command", m_command, std::move(*m_before));
+        change->redoIt();
+        m_group->add(std::move(change), m_place);
+    }
+    Recorder(const Recorder&) = delete;
+    Recorder& operator=(const Recorder&) = delete;
+
+ private:
+    MO_Command& m_command;
+    qxUndo::Group* const m_group;
+    const size_t m_place;
+    std::optional<Knowledge> m_before;
+};
+
+/// Calls the object as the command at work.
 template <class Call>
 void work(MO_Command& command, Call call) {
-    std::optional<Knowledge> before;
-    if (qxHearthBase::undoGetGroup()) before.emplace(command);
+    const Recorder recorder(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
     command.status = (command.object.get()->*call)();
@@ -147,9 +212,6 @@ void work(MO_Command& command, Call call) {
     if (command.isFreed) return;
     if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
     letGoOfDeleted(command);
-    if (command.isFreed) return;
-    if (before && !before->isStillTrueOf(command))
-        qxHearthBase::runCommand<KnowledgeChange>("MO_cmd_execute", command, std::move(*before));
 }
 
 template <class Step>
@@ -162,6 +224,7 @@ void eachTargetGroup(const MO_Command& command, Step step) {
 
 void MO_Command::run() {
     const CommandsInUse inUse;
+    object->refresh();
     status = object->validate();
     if (status != 0) return;
     eachTargetGroup(*this, MO_symm_update_node);
@@ -202,6 +265,26 @@ int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
     if (isReady(command, freeIfInvalid)) work(*command, &BaseCommand::undo);
     return statusOf(command);
+}
+
+// ---- What they were told
+
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+    if (!command) return false;
+    const CommandsInUse inUse;
+    const Recorder recorder(*command);
+    if (!command->object->replace(input, replacement)) return false;
+    announceChange(command->object.get());
+    return true;
+}
+
+bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
+    if (!from || !to || &from->row != &to->row) return false;
+    const CommandsInUse inUse;
+    const Recorder recorder(*to);
+    if (!to->object->copySettings(*from->object)) return false;
+    announceChange(to->object.get());
+    return true;
 }
 
 // ---- Stopping them

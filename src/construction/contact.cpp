@@ -381,6 +381,35 @@ const zq_surface* MoContact::surface(bool inWorld) const {
 
 // ---- Questions
 
+bool MoContact::hasPlace() const {
+    switch (m_contact.type) {
+        case MO_CmdContact::AtU:
+        case MO_CmdContact::AtV:
+            return domainOf(node()).has_value();
+        case MO_CmdContact::CurveOnSurface:
+            return MO_cos_get_surface_node(m_contact.curve);
+        case MO_CmdContact::TrimEdge:
+            return true;
+        case MO_CmdContact::FreeCurve:
+            return DAG_get_spline_n(node(), m_contact.curveNumber);
+        case MO_CmdContact::CrossSection:
+            return m_contact.curveNumber < static_cast<int>(m_contact.section->computeSections().size());
+        default:
+            return false;
+    }
+}
+
+bool MoContact::isInDomain() const {
+    if (!isIsoparam(m_contact)) return true;
+    const auto domain = domainOf(node());
+    if (!domain) return false;
+    const auto holds = [](const double(&range)[2], double from, double to) {
+        return from >= range[0] - kSameParameter && to <= range[1] + kSameParameter;
+    };
+    return holds(domain->along(m_contact.type), m_contact.value, m_contact.value) &&
+           holds(domain->across(m_contact.type), m_contact.min, m_contact.max);
+}
+
 bool MoContact::isBoundary() const {
     if (m_contact.type == MO_CmdContact::TrimEdge) return true;
     if (m_contact.type == MO_CmdContact::CurveOnSurface) return m_contact.curve->flags & COS_TRIM_EDGE;

@@ -86,6 +86,10 @@ class MoContact {
     bool isOnSurface() const {
         return m_contact.type >= MO_CmdContact::AtU && m_contact.type <= MO_CmdContact::TrimEdge;
     }
+    /// What it touches is there: the node shows such a curve or surface, and the curve on it has not left.
+    bool hasPlace() const;
+    /// A line of constant u or v lies on the surface as it is now. Other contacts follow theirs.
+    bool isInDomain() const;
     /// It runs along an edge of the surface as it was made or trimmed.
     bool isBoundary() const;
     /// It is a whole side of the untrimmed surface.

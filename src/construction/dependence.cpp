@@ -17,9 +17,9 @@ struct DependenceLink::Thing {
     Dependence* const graph;
     const void* const object;
     const Kind kind;
-    DependenceLink* first[2] = {nullptr, nullptr};  ///< by role; the newest first
+    DependenceLink* first[3] = {nullptr, nullptr, nullptr};  ///< by role; the newest first
     DependenceMark mark;
-    uint64_t wakes = 0;
+    uint64_t sleepers = 0;  ///< the graph's number when its makers were last woken
 };
 
 namespace {
@@ -71,12 +71,13 @@ void DependenceLink::attach(Dependence& graph, Kind kind, const void* object) {
 void DependenceLink::detach() {
     (m_previousOfThing ? m_previousOfThing->m_nextOfThing : m_thing->first[m_role]) = m_nextOfThing;
     if (m_nextOfThing) m_nextOfThing->m_previousOfThing = m_previousOfThing;
-    if (!m_thing->first[Reads] && !m_thing->first[Makes]) m_thing->graph->m_things.erase(m_thing->object);
+    if (!m_thing->first[Reads] && !m_thing->first[Makes] && !m_thing->first[Names])
+        m_thing->graph->m_things.erase(m_thing->object);
 }
 
 // ---- Dependents
 
-Dependent::Dependent() : m_graph(VO_getDependence()), m_age(nextNumber()) {}
+Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(nextNumber()) {}
 
 Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
@@ -96,7 +97,7 @@ void Dependent::moveTo(Dependence& graph) {
         link->detach();
         link->attach(graph, kind, object);
     }
-    m_graph = &graph;
+    m_graph = graph.shared_from_this();
     if (isStale()) m_graph->put(*this, &m_graph->m_waiting);
 }
 
@@ -252,11 +253,11 @@ class Dependence::Search {
     size_t m_closed = 0;
 };
 
-std::vector<Dependent*> Dependence::downstreamOf(Dependent& dependent) {
+std::vector<Dependent*> Dependence::inOrder(std::vector<Dependent*> start) {
     Search search(*this);
-    search.from(dependent);
+    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
+    for (Dependent* dependent : start) search.from(*dependent);
     std::reverse(search.found.begin(), search.found.end());
-    std::erase(search.found, &dependent);
     return std::move(search.found);
 }
 
@@ -280,6 +281,11 @@ void Dependence::put(Dependent& dependent, std::vector<Dependent*>* list) {
     list->push_back(&dependent);
 }
 
+void Dependence::putToSleep(Dependent& dependent) {
+    put(dependent, &m_asleep);
+    ++m_sleepers;
+}
+
 void Dependence::wake() {
     while (!m_asleep.empty()) put(*m_asleep.back(), &m_waiting);
 }
@@ -289,7 +295,7 @@ void Dependence::wakeMakersOf(const void* object) {
     while (!things.empty() && !m_asleep.empty()) {
         Thing* thing = find(things.back());
         things.pop_back();
-        if (!thing || std::exchange(thing->wakes, m_wakes) == m_wakes) continue;
+        if (!thing || std::exchange(thing->sleepers, m_sleepers) == m_sleepers) continue;
         if (thing->kind == DependenceLink::Node)
             things.push_back(DAG_get_parent(static_cast<const Dag_node*>(thing->object)));
         if (thing->kind == DependenceLink::Curve)
@@ -339,13 +345,19 @@ struct Dependent::Replays {
         for (const auto& self : std::exchange(touched, {}))
             if (*self && (*self)->m_replay != number && !(*self)->isStale())
                 (*self)->setState(&Dependent::m_inputs, nextNumber());
+        for (const auto& self : std::exchange(mistrusted, {}))
+            if (*self) (*self)->setState(&Dependent::m_inputs, nextNumber());
         ++number;
     }
 
     static inline uint64_t number = 1;
-    static inline std::vector<std::shared_ptr<Dependent*>> touched;
+    static inline std::vector<std::shared_ptr<Dependent*>> touched, mistrusted;
     static inline const bool isHeard = MSG_connect_undo_called(end) && MSG_connect_redo_called(end);
 };
+
+void Dependent::mistrustInputs() {
+    Replays::mistrusted.push_back(handle());
+}
 
 bool DependentStateChange::exchange() {
     Dependent* dependent = *m_dependent;
@@ -356,8 +368,7 @@ bool DependentStateChange::exchange() {
     std::swap(number, m_other);
     if (!isAsLeft) number = nextNumber(), m_other = nextNumber();
     m_expected = number;
-    if (VO_undo_is_active() && m_state == &Dependent::m_inputs)
-        dependent->m_replay = Dependent::Replays::number;
+    if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number;
     dependent->stateChanged();
     return true;
 }
@@ -365,6 +376,11 @@ bool DependentStateChange::exchange() {
 const std::shared_ptr<Dependent*>& Dependent::handle() {
     if (!m_handle) m_handle = std::make_shared<Dependent*>(this);
     return m_handle;
+}
+
+void Dependent::leaveHistory() {
+    if (const auto handle = std::exchange(m_handle, nullptr)) *handle = nullptr;
+    m_running = 0;  // who runs it takes it for gone as well
 }
 
 void Dependent::setState(State state, uint64_t number) {
@@ -384,17 +400,19 @@ void Dependent::stateChanged() {
         m_graph->put(*this, &m_graph->m_waiting);
 }
 
-bool Dependent::isConcernedBy(const Dependent& atWork) const {
-    if (&atWork == this) return false;
-    const bool areInLoop = m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop;
-    return !areInLoop || isElder(&atWork, this);
+bool Dependent::isActing() const {
+    return m_graph->m_atWork == this && m_graph->m_handlersAtWork == nesting::programHandlers;
+}
+
+/// In a circle of dependents the elder ones don't follow the younger: that would never end.
+bool Dependent::isElderInLoop(const Dependent& atWork) const {
+    return m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop && isElder(this, &atWork);
 }
 
 void Dependent::touch() {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
-    const bool isItsChange = atWork && m_graph->m_handlersAtWork == nesting::programHandlers;
-    if (isItsChange && !isConcernedBy(*atWork)) return;
+    if (atWork && atWork->isActing() && (atWork == this || isElderInLoop(*atWork))) return;
     const bool isRecorded = qxHearthBase::undoGetGroup();
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
     setState(&Dependent::m_inputs, nextNumber());
@@ -414,7 +432,8 @@ void Dependent::runNow() {
     graph.m_atWork = before;
     if (!*isHere) return;
     --m_running;
-    if (m_results != inputs) setState(&Dependent::m_results, inputs);
+    // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
+    if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);
 }
 
 unsigned Dependence::update(uint64_t cycle) {
@@ -432,12 +451,7 @@ unsigned Dependence::runPlan(uint64_t cycle) {
     constexpr int kMostRuns = 10;
 
     if (m_waiting.empty()) return 0;
-    ++m_wakes;
-    Search search(*this);
-    std::vector<Dependent*> start = m_waiting;
-    std::sort(start.begin(), start.end(), [](Dependent* a, Dependent* b) { return isElder(b, a); });
-    for (Dependent* dependent : start) search.from(*dependent);
-    m_plan.assign(search.found.rbegin(), search.found.rend());
+    m_plan = inOrder(m_waiting);
     for (size_t i = 0; i < m_plan.size(); ++i) m_plan[i]->m_planned = i;
 
     unsigned count = 0;
@@ -446,14 +460,10 @@ unsigned Dependence::runPlan(uint64_t cycle) {
         if (!next) continue;
         next->m_planned = SIZE_MAX;
         if (!next->isStale()) continue;
-        if (!next->isThere()) {
-            put(*next, &m_asleep);
-            continue;
-        }
         if (std::exchange(next->m_cycle, cycle) != cycle) next->m_runs = 0;
         if (next->m_runs == kMostRuns) continue;
-        if (!next->m_mark.isWanted || !next->mayRun()) {
-            put(*next, &m_asleep);
+        if (!next->isThere() || !next->m_mark.isWanted || !next->mayRun()) {
+            putToSleep(*next);
             continue;
         }
         ++next->m_runs, ++count;

@@ -31,10 +31,14 @@ class Dependent {
     /// count. Undo and redo bring the answer back, with the things that it had made by then.
     void touch();
     bool isStale() const { return m_inputs != m_results; }
+    /// While an undo or redo runs: it comes back to other inputs, and they may have changed past the history.
+    void mistrustInputs();
 
     /// Runs it now, stale or not.
     void runNow();
     bool isRunning() const { return m_running != 0; }
+    /// It is at work, and what happens is its own doing: no program's message handler came between.
+    bool isActing() const;
     /// False while it is out of the scene.
     virtual bool isThere() const { return true; }
     /// Elder ones come first where nothing else decides.
@@ -43,6 +47,10 @@ class Dependent {
     Dependence& graph() const { return *m_graph; }
     /// For undo commands, which may outlive it: what it points to is null from then on.
     const std::shared_ptr<Dependent*>& handle();
+    /// Those that there are know it no more.
+    void leaveHistory();
+    /// A record that it is linked with is being freed.
+    virtual void forget(const void* record) {}
     /// Into another scene, as when one joins the other.
     void moveTo(Dependence& graph);
 
@@ -62,14 +70,14 @@ class Dependent {
     using State = uint64_t Dependent::*;
     void setState(State state, uint64_t number);
     void stateChanged();
-    bool isConcernedBy(const Dependent& atWork) const;
+    bool isElderInLoop(const Dependent& atWork) const;
 
-    Dependence* m_graph;  ///< of the scene that was current when it was made
+    std::shared_ptr<Dependence> m_graph;  ///< of the scene that was current when it was made
     DependenceLink* m_links = nullptr;
     uint64_t m_age;
     uint64_t m_inputs = 0;   ///< the state that its inputs are in
     uint64_t m_results = 0;  ///< the one that its things were made from
-    uint64_t m_replay = 0;   ///< the last undo or redo that brought the first of them back
+    uint64_t m_replay = 0;   ///< the last undo or redo that brought one of them back
     std::shared_ptr<Dependent*> m_handle;
 
     DependenceMark m_mark;
@@ -85,7 +93,8 @@ class Dependent {
 /// That somebody reads or makes a thing, for as long as the object lives.
 class DependenceLink {
  public:
-    enum Role : uint8_t { Reads, Makes };
+    /// Who only names a thing hears when its record is freed, and of nothing else.
+    enum Role : uint8_t { Reads, Makes, Names };
     /// Who makes a node makes what lies below it, and on it.
     DependenceLink(Dependent& dependent, Role role, const Dag_node* node);
     DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve);
@@ -113,8 +122,7 @@ class DependenceLink {
 };
 
 /// The links of one scene.
-struct Dependence {
- public:
+struct Dependence : std::enable_shared_from_this<Dependence> {
     Dependence();
     ~Dependence();
     Dependence(const Dependence&) = delete;
@@ -126,10 +134,13 @@ struct Dependence {
                                        Which which = There) const;
     /// Whether it names the thing itself.
     static bool areLinked(const Dependent& dependent, const void* thing, DependenceLink::Role role);
-    /// All that follow from the dependent, each behind what it depends on.
-    std::vector<Dependent*> downstreamOf(Dependent& dependent);
+    /// These and all that follow from them, each behind what it depends on.
+    std::vector<Dependent*> inOrder(std::vector<Dependent*> start);
     /// Somebody sees what it makes, or what is made from that.
     bool isWanted(Dependent& dependent);
+
+    /// How many changes of things were recorded nowhere.
+    static inline uint64_t unrecordedChanges = 0;
 
     /// Runs what is stale and wanted, in order, until nothing is. Answers how many have run. `cycle` is the number of the
     /// update cycle: nobody runs without end in one.
@@ -150,14 +161,17 @@ struct Dependence {
 
     Thing* find(const void* object) const;
     void put(Dependent& dependent, std::vector<Dependent*>* list);
+    void putToSleep(Dependent& dependent);
     unsigned runPlan(uint64_t cycle);
 
     std::unordered_map<const void*, std::unique_ptr<Thing>> m_things;
     std::vector<Dependent*> m_waiting;  ///< stale, to be looked at by the next update
     std::vector<Dependent*> m_asleep;   ///< stale, but they may not run, or nobody wants them
     std::vector<Dependent*> m_plan;     ///< what an update still goes through
+
     const Dependent* m_atWork = nullptr;
     int m_handlersAtWork = 0;  ///< how many message handlers were running when that one began
     bool m_isUpdating = false;
-    uint64_t m_wakes = 0;  ///< number of the update that those who are woken are marked for
+    uint64_t m_sleepers =
+        1;  ///< how many have fallen asleep: what was walked through since then needs no second look
 };

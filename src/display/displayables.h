@@ -17,6 +17,7 @@ enum DISP_Kind : int { DISP_SURFACE_POINT = 3 };
 
 enum DISP_Flags : uint32_t {
     DISP_INVISIBLE = 0x20,
+    DISP_HISTORY_INPUT = 0x40000,               ///< a command reads it
     DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< its node is gone, until it is brought back
 };
 

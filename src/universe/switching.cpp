@@ -1,6 +1,7 @@
 // Making, switching and deleting universes: the operations that also move roles and stages.
 #include <memory>
 
+#include "animation/frame.h"
 #include "application/undo.h"
 #include "base/initializer.h"
 #include "display/windows.h"
@@ -96,6 +97,7 @@ VO_Universe* VO_deleteUniverse(VO_Universe** universe) {
 bool VO_initialize() {
     static const bool started = [] {
         qxUtil::Initializer::initializeAll();
+        AN_init();
         if (!VO_getFirstUniverse()) VO_createUniverse(false);
         VO_initialUniversePostSync();
         return true;

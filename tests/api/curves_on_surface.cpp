@@ -5,8 +5,10 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoCurveOnSurfaceExt.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoPersistentID.h"
+#include "vorel/VoSurface.h"
 #include "vorel/VoTM.h"
 
 namespace {
@@ -184,6 +186,79 @@ TEST_F(CurvesOnSurface, HaveIdentifiers) {
     EXPECT_EQ(curve->setPersistentID(mine, 1), kInvalidArgument);
     ASSERT_EQ(curve->persistentID(read, 1), kSuccess);
     delete read;
+}
+
+using Ext = VoCurveOnSurfaceExt;
+
+TEST_F(CurvesOnSurface, PiecesKeepTheCurvesDirection) {
+    for (const bool asGiven : {false, true}) {
+        const OnSurface curve = draw();
+        ASSERT_EQ(Ext::trim(curve.get(), 0.8, 0.2, asGiven), kSuccess);
+        const zq_spline* s = Ext::getSplinePtr(curve.get());
+        EXPECT_NEAR(s->start(), 0, 1e-12);
+        EXPECT_NEAR(s->end(), 0.6, 1e-12);
+        EXPECT_EQ(s->cv(0)[0] < s->cv(s->cvCount() - 1)[0], !asGiven);
+        double knots[20], CVs[10][3], low[2], high[2];
+        ASSERT_EQ(Ext::CVsUVPosition(curve.get(), knots, CVs), kSuccess);
+        EXPECT_EQ(CVs[0][2], 1);
+        const VoCurveOnSurface* both[] = {curve.get(), curve.get()};
+        ASSERT_EQ(Ext::getBoundingBox(both, 2, low, high), kSuccess);
+        EXPECT_NEAR(high[0], 0.2 + 0.6 * 0.8, 1e-9);
+        EXPECT_EQ(Ext::zeroLength(curve.get(), 1e-3), kFailure);
+        EXPECT_EQ(Ext::zeroLength(curve.get(), 1e3), kSuccess);
+        EXPECT_EQ(Ext::hasConstructionHistory(curve.get()), 0);
+    }
+}
+
+TEST_F(CurvesOnSurface, AreClippedToTheirSurface) {
+    const OnSurface curve = draw();
+    const double outside[] = {3, 0.8, 0, 1};
+    const auto clip = [&] {
+        int count;
+        VoCurve **inParameters, **inSpace;
+        EXPECT_EQ(Ext::clipToSurfaceAffected(curve.get(), VoTM::translate(0, 0, 9), 1e-6, count, inParameters,
+                                             inSpace),
+                  kSuccess);
+        double length = 0, P[3];
+        for (int i = 0; i < count; ++i) {
+            double one;
+            EXPECT_EQ(inParameters[i]->length(one, false, 1e-9), kSuccess);
+            EXPECT_EQ(inSpace[i]->eval(0.0, false, P, nullptr), kSuccess);
+            length += one;
+            delete inParameters[i];
+            delete inSpace[i];
+        }
+        delete[] inParameters;
+        delete[] inSpace;
+        return length;
+    };
+    const double whole = clip();
+    EXPECT_NEAR(whole, 0.6 * std::sqrt(2), 1e-9);
+    ASSERT_EQ(curve->setControlPoint(3, outside), kSuccess);
+    EXPECT_LT(clip(), 1.1);
+}
+
+TEST_F(CurvesOnSurface, LoopsHaveADirection) {
+    const double corners[][3] = {{0.1, 0.1, 0}, {0.9, 0.1, 0}, {0.9, 0.9, 0}, {0.1, 0.9, 0}};
+    std::vector<std::unique_ptr<VoCurve>> sides;
+    std::vector<const VoCurve*> given;
+    for (const auto& [from, to] : {std::pair{0, 1}, std::pair{2, 3}, std::pair{2, 1}, std::pair{3, 0}}) {
+        sides.push_back(std::make_unique<VoCurve>());
+        ASSERT_EQ(sides.back()->createLine(corners[from], corners[to]), kSuccess);
+        given.push_back(sides.back().get());
+    }
+    const std::unique_ptr<VoSurface> under(VoFriend::constructSurface(DAG_get_spline_surface(surface)));
+    VoCurveOnSurface loop;
+    ASSERT_EQ(Ext::createCONSFromWorldSpaceCurves(&loop, 4, given.data()), kSuccess);
+    EXPECT_EQ(Ext::counterClockwise(&loop, under.get(), 1e-6, 0), 1);
+    ASSERT_EQ(Ext::reverse(&loop), kSuccess);
+    EXPECT_EQ(Ext::counterClockwise(&loop, under.get(), 1e-6, 0), 0);
+    EXPECT_EQ(Ext::counterClockwise(&loop, under.get(), 1e-6, 1), -1);
+    double point[3] = {0.5, 0.5, 0}, up[3] = {0, 0, 1};
+    EXPECT_EQ(Ext::rotate(&loop, point, up, 0), kInvalidArgument);
+    EXPECT_EQ(Ext::rotate(&loop, point, up, 1), kSuccess);
+    loop.deleteObject();
+    for (auto& side : sides) side->deleteObject();
 }
 
 }  // namespace

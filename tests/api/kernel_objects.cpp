@@ -100,4 +100,58 @@ TEST(KernelObjects, CompactSurfacesShareTheirArrays) {
     EXPECT_EQ(Ext::VoCompactSurface(made.get()).CV(4, 1)[2], 7);
 }
 
+TEST(KernelFunctions, CurvesChangeHands) {
+    Ext::VoSpline* spline = api::wrap(line(0, 2), true);
+    const Own<Ext::VoZQCurve> curve(Ext::crv_bs(&spline));
+    EXPECT_EQ(spline, nullptr);
+    double point[3];
+    ASSERT_EQ(Ext::eval1_0(1.5, curve.get(), point), 0);
+    EXPECT_EQ(point[0], 1.5);
+    EXPECT_EQ(Own<Ext::VoSpline>(Ext::singleSplineFromCurve(curve.get()))->n(), 1);
+    Ext::VoSpline* second = api::wrap(line(2, 3), true);
+    Ext::VoZQCurve* same = curve.get();
+    Ext::VoZQCurve::MergeSplineToCurve(same, &second);
+    EXPECT_EQ(Ext::singleSplineFromCurve(curve.get()), nullptr);
+    const double from[3] = {}, to[] = {0, 0, 1};
+    EXPECT_EQ(Ext::crv_line_2pt(from, to, 9), nullptr);
+    EXPECT_EQ(Ext::edge_of_te(nullptr), nullptr);
+    EXPECT_EQ(Ext::get_curve_type(6), 10);
+    EXPECT_EQ(Ext::get_curve_type(7), 0);
+}
+
+TEST(KernelFunctions, ShellsAreMerged) {
+    const Own<Ext::VoZQSurface> surface(api::wrap(scene_test::newSurface(), true));
+    Ext::VoZQShell from(0), into(0);
+    for (int i = 0; i < 2; ++i) Own<Ext::VoFace>(from.addFace(nullptr, nullptr, surface.get(), 0, 0)).reset();
+    Ext::MergeShell(&from, &into);
+    EXPECT_FALSE(from.hasFace());
+    EXPECT_EQ(Own<Ext::VoZQShell>(into.copyWrapper())->nFaces(), 2);
+}
+
+TEST(KernelFunctions, PullbackLeavesTheResultWhereThereIsNone) {
+    const Own<Ext::VoZQSurface> surface(api::wrap(scene_test::newSurface(), true));
+    const Own<Ext::VoSpline> spline(api::wrap(line(0.2, 0.8), true));
+    Ext::VoSpline* result = nullptr;
+    const auto pull = [&](Ext::VoSpline* s) {
+        return Ext::rma_pullback(surface.get(), s, 0.2, nullptr, nullptr, 0.8, nullptr, nullptr, 1e-6, 0,
+                                 &result);
+    };
+    EXPECT_EQ(pull(nullptr), -1);
+    EXPECT_EQ(result, nullptr);
+    ASSERT_EQ(pull(spline.get()), 0);
+    EXPECT_EQ(result->dim(), 2);
+    delete result;
+}
+
+TEST(Linear, MatricesComeApart) {
+    double m[4][4] = {{0, -2, 0, 5}, {2, 0, 0, 6}, {0, 0, 2, 7}, {0, 0, 0, 1}};
+    const auto [done, translation, scale, rotation] = VoLinearExt::decompose(m);
+    EXPECT_TRUE(done);
+    EXPECT_THAT(translation, testing::ElementsAre(5, 6, 7));
+    EXPECT_THAT(scale, testing::Each(testing::DoubleNear(2, 1e-12)));
+    EXPECT_NEAR(std::abs(rotation[2]), 90, 1e-9);
+    EXPECT_FALSE(VoLinearExt::equivalent(1.0, 1.5, 0.5));
+    EXPECT_TRUE(VoLinearExt::equivalent(VoLinearExt::Point(1, 2, 3), VoLinearExt::Point(1, 2, 3.4), 0.5));
+}
+
 }  // namespace

@@ -32,6 +32,8 @@ ZqOwned<zq_spline> Push::made() const {
 
 int Push::run() {
     ++runs;
+    if (failure) return failure;
+    if (const auto act = std::exchange(atWork, nullptr)) act(*this);
     return show(result, made().release()) ? 0 : 1;
 }
 

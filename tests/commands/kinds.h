@@ -17,6 +17,8 @@ struct Push final : CommandOf<Push> {
     Output<Dag_node*> result;
     double factor = 1;
     int runs = 0;
+    int failure = 0;                  ///< what it answers in place of running
+    void (*atWork)(Push&) = nullptr;  ///< done once, by the next run
 
     template <class Io>
     void fields(Io& io) {
@@ -25,6 +27,8 @@ struct Push final : CommandOf<Push> {
         io("result", result);
         io("factor", factor);
         io("runs", runs, ByHand);
+        io("failure", failure, ByHand);
+        io("atWork", atWork, ByHand);
     }
 
     int run() override;

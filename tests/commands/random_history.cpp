@@ -5,13 +5,17 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "application/undo.h"
+#include "base/signals.h"
 #include "base/undo.h"
+#include "commands/history.h"
 #include "events/events.h"
 #include "kinds.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using namespace commands_test;
@@ -85,6 +89,14 @@ void deleteCommand(History& history) {
     if (Push* push = history.command()) MO_cmd_delete(push->command());
 }
 
+void replaceInput(History& history) {
+    Push* push = history.command();
+    Dag_node* curve = history.curve();
+    if (!push || !push->command()->constructors || curve == push->result.value) return;
+    if (MO_cmd_leads_to(push->command(), curve, NodeUse::Made)) return;  // in a circle nothing is right
+    MO_cmd_replace(push->command(), *push->command()->constructors, curve);
+}
+
 void freeze(History& history) {
     if (Push* push = history.command()) MO_cmd_set_frozen(push->command(), history.below(2));
 }
@@ -95,15 +107,22 @@ void hide(History& history) {
 }
 
 using Edit = void (*)(History&);
-constexpr Edit kEdits[] = {makeCurve, makeCommand, makeCommand, move,          move,   move,
-                           reshape,   reshape,     deleteCurve, deleteCommand, freeze, hide};
+constexpr Edit kEdits[] = {makeCurve, makeCommand, makeCommand,   move,         move,   move, reshape,
+                           reshape,   deleteCurve, deleteCommand, replaceInput, freeze, hide};
 
-/// Those that may lag behind: they are frozen, nobody sees what they make, or an undo took away what an unrecorded command reads.
+/// Those that may lag behind.
 bool mayLag(Push& push) {
     MO_Command* command = push.command();
     for (const MO_CmdReference* input = command->constructors; input; input = input->next)
         if (DAG_get_state_0040(input->node)) return true;
     return MO_cmd_is_frozen(command) || !command->graph().isWanted(*command);
+}
+
+/// Unrecorded edits between steps can lead there when others are undone. In a circle nothing is right, and it stays so until
+/// the next change.
+bool hasCircle(History& history) {
+    return std::ranges::any_of(
+        history.commands(), [](Push* push) { return MO_cmd_node_derives_from(push->result, push->result); });
 }
 
 void checkResults(History& history, const char* after) {
@@ -119,13 +138,35 @@ void checkResults(History& history, const char* after) {
     }
 }
 
+/// A program that edits in its message handlers, now and then, also while commands run.
+struct Meddler {
+    explicit Meddler(History& h) : history(h) {
+        MSG_signal_dag_modified_geometry().connect(&client, [this](int, Dag_node*) { meddle(); });
+        MSG_signal_dag_replace_geometry().connect(&client, [this](int, Dag_node*) { meddle(); });
+    }
+    void meddle() {
+        if (patience == 0 || VO_undo_is_active() || history.below(4) != 0) return;
+        --patience;
+        ++nesting::programHandlers;
+        constexpr Edit kOften[] = {move, reshape, move, deleteCurve, deleteCommand};
+        kOften[history.random() % std::size(kOften)](history);
+        --nesting::programHandlers;
+    }
+
+    History& history;
+    int patience = 0;
+    qxRTB::SignalClient client;
+};
+
 struct RandomHistory : Scene, testing::WithParamInterface<int> {};
 
 TEST_P(RandomHistory, ResultsAreWhatTheInputsMake) {
     History history{std::mt19937(static_cast<unsigned>(GetParam()))};
+    Meddler meddler(history);
     const qxUndo::Manager* manager = qxUndo::getInstalledManager();
-    for (int step = 0; step < 300 && !HasFailure(); ++step) {
+    for (int step = 0; step < 300 && !HasFailure() && !hasCircle(history); ++step) {
         const int what = history.below(10);
+        meddler.patience = history.below(3);
         const bool isRecorded = what != 0;
         const char* name = "edit";
         const auto edits = [&] {
@@ -144,9 +185,9 @@ TEST_P(RandomHistory, ResultsAreWhatTheInputsMake) {
             undo();
         }
         MSG_send_update();
-        checkResults(history, (std::to_string(step) + name).c_str());
+        if (!hasCircle(history)) checkResults(history, (std::to_string(step) + name).c_str());
     }
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomHistory, testing::Range(0, 100));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomHistory, testing::Range(0, 200));
 
 }  // namespace

@@ -3,10 +3,15 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "application/change.h"
+#include "commands/history.h"
 #include "events/events.h"
 #include "kinds.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/places/transform.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 using namespace commands_test;
@@ -59,5 +64,159 @@ TEST_F(Updates, FollowWhatTheyReadAndComeBackWithTheStep) {
     redo(), redo();
     EXPECT_EQ(heightOf(push->result), 6);
 }
+
+// A reads a, B reads a and what A made: B must not run before A, nor twice.
+TEST_F(Updates, RunOnceInTheOrderOfDependence) {
+    Dag_node* a = curve();
+    Push& last = newPush(a);
+    Push& first = newPush(a);
+    MO_cmd_execute(first.command());
+    last.others = {first.result.value};
+    announceChange(&last);
+    MSG_send_update();
+    const int runs = last.runs;
+    move(a, 2);
+    MSG_send_update();
+    EXPECT_EQ(heightOf(last.result), 4);
+    EXPECT_EQ(last.runs, runs + 1);
+}
+
+TEST_F(Updates, WaitUntilSomebodySeesTheResult) {
+    Dag_node* a = curve();
+    Push &first = newPush(a), &second = newPush(a);
+    MO_cmd_execute(first.command());
+    second.curve = first.result.value;
+    announceChange(&second);
+    MSG_send_update();
+
+    const auto follows = [&](double height) {
+        move(a, height);
+        MSG_send_update();
+        return heightOf(first.result) == height;
+    };
+    DU_hide_node(first.result);
+    EXPECT_TRUE(follows(1)) << "what is made from it is seen";
+    DU_hide_node(second.result);
+    EXPECT_FALSE(follows(2));
+    DU_show_node(second.result);
+    MSG_send_update();
+    EXPECT_EQ(heightOf(second.result), 2);
+
+    MO_cmd_set_frozen(first.command(), true);
+    EXPECT_FALSE(follows(3));
+    MO_cmd_set_frozen(first.command(), false);
+    MSG_send_update();
+    EXPECT_EQ(heightOf(second.result), 3);
+}
+
+TEST(JoinedScenes, TakeTheirCommandsAlong) {
+    VO_Universe *target = VO_createUniverse_nostage(), *source = VO_createUniverse_nostage();
+    Dag_node* a = Updates::curve();
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    VO_setUniverse(target);
+    ASSERT_TRUE(mergeUniverseInto(source, target));
+    Updates::move(a, 3);
+    MSG_send_update();
+    EXPECT_EQ(Updates::heightOf(push.result), 3);
+    EXPECT_TRUE(MO_cmd_node_has_history(push.result));
+    VO_freeUniverse(&target, false);
+}
+
+TEST_F(Updates, KeepTheLastResultWhenTheyFail) {
+    Push& push = newPush(curve(1));
+    MO_cmd_execute(push.command());
+    push.failure = 7;
+    EXPECT_EQ(MO_cmd_execute(push.command()), 7);
+    EXPECT_EQ(push.command()->status, 7);
+    EXPECT_EQ(heightOf(push.result), 1);
+}
+
+TEST_F(Updates, GoWithTheirInputAndComeBackWithIt) {
+    Dag_node* a = curve();
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    Dag_node* result = push.result;
+    edit([&] { DAG_delete_node(a); });
+    EXPECT_TRUE(push.command()->isDeleted);
+    EXPECT_FALSE(MO_cmd_node_has_history(result));
+    EXPECT_FALSE(DAG_get_state_0040(result));
+    undo();
+    move(a, 4);
+    MSG_send_update();
+    EXPECT_EQ(heightOf(result), 4);
+}
+
+TEST_F(Updates, AreToldOtherThingsUndoably) {
+    Dag_node *a = curve(1), *b = curve(2);
+    Push &push = newPush(a, {a}), &other = newPush(b);
+    MO_cmd_execute(push.command());
+    const auto now = [&] {
+        MSG_send_update();
+        return heightOf(push.result);
+    };
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(push.command(), a, b));
+        EXPECT_EQ(now(), 3);
+    });
+    EXPECT_FALSE(MO_cmd_replace(push.command(), other.result.value, a));
+    edit([&] {
+        EXPECT_TRUE(change(&push, &Push::factor, 10));
+        EXPECT_EQ(now(), 12);
+    });
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_copy_settings(other.command(), push.command()));
+        EXPECT_EQ(now(), 3);
+    });
+    for (const double height : {12, 3, 2}) {
+        undo();
+        EXPECT_EQ(now(), height);
+    }
+    EXPECT_TRUE(MO_cmd_is_constructor(push.command(), a));
+    EXPECT_FALSE(MO_cmd_is_constructor(push.command(), b));
+    for (const double height : {3, 12, 3}) {
+        redo();
+        EXPECT_EQ(now(), height);
+    }
+}
+
+/// Whatever a command does to itself while it runs, and however it was called, it ends cleanly.
+struct EndWhileRunning : Updates, testing::WithParamInterface<std::tuple<int, int>> {};
+
+TEST_P(EndWhileRunning, Cleanly) {
+    static void (*const kEnds[])(Push&) = {
+        [](Push& push) { DAG_delete_node(push.curve); },
+        [](Push& push) { DAG_delete_node(push.result); },
+        [](Push& push) { MO_cmd_delete(push.command()); },
+        [](Push& push) {
+            MO_Command* self = push.command();
+            MO_cmd_free(&self);
+        },
+        [](Push& push) { MO_cmd_free_all(); },
+    };
+    static void (*const kCalls[])(Push&) = {
+        [](Push& push) { MO_cmd_execute(push.command()); },
+        [](Push& push) {
+            MO_cmd_modified(push.command());
+            MSG_send_update();
+        },
+        [](Push& push) {
+            edit([&] {
+                MO_cmd_modified(push.command());
+                MSG_send_update();
+            });
+            undo();
+            MSG_send_update();
+            redo();
+        },
+    };
+    Push& push = newPush(curve());
+    MO_cmd_execute(push.command());
+    newPush(push.result);
+    push.atWork = kEnds[std::get<0>(GetParam())];
+    kCalls[std::get<1>(GetParam())](push);
+    MSG_send_update();
+}
+INSTANTIATE_TEST_SUITE_P(Ways, EndWhileRunning, testing::Combine(testing::Range(0, 5), testing::Range(0, 3)));
 
 }  // namespace

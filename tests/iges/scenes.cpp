@@ -1,6 +1,8 @@
 // Whole scenes: what is written of them, where it lies, and how it hangs together.
 #include <BRepAdaptor_Surface.hxx>
 #include <TopoDS.hxx>
+#include <cstdarg>
+#include <cstdio>
 #include <fstream>
 #include <numbers>
 
@@ -25,6 +27,7 @@
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -105,6 +108,8 @@ TEST_F(Scenes, InstancesStandWhereTheyAppear) {
     const auto [low, high] = stored().rangeOfX();
     EXPECT_NEAR(low, 0, 1e-5);
     EXPECT_NEAR(high, 20, 1e-5) << "from 15 to 20";
+    const Variables firstAlone(Values{{"IGES_OUT_INSTANCE_COPIES", "0"}});
+    EXPECT_NEAR(stored().area(), 100, 1e-4);
 }
 
 /// The z component of the normals that a file's faces have in their middles.
@@ -260,7 +265,37 @@ TEST_F(Scenes, SimplerReadersGetLines) {
         << "lines at its knots, and the curve on it";
 }
 
-TEST_F(Scenes, ReportsWarnOfManyPatches) {
+std::string told;
+void hear(const char* format, ...) {
+    va_list behind;
+    va_start(behind, format);
+    char text[200];
+    std::vsnprintf(text, sizeof text, format, *va_arg(behind, va_list*));
+    va_end(behind);
+    told += text;
+}
+
+TEST_F(Scenes, WhatLacksACurveIsLeftOutAndTold) {
+    for (const char* name : {"whole", "broken"}) {
+        Dag_node* node = plate(name);
+        DAG_add_zq_face(node, zq_face_srf(DAG_get_zq_surface(node)));
+        zq_face* face = DAG_get_first_trim_region(node);
+        face->outer = zq_bld_srf_bnd(face->surface, 1);
+        face->outer->face = face;
+        DAG_update_trim_info(node);
+        if (*name == 'b') zq_delete(&face->outer->first->pedge);
+        add(node);
+    }
+    told.clear();
+    api_set_message_function(hear);
+    const ReadFile file = stored();
+    api_set_message_function(nullptr);
+    ASSERT_EQ(file.entities(144).size(), 1);
+    EXPECT_EQ(file.entities(144)[0].label, "whole");
+    EXPECT_EQ(told, "Error outputing Vorel Trimmed Surface broken.");
+}
+
+TEST_F(Scenes, ReportsTellWhatIsMissingAndWarnOfManyPatches) {
     dt_options.store.iges_store_want_log = true;
     const Variables limits(Values{{"IGES_OUT_MAX_SPANS", "3"}, {"IGES_OUT_MAX_TRIM", "2"}});
     add(plate("sheet"));
@@ -270,10 +305,12 @@ TEST_F(Scenes, ReportsWarnOfManyPatches) {
     DAG_add_zq_face(trimmed, face.release());
     DAG_update_trim_info(trimmed);
     add(trimmed);
+    add(DAG_new_mesh(MO_meshCreate({}), "mesh"));
     stored();
     const std::string name = path.substr(0, path.size() - 4) + ".vorel2iges";
     std::ifstream file(name);
     const std::string report{std::istreambuf_iterator<char>(file), {}};
+    EXPECT_NE(report.find(" Polyset                          1  Entity not processed"), std::string::npos);
     EXPECT_NE(report.find("WARNING! The object sheet contains 4 patches."), std::string::npos);
     EXPECT_NE(report.find("WARNING! The object cut contains 4 trimmed patches."), std::string::npos);
     std::filesystem::remove(name);

@@ -130,10 +130,18 @@ const Way kWays[] = {
     {"trims in parameters alone", {{"IGES_OUT_2D_TRIM", "1"}}},
     {"all as trimmed", {{"IGES_OUT_SURF_AS_TRIM", "1"}}},
     {"trims of cubics", {{"IGES_OUT_CUBIC_2D_TRIM", "1"}, {"IGES_OUT_LINEAR_2D_TRIM", "1"}}},
+    {"with edges at poles", {{"IGES_OUT_DEGEN_TRIM", "3"}, {"IGES_OUT_SURF_AS_TRIM", "1"}}},
     {"trims in pieces", {{"IGES_OUT_MONOTONE_2D_TRIM", "1"}}},
     {"powers",
      {},
      [] { dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F; },
+     1e-3},
+    {"powers in kilometres",
+     {},
+     [] {
+         dt_options.store.iges_units = 7;
+         dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F;
+     },
      1e-3},
     {"inches", {}, [] { dt_options.store.iges_units = 1; }},
     {"kilometres", {}, [] { dt_options.store.iges_units = 7; }},
@@ -163,6 +171,13 @@ TEST_F(Surfaces, KeepTheirAreas) {
             EXPECT_LT(file.distanceTo(place), std::max(way.tolerance, 1e-9));
         }
     }
+}
+
+TEST_F(Surfaces, AreWrittenOnAllCoresAtOnce) {
+    double area = 0;
+    for (int i = 0; i < 5; ++i)
+        for (const Shape& shape : kShapes) area += addShape(shape, [](Dag_node* node) { add(node); });
+    EXPECT_NEAR(stored().area(), area, 1e-6 * area);
 }
 
 }  // namespace

@@ -93,4 +93,54 @@ TEST(SurfacePairs, AsTheirShapesSay) {
     if (std::getenv("TIMES")) std::printf("%s\n", table.str().c_str());
 }
 
+/// Shapes that once went wrong, with what is right.
+TEST(SurfacePairs, ThatOnceFailed) {
+    const double pi = M_PI;
+    const struct {
+        const char* name;
+        Shape a, b;
+        double length;
+    } cases[] = {
+        {"a ball in its tube gave one touch", sphere(1), tube(1, 4), 2 * pi},
+        {"a circle on both seams was dropped", torus(3, 1), tube(4, 2), 8 * pi},
+        {"over both poles of a ball", torus(3, 1), sphere(1).move(3, 0, 0), 2 * pi},
+        {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
+    };
+    for (const auto& c : cases)
+        for (const bool isSwapped : {false, true}) {
+            const Found found = isSwapped ? meet(c.b, c.a) : meet(c.a, c.b);
+            EXPECT_EQ(found.status, 0) << c.name;
+            EXPECT_EQ(found.touches, 0) << c.name << found.text;
+            EXPECT_NEAR(found.length, c.length, 0.001 * c.length) << c.name << found.text;
+        }
+}
+
+/// Two branches cross on a seam, where the shapes also touch. Until it is followed through there, it has to be said.
+TEST(SurfacePairs, NothingHalfDoneComesAsSuccess) {
+    const Shape a = sphere(1).move(1, 1, 0), b = torus(1.5, 1).turn({1, 0, 0}, -M_PI / 2);
+    const Found found = meet(a, b);
+    if (found.status == 0) {
+        EXPECT_NEAR(found.length, 6.73, 0.01) << found.text;
+    }
+}
+
+TEST(SurfacePairs, WeightsOfAnySizeEndTheSearch) {
+    for (unsigned seed = 0; seed < 4; ++seed) {
+        std::mt19937 engine(seed);
+        std::uniform_real_distribution<double> unit(0, 1);
+        const WildKind kind{3, 3, true, Kind::Clamped, Kind::Clamped};
+        const Surface a = makeWild(kind, 2 * seed + 1), b = makeWild(kind, 2 * seed + 40);
+        for (zq_surface* s : {a.get(), b.get()})
+            for (size_t i = 0; i < s->cvs.size(); i += 4) {
+                const double factor = std::pow(10, 12 * unit(engine) - 6) / s->cvs[i + 3];
+                for (int c = 0; c < 4; ++c) s->cvs[i + c] *= factor;
+            }
+        const auto start = std::chrono::steady_clock::now();
+        const auto header = zq_bld_ssxh(a.get(), b.get(), kTolerance);
+        const int status = zq_x_srf_srf_eps(header.get());
+        EXPECT_TRUE(status == ZQ_SECTION_DONE || status == ZQ_SECTION_UNFINISHED);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+    }
+}
+
 }  // namespace

@@ -17,11 +17,22 @@ __attribute__((always_inline)) inline void store(const Point4& p, double* out) {
     if (out) out[0] = p[0], out[1] = p[1], out[2] = p[2];
 }
 
+/// One of four points in a row. Those without weights are read as wide; the last one with what stands before it, for
+/// behind it there may be nothing.
+template <bool Rational, int I>
+__attribute__((always_inline)) inline void load(const double* cv, Point4& point) {
+    constexpr int kStride = Rational ? 4 : 3;
+    if constexpr (Rational || I < 3) {
+        point = *reinterpret_cast<const Point4*>(cv + kStride * I);
+    } else {
+        typedef long long Order __attribute__((vector_size(32)));
+        point = __builtin_shuffle(*reinterpret_cast<const Point4*>(cv + kStride * I - 1), Order{1, 2, 3, 0});
+    }
+}
+
+template <bool Rational>
 __attribute__((always_inline)) inline bool evaluateHere(const zq_surface& s, double u, double v, double* P,
                                                         double* Pu, double* Pv) {
-    if (s.u.degree != 3 || s.v.degree != 3 || s.rational != 1 || s.dim != 3 || s.u.spans < 1 || s.v.spans < 1)
-        return false;
-
     // The spans, from the proportion. Any comparison with a number that isn't one fails.
     const double *ku = s.u.knots.data() + 2, *kv = s.v.knots.data() + 2;
     const Pair t = {u, v}, start = {ku[0], kv[0]}, end = {ku[s.u.spans], kv[s.v.spans]};
@@ -43,36 +54,49 @@ __attribute__((always_inline)) inline bool evaluateHere(const zq_surface& s, dou
     const Pair n[4] = {r1 * c0, l3 * c0 + r2 * c1, l2 * c1 + r3 * c2, l1 * c2};
     const Pair d[4] = {-c0, c0 - c1, c1 - c2, c2};
 
-    const size_t row = static_cast<size_t>(s.u.spans + 3) * 4;
-    const double* cv = s.cvs.data() + j * row + i * 4;
+    constexpr int kStride = Rational ? 4 : 3;
+    const size_t row = static_cast<size_t>(s.u.spans + 3) * kStride;
+    const double* cv = s.cvs.data() + j * row + i * kStride;
     Point4 p = {}, pu = {}, pv = {};
     for (int k = 0; k < 4; ++k, cv += row) {
-        const auto* c = reinterpret_cast<const Point4*>(cv);
-        const Point4 along = n[0][0] * c[0] + n[1][0] * c[1] + n[2][0] * c[2] + n[3][0] * c[3];
-        const Point4 slope = d[0][0] * c[0] + d[1][0] * c[1] + d[2][0] * c[2] + d[3][0] * c[3];
+        Point4 first, second, third, fourth;
+        load<Rational, 0>(cv, first), load<Rational, 1>(cv, second);
+        load<Rational, 2>(cv, third), load<Rational, 3>(cv, fourth);
+        const Point4 along = n[0][0] * first + n[1][0] * second + n[2][0] * third + n[3][0] * fourth;
+        const Point4 slope = d[0][0] * first + d[1][0] * second + d[2][0] * third + d[3][0] * fourth;
         p += n[k][1] * along;
         pu += n[k][1] * slope;
         pv += d[k][1] * along;
     }
-    const double w = 1 / p[3];
-    p *= w;
+    if constexpr (Rational) {
+        const double w = 1 / p[3];
+        p *= w;
+        pu = (pu - pu[3] * p) * w, pv = (pv - pv[3] * p) * w;
+    }
     store(p, P);
-    store((pu - pu[3] * p) * (3 * w), Pu);
-    store((pv - pv[3] * p) * (3 * w), Pv);
+    store(3 * pu, Pu);
+    store(3 * pv, Pv);
     return true;
+}
+
+__attribute__((always_inline)) inline bool evaluateEither(const zq_surface& s, double u, double v, double* P,
+                                                          double* Pu, double* Pv) {
+    if (s.u.degree != 3 || s.v.degree != 3 || s.dim != 3 || s.u.spans < 1 || s.v.spans < 1) return false;
+    if (s.rational == 1) return evaluateHere<true>(s, u, v, P, Pu, Pv);
+    return s.rational == 0 && evaluateHere<false>(s, u, v, P, Pu, Pv);
 }
 
 using Evaluate = bool (*)(const zq_surface&, double, double, double*, double*, double*);
 
 bool plain(const zq_surface& s, double u, double v, double* P, double* Pu, double* Pv) {
-    return evaluateHere(s, u, v, P, Pu, Pv);
+    return evaluateEither(s, u, v, P, Pu, Pv);
 }
 
 #ifdef __x86_64__
 /// Registers that hold a whole point. Fused operations stay off, so that every machine gives the same bits.
 __attribute__((target("avx2"))) bool wide(const zq_surface& s, double u, double v, double* P, double* Pu,
                                           double* Pv) {
-    return evaluateHere(s, u, v, P, Pu, Pv);
+    return evaluateEither(s, u, v, P, Pu, Pv);
 }
 #endif
 

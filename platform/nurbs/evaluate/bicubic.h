@@ -1,4 +1,4 @@
-// The evaluation that models ask for most: first derivatives of a rational bicubic surface.
+// The evaluation that models ask for most: first derivatives of a bicubic surface, with weights or without.
 #pragma once
 #include "nurbs/fwd.h"
 

@@ -12,6 +12,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -95,16 +96,14 @@ class PointSearch final : public SpanSearch {
         constexpr double kNearEnough = 0.3;
         std::fill(errors.begin(), errors.end(), 0.0);
         double worst = 0;
-        SplineView view;
-        view.knots = spline.knots.data(), view.cvs = spline.cvs.data();
-        view.degree = m_degree, view.spans = spline.spans, view.dim = view.stride = m_size,
-        view.periodic = m_periodic;
+        Polynomials polynomials(spline);
         std::vector<double> at(3 * static_cast<size_t>(m_size)), away(m_size);
         for (int i = 0; i < m_points.count(); ++i) {
             double& t = parameters[i];
             double distance = HUGE_VAL;
+            int span = 0;
             for (int step = 0; step < 2; ++step) {
-                if (!evaluate(view, t, 2, at.data())) return HUGE_VAL;
+                span = polynomials.at(t, at.data());
                 zq_V_AmB(m_points.point(i), at.data(), away.data(), m_size);
                 distance = zq_v_len(away.data(), m_size);
                 if (distance < kNearEnough * m_tolerance) break;
@@ -118,7 +117,7 @@ class PointSearch final : public SpanSearch {
                 t = std::clamp(t + move, m_from, m_to);
             }
             worst = std::max(worst, distance / m_tolerance);
-            double& error = errors[findSpan(spline.knots.data(), m_degree, spline.spans, t)];
+            double& error = errors[span];
             error = std::max(error, distance / m_tolerance);
         }
         return worst;
@@ -183,6 +182,19 @@ Chain denser(const Chain& chain, const zq_spline& through) {
     return dense;
 }
 
+/// Every so many of them, and the last one.
+Chain thinned(const Chain& chain, int step) {
+    Chain thin;
+    thin.points.dim = chain.points.dim;
+    thin.lengths.clear();
+    const int last = chain.points.count() - 1;
+    for (int i = 0; i <= last; i = i < last ? std::min(i + step, last) : last + 1) {
+        zq_cpl_app_pt(&thin.points, chain.points.point(i));
+        thin.lengths.push_back(chain.lengths[i]);
+    }
+    return thin;
+}
+
 /// Points nearer to each other than this share of the tolerance count as one; the fit has the rest.
 constexpr double kShareForNeighbours = 0.1;
 
@@ -221,7 +233,15 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
         search.endDirection = unitOf(endDirection, unit.data() + dim);
         return search;
     };
-    std::optional<Polygon> found = searchIn(chain).run(std::min(count, most));
+    // Of very many points some tell where the spans have to be. The others only have to agree.
+    constexpr int kPlenty = 400;
+    std::optional<Polygon> found;
+    if (count > 2 * kPlenty) {
+        const Chain some = thinned(chain, count / kPlenty);
+        found = searchIn(some).run(std::min(some.points.count(), most));
+        if (found && !searchIn(chain).holds(*found)) found.reset();
+    }
+    if (!found) found = searchIn(chain).run(std::min(count, most));
 
     // Between the points it should run like a spline through all of them. Only points that jump about prevent that: they
     // would take many more spans.
@@ -230,7 +250,7 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
     PointSearch closer = searchIn(dense);
     if (!found || !closer.holds(*found))
         if (std::optional<Polygon> better = closer.run(std::min(through->spans, most));
-            better && (!found || better->spans <= found->spans + found->spans / 2 + 4))
+            better && (!found || better->spans <= found->spans + found->spans / 3 + 4))
             found = std::move(better);
     const bool mayPassAll = degree == 3 && mostSpans <= 0;
     if (!found && mayPassAll) {
@@ -333,8 +353,21 @@ std::vector<double> jointsOf(const zq_spline& uv, const zq_surface& surface) {
     return joints;
 }
 
+/// Scenes keep curves on surface with a height, which means nothing.
+ZqOwned<zq_spline> withoutHeight(const zq_spline& uv) {
+    ZqOwned<zq_spline> flat(zq_bs_copy(&uv));
+    flat->dim = 2;
+    flat->cvs.clear();
+    for (int i = 0; i < uv.cvCount(); ++i) {
+        flat->cvs.insert(flat->cvs.end(), uv.cv(i), uv.cv(i) + 2);
+        if (uv.rational) flat->cvs.push_back(uv.cv(i)[uv.dim]);
+    }
+    return flat;
+}
+
 zq_spline* imageOf(const zq_spline* uv, const zq_surface* surface, double tolerance) {
-    if (!isSound(uv) || !isMesh(surface) || uv->dim != 2 || !(tolerance > 0)) return nullptr;
+    if (!isSound(uv) || !isMesh(surface) || uv->dim < 2 || !(tolerance > 0)) return nullptr;
+    if (uv->dim > 2) return imageOf(withoutHeight(*uv).get(), surface, tolerance);
     if (zq_spline* line = isoparametricLine(*uv, *surface)) return line;
     const SplineView curve(*uv);
     const SurfaceView under(*surface);

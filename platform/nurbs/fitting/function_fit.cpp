@@ -65,38 +65,59 @@ class FunctionSearch final : public SpanSearch {
           m_tolerance(tolerance) {}
 
     /// Looks at other places than those that were fitted, and at more of them.
-    bool holds(const Polygon& spline) {
-        std::vector<double> errors(spline.spans);
-        if (!sample(spline, 3 * m_samples)) return false;
-        measure(spline, errors);
-        return std::all_of(errors.begin(), errors.end(), [](double e) { return e <= 1; });
+    bool holds(const Polygon& spline, double tolerance) const {
+        std::vector<double> value(m_size);
+        const double *knot = spline.knots.data() + m_degree - 1,
+                     most = tolerance * tolerance / (kUnseen * kUnseen);
+        const int steps = 2 * samplesFor(spline) + 1;
+        for (int i = 0; i < spline.spans; ++i)
+            for (int k = 0; k < steps && knot[i + 1] > knot[i]; ++k) {
+                const double t = knot[i] + (knot[i + 1] - knot[i]) * k / steps;
+                double basis[kMaxDegree + 1];
+                basisValues(spline.knots.data(), m_degree, i, t, basis);
+                if (!valueAt(t, value.data()) || !(error2(spline, i, basis, value.data()) <= most))
+                    return false;
+            }
+        return true;
     }
 
  private:
     bool fit(Polygon& spline, std::vector<double>& errors) override {
-        if (!sample(spline, m_samples)) return false;
+        if (!sample(spline, samplesFor(spline))) return false;
         NormalEquations equations(spline, m_periodic);
-        for (size_t i = 0; i < m_places.size(); ++i) equations.add(m_places[i], 0, valueOf(i), 1);
+        for (size_t i = 0; i < m_spans.size(); ++i) equations.add(m_spans[i], basisOf(i), valueOf(i), 1);
         if (!m_periodic && !holdEnds(spline, equations)) return false;
         if (!equations.solve(spline)) return false;
         measure(spline, errors);
         return true;
     }
 
-    /// The function at so many places in each span, both of its ends among them: there errors are largest.
-    bool sample(const Polygon& spline, int count) {
-        constexpr double kInside = 1e-9;  // the ends belong to the neighbours too
-        m_places.clear();
+    /// Steps in each span. Few spans have to be looked at closely, for many their neighbours tell.
+    int samplesFor(const Polygon& spline) const {
+        constexpr int kMany = 12;
+        return spline.spans < kMany ? std::max(10, 2 * m_degree + 2) : m_degree + 3;
+    }
+
+    /// The function at even steps in each span, and at the end.
+    bool sample(const Polygon& spline, int steps) {
+        const size_t most = static_cast<size_t>(spline.spans) * steps + 1;
+        m_spans.clear(), m_spans.reserve(most);
+        m_basis.resize(most * (m_degree + 1));
+        m_values.resize(most * m_size);
         const double* knot = spline.knots.data() + m_degree - 1;
-        for (int i = 0; i < spline.spans; ++i)
-            for (int k = 0; k < count && knot[i + 1] > knot[i]; ++k)
-                m_places.push_back(
-                    knot[i] + (knot[i + 1] - knot[i]) *
-                                  std::clamp(static_cast<double>(k) / (count - 1), kInside, 1 - kInside));
-        m_values.resize(m_places.size() * m_size);
-        for (size_t i = 0; i < m_places.size(); ++i)
-            if (!valueAt(m_places[i], valueOf(i))) return false;
-        return true;
+        const auto add = [&](int span, double t) {
+            m_spans.push_back(span);
+            basisValues(spline.knots.data(), m_degree, span, t, basisOf(m_spans.size() - 1));
+            return valueAt(t, valueOf(m_spans.size() - 1));
+        };
+        int last = 0;
+        for (int i = 0; i < spline.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) continue;
+            last = i;
+            for (int k = 0; k < steps; ++k)
+                if (!add(i, knot[i] + (knot[i + 1] - knot[i]) * k / steps)) return false;
+        }
+        return add(last, m_to);
     }
 
     bool holdEnds(Polygon& p, NormalEquations& equations) {
@@ -115,18 +136,28 @@ class FunctionSearch final : public SpanSearch {
     }
 
     void measure(const Polygon& spline, std::vector<double>& errors) {
-        std::vector<double> is(m_size);
-        for (size_t i = 0; i < m_places.size(); ++i) {
-            evaluatePolygon(spline, m_places[i], is.data());
-            double worst = 0;
-            for (int c = 0; c < m_size; c += m_f.dim)
-                worst = std::max(worst, zq_v_dist2(valueOf(i) + c, &is[c], m_f.dim));
-            // Between the places that are looked at the error may be a little larger.
-            double& error = errors[findSpan(spline.knots.data(), m_degree, spline.spans, m_places[i])];
-            error = std::max(error, 1.03 * std::sqrt(worst) / m_tolerance);
+        for (size_t i = 0; i < m_spans.size(); ++i) {
+            double& error = errors[m_spans[i]];
+            error = std::max(error, error2(spline, m_spans[i], basisOf(i), valueOf(i)));
         }
+        for (double& error : errors) error = kUnseen * std::sqrt(error) / m_tolerance;
     }
 
+    /// The square of the largest distance of a point from where it should be. `value` is used up.
+    double error2(const Polygon& spline, int span, const double* basis, double* value) const {
+        for (int k = 0; k <= m_degree; ++k) {
+            const double* cv = spline.cv(span + k);
+            for (int c = 0; c < m_size; ++c) value[c] -= basis[k] * cv[c];
+        }
+        double worst = 0;
+        for (int c = 0; c < m_size; c += m_f.dim)
+            worst = std::max(worst, zq_v_dot(&value[c], &value[c], m_f.dim));
+        return worst;
+    }
+    /// Between the places that are looked at the error may be a little larger.
+    static constexpr double kUnseen = 1.08;
+
+    double* basisOf(size_t i) { return m_basis.data() + i * (m_degree + 1); }
     double* valueOf(size_t i) { return m_values.data() + i * m_size; }
     bool valueAt(double t, double* out) const {
         return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });
@@ -134,8 +165,8 @@ class FunctionSearch final : public SpanSearch {
 
     const FittedFunction& m_f;
     const double m_tolerance;
-    const int m_samples = std::max(10, 2 * m_degree + 2);  ///< in each span
-    std::vector<double> m_places, m_values;
+    std::vector<int> m_spans;  ///< of each place that is looked at
+    std::vector<double> m_basis, m_values;
 };
 
 }  // namespace
@@ -146,7 +177,7 @@ std::optional<Polygon> fitFunction(const FittedFunction& function, double tolera
     for (double asked = tolerance; asked > tolerance / 10; asked *= 0.6) {
         FunctionSearch search(function, asked);
         std::optional<Polygon> spline = search.run(mostSpans);
-        if (!spline || FunctionSearch(function, tolerance).holds(*spline)) return spline;
+        if (!spline || search.holds(*spline, tolerance)) return spline;
     }
     return std::nullopt;
 }

@@ -60,6 +60,8 @@ class Tracer {
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
+                m_edge = edgeAhead(here, direction);
+                if (m_edge >= 0) return BranchEnd::Edge;
                 return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
                                                                                          : BranchEnd::Lost;
             }
@@ -131,6 +133,17 @@ class Tracer {
         }
         next = m_locus.frameAt(x);
         return edge;
+    }
+
+    /// The border on which a place lies and over which a direction leads, or -1.
+    int edgeAhead(const Locus::Frame& here, const Vector3& direction) const {
+        const PairPlace change = m_locus.along(here.x, direction);
+        for (int i = 0; i < 4; ++i) {
+            const double from = m_locus.from()[i], to = m_locus.to()[i], near = 1e-9 * (to - from);
+            if ((here.x[i] <= from + near && change[i] < -near) || (here.x[i] >= to - near && change[i] > near))
+                return i;
+        }
+        return -1;
     }
 
     /// Whether a branch that stands on an edge goes into the domain from there.

@@ -1,4 +1,8 @@
 // Curves that are given by what holds along them, such as that two surfaces meet there: single steps, and whole branches.
+//
+// Each step predicts along the tangent and corrects in the plane across it (Bajaj, Hoffmann, Lynch and Hopcroft 1988), and is
+// halved until it turns by less than a quarter of a radian. Parameters don't leap: at a seam or a pole a branch ends, and
+// the next one starts with the parameters beyond it (`borders.h`), until the curve comes back to its start or to a real edge.
 #pragma once
 #include "nurbs/meeting/borders.h"
 #include "nurbs/meeting/sections.h"

@@ -1,4 +1,13 @@
 // Where surfaces meet, and the curves along which a surface has a given height or turns away from a direction.
+//
+// Seeds are found by halving patches (`surface_seeds.h`), then branches are followed from them (`locus.h`). One tolerance e
+// decides what is there, as for curves (`meetings.h`):
+// - Surfaces cross where nothing is left between them. They touch where they come within e and part again to both sides:
+//   then the ridge is followed, on which they are parallel across, and not the crossing, which rounding would move.
+// - Two findings are one branch, or one point, when the surfaces keep within e of each other all the way between them.
+//   So surfaces that press into each other by less than e still touch once.
+// - A touch is a point where they part in every direction, and a branch where they keep together along the ridge.
+// - Surfaces that keep together all around a place, to their edges, lie on each other over an area.
 #pragma once
 #include <memory>
 #include <vector>

@@ -131,6 +131,105 @@ struct NormalEquations::System {
     Rows right;
 };
 
+namespace {
+
+/// A symmetric matrix in which only neighbours have something to do with each other: of each row its diagonal and what lies
+/// `width` - 1 to the right.
+class Band {
+ public:
+    Band(int rows, int width) : m_rows(rows), m_width(width), m_values(static_cast<size_t>(rows) * width) {}
+
+    double& at(int row, int offset) { return m_values[static_cast<size_t>(row) * m_width + offset]; }
+    double at(int row, int offset) const { return m_values[static_cast<size_t>(row) * m_width + offset]; }
+
+    /// Into a triangle and a diagonal, which take its place. False when it isn't positive.
+    bool factor() {
+        for (int i = 0; i < m_rows; ++i) {
+            const double pivot = at(i, 0);
+            if (!(pivot > 0)) return false;
+            const int reach = std::min(m_width, m_rows - i);
+            for (int j = 1; j < reach; ++j) {
+                const double share = at(i, j) / pivot;
+                for (int k = j; k < reach; ++k) at(i + j, k - j) -= share * at(i, k);
+            }
+            for (int j = 1; j < reach; ++j) at(i, j) /= pivot;
+        }
+        return true;
+    }
+    /// With what factor() made. `size` numbers for each row.
+    void solve(std::vector<double>& right, int size) const {
+        for (int i = 0; i < m_rows; ++i)
+            for (int j = 1; j < std::min(m_width, m_rows - i); ++j)
+                for (int c = 0; c < size; ++c) right[(i + j) * size + c] -= at(i, j) * right[i * size + c];
+        for (int i = m_rows - 1; i >= 0; --i)
+            for (int c = 0; c < size; ++c) {
+                double value = right[i * size + c] / at(i, 0);
+                for (int j = 1; j < std::min(m_width, m_rows - i); ++j)
+                    value -= at(i, j) * right[(i + j) * size + c];
+                right[i * size + c] = value;
+            }
+    }
+    /// Takes the product with the points away from the right side.
+    void subtractProduct(const std::vector<double>& points, int size, std::vector<double>& right) const {
+        for (int i = 0; i < m_rows; ++i)
+            for (int j = 0; j < std::min(m_width, m_rows - i); ++j)
+                for (int c = 0; c < size; ++c) {
+                    right[i * size + c] -= at(i, j) * points[(i + j) * size + c];
+                    if (j > 0) right[(i + j) * size + c] -= at(i, j) * points[i * size + c];
+                }
+    }
+
+ private:
+    const int m_rows, m_width;
+    std::vector<double> m_values;
+};
+
+}  // namespace
+
+/// The same as below where no point comes twice: in a time that grows with the spans, and with next to no other work.
+bool NormalEquations::solveOpen(Polygon& p, const NormalEquations& stiffness, const std::vector<int>& place,
+                                int unknowns) const {
+    const int width = m_degree + 1, count = p.cvCount(), size = m_size;
+    Band asked(unknowns, width), stiff(unknowns, width);
+    std::vector<double> right(static_cast<size_t>(unknowns) * size), stiffRight(right.size());
+    const auto fill = [&](const NormalEquations& from, Band& band, std::vector<double>& side) {
+        for (int i = 0; i < count; ++i) {
+            const int a = place[i];
+            for (int c = 0; a >= 0 && c < size; ++c)
+                side[a * size + c] += from.m_right[static_cast<size_t>(i) * size + c];
+            for (int k = 0; k < width && i + k < count; ++k) {
+                const double product = from.m_products[static_cast<size_t>(i) * width + k];
+                const int b = place[i + k];
+                if (a >= 0 && b >= 0)
+                    band.at(a, b - a) = product;
+                else if (a >= 0 || b >= 0)
+                    for (int c = 0; c < size; ++c)
+                        side[std::max(a, b) * size + c] -= product * p.cv(a >= 0 ? i + k : i)[c];
+            }
+        }
+    };
+    fill(*this, asked, right);
+    fill(stiffness, stiff, stiffRight);
+
+    Band solver = asked;
+    for (int i = 0; i < unknowns; ++i)
+        for (int k = 0; k < width; ++k) solver.at(i, k) += stiff.at(i, k);
+    if (!solver.factor()) return false;
+    std::vector<double> points = right;
+    for (size_t i = 0; i < points.size(); ++i) points[i] += stiffRight[i];
+    solver.solve(points, size);
+    for (int round = 0; round < 2; ++round) {
+        std::vector<double> left = right;
+        asked.subtractProduct(points, size, left);
+        solver.solve(left, size);
+        for (size_t i = 0; i < points.size(); ++i) points[i] += left[i];
+    }
+    if (!std::ranges::all_of(points, [](double x) { return std::isfinite(x); })) return false;
+    for (int i = 0; i < count; ++i)
+        if (place[i] >= 0) std::copy_n(&points[static_cast<size_t>(place[i]) * size], size, p.cv(i));
+    return true;
+}
+
 bool NormalEquations::solve(Polygon& p) const {
     const int count = p.cvCount();
     std::vector<int> place(count, -1);  // of each control point among the unknowns
@@ -144,6 +243,7 @@ bool NormalEquations::solve(Polygon& p) const {
     constexpr double kStiffness = 1e-9;
     NormalEquations stiffness(p, m_periodic);
     stiffness.stiffen(kStiffness * m_weight);
+    if (!m_periodic) return solveOpen(p, stiffness, place, unknowns);
     const System asked(*this, p, place, unknowns), stiff(stiffness, p, place, unknowns);
     const Eigen::SimplicialLDLT<Matrix> solver(asked.matrix + stiff.matrix);
     if (solver.info() != Eigen::Success) return false;

@@ -20,6 +20,11 @@ class NormalEquations {
 
     /// The derivative of this order at t should be the target; null stands for zeros.
     void add(double t, int derivative, const double* target, double weight);
+    /// The same for a place whose span and basis functions are known.
+    void add(int span, const double* basis, const double* target, double weight) {
+        addRow(span, basis, m_degree + 1, target, weight);
+        m_weight += weight;
+    }
     /// Keeps the integral of a squared derivative low. It is measured on a domain of length 1, so that its weight compares to
     /// that of points.
     void smooth(int derivative, double weight);
@@ -33,6 +38,8 @@ class NormalEquations {
     struct System;
     void addRow(int first, const double* row, int count, const double* target, double weight);
     void stiffen(double weight);
+    bool solveOpen(Polygon& polygon, const NormalEquations& stiffness, const std::vector<int>& place,
+                   int unknowns) const;
     int unknown(int point) const { return m_periodic ? point % m_spans : point; }
 
     const std::vector<double>& m_knots;

@@ -87,6 +87,12 @@ bool SpanSearch::divideFailing(const Polygon& spline, std::vector<double>& knots
     return divided;
 }
 
+double SpanSearch::spansWanted() const {
+    double sum = 0;
+    for (const double error : m_errors) sum += std::pow(error, 1.0 / (m_degree + 1));
+    return sum;
+}
+
 std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
     // The last derivative, of a cubic the third, is constant in each span; how it jumps between them tells the next one.
     const double* knot = p.knots.data() + p.degree - 1;
@@ -130,7 +136,8 @@ std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
     std::vector<double> knots{m_from};
     const auto fill = [&](double to) {
         const double from = knots.back(), start = sumAt(from), end = sumAt(to);
-        const int parts = std::max(1, static_cast<int>(std::lround(spans * (end - start) / sums.back())));
+        // Between breaks each part has to do by itself.
+        const int parts = std::max(1, static_cast<int>(std::ceil(spans * (end - start) / sums.back() - 0.1)));
         for (int k = 1; k < parts; ++k) knots.push_back(placeOf(start + (end - start) * k / parts));
     };
     for (const Break& b : m_breaks) {
@@ -151,20 +158,38 @@ std::optional<Polygon> SpanSearch::run(int mostSpans) {
     knots.push_back(m_to);
     const int fewest = static_cast<int>(knots.size()) - 1;
 
+    // Failing spans are divided until the spline is somewhat near. Its errors then tell how many spans would do if they were
+    // spread by them, and each such attempt tells it better.
+    constexpr double kNear = 100, kSpare = 0.02;
+    constexpr int kSpreads = 4;
     Polygon best;
-    while (!attempt(knots, best))
-        if (static_cast<int>(knots.size()) > mostSpans || !divideFailing(best, knots)) return std::nullopt;
-
-    for (int low = fewest, high = best.spans; low < high;) {
-        const int middle = (low + high) / 2;
-        Polygon fewer;
-        const auto spreadKnots = spread(best, middle);
-        if (static_cast<int>(spreadKnots.size()) - 1 < best.spans && attempt(spreadKnots, fewer)) {
-            best = std::move(fewer);
-            high = std::min(middle, best.spans);
-        } else {
-            low = middle + 1;
+    int spreads = 0;
+    while (!attempt(knots, best)) {
+        if (static_cast<int>(knots.size()) > mostSpans) return std::nullopt;
+        const double worst = *std::max_element(m_errors.begin(), m_errors.end());
+        const int wanted = static_cast<int>(spansWanted() * (1 + kSpare * (spreads + 1))) + 1;
+        if (worst < kNear && spansWanted() > 1.5 * mostSpans) return std::nullopt;
+        const bool isFree = static_cast<int>(m_breaks.size()) < best.spans / 8;  // to move knots
+        if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
+            knots = spread(best, wanted);
+            ++spreads;
+        } else if (!divideFailing(best, knots)) {
+            return std::nullopt;
         }
+    }
+
+    // Then a few trials with less.
+    constexpr int kTrials = 5;
+    int tooFew = fewest - 1, next = static_cast<int>(spansWanted() * (1 + kSpare)) + 1;
+    for (int trial = 0; trial < kTrials && best.spans - tooFew > 1 + kSpare * best.spans; ++trial) {
+        if (next <= tooFew || next >= best.spans) next = (tooFew + best.spans) / 2;
+        const std::vector<double> fewer = spread(best, next);
+        Polygon made;
+        if (static_cast<int>(fewer.size()) - 1 < best.spans && attempt(fewer, made))
+            best = std::move(made);
+        else
+            tooFew = next;
+        next = static_cast<int>(spansWanted() * (1 + kSpare)) + 1;
     }
     return best;
 }

@@ -39,6 +39,8 @@ class SpanSearch {
     /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
     bool attempt(const std::vector<double>& knots, Polygon& spline);
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
+    /// How many spans would do if all were off by as much as they may.
+    double spansWanted() const;
     std::vector<double> spread(const Polygon& spline, int spans) const;
 
     int knotsAt(const Break& b) const { return std::max(1, m_degree + 1 - b.derivative); }

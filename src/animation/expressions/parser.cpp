@@ -7,6 +7,7 @@
 
 #include "animation/expressions/expressions.h"
 #include "animation/expressions/nodes.h"
+#include "animation/frame.h"
 #include "render/expressions/scalars.h"
 #include "render/expressions/symbols.h"
 
@@ -310,5 +311,6 @@ class Parser {
 }  // namespace
 
 AX_Parsed AX_parse_expression(const std::string& text, const AI_Item& context) {
+    AN_init();
     return Parser(text, context).parse();
 }

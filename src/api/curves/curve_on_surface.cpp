@@ -201,24 +201,6 @@ VoStatusCode VoCurveOnSurface::realCurveOnSurfaceData(double knots[], double con
 
 // ---- Changes
 
-namespace {
-
-/// Changes the curve's spline, undoably when it lies on a surface. The edit answers false when it changes nothing.
-template <class Edit>
-bool edit(MO_Curve_on_Surface* curve, Edit edit) {
-    if (!curve->surfaceNode) {
-        const bool done = edit(curve->spline);
-        zq_boxdel(curve->spline);
-        return done;
-    }
-    zq_spline* copy = zq_bs_copy(curve->spline);
-    if (!edit(copy)) return zq_delete(&copy), false;
-    DAG_replace_curve_on_surface_n(curve->surfaceNode, DAG_count_curves_on_surface(curve), copy);
-    return true;
-}
-
-}  // namespace
-
 VoStatusCode VoCurveOnSurface::setControlPoint(int index, const double P[4]) {
     auto* curve = recordOf<MO_Curve_on_Surface>(this);
     if (!curve) return kInvalidWrapper;
@@ -229,7 +211,7 @@ VoStatusCode VoCurveOnSurface::setControlPoint(int index, const double P[4]) {
     if (!(std::abs(P[2]) <= ZQ_tol_dist)) return kInvalidArgument;
 
     const curveFormType form = this->form();
-    edit(curve, [&](zq_spline* spline) {
+    api::editCurveOnSurface(curve, [&](zq_spline* spline) {
         // From one to the next of those that are the same point
         const int apart = form == kPeriodic ? spline->spans
                           : form == kClosed ? spline->cvCount() - 1
@@ -252,7 +234,7 @@ VoStatusCode VoCurveOnSurface::setKnotValue(int index, double t) {
     if (std::abs(t - knotValue(index)) < ZQ_tol_knot) return kSuccess;
     const api::KnotMove move(*curve->spline, index, t);
     if (move.error()) return fail(move.error());
-    edit(curve, [&](zq_spline* spline) { return move.make(*spline), true; });
+    api::editCurveOnSurface(curve, [&](zq_spline* spline) { return move.make(*spline), true; });
     return kSuccess;
 }
 
@@ -263,13 +245,16 @@ VoStatusCode VoCurveOnSurface::insert(double t) {
     const zq_spline* spline = curve->spline;
     if (!spline) return fail(18050);
     if (!(t >= spline->start() && t <= spline->end())) return kInvalidArgument;
-    return edit(curve, [t](zq_spline* s) { return MC_insert_edit_point(s, t); }) ? kSuccess : fail(18051);
+    return api::editCurveOnSurface(curve, [t](zq_spline* s) { return MC_insert_edit_point(s, t); })
+               ? kSuccess
+               : fail(18051);
 }
 
 VoStatusCode VoCurveOnSurface::reverse() {
     auto* curve = recordOf<MO_Curve_on_Surface>(this);
     if (!curve) return kInvalidWrapper;
-    const bool done = curve->spline && edit(curve, [](zq_spline* s) { return zq_bs_rev_dir(s) == 0; });
+    const bool done =
+        curve->spline && api::editCurveOnSurface(curve, [](zq_spline* s) { return zq_bs_rev_dir(s) == 0; });
     return done ? kSuccess : kFailure;
 }
 

@@ -77,4 +77,16 @@ VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {
     return nullptr;
 }
 
+bool editCurveOnSurface(MO_Curve_on_Surface* curve, const std::function<bool(zq_spline*)>& edit) {
+    if (!curve->surfaceNode) {
+        const bool done = edit(curve->spline);
+        zq_boxdel(curve->spline);
+        return done;
+    }
+    zq_spline* copy = zq_bs_copy(curve->spline);
+    if (!edit(copy)) return zq_delete(&copy), false;
+    DAG_replace_curve_on_surface_n(curve->surfaceNode, DAG_count_curves_on_surface(curve), copy);
+    return true;
+}
+
 }  // namespace api

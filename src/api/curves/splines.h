@@ -1,5 +1,6 @@
 // What the curve classes ask of the records behind them.
 #pragma once
+#include <functional>
 #include <vector>
 
 #include "api/core/friend.h"
@@ -41,5 +42,8 @@ MO_Curve_on_Surface* constructConSFromCurve(zq_spline* spline);
 
 /// A copy of the spline on a new node of the scene. Null without a scene.
 VoCurve* curveCopyFromZQSpline(const zq_spline* spline);
+
+/// Changes the spline of a curve on surface, undoably when it lies on one. The edit answers false when it changes nothing.
+bool editCurveOnSurface(MO_Curve_on_Surface* curve, const std::function<bool(zq_spline*)>& edit);
 
 }  // namespace api

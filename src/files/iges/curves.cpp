@@ -13,7 +13,8 @@ namespace iges {
 
 namespace {
 
-constexpr double kMeetsInSpace = 1e-6, kMeetsInParameters = 1e-5;
+constexpr double kMeetsInSpace = 1e-6;  // in the scene
+constexpr double kMeetsInParameters = 1e-5;
 
 bool isInSpace(const zq_spline& curve) {
     return curve.dim > 2;
@@ -24,16 +25,16 @@ Ref addPolyline(EntityList& list, const zq_spline& curve, Role role) {
     return list.add(FlatPolyline{.height = 0, .points = pointsOf(curve, 2)}, role);
 }
 
-Ref addBspline(EntityList& list, zq_spline& curve, Role role) {
+Ref addBspline(EntityList& list, zq_spline& curve, const Options& options, Role role) {
     MC_remove_excess_knots_rel(&curve);
     const Weights weights(curve);
     double normal[3] = {0, 0, 1}, start[5], end[5];
     const bool isPlanar = !isInSpace(curve) || zq_q_bs_planar(&curve, normal) != 0;
     const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
     const bool isClosed =
-        isPeriodic ||
-        (zq_set_pt_soe_bs(&curve, 0, start) == 0 && zq_set_pt_soe_bs(&curve, 1, end) == 0 &&
-         zq_v_dist(start, end, curve.dim) <= (isInSpace(curve) ? kMeetsInSpace : kMeetsInParameters));
+        isPeriodic || (zq_set_pt_soe_bs(&curve, 0, start) == 0 && zq_set_pt_soe_bs(&curve, 1, end) == 0 &&
+                       zq_v_dist(start, end, curve.dim) <=
+                           (isInSpace(curve) ? kMeetsInSpace * options.factor : kMeetsInParameters));
     return list.add(SplineCurve{curve, isPlanar, isClosed, weights.areOne(), isPeriodic, weights.all(),
                                 pointsOf(curve), normal},
                     role);
@@ -41,7 +42,10 @@ Ref addBspline(EntityList& list, zq_spline& curve, Role role) {
 
 /// None for a curve that powers can't hold.
 Ref addPowers(EntityList& list, zq_spline& curve, const Options& options, Role role) {
-    if (!DT_rebuildCurve(&curve, DT_PLAIN_CUBIC, options.rebuildTolerance)) return Ref::None;
+    // The tolerance is a length of the scene: in parameters it could be the whole surface.
+    const double tolerance =
+        isInSpace(curve) ? options.rebuildTolerance * options.factor : kMeetsInParameters;
+    if (!DT_rebuildCurve(&curve, DT_PLAIN_CUBIC, tolerance)) return Ref::None;
     const DT_PowerCurve powers = DT_bsplineToPowerCurve(&curve, options.uniformPowers);
     std::vector<double> coefficients;
     for (int piece = 0; piece <= powers.pieces(); ++piece)
@@ -54,7 +58,7 @@ Ref addPowers(EntityList& list, zq_spline& curve, const Options& options, Role r
 Ref addSpline(EntityList& list, zq_spline& curve, const Options& options, Role role) {
     if (options.parametricSplines)
         if (const Ref added = addPowers(list, curve, options, role); added != Ref::None) return added;
-    return addBspline(list, curve, role);
+    return addBspline(list, curve, options, role);
 }
 
 bool isStraight(const zq_spline& curve) {

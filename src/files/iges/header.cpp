@@ -18,8 +18,6 @@ namespace iges {
 
 namespace {
 
-constexpr int kUserUnits = 3;
-
 /// The user's units, in their order. Files have no yards: feet stand for them.
 constexpr struct {
     int flag;
@@ -50,9 +48,9 @@ std::string orElse(const std::string& text, const std::string& otherwise) {
 }
 
 /// Of the widest line, in the file's units.
-double lineWidth(const Options& options, const Units& units, double factor) {
-    if (!options.forCatia) return 0.01 * factor;
-    const double width = 0.1 * factor;
+double lineWidth(const Options& options, const Units& units) {
+    if (!options.forCatia) return 0.01 * options.factor;
+    const double width = 0.1 * options.factor;
     if (width < 1) return 1;
     constexpr int kMils = 8, kMicrons = 9, kMicroinches = 11;
     const double least = units.flag == kMils          ? 39.370079
@@ -81,7 +79,6 @@ double coordinateFactor(const Options& options) {
 
 Header makeHeader(const std::string& fileName, const Options& options, double extent) {
     const IgesStoreSettings& settings = dt_options.iges;
-    const double factor = coordinateFactor(options);
     Header header;
     header.fileName = fileName;
     header.sender = orElse(settings.sender, "Unknown");
@@ -90,8 +87,8 @@ Header makeHeader(const std::string& fileName, const Options& options, double ex
     header.preprocessor = version_str;
     header.target = tuiStringOption("mo_iges_vendor_default");
     header.units = unitsOf(options);
-    header.lineWidth = lineWidth(options, header.units, factor);
-    header.resolution = get_crv_fit_tolerance() * factor;
+    header.lineWidth = lineWidth(options, header.units);
+    header.resolution = get_crv_fit_tolerance() * options.factor;
     header.extent = extent;
     header.time = timeText(options.version == kVersion53);
     header.author = orElse(settings.author, userName());

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/system.h"
+#include "files/iges/header.h"
 #include "files/iges/presets.h"
 #include "files/translation/dt_options.h"
 #include "files/translation/numbers.h"
@@ -69,8 +70,11 @@ struct Row {
     bool isSetting;  ///< a program may have changed it since
     const char* label;
     std::string (*meaning)(const Options& o);
+    const char* otherwise = "0";  ///< where nobody says anything
 };
 constexpr bool kSetting = true, kSwitch = false;
+/// Without the edges along seams, readers can't tell what a boundary on a closed surface encloses.
+constexpr char kSeamEdges[] = "2";
 #define MEANING(text) [](const Options& o) -> std::string { return text; }
 constexpr Row kRows[] = {
     {"IGES_OUT_VERSION", &Options::version, kSetting, "IGES Version Number", MEANING(versionText(o.version))},
@@ -102,7 +106,7 @@ constexpr Row kRows[] = {
              : o.boundaryParameters ? "Both model and parameter space boundaries"
                                     : "Model space boundaries only")},
     {"IGES_OUT_INSTANCE_COPIES", &Options::instanceCopies, kSwitch, "Instanced Geometry",
-     MEANING(o.instanceCopies ? "Duplicated/transformed" : "Ignored")},
+     MEANING(o.instanceCopies ? "Duplicated/transformed" : "Ignored"), "1"},
     {"IGES_OUT_MONOTONE_2D_TRIM", &Options::keepTrimPieces, kSwitch, "Monotone Parameter Space Trim Curves",
      MEANING(yesOrNo(o.keepTrimPieces))},
     {"IGES_OUT_CUBIC_2D_TRIM", &Options::cubicTrims, kSwitch, "Degree of Parameter Space Trim Curves",
@@ -112,7 +116,7 @@ constexpr Row kRows[] = {
     {"IGES_OUT_CONS_PREF", &Options::trimPreference, kSwitch, "Curve on Surface Preference",
      MEANING(oneOf(kPreferences, o.trimPreference))},
     {"IGES_OUT_DEGEN_TRIM", &Options::edges, kSwitch, "Degenerate Model Space Trim Curves",
-     MEANING(o.edges ? "May exist" : "Removed")},
+     MEANING(o.edges ? "May exist" : "Removed"), kSeamEdges},
     {"IGES_OUT_REBUILD_GEOMETRY", &Options::rebuild, kSetting, "Rebuild high-degree/rational splines",
      MEANING(o.linearize           ? kLinearized
              : o.parametricSplines ? "N/A: Automatic rebuilding for 112/114"
@@ -138,7 +142,7 @@ Options currentOptions() {
     ig_vendor_load();
     Options options;
     for (const Row& row : kRows)
-        if (!row.isSetting) options.*row.field = ig_read_number(row.name);
+        if (!row.isSetting) options.*row.field = ig_read_number(row.name, row.otherwise);
     options.polylinesAsSplines = options.polylinesAsSplines == 1;
     if (options.trimSpaces < 0 || options.trimSpaces > 2) options.trimSpaces = 0;
     if (options.trimPreference < 0 || options.trimPreference > 3) options.trimPreference = 0;
@@ -161,6 +165,7 @@ Options currentOptions() {
     options.extension = more.extension.empty() ? ".igs" : more.extension;
     options.forCatia = std::string_view(tuiStringOption("mo_iges_vendor_default")) == "Catia";
     options.withMeshes = qxOS::GetEnv("VOREL_IGES_EXPORT_MESH");
+    options.factor = coordinateFactor(options);
     return options;
 }
 
@@ -168,7 +173,8 @@ std::vector<OptionLine> describe(const Options& options) {
     std::vector<OptionLine> lines;
     for (const Row& row : kRows) {
         std::string value = std::to_string(options.*row.field);
-        if (row.isSetting && options.*row.field != ig_read_number(row.name)) value += kOverridden;
+        if (row.isSetting && options.*row.field != ig_read_number(row.name, row.otherwise))
+            value += kOverridden;
         lines.push_back({row.name, std::move(value), row.label, row.meaning(options)});
     }
     lines.push_back({"IGES_OUT_FILE_EXT", options.extension, "File Extension", options.extension});

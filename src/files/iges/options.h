@@ -1,6 +1,5 @@
 // What shapes a file: the user's settings, and the switches of the preset in use.
 #pragma once
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -38,6 +37,7 @@ struct Options {
     std::string extension;
     double rebuildTolerance = 0.01;
     double scale = 1;
+    double factor = 1;  ///< from the scene's lengths to the file's, the scale included
     bool levelsFromSets = false;
     bool withMeshes = false;
     bool forCatia = false;  ///< surfaces below trims are hidden, and lines are wide

@@ -20,12 +20,6 @@ constexpr char kOption[] = "mo_iges_vendor_default";
 constexpr char kDefault[] = "Default";
 constexpr std::string_view kHeader = "Vendor Configuration File";
 
-/// Without the edges along seams, readers can't tell what a boundary on a closed surface encloses.
-constexpr char kDefaultPreset[] = R"(Vendor Configuration File
-setenv IGES_OUT_DEGEN_TRIM 2
-setenv IGES_OUT_INSTANCE_COPIES 1
-)";
-
 struct Preset {
     std::string name;
     std::vector<std::pair<std::string, std::string>> variables;
@@ -56,7 +50,7 @@ std::vector<std::string> wordsOf(const std::string& line) {
     return words;
 }
 
-void read(std::istream& file, Preset& preset) {
+void read(std::ifstream& file, Preset& preset) {
     std::string line;
     if (!std::getline(file, line) || !line.starts_with(kHeader)) return;
     while (std::getline(file, line)) {
@@ -89,15 +83,15 @@ const std::string* ig_vendor_find_var(const std::string& name) {
     return nullptr;
 }
 
-std::string ig_read_option(const char* name) {
+std::string ig_read_option(const char* name, const char* otherwise) {
     const std::string* inPreset = ig_vendor_find_var(name);
     std::string value = inPreset ? *inPreset : std::string();
     if (value.empty()) qxOS::GetEnv(name, value);
-    return value.empty() ? "0" : value;
+    return value.empty() ? otherwise : value;
 }
 
-int ig_read_number(const char* name) {
-    return std::atoi(ig_read_option(name).c_str());
+int ig_read_number(const char* name, const char* otherwise) {
+    return std::atoi(ig_read_option(name, otherwise).c_str());
 }
 
 void ig_vendor_load() {
@@ -105,12 +99,8 @@ void ig_vendor_load() {
     const std::string name = tuiStringOption(kOption);
     if (name == loaded().name) return;
     loaded() = {name, {}};
-    if (std::ifstream file(pathOf(name)); file) {
-        read(file, loaded());
-    } else if (name == kDefault) {
-        std::istringstream text(kDefaultPreset);
-        read(text, loaded());
-    }
+    std::ifstream file(pathOf(name));
+    read(file, loaded());
     ig_vendor_apply();
 }
 

@@ -11,9 +11,9 @@
 
 /// The value in the preset; null where it has none. Of several the first counts.
 const std::string* ig_vendor_find_var(const std::string& name);
-/// The value in the preset or else in the environment; "0" where neither has one.
-std::string ig_read_option(const char* name);
-int ig_read_number(const char* name);
+/// The value in the preset, or else in the environment.
+std::string ig_read_option(const char* name, const char* otherwise = "0");
+int ig_read_number(const char* name, const char* otherwise = "0");
 
 /// Reads the preset that the option names, unless that is in use already, and makes its choices the settings. To be called
 /// before the settings are read or changed.

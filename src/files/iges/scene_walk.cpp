@@ -4,7 +4,6 @@
 #include <charconv>
 
 #include "display/displayables.h"
-#include "files/iges/header.h"
 #include "nurbs/rings.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
@@ -34,7 +33,7 @@ int levelIn(std::string_view name) {
 int countMembers(const Dag_node* child) {
     int count = 0;
     for (; child && count < 2; child = child->next) {
-        const uint32_t type = DAG_get_type(child);
+        const DagType type = DAG_get_type(child);
         count += (type >= DAG_GROUP && type <= DAG_FACE) || type == DAG_SURFACE_TRIMMED ||
                  type == DAG_POLYSET || type == DAG_SURFACE_WITH_CURVES;
         if (type == DAG_SURFACE_WITH_CURVES) count += DAG_get_curves_on_surface(child) != nullptr;
@@ -53,8 +52,7 @@ Placement placementOf(const Dag_node* node, const qxLinear::AffineMatrix& toWorl
 
 }  // namespace
 
-SceneWalk::SceneWalk(const Options& options, bool activeOnly)
-    : m_options(options), m_factor(coordinateFactor(options)) {
+SceneWalk::SceneWalk(const Options& options, bool activeOnly) : m_options(options) {
     for (const Dag_node* node : PK_active_nodes()) m_picked.push_back(node);
     std::ranges::sort(m_picked);
     if (options.levelsFromSets)
@@ -75,7 +73,7 @@ void SceneWalk::addPoints(bool activeOnly) {
             (activeOnly && !PK_is_picked(ITEM_DISPLAYABLE, point.get(), point->node)) ||
             !point->position(place))
             continue;
-        for (double& coordinate : place) coordinate *= m_factor;
+        for (double& coordinate : place) coordinate *= m_options.factor;
         EntityList& list = newList(point->name, DISP_is_hidden(point.get()));
         placeOnLevel(list, point->layer, {});
         list.noteExtent(place);
@@ -117,7 +115,7 @@ void SceneWalk::visitGroup(const Dag_node* group, const Surroundings& here) {
 }
 
 void SceneWalk::visitLeaf(const Dag_node* leaf, const Surroundings& here) {
-    const Placement placement = placementOf(leaf, here.toWorld, m_factor);
+    const Placement placement = placementOf(leaf, here.toWorld, m_options.factor);
     const size_t from = m_lists.size();
     const auto addJob = [&](const std::string& label, const zq_face* face) {
         EntityList& list = newList(label, here.isHidden);

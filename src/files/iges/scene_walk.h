@@ -54,7 +54,6 @@ class SceneWalk {
     const EntityList& levelEntity(const std::vector<int>& levels);
 
     const Options& m_options;
-    const double m_factor;
     std::vector<const Dag_node*> m_picked;                ///< sorted
     std::vector<std::pair<const Set*, int>> m_levelSets;  ///< with their levels
     std::vector<std::unique_ptr<EntityList>> m_lists;

@@ -61,6 +61,9 @@ PlacedFaces::PlacedFaces(const zq_face& face, bool withRing, const Placement& pl
     do {
         zq_face* copy = copyWithCurves(*each);
         TR_setFaceSurface(copy, surface.get());
+        forEdges(*copy, [](zq_tedge* edge) {
+            if (!edge->pedge) MS_verify_tedge(edge);
+        });
         if (hasChanged) TR_forget_space_curves(copy);
         completeBoundaries(copy);
         zq_empty_ring(copy, [&](zq_face* part) {
@@ -69,8 +72,11 @@ PlacedFaces::PlacedFaces(const zq_face& face, bool withRing, const Placement& pl
         });
         each = each->next;
     } while (withRing && each && each != &face);
-    m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0 &&
-                !zq_find_in_ring(m_faces->first, [](const zq_face* part) { return !part->outer; });
+    m_isWhole = ZQI_updateNull3dBoundaries(m_faces->first) == 0;
+    zq_for_ring(m_faces->first, [&](const zq_face* part) {
+        m_isWhole &= part->outer != nullptr;
+        forEdges(*part, [&](const zq_tedge* edge) { m_isWhole &= edge->pedge != nullptr; });
+    });
     zq_for_ring(m_faces->first, [&](zq_face* part) { part->flipNormal ^= placement.isFlipped; });
     zq_sh_no_flipnrm(m_faces.get());
     zq_transform(m_faces.get(), placement.matrix);

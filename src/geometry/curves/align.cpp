@@ -1,15 +1,19 @@
 #include "geometry/curves/align.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "application/tolerances.h"
 #include "base/report.h"
 #include "geometry/curves/continuity.h"
 #include "geometry/curves/end_derivatives.h"
-#include "geometry/curves/pieces.h"
+#include "geometry/curves/segments.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/transform.h"
 #include "shapes/splines.h"
 
@@ -175,7 +179,8 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
     if (const int status = unfit(a, b)) return status;
 
     const auto bend = [](const Side& side, const MO_EndDerivatives& target) -> int {
-        return side.isAtEnd() ? MO_match_crv_end_derivs(side.curve, side.end, target, 2) : ALIGN_NOT_AT_END;
+        return side.isAtEnd() ? MO_match_crv_end_derivs(side.curve, side.end, {target, {}}, 2)
+                              : ALIGN_NOT_AT_END;
     };
     /// Curvature doesn't depend on how fast a curve runs, or which way.
     const auto curvature = [](const Side& side) {
@@ -215,17 +220,16 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
 
 // Single ends
 
-int MO_match_crv_end_derivs(zq_spline* curve, int end, const MO_EndDerivatives& target, int order) {
+int MO_match_crv_end_derivs(zq_spline* curve, int end, const MO_ContinuityTarget& target, int order) {
     if (!nurbs::isSound(curve) || curve->dim > 3 || order < 1 || order > 3) return ALIGN_NO_CURVE;
     if (order > 1 && (curve->cvCount() < 3 || curve->degree < 2)) return ALIGN_TOO_FEW_POINTS;
     const Side side(curve, end ? curve->end() : curve->start());
     if (!side.isAtEnd()) return ALIGN_NOT_AT_END;
 
-    const MO_ContinuityTarget wanted{target, {}};
-    const auto factors = MO_continuity_target_derivs(side.derivatives(), wanted, order > 1 ? 2 : 1);
+    const auto factors = MO_continuity_target_derivs(side.derivatives(), target, order > 1 ? 2 : 1);
     // At right angles there is no telling which way to go on.
     if (std::abs(factors.alpha) < 1e-12) return ALIGN_NO_DIRECTION;
-    const MO_EndDerivatives made = MO_continuity_compose(wanted, factors);
+    const MO_EndDerivatives made = MO_continuity_compose(target, factors);
     const SplineEnd knots = MO_spline_end(*curve, end);
     double beside[4];
     std::copy_n(side.cv(1), curve->stride(), beside);
@@ -257,4 +261,83 @@ void MO_shift_end_deriv2(zq_spline* curve, int end, double factor) {
     MO_cv2_from_deriv2(MO_spline_end(*curve, end), side.cv(0), d.first.data(), second.data(), beside,
                        side.cv(2));
     zq_boxdel(curve);
+}
+
+// Contacts
+
+int MO_align_crv_to_contact(zq_spline* curve, int end, const zq_spline* contact, int order) {
+    Vector place;
+    double t;
+    if (!nurbs::isSound(curve) || !nurbs::isSound(contact) || curve->dim != 3 || contact->dim != 3 ||
+        zq_set_pt_soe_bs(curve, end, place.data()) != 0 || !zq_cls_pt_bs(contact, place.data(), &t))
+        return ALIGN_NO_CURVE;
+    MO_EndDerivatives there;
+    MC_eval_snapped_deriv2(t, contact, place.data(), there.first.data(), there.second.data());
+    return MO_match_crv_end_derivs(curve, end, {there, {}}, order);
+}
+
+namespace {
+
+/// A surface's derivatives at a place, and what they are along directions of its parameters.
+struct SurfaceAt {
+    Vector P, u, v, uu, uv, vv;
+
+    Vector first(const Vector& a) const { return u * a.x() + v * a.y(); }
+    Vector second(const Vector& a, const Vector& b) const {
+        return uu * (a.x() * b.x()) + uv * (a.x() * b.y() + a.y() * b.x()) + vv * (a.y() * b.y());
+    }
+    /// The direction of the parameters whose image comes nearest to one in space.
+    std::optional<Vector> parametersOf(const Vector& way) const {
+        const double uu2 = dot(u, u), uv2 = dot(u, v), vv2 = dot(v, v), det = uu2 * vv2 - uv2 * uv2;
+        if (!(det > 1e-20 * uu2 * vv2)) return std::nullopt;
+        const double a = dot(way, u), b = dot(way, v);
+        return Vector((a * vv2 - b * uv2) / det, (b * uu2 - a * uv2) / det, 0);
+    }
+};
+
+/// The parameter of a curve on a surface next to a place: on the surface first, then along the curve.
+bool nearestOnCurve(const MO_SurfaceContact& contact, const Vector& place, double& t) {
+    constexpr double kTolerance = 1e-4;
+    const ZqOwned<zq_spline> flat(MC_copy_to_xy(contact.uvCurve));
+    const ZqOwned<zq_curve> inSpace(zq_crv_fit_bs_uv(flat.get(), contact.surface, kTolerance));
+    return inSpace && zq_cls_pt_crv(inSpace.get(), place.data(), &t) == 1;
+}
+
+}  // namespace
+
+int MO_align_crv_to_contact(zq_spline* curve, int end, const MO_SurfaceContact& contact, int order) {
+    if (!nurbs::isSound(curve) || curve->dim != 3 || !contact.surface || !nurbs::isSound(contact.uvCurve))
+        return ALIGN_NO_CURVE;
+    const Side side(curve, end ? curve->end() : curve->start());
+    double t;
+    if (!nearestOnCurve(contact, side.place(), t)) return ALIGN_NO_CURVE;
+    Vector uv, along, bend;
+    SurfaceAt s;
+    MC_eval_snapped_deriv2(t, contact.uvCurve, uv.data(), along.data(), bend.data());
+    if (zq_eval2_2(uv.x(), uv.y(), contact.surface, s.P.data(), s.u.data(), s.v.data(), s.uu.data(),
+                   s.uv.data(), s.vv.data()) != 0)
+        return ALIGN_NO_CURVE;
+    along[2] = bend[2] = 0;
+
+    std::optional<Vector> across;
+    const Vector normal = cross(s.u, s.v), onSurface = s.first(along);
+    switch (contact.leave) {
+        case MO_SurfaceContact::ACROSS_IN_PARAMETERS:
+            across = Vector(-along.y(), along.x(), 0);
+            break;
+        case MO_SurfaceContact::AS_IT_DOES:
+            across = s.parametersOf(side.derivatives().first);
+            break;
+        default: {
+            const double degrees = contact.leave == MO_SurfaceContact::AT_ANGLE ? contact.degrees : 90;
+            if (normal.length2() > 0)
+                across =
+                    s.parametersOf(rotate(onSurface, qxLinear::Normal(normal), qxLinear::toRadians(degrees)));
+        }
+    }
+    if (!across || !(across->length2() > 0)) return ALIGN_NO_DIRECTION;
+    MO_ContinuityTarget target{{s.first(*across), s.second(*across, *across)}, {}};
+    if (contact.mayLean)
+        target.across = {onSurface, s.second(along, along) + s.first(bend), s.second(along, *across)};
+    return MO_match_crv_end_derivs(curve, end, target, order);
 }

@@ -6,7 +6,7 @@
 #pragma once
 #include "nurbs/fwd.h"
 
-struct MO_EndDerivatives;
+struct MO_ContinuityTarget;
 
 /// Which of the curves gives way.
 enum MO_AlignOption : int {
@@ -41,8 +41,28 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
 
 /// Gives the start (0) or the end (1) derivatives of its own choice that run on into the target's: the tangent (order 1), the
 /// curvature where the tangent agrees already (2), or both (3).
-int MO_match_crv_end_derivs(zq_spline* curve, int end, const MO_EndDerivatives& target, int order);
+int MO_match_crv_end_derivs(zq_spline* curve, int end, const MO_ContinuityTarget& target, int order);
 /// Lengthens an end's leg: the point beside it moves, or the end itself.
 void MO_scale_end_deriv(zq_spline* curve, int end, double factor, bool moveEnd = false);
 /// Adds a share of an end's first derivative to the second one. Place, tangent and curvature stay.
 void MO_shift_end_deriv2(zq_spline* curve, int end, double factor);
+
+// The same with the place of a contact that lies next to the end. The end stays where it is.
+
+int MO_align_crv_to_contact(zq_spline* curve, int end, const zq_spline* contact, int order);
+
+/// A surface, seen from a curve on it.
+struct MO_SurfaceContact {
+    const zq_surface* surface = nullptr;
+    const zq_spline* uvCurve = nullptr;
+    enum Leave : int {
+        ACROSS_IN_PARAMETERS = 1,  ///< at right angles to the curve in the parameter plane
+        ACROSS = 2,                ///< at right angles to it in space
+        AT_ANGLE = 3,              ///< in space
+        AS_IT_DOES = 4,            ///< as the curve that is aligned does, but along the surface
+    } leave = ACROSS;
+    double degrees = 90;
+    bool mayLean = false;  ///< it may also go along the curve, where that changes it less
+};
+/// ALIGN_NO_DIRECTION where the surface has no such direction.
+int MO_align_crv_to_contact(zq_spline* curve, int end, const MO_SurfaceContact& contact, int order);

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/linear/points.h"
-#include "geometry/curves/pieces.h"
+#include "geometry/curves/segments.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"

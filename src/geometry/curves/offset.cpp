@@ -13,9 +13,11 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/splines.h"
+#include "shapes/weights.h"
 
 using qxLinear::Normal;
 using qxLinear::Vector;
@@ -32,11 +34,17 @@ class ExactOffset {
     ExactOffset(const zq_spline& curve, const MC_Offset& offset)
         : m_curve(curve), m_view(curve), m_distance(offset.distance), m_normal(offset.normal) {
         if (!offset.planar) m_isUsable = transport();
+        if (curve.dim != 3 || curve.form == ZQ_FORM_PERIODIC || MC_is_rational(&curve, 0)) return;
+        m_polygon = nurbs::polygonOf(curve);
+        m_polygon.size = 3;
+        for (int i = 0; i < curve.cvCount(); ++i) std::copy_n(curve.cv(i), 3, m_polygon.cv(i));
+        m_polynomials.emplace(m_polygon);
     }
 
     bool isUsable() const { return m_isUsable && m_normal.length2() > 0; }
 
     bool at(double t, double* out) const {
+        if (m_frames.empty() && m_curve.dim == 3) return inPlane(t, out);
         const auto place = placeAt(t);
         if (!place) return false;
         Vector side;
@@ -62,6 +70,27 @@ class ExactOffset {
         Place place;
         Vector side;
     };
+
+    /// The way that nearly all places go.
+    bool inPlane(double t, double* out) const {
+        double d[3 * 3];
+        if (m_polynomials)
+            m_polynomials->at(t, d);
+        else if (!nurbs::evaluate(m_view, t, 1, d))
+            return false;
+        const Vector side = cross(m_normal, Vector(d + 3));
+        const double length2 = side.length2();
+        constexpr double kStill = 1e-16;
+        if (!(length2 > kStill * (1 + Vector(d).length2()))) {
+            const auto place = placeAt(t);
+            Vector limit = place ? cross(m_normal, place->tangent) : Vector();
+            if (!limit.normalize()) return false;
+            zq_V_ApbB(place->point.data(), m_distance, limit.data(), out, 3);
+            return true;
+        }
+        zq_V_ApbB(d, m_distance / std::sqrt(length2), side.data(), out, 3);
+        return true;
+    }
 
     std::optional<Place> placeAt(double t) const {
         double d[2 * 5];
@@ -124,13 +153,15 @@ class ExactOffset {
     const nurbs::SplineView m_view;
     const double m_distance;
     const Vector m_normal;
+    nurbs::Polygon m_polygon;
+    std::optional<nurbs::Polynomials> m_polynomials;  ///< where there are no weights
     std::vector<Frame> m_frames;
     double m_twist = 0;
     bool m_isUsable = true;
 };
 
 double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact) {
-    constexpr int kInSpan = 25;
+    constexpr int kInSpan = 9;
     double worst = 0, P[3], Q[3];
     const double* knots = made.knots.data() + made.degree - 1;
     for (int i = 0; i < made.spans; ++i)
@@ -143,25 +174,25 @@ double largestDistance(const zq_spline& made, const nurbs::FittedFunction& exact
 }
 
 /// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth, unless
-/// a tight tolerance makes many spans of that.
+/// that takes more spans than double knots do.
 std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
                                      int mostSpans) {
     const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
-    const auto fit = [&](int leastCopies) {
+    const auto fit = [&](int leastCopies, int most) {
         exact.joints.clear();
         for (auto knot = knots.begin(); knot != knots.end();) {
             const auto next = std::upper_bound(knot, knots.end(), *knot);
             if (next - knot >= leastCopies) exact.joints.push_back(*knot);
             knot = next;
         }
-        auto polygon = nurbs::fitFunction(exact, tolerance, mostSpans);
-        if (polygon && polygon->spans > mostSpans) polygon.reset();
+        auto polygon = nurbs::fitFunction(exact, tolerance, most);
+        if (polygon && polygon->spans > most) polygon.reset();
         return polygon;
     };
-    auto smooth = fit(curve.degree - 1);
-    if (smooth && smooth->spans <= 2 * curve.spans) return smooth;
-    auto jointed = fit(1);
-    return jointed && (!smooth || jointed->spans < smooth->spans) ? jointed : smooth;
+    const int withDoubleKnots = std::max(2 * curve.spans, 8);
+    if (auto smooth = fit(curve.degree - 1, std::min(withDoubleKnots, mostSpans))) return smooth;
+    if (auto jointed = fit(1, mostSpans)) return jointed;
+    return mostSpans > withDoubleKnots ? fit(curve.degree - 1, mostSpans) : std::nullopt;
 }
 
 }  // namespace

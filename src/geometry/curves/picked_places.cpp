@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/linear/points.h"
-#include "geometry/curves/pieces.h"
+#include "geometry/curves/segments.h"
 #include "geometry/curves/uv_clip.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"

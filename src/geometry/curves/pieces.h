@@ -1,7 +1,5 @@
 // Curves of several pieces as splines.
 #pragma once
-#include <span>
-
 #include "nurbs/fwd.h"
 
 /// The whole curve as one new spline over the same parameters. Null without pieces.
@@ -20,33 +18,10 @@ void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance);
 
 // ---- Loops in the parameters of a surface
 
+/// Above 0 for one that runs counter-clockwise. A line closes an open one.
+double DT_loopArea(const zq_curve* loop);
 /// Nothing that could be seen lies inside.
 bool DT_loopHasNoArea(const zq_curve* loop);
 /// The box reaches every side of the surface's domain, or beyond one, by more than the tolerance.
 bool DT_boxCoversDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance);
 bool DT_boxLeavesDomain(const zq_mmbox& box, const zq_surface& surface, double tolerance);
-/// Where a parameter lies on a curve: exactly at its start (0) or its end (1), or elsewhere (2).
-int MO_crv_end_at_param(const zq_spline* curve, double t);
-/// The part between two parameters; it runs backwards for a > b. On a periodic curve that means across the seam instead. Where
-/// they are next to each other it is a lone point. Null without a curve.
-zq_spline* MC_bs_segment(double a, double b, const zq_spline* curve);
-/// The same. The whole curve is copied with what it was built as.
-zq_spline* MC_bs_segment_or_copy(double a, double b, zq_spline* curve);
-/// At which end of the longer of both parts a place lies: 0 when that is the part behind it.
-int MO_crv_longer_end(const zq_spline* curve, double t);
-/// That part.
-zq_spline* MO_crv_longer_piece(const zq_spline* curve, double t, int* end);
-/// The piece that holds t between the cuts next to it, given in ascending order. A closed curve runs on across its seam. Null
-/// without a cut inside of the curve.
-zq_spline* MC_piece_between_cuts(const zq_spline* curve, double t, std::span<const double> cuts);
-
-// Joined smoothly. The joint keeps so many copies of its knot: 1 for the smoothest, as many as the degree for a corner. Where the
-// curves don't run on into each other, they change beside the joint, as little as that takes.
-
-/// b behind a, as a new curve on a's parameters. `matchSpeed` has b start as fast as a ends.
-zq_spline* MC_merge_with_continuity(const zq_spline* a, const zq_spline* b, int copies,
-                                    bool matchSpeed = false);
-/// A copy with a multiple knot made simple. Null where there is none.
-zq_spline* MC_remerge_at_knot(const zq_spline* curve, double t);
-/// Moves the start (0) or the end (1) of b's parameters to t, at a speed there like a's at t. False where either one stands still.
-bool MC_match_end_speed(zq_spline* b, int end, const zq_spline* a, double t);

@@ -117,6 +117,51 @@ double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes
     return MO_crv_deviation(source, target, inSpan);
 }
 
+double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, double tolerance,
+                              const double* direction) {
+    if (!nurbs::isSound(spline) || !nurbs::isSound(reference) || spline->dim != 3 || reference->dim != 3)
+        return -1;
+    constexpr int kRounds = 20;
+    const int inSpan = 2 * spline->degree + 1;
+    const nurbs::CurveSearch search(reference);
+    ZqOwned<zq_spline> best(zq_bs_copy(spline)), moved(zq_bs_copy(spline));
+    double unit[3], least = HUGE_VAL;
+    if (direction) std::ranges::copy_n(direction, 3, unit);
+    if (direction && zq_V_unit_eps(unit, 3, 0) != 0) return -1;
+
+    for (int round = 0; round < kRounds; ++round) {
+        // What is missing at each place, and by how much the whole is off
+        zq_cpl missing = MC_cpl_sample_bs(moved.get(), inSpan);
+        double worst = 0;
+        for (int i = 0; i < missing.count(); ++i) {
+            double *place = missing.point(i), target[3], t;
+            nurbs::CurvePoint nearest;
+            if (direction ? !MO_cls_pt_bs_along_dir(reference, place, unit, &t, target)
+                          : !search.closest(place, nearest) || !MC_eval_snapped(nearest.t, reference, target))
+                return -1;
+            zq_V_AmB(target, place, place, 3);
+            if (direction) zq_V_aA(zq_v_dot(place, unit, 3), unit, place, 3);
+            if (i > 0 && i + 1 < missing.count()) worst = std::max(worst, zq_v_len(place, 3));
+        }
+        if (!(worst < 0.999 * least)) break;
+        least = worst;
+        best.reset(zq_bs_copy(moved.get()));
+        if (least <= tolerance) break;
+        const ZqOwned<zq_spline> way(zq_bs_copy(moved.get()));
+        std::fill_n(missing.point(0), 3, 0.0);
+        std::fill_n(missing.point(missing.count() - 1), 3, 0.0);
+        if (!MC_bs_fit_cpl(way.get(), missing, true)) break;
+        for (int i = 0; i < moved->cvCount(); ++i) {
+            const double weight = moved->rational > 0 ? moved->cv(i)[3] : 1;
+            const double own = way->rational > 0 ? way->cv(i)[3] : 1;
+            zq_V_ApbB(moved->cv(i), weight / own, way->cv(i), moved->cv(i), 3);
+        }
+    }
+    std::ranges::copy(best->cvs, spline->cvs.begin());
+    zq_boxdel(spline);
+    return least;
+}
+
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection) {
     if (!nurbs::isSound(spline) || spline->dim > 3) return;
     const int dim = spline->dim;

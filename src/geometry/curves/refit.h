@@ -21,6 +21,11 @@ double MC_refit_to_curve(zq_spline* spline, const zq_spline* target, const zq_sp
 /// does. Answers how far it is off at most; -1, and no change, when it can't be done.
 double MC_bs_mvls_fit_crv(const zq_spline* source, zq_spline* target, int passes);
 
+/// Moves a spline towards a reference until it lies within the tolerance, or comes no nearer. Its ends and knots stay. With a
+/// direction, its control points move only along that. Answers how far it is off at most; -1, and no change, without a curve.
+double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, double tolerance,
+                              const double* direction = nullptr);
+
 /// Moves the points beside the ends onto the lines through the ends in these directions. Null leaves one where it is.
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection);
 

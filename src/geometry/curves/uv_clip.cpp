@@ -224,3 +224,19 @@ std::vector<MO_Curve_on_Surface*> MO_cos_create_from_uv_pieces(Dag_node* surface
     });
     return made;
 }
+
+std::vector<CurveStretch> MO_meeting_within_faces(const Dag_node* a, const zq_spline& onA, const Dag_node* b,
+                                                  const zq_spline& onB) {
+    const auto shown = [](const Dag_node* node, const zq_spline& curve) {
+        const zq_face* faces = DAG_get_first_trim_region(node);
+        return faces ? MO_uv_stretches_in_faces(&curve, faces)
+                     : std::vector{CurveStretch{curve.start(), curve.end()}};
+    };
+    std::vector<CurveStretch> common;
+    for (const CurveStretch& one : shown(a, onA))
+        for (const CurveStretch& other : shown(b, onB)) {
+            const CurveStretch both{std::max(one.from, other.from), std::min(one.to, other.to)};
+            if (both.to > both.from) common.push_back(both);
+        }
+    return common;
+}

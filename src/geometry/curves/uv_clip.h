@@ -20,6 +20,10 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
 /// Of a ring of faces on one surface.
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
 
+/// Two curves with one parameter, each on its node's surface: where both lie on what the nodes show.
+std::vector<CurveStretch> MO_meeting_within_faces(const Dag_node* a, const zq_spline& onA, const Dag_node* b,
+                                                  const zq_spline& onB);
+
 /// Where a whole curve lies.
 enum class UvPlace { Outside = 1, Inside = 2, Across = 3 };
 UvPlace MO_uv_curve_place(const zq_spline* uvCurve, const zq_surface* surface, bool acrossSeams = false);

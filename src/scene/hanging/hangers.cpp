@@ -120,7 +120,7 @@ struct Rule {
 /// By type. Data of types that aren't listed belongs to others and stays.
 constinit Rule rules[] = {
     {HL_ATTRIBUTES, ownersRelease},
-    {HL_FRAME, ownersRelease},
+    {HL_SELECTION_HANDLE, ownersRelease},
     {70, releaseMemory},
     {HL_LOCAL_ROTATE, releaseMemory},
     {HL_CONST_PLANE_TRANSFORM, releaseMemory},

@@ -11,7 +11,7 @@ struct zq_snode;
 /// What hangs there. Types up to 50 are taken for one operation each: see get_hanger_index.
 enum HangerType : int32_t {
     HL_ATTRIBUTES = 51,  ///< what a curve or surface was built as: arcs, lines ... on its first control node
-    HL_FRAME = 53,
+    HL_SELECTION_HANDLE = 53,
     HL_LOCAL_ROTATE = 80,
     HL_CONST_PLANE_TRANSFORM = 90,
     HL_ISOPARMS = 100,  ///< highlighted ones

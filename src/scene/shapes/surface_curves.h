@@ -7,11 +7,14 @@
 enum CosFlags : uint32_t {
     COS_TRIM_EDGE = 0x1,  ///< made from a trim edge
     COS_INVISIBLE = 0x2,
-    COS_CHANGED = 0x4,         ///< the spline is new to whoever draws it
-    COS_INTERNAL = 0x2000,     ///< a command's own: neither shown to programs nor copied
-    COS_TRIM_CURVE = 0x4000,   ///< a trim is made along it
-    COS_IN_NO_STAGE = 0x8000,  ///< no trim is made along it
-    COS_LEAVING = 0x10000,     ///< only while its end is being announced
+    COS_CHANGED = 0x4,            ///< the spline is new to whoever draws it
+    COS_HISTORY_RESULT = 0x200,   ///< a command makes it
+    COS_HISTORY_INPUT = 0x400,    ///< a command reads it
+    COS_HISTORY_FOLLOWS = 0x800,  ///< a command makes it of what is picked
+    COS_INTERNAL = 0x2000,        ///< a command's own: neither shown to programs nor copied
+    COS_TRIM_CURVE = 0x4000,      ///< a trim is made along it
+    COS_IN_NO_STAGE = 0x8000,     ///< no trim is made along it
+    COS_LEAVING = 0x10000,        ///< only while its end is being announced
 };
 
 // ---- Curves on surface: reading

@@ -1,4 +1,4 @@
-#include "geometry/curves/pieces.h"
+#include "geometry/curves/segments.h"
 
 #include "../nurbs/fixtures.h"
 #include "geometry/curves/control_points.h"

@@ -1,0 +1,110 @@
+// Marks on what commands read and make, for who draws the scene: inputs, results, what was made with frozen history, and what
+// follows from what is picked. They are worked out before a refresh, when anything of that has changed.
+#include <unordered_map>
+#include <vector>
+
+#include "base/signals.h"
+#include "commands/commands.h"
+#include "display/displayables.h"
+#include "events/events.h"
+#include "picking/pick_flags.h"
+#include "scene/flags.h"
+#include "scene/layers/layers.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+namespace {
+
+constinit bool isPending = false;
+
+constexpr uint8_t kResult = 1, kFrozen = 2, kInput = 4, kFollows = 8;
+
+class Marks {
+ public:
+    Marks() {
+        std::vector<Dependent*> picked;
+        for (MO_Command* command : MO_commands()) {
+            bool followsPick = false;
+            for (const MO_CmdReference* input = command->constructors; input; input = input->next) {
+                m_marks[objectOf(*input)] |= kInput;
+                followsPick = followsPick || isSource(*input);
+            }
+            markResults(*command, kResult);
+            if (MO_cmd_is_frozen(command)) markResults(*command, kFrozen);
+            if (followsPick) picked.push_back(command);
+        }
+        if (picked.empty()) return;
+        for (Dependent* dependent : VO_getDependence()->inOrder(std::move(picked)))
+            if (const auto* command = dynamic_cast<MO_Command*>(dependent)) markResults(*command, kFollows);
+    }
+
+    void show() const {
+        for (Dag_node* top = VO_getWorld(); top; top = DAG_get_next(top))
+            DAG_for_each_below(top, [this](Dag_node* node) { show(node); });
+        for (const auto& displayable : VO_getDisplayableList()->all) {
+            displayable->flags &= ~DISP_HISTORY_INPUT;
+            if (of(displayable.get()) & kInput) displayable->flags |= DISP_HISTORY_INPUT;
+        }
+    }
+
+ private:
+    static const void* objectOf(const CommandThing& thing) {
+        if (thing.curve) return thing.curve;
+        return thing.node ? static_cast<const void*>(thing.node) : thing.displayable;
+    }
+    /// What is hidden isn't picked for others to see.
+    static bool isSource(const CommandThing& input) {
+        if (input.curve || !input.node) return input.isPicked();
+        if (DAG_get_disp_invisible(input.node) || LY_node_hidden_by_layer(input.node)) return false;
+        if (DAG_test_pick_word(input.node, PICK_ACTIVE | PICK_BELOW_ACTIVE | PICK_RELATED)) return true;
+        return DAG_is_not_group(input.node) && DAG_test_pick_word(input.node, PICK_COUNT);
+    }
+    void markResults(const MO_Command& command, uint8_t mark) {
+        for (const MO_CmdReference* target = command.targets; target; target = target->next)
+            m_marks[objectOf(*target)] |= mark;
+    }
+
+    uint8_t of(const void* object) const {
+        const auto found = m_marks.find(object);
+        return found == m_marks.end() ? 0 : found->second;
+    }
+    void show(Dag_node* node) const {
+        const uint8_t mark = of(node);
+        DAG_set_flag_10000(node, mark & kResult);
+        DAG_set_flag_20000(node, mark & kInput);
+        DAG_set_flag_40000(node, mark & kFollows);
+        DAG_set_flag_800000(node, mark & kFrozen);
+        if (!(mark & kResult)) DAG_set_flag_80000(node, false);
+        for (auto* curve = DAG_get_curves_on_surface(node); curve; curve = curve->next) {
+            const uint8_t marks = of(curve);
+            curve->flags &= ~(COS_HISTORY_RESULT | COS_HISTORY_INPUT | COS_HISTORY_FOLLOWS);
+            if (marks & kResult) curve->flags |= COS_HISTORY_RESULT;
+            if (marks & kInput) curve->flags |= COS_HISTORY_INPUT;
+            if (marks & kFollows) curve->flags |= COS_HISTORY_FOLLOWS;
+        }
+    }
+
+    std::unordered_map<const void*, uint8_t> m_marks;
+};
+
+void changed() {
+    isPending = true;
+}
+
+[[maybe_unused]] const bool isListening = [] {
+    MSG_connect_cmd_dag_ref_created([](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { changed(); });
+    MSG_connect_cmd_dag_ref_deleting(
+        [](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { changed(); });
+    MSG_connect_cmd_deleted([](int, MO_Command*) { changed(); });
+    MSG_connect_cmd_undeleted([](int, MO_Command*) { changed(); });
+    MSG_connect_cmd_history_frozen_modified([](int) { changed(); });
+    MSG_connect_pick_list_modified([](int) { changed(); });
+    MSG_connect_universe_active([](int, VO_Universe*) { changed(); });
+    MSG_connect_pre_refresh([](int) {
+        if (!VO_getUniverse() || !std::exchange(isPending, false)) return;
+        Marks().show();
+    });
+    return true;
+}();
+
+}  // namespace

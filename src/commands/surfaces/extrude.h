@@ -1,0 +1,38 @@
+// A curve that is moved along a path, and on request the flat ends of the body that it makes.
+#pragma once
+#include "commands/command.h"
+#include "geometry/engines/extrude.h"
+
+struct Extrude final : CommandOf<Extrude> {
+    static constexpr int kNumber = 11;
+
+    Input<MoContact> shape;
+    Input<MoContact> path;
+    Output<Dag_node*> surface;
+    Output<Dag_node*> frontCap;
+    Output<Dag_node*> backCap;
+    ExtrudeForm form = ExtrudeForm::Tube;
+    int32_t caps =
+        0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
+    bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
+    bool isReversed = false;       ///< along the path
+
+    template <class Io>
+    void fields(Io& io) {
+        io("shape", shape);
+        io("path", path);
+        io("surface", surface);
+        io("frontCap", frontCap);
+        io("backCap", backCap);
+        io("form", form, Range(ExtrudeForm::Tube, ExtrudeForm::Flat));
+        io("caps", caps, Range(0, 2));
+        io("decidesDirection", decidesDirection, NotCopied);
+        io("isReversed", isReversed, NotCopied);
+    }
+
+    int run() override;
+
+ private:
+    bool showCap(Output<Dag_node*>& cap, const zq_spline& outline, const qxLinear::AffineMatrix& place,
+                 const char* name);
+};

@@ -1,0 +1,38 @@
+#include "commands/surfaces/intersect.h"
+
+#include "commands/registry.h"
+#include "geometry/curves/uv_clip.h"
+#include "geometry/engines/project.h"
+#include "geometry/surfaces/world_copies.h"
+#include "nurbs/curves/curves.h"
+
+namespace {
+
+const CommandRow row(Intersect::kNumber, "Intersect", kRunsWhenTrimmed | kDependsOnTrimStages,
+                     makeCommand<Intersect>);
+
+}  // namespace
+
+int Intersect::validate() const {
+    return first.value == target.value ? -2 : CommandOf::validate();
+}
+
+/// What of a curve lies outside the other surface's faces isn't there.
+int Intersect::run() {
+    const ZqOwned<zq_surface> a = MO_copy_world_surface(target);
+    const ZqOwned<zq_surface> b = MO_copy_world_surface(first);
+    UvCurves onA, onB;
+    if (!a || !b || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
+    UvCurves shownOnA, shownOnB;
+    for (size_t i = 0; i < onA.size(); ++i) {
+        const auto parts = MO_meeting_within_faces(target, *onA[i], first, *onB[i]);
+        for (const CurveStretch& part : parts) {
+            shownOnA.emplace_back(zq_bs_trim(part.from, part.to, onA[i].get()));
+            shownOnB.emplace_back(zq_bs_trim(part.from, part.to, onB[i].get()));
+        }
+    }
+    if (!isOnBoth) shownOnB.clear();
+    const bool isShown = showOn(target, onTarget, std::move(shownOnA));
+    showOn(first, onFirst, std::move(shownOnB));
+    return isShown ? 0 : 1;
+}

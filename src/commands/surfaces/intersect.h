@@ -1,0 +1,28 @@
+// The curves in which two surfaces meet, on one of them or both.
+#pragma once
+#include <vector>
+
+#include "commands/command.h"
+
+struct Intersect final : CommandOf<Intersect> {
+    static constexpr int kNumber = 2;
+
+    Input<Dag_node*> first;
+    Input<Dag_node*> target;
+    std::vector<Output<MO_Curve_on_Surface*>> onTarget;
+    std::vector<Output<MO_Curve_on_Surface*>> onFirst;
+    bool isOnBoth = false;
+    double tolerance = 0.01;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("first", first);
+        io("target", target);
+        io("onTarget", onTarget);
+        io("onFirst", onFirst);
+        io("isOnBoth", isOnBoth);
+        io("tolerance", tolerance, AtLeast(1e-6));
+    }
+    int validate() const override;
+    int run() override;
+};

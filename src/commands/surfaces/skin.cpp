@@ -1,0 +1,34 @@
+#include "commands/surfaces/skin.h"
+
+#include "commands/registry.h"
+#include "geometry/curves/chains.h"
+
+namespace {
+
+const CommandRow row(Skin::kNumber, "Skin", kPlainCommand, makeCommand<Skin>);
+
+}  // namespace
+
+int Skin::validate() const {
+    return sections.size() < 2 ? -2 : CommandOf::validate();
+}
+
+int Skin::run() {
+    std::vector<const zq_spline*> curves;
+    for (const Input<MoContact>& section : sections) curves.push_back(section->xyzCurve(true));
+    return show(surface, MO_skin_surface(curves, options).release(), "skin") ? 0 : 1;
+}
+
+bool Skin::replace(const CommandThing& input, const CommandThing& replacement) {
+    const bool isReplaced = CommandOf::replace(input, replacement);
+    if (isReplaced) align();
+    return isReplaced;
+}
+
+void Skin::align() {
+    for (size_t i = 1; i < sections.size(); ++i) {
+        const zq_spline* before = sections[i - 1]->xyzCurve(true);
+        const zq_spline* curve = sections[i]->xyzCurve(true);
+        if (before && curve && MC_curves_run_opposite(before, curve)) sections[i].value.reverse();
+    }
+}

@@ -1,0 +1,49 @@
+// Commands: each kind is stored by its list of fields, behind the things that it reads and makes.
+#include "commands/commands.h"
+
+#include "files/native/interfaces.h"
+#include "files/native/registry.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// Of a part of a scene, what a command reads and makes has to be there whole. Results of others are plain geometry then.
+bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
+    for (const MO_CmdReference* list : {command.constructors, command.targets})
+        for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
+            const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;
+            if (!node || !out.stores(node) || !out.io.isReferenceDefined(node)) return false;
+        }
+    return true;
+}
+
+template <class Io>
+void settings(Io& io, MO_Command& command) {
+    io(command.surfaces, command.status, command.isExplicit, command.followsAnimation, command.isFrozen);
+    io(command.isNeverFrozen, command.keepsDirection);
+}
+
+/// Kinds that this library doesn't have leave their results as they are.
+void readCommand(hpfReadInterface& read) {
+    int32_t kind = 0;
+    read.io(kind);
+    MO_Command* command = MO_cmd_allocate(kind);
+    if (!command) return read.io.invalidPacket();
+    settings(read.io, *command);
+    command->object->read(read.io);
+    if (!MO_cmd_install(command)) MO_cmd_free(&command);
+}
+const hpfPacketKind commands("qx.ht.command", readCommand);
+
+}  // namespace
+
+void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
+    for (MO_Command* command : MO_commands()) {
+        if (!isStored(out, *command)) continue;
+        out.io.startPacket(commands.name, command);
+        out.io(command->row.number);
+        settings(out.io, *command);
+        command->object->write(out.io);
+        out.io.endPacket();
+    }
+}

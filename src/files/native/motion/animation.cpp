@@ -1,0 +1,134 @@
+// Actions and channels in packets. They stand behind everything that can be animated.
+#include "animation/channels.h"
+#include "animation/data.h"
+#include "animation/expressions/expressions.h"
+#include "files/native/interfaces.h"
+#include "files/native/model/items.h"
+#include "files/native/motion/expressions.h"
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "universe/universe.h"
+
+namespace {
+
+// ---- Actions. A curve's keys lie in blocks: one for the times, one for the values ...
+
+struct KeyBlocks {
+    std::vector<float> times, tangents;  ///< in x, in y, out x, out y
+    std::vector<double> values;
+    std::vector<uint32_t> flags;
+
+    template <class Io>
+    void fields(Io& io) {
+        io(times, values, tangents, flags);
+    }
+    bool isWhole() const {
+        return values.size() == times.size() && flags.size() == times.size() &&
+               tangents.size() == 4 * times.size();
+    }
+};
+
+KeyBlocks blocksOf(const Aa_KeyframeList& keys) {
+    KeyBlocks blocks;
+    for (const uint32_t key : keys.keys()) {
+        const Aa_Keyframe& record = *Aa_keyframe_record(key);
+        blocks.times.push_back(record.time);
+        blocks.values.push_back(record.value);
+        blocks.tangents.insert(blocks.tangents.end(),
+                               {record.in[0], record.in[1], record.out[0], record.out[1]});
+        blocks.flags.push_back(record.flags & ~AA_KEYFRAME_PICKED_BITS);
+    }
+    return blocks;
+}
+
+void addKeys(Aa_KeyframeList& list, const KeyBlocks& blocks) {
+    std::vector<uint32_t> keys;
+    for (size_t i = 0; i < blocks.times.size(); ++i) {
+        const float* tangent = &blocks.tangents[4 * i];
+        const bool isSound = std::isfinite(blocks.times[i]) && std::isfinite(blocks.values[i]) &&
+                             std::all_of(tangent, tangent + 4, [](float x) { return std::isfinite(x); });
+        if (!isSound) continue;
+        keys.push_back(Aa_keyframe_alloc());
+        Aa_Keyframe& record = *Aa_keyframe_record(keys.back());
+        record.time = blocks.times[i];
+        record.value = blocks.values[i];
+        record.setIn(tangent[0], tangent[1]);
+        record.setOut(tangent[2], tangent[3]);
+        record.flags = blocks.flags[i] & ~AA_KEYFRAME_PICKED_BITS;
+    }
+    list.addKeys(keys);
+}
+
+void readAction(hpfReadInterface& read) {
+    auto* curve = new Aa_ParamCurve;
+    KeyBlocks blocks;
+    read.io(curve->name, curve->comment, curve->before, curve->after, blocks);
+    if (blocks.isWhole()) addKeys(curve->keys, blocks);
+    Aa_action_insert(curve);
+    read.io.definePartReferenceId<Aa_Action>(read.io.getPacketReference(), curve);
+}
+const hpfPacketKind actions("qx.ht.anim.action", readAction);
+
+void writeAction(hpfWriteInterface& out, Aa_Action* action) {
+    Aa_ParamCurve* curve = Aa_param_curve(action);
+    if (!curve || out.io.isReferenceDefined(action)) return;
+    out.io.startPacket(actions.name, action);
+    out.io(curve->name, curve->comment, curve->before, curve->after, blocksOf(curve->keys));
+    out.io.endPacket();
+}
+
+// ---- Channels
+
+void readChannel(hpfReadInterface& read) {
+    const SetItem item = readItem(read);
+    const int32_t field = read.io.getInt();
+    Aa_Channel* channel = Aa_channel_create({item.type, item.item}, field);
+    if (!item.item || !channel) {
+        Aa_channel_delete(channel);
+        return;
+    }
+    while (read.io.getBool()) {
+        auto* action = read.io.lookAtReference<Aa_Action>();
+        const int32_t component = read.io.getInt();
+        if (channel->applied.empty())
+            Aa_channel_link(channel, action, component);
+        else
+            Aa_channel_apply_warp(channel, action, component);
+    }
+    if (read.io.getBool())
+        if (RR_ExpPtr tree = readExpression(read)) AX_channel_set_expression(channel, std::move(tree));
+    if (channel->data() == Aa_Channel::Nothing) Aa_channel_delete(channel);
+}
+const hpfPacketKind channels("qx.ht.anim.channel", readChannel);
+
+void writeChannel(hpfWriteInterface& out, const Aa_Channel& channel) {
+    const AI_Item& item = channel.item;
+    Dag_node* const node = AI_node_of(item);
+    const SetItem place{item.kind == ITEM_NODE ? nullptr : node, item.record, item.kind};
+    if (AI_is_resting(item) || !canWriteItem(place) || !out.stores(node ? node : item.record)) return;
+    for (Aa_Action* action : Aa_channel_actions(&channel)) writeAction(out, action);
+    out.io.startPacket(channels.name, nullptr);
+    writeItem(out, place);
+    out.io(channel.field->id);
+    for (const Aa_Applied& applied : channel.applied) {
+        out.io(true);
+        out.io.writeReference(applied.action);
+        out.io(static_cast<int32_t>(applied.component));
+    }
+    out.io(false, channel.expression != nullptr);
+    if (channel.expression) writeExpression(out, *channel.expression);
+    out.io.endPacket();
+}
+
+}  // namespace
+
+void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe) {
+    if (!universe.animation) return;
+    std::vector<Aa_Action*> all;
+    for (Aa_Action* action = universe.animation->firstAction; action; action = action->next)
+        all.push_back(action);
+    if (!out.options.activeOnly)
+        for (size_t i = all.size(); i-- > 0;) writeAction(out, all[i]);
+    for (const AI_AnimNode& node : universe.animation->items)
+        for (const auto& channel : node.channels) writeChannel(out, *channel);
+}

@@ -1,0 +1,19 @@
+// A curve that is moved along another one.
+#pragma once
+#include "base/linear/matrix.h"
+#include "nurbs/build.h"
+
+enum class ExtrudeForm : int32_t {
+    Tube = 1,       ///< turns with the path, and is widened where that has a corner
+    TubeAbout = 2,  ///< the same, as if the path began in a point of the curve's own
+    Flat = 3,       ///< stays parallel to itself
+};
+
+struct Extruded {
+    ZqOwned<zq_surface> surface;  ///< u along the curve, v along the path; null where there is none
+    qxLinear::AffineMatrix end;   ///< takes the curve to the last section
+};
+
+/// The path's start lies in `centre` of the curve; it is where the path begins, but for `TubeAbout`.
+Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, ExtrudeForm form,
+                            const qxLinear::Point& centre);

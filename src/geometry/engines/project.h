@@ -1,0 +1,20 @@
+// Curves brought onto a surface, and those in which surfaces meet: as curves in the surface's parameters.
+#pragma once
+#include <vector>
+
+#include "base/linear/points.h"
+#include "nurbs/build.h"
+
+using UvCurves = std::vector<ZqOwned<zq_spline>>;
+
+/// Where the curve meets the surface when it moves along a direction, forwards or back. Each part runs as the curve does.
+UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface,
+                          const qxLinear::Vector& direction, double tolerance);
+
+/// The places of the surface whose normals lead to the curve; of several, the nearest one. Where the surface
+/// ends before that, a part is missing.
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance);
+
+/// False when the surfaces can't be told apart over an area, or the search came to no end: there is nothing to trust then.
+bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,
+                           UvCurves& onB);

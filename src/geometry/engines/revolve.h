@@ -1,0 +1,22 @@
+// A curve that turns about an axis.
+#pragma once
+#include <numbers>
+
+#include "base/linear/points.h"
+#include "nurbs/build.h"
+
+struct RevolveAxis {
+    qxLinear::Point point;
+    qxLinear::Vector direction{0, 0, 1};
+};
+
+struct RevolveSweep {
+    double from = 0;  ///< radians, counter-clockwise about the axis
+    double to = 2 * std::numbers::pi;
+    double pitch = 0;    ///< how far the curve climbs along the axis in a whole turn
+    int32_t degree = 2;  ///< about the axis; never below 2
+};
+
+/// u runs along the curve, v about the axis, by the angle. Null for an axis without direction, and for no turn at all.
+ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
+                                       const RevolveSweep& sweep, double tolerance);

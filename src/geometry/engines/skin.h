@@ -1,0 +1,19 @@
+// One surface through a row of curves.
+#pragma once
+#include <span>
+
+#include "nurbs/build.h"
+
+struct SkinOptions {
+    bool isLinear = false;  ///< straight from section to section
+    bool isClosed = false;  ///< and back to the first one; takes three
+    bool isEven = false;    ///< spaced by number, not by distance
+    double tolerance =
+        0;  ///< how far inner sections may lie beside the surface, for fewer spans; 0: not at all
+    int32_t subdivisions = 1;  ///< equal parts of every span between sections
+};
+
+/// u runs along the sections, v from the first to the last, from 0 to 1. They may differ in degree, knots and weights: what they
+/// have to share is made for the surface, and their shapes stay. Null for fewer than two, and for sections that all lie in one
+/// place.
+ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, const SkinOptions& options);

@@ -1,0 +1,250 @@
+// Surfaces that commands make from curves: their shapes against closed forms, and that they follow.
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "../scene/scene.h"
+#include "application/change.h"
+#include "commands/commands.h"
+#include "commands/surfaces/extrude.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
+#include "commands/surfaces/revolve.h"
+#include "commands/surfaces/skin.h"
+#include "events/events.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+class SurfaceCommands : public Scene {
+ protected:
+    static Dag_node* add(zq_spline* spline) {
+        Dag_node* node = DAG_new_spline_node(spline, "curve");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* line(std::initializer_list<std::array<double, 3>> points) {
+        const int spans = static_cast<int>(points.size()) - 1;
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; const auto& point : points) std::copy_n(point.begin(), 3, spline->cv(i++));
+        return add(spline);
+    }
+    static Dag_node* circle(double radius, double height) {
+        const double centre[3] = {0, 0, height}, normal[3] = {0, 0, 1}, x[3] = {1, 0, height};
+        return add(zq_bs_carc_ang(centre, normal, radius, x, 0, 2 * M_PI));
+    }
+    static MoContact on(Dag_node* node) { return MoContact(DagNodeInstance(node)); }
+
+    template <class Kind>
+    static Kind& install(std::unique_ptr<Kind> made) {
+        Kind& kind = *made;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        return kind;
+    }
+    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+        double point[4];
+        EXPECT_EQ(zq_eval2_0(u, v, DAG_get_zq_surface(node), point), 0);
+        return {point[0], point[1], point[2]};
+    }
+    static void lift(Dag_node* node, double z) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[2] = z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
+
+TEST_F(SurfaceCommands, ASkinPassesThroughItsCurvesAndFollowsThem) {
+    Dag_node* const rings[] = {circle(1, 0), circle(2, 3), circle(1, 6), circle(1, 9)};
+    auto made = std::make_unique<Skin>();
+    for (Dag_node* ring : rings) made->sections.emplace_back(on(ring));
+    Skin& skin = install(std::move(made));
+    const auto radiusAt = [&](double v) {
+        const auto point = at(skin.surface, 0.3, v);
+        return std::hypot(point[0], point[1]);
+    };
+    EXPECT_NEAR(radiusAt(0), 1, 1e-9);
+    EXPECT_NEAR(radiusAt(1), 1, 1e-9);
+    EXPECT_NEAR(at(skin.surface, 0.3, 1)[2], 9, 1e-9);
+    double nearest = HUGE_VAL;  // it reaches the second ring somewhere
+    for (double v = 0; v <= 1; v += 1e-4) {
+        const auto point = at(skin.surface, 0.3, v);
+        nearest = std::min(nearest, std::hypot(std::hypot(point[0], point[1]) - 2, point[2] - 3));
+    }
+    EXPECT_LT(nearest, 1e-3);
+
+    lift(rings[3], 2);
+    EXPECT_NEAR(at(skin.surface, 0.3, 1)[2], 11, 1e-9);
+    lift(skin.surface, 100);
+    lift(rings[3], 3);
+    EXPECT_NEAR(at(skin.surface, 0.3, 1)[2], -88, 1e-9)
+        << "in the node's own space it stays where its curves are";
+}
+
+TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
+    Dag_node* const straight = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    Dag_node* const bent = line({{{0, 5, 0}}, {{5, 5, 3}}, {{10, 5, 0}}});
+    auto made = std::make_unique<Skin>();
+    made->sections = {on(straight), on(bent)};
+    made->options.isLinear = true;
+    Skin& skin = install(std::move(made));
+    const zq_surface& surface = *DAG_get_zq_surface(skin.surface);
+    const auto top = at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 1);
+    EXPECT_NEAR(top[2], 3, 1e-9);
+
+    auto alone = std::make_unique<Skin>();
+    alone->sections = {on(straight)};
+    MO_Command* command = MO_cmd_add(Skin::kNumber, std::move(alone));
+    EXPECT_FALSE(MO_cmd_install(command));
+    MO_cmd_free(&command);
+}
+
+TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
+    Dag_node* const profile = line({{{2, 0, 0}}, {{2, 0, 5}}});
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(profile)};
+    Revolve& revolve = install(std::move(made));
+    const auto area = [&](size_t piece) {
+        return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[piece]), 1e-6);
+    };
+    ASSERT_EQ(revolve.surfaces.size(), 1U);
+    EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 1e-4);
+
+    change(&revolve, &Revolve::pieces, 4);
+    MSG_send_update();
+    ASSERT_EQ(revolve.surfaces.size(), 4U);
+    EXPECT_NEAR(area(3), M_PI * 5, 1e-4);
+    change(&revolve, &Revolve::pieces, 1);
+    MSG_send_update();
+    EXPECT_EQ(revolve.surfaces.size(), 1U);
+
+    revolve.sweep.pitch = 1;
+    revolve.command()->touch();
+    MSG_send_update();
+    EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,
+                1e-2);
+}
+
+TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
+    const auto square = [](double size) {
+        const double h = size / 2;
+        return line({{{-h, -h, 0}}, {{h, -h, 0}}, {{h, h, 0}}, {{-h, h, 0}}, {{-h, -h, 0}}});
+    };
+    Dag_node* const shape = square(2);
+    Dag_node* const path = line({{{0, 0, 10}}, {{0, 0, 0}}});  // its end is the near one
+    for (const ExtrudeForm form : {ExtrudeForm::Flat, ExtrudeForm::Tube}) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(shape);
+        made->path = on(path);
+        made->form = form;
+        made->caps = 2;
+        Extrude& extrude = install(std::move(made));
+        EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.surface), 1e-6), 80, 1e-6);
+        ASSERT_TRUE(extrude.backCap);
+        EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6), 4, 1e-6);
+        EXPECT_NEAR(at(extrude.backCap, 0.5, 0.5)[2], 10, 1e-9);
+        change(&extrude, &Extrude::caps, 0);
+        MSG_send_update();
+        EXPECT_FALSE(extrude.frontCap);
+    }
+}
+
+TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
+    Dag_node* const path = line({{{0, 0, 0}}, {{0, 0, 10}}, {{10, 0, 10}}});
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(circle(1, 0));
+    made->path = on(path);
+    Extrude& extrude = install(std::move(made));
+    // Straight pieces of a pipe: each point lies at distance 1 from the path's line.
+    for (const double u : {0.1, 1.7, 3.0, 5.1}) {
+        const auto up = at(extrude.surface, u, 0.3);
+        const auto aside = at(extrude.surface, u, 1.8);
+        EXPECT_NEAR(std::hypot(up[0], up[1]), 1, 1e-9);
+        EXPECT_NEAR(std::hypot(aside[1], aside[2] - 10), 1, 1e-9);
+    }
+}
+
+TEST_F(SurfaceCommands, CurvesThrownOntoAPipeLieOnIt) {
+    Dag_node* const profile = line({{{2, 0, -5}}, {{2, 0, 5}}});
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(profile)};
+    Dag_node* const pipe = install(std::move(turned)).surfaces[0];
+    Dag_node* const above = line({{{-1, 9, -2}}, {{1, 9, 3}}});
+
+    const auto placeOf = [&](const MO_Curve_on_Surface* curve, double share) {
+        double uv[4];
+        zq_eval1_0(std::lerp(curve->spline->start(), curve->spline->end(), share), curve->spline, uv);
+        return at(pipe, uv[0], uv[1]);
+    };
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(above)};
+    thrown->surface = pipe;
+    std::copy_n(std::array<double, 3>{0, -1, 0}.begin(), 3, thrown->direction);
+    Project& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 2U) << "the near side and the far one";
+    for (const double share : {0.0, 0.3, 1.0}) {
+        const auto place = placeOf(project.results[0], share);
+        EXPECT_NEAR(std::hypot(place[0], place[1]), 2, 1e-6);
+        EXPECT_NEAR(place[2], 0.5 + 2.5 * place[0], 0.02);
+    }
+    EXPECT_NEAR(placeOf(project.results[0], 0)[0], -1, 0.02) << "it runs as the curve does";
+    lift(above, 1);
+    const auto lifted = placeOf(project.results[0], 0.5);
+    EXPECT_NEAR(lifted[2], 1.5 + 2.5 * lifted[0], 0.02);
+
+    auto dropped = std::make_unique<ProjectNormal>();
+    dropped->curves = {on(line({{{0, 5, 0}}, {{0, 5, 9}}}))};  // half of it hangs over the end
+    dropped->surface = pipe;
+    ProjectNormal& normal = install(std::move(dropped));
+    ASSERT_EQ(normal.results.size(), 1U);
+    EXPECT_NEAR(placeOf(normal.results[0], 0)[2], 0, 0.02);
+    EXPECT_NEAR(placeOf(normal.results[0], 1)[2], 5, 0.3);
+    EXPECT_NEAR(placeOf(normal.results[0], 0.5)[1], 2, 0.02);
+}
+
+TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
+    auto sheet = [&](double z) {
+        auto made = std::make_unique<Skin>();
+        made->sections = {on(line({{{-5, -5, z}}, {{5, -5, z}}})), on(line({{{-5, 5, z}}, {{5, 5, z}}}))};
+        made->options.isLinear = true;
+        return install(std::move(made)).surface.value;
+    };
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{4, 0, 0}}, {{0, 0, 4}}}))};
+    Dag_node* const cone = install(std::move(turned)).surfaces[0];
+    Dag_node* const flat = sheet(1);
+
+    auto made = std::make_unique<Intersect>();
+    made->first = cone;
+    made->target = flat;
+    made->isOnBoth = true;
+    Intersect& intersect = install(std::move(made));
+    const auto radius = [&] {
+        double uv[4], widest = 0;
+        for (const auto& curve : intersect.onTarget)
+            for (double share = 0; share <= 1; share += 0.01) {
+                zq_eval1_0(std::lerp(curve->spline->start(), curve->spline->end(), share), curve->spline, uv);
+                const auto place = at(flat, uv[0], uv[1]);
+                widest = std::max(widest, std::hypot(place[0], place[1]));
+            }
+        return widest;
+    };
+    EXPECT_NEAR(radius(), 3, 0.011);
+    EXPECT_EQ(intersect.onFirst.size(), intersect.onTarget.size());
+    lift(flat, 1);
+    EXPECT_NEAR(radius(), 2, 0.011);
+}
+
+}  // namespace

@@ -1,0 +1,110 @@
+#include "geometry/curves/overlap.h"
+
+#include "../nurbs/fixtures.h"
+#include "base/linear/points.h"
+#include "geometry/curves/align.h"
+#include "geometry/curves/refit.h"
+#include "geometry/curves/segments.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/transform.h"
+
+using enum Kind::Ends;
+using qxLinear::Vector;
+
+namespace {
+
+Spline line(double x0, double y0, double x1, double y1) {
+    const double from[] = {x0, y0, 0}, to[] = {x1, y1, 0};
+    return Spline(zq_bs_line_2pt(from, to));
+}
+
+}  // namespace
+
+TEST(Overlap, IsFoundWhicheverWayTheCurvesRun) {
+    const Spline a = makeSpline({3, 3, true, Clamped}, 9);
+    const double start = a->start(), range = a->end() - start;
+    for (const bool turned : {false, true}) {
+        const Spline b(MC_bs_segment(start + 0.3 * range, start + 0.8 * range, a.get()));
+        if (turned) zq_bs_dir_rev(b.get());
+        const auto found = MC_curve_overlap_ranges(a.get(), b.get(), {.tolerance = 1e-6});
+        ASSERT_TRUE(found);
+        EXPECT_NEAR((found->onA.from - start) / range, 0.3, 1e-5);
+        EXPECT_NEAR((found->onA.to - start) / range, 0.8, 1e-5);
+        EXPECT_NEAR(found->onB.from, b->start(), 1e-5);
+        EXPECT_NEAR(found->onB.to, b->end(), 1e-5);
+    }
+}
+
+TEST(Overlap, TellsTheGapAndFindsATouch) {
+    const Spline a = line(0, 0, 10, 0), beside = line(0, 0.2, 10, 0.2), across = line(3.3, -5, 3.3, 5);
+    double gap;
+    EXPECT_FALSE(MC_curve_overlap_ranges(a.get(), beside.get(), {.tolerance = 0.1}, {}, &gap));
+    EXPECT_NEAR(gap, 0.2, 1e-9);
+    const auto touch = MC_curve_overlap_ranges(a.get(), across.get(), {.tolerance = 0.01, .inSpan = 1, .intersect = false});
+    ASSERT_TRUE(touch);
+    EXPECT_NEAR(touch->onA.from, 0.329, 1e-6);
+    EXPECT_NEAR(touch->onA.to, 0.331, 1e-6);
+}
+
+TEST(CurveOnSurfaceQueries, TheNearestPlaceCountsWhereNothingMeets) {
+    const double centre[3] = {};
+    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 5));
+    const Spline through = line(-9, 1, 9, 1);
+    EXPECT_EQ(MC_intersect_bs_srf_or_closest(ball.get(), through.get(), 1e-3).size(), 2u);
+    const Spline above = line(-9, 5.01, 7, 5.01);
+    const auto near = MC_intersect_bs_srf_or_closest(ball.get(), above.get(), 0.1);
+    ASSERT_EQ(near.size(), 1u);
+    EXPECT_NEAR(near[0].distance, 0.01, 1e-9);
+    EXPECT_NEAR(near[0].curvePoint[0], 0, 1e-3);
+    EXPECT_TRUE(MC_intersect_bs_srf_or_closest(ball.get(), above.get(), 1e-3).empty());
+}
+
+TEST(AlignToReference, MovesOnlyWhereItMay) {
+    const Spline reference = makeSpline({3, 3, false, Clamped}, 5);
+    for (const bool along : {false, true}) {
+        const Spline s(zq_bs_copy(reference.get()));
+        for (int i = 1; i + 1 < s->cvCount(); ++i) s->cv(i)[2] += 0.1 * (i % 3);
+        const std::vector<double> before = s->cvs;
+        const double up[] = {0, 0, 2};
+        EXPECT_LE(MC_mvls_align_to_curve(s.get(), reference.get(), 1e-5, along ? up : nullptr),
+                  along ? 0.01 : 5e-3);
+        for (int i = 0; i < s->cvCount() && along; ++i)
+            for (const int c : {0, 1}) EXPECT_NEAR(s->cv(i)[c], before[3 * i + c], 1e-12);
+        EXPECT_TRUE(std::equal(before.begin(), before.begin() + 3, s->cvs.begin()));
+    }
+}
+
+TEST(AlignToContact, CurvesLeaveSurfacesWithTheirCurvature) {
+    const double centre[3] = {};
+    const ZqOwned<zq_surface> ball(zq_srf_sph(centre, 5));
+    const double u = (ball->u.start() + ball->u.end()) / 2,
+                 v0 = std::lerp(ball->v.start(), ball->v.end(), 0.3),
+                 v1 = std::lerp(ball->v.start(), ball->v.end(), 0.7), from[] = {u, v0}, to[] = {u, v1};
+    const Spline uv(zq_bs_line_2pt(from, to, 2));
+    double P[3];
+    zq_eval_srf_0(u, (v0 + v1) / 2, ball.get(), P);
+    using Contact = MO_SurfaceContact;
+    for (const auto leave :
+         {Contact::ACROSS_IN_PARAMETERS, Contact::ACROSS, Contact::AT_ANGLE, Contact::AS_IT_DOES})
+        for (const bool mayLean : {false, true}) {
+            const Spline s = makeSpline({3, 3, true, Clamped}, 5, 3);
+            double way[3];
+            zq_V_aApbB(1, P, -1 / s->cv(0)[3], s->cv(0), way, 3);
+            zq_translate(s.get(), way);
+            ASSERT_EQ(MO_align_crv_to_contact(s.get(), 0, {ball.get(), uv.get(), leave, 60, mayLean}, 3),
+                      ALIGN_DONE);
+            Vector at, first, second;
+            zq_eval_bs_2(s->start(), s.get(), at.data(), first.data(), second.data());
+            EXPECT_LT((at - Vector(P)).length(), 1e-12);
+            EXPECT_NEAR(dot(first, at) / first.length(), 0, 1e-9);  // along the ball
+            // Its curvature towards the centre is the ball's.
+            EXPECT_NEAR(-dot(second, at) / 5 / first.length2(), 0.2, 1e-6) << leave << mayLean;
+        }
+    const Spline s = makeSpline({3, 3, false, Clamped}), contact = makeSpline({3, 3, false, Clamped}, 7, 9);
+    EXPECT_EQ(MO_align_crv_to_contact(s.get(), 1, contact.get(), 1), ALIGN_DONE);
+    EXPECT_EQ(MO_align_crv_to_contact(s.get(), 1, nullptr, 1), ALIGN_NO_CURVE);
+}

@@ -1,0 +1,110 @@
+// Construction history survives a file: what was made from curves still follows them.
+#include "commands/commands.h"
+
+#include "commands/surfaces/extrude.h"
+#include "commands/surfaces/skin.h"
+#include "events/events.h"
+#include "files/native/retrieve.h"
+#include "fixture.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+namespace {
+
+class StoredHistory : public SceneFiles {
+ protected:
+    static Dag_node* circle(double radius, double height, const char* name) {
+        const double centre[3] = {0, 0, height}, normal[3] = {0, 0, 1}, x[3] = {1, 0, height};
+        Dag_node* node = DAG_new_spline_node(zq_bs_carc_ang(centre, normal, radius, x, 0, 2 * M_PI), name);
+        DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* find(const std::string& name) {
+        Dag_node* found = nullptr;
+        DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+            if (node->name == name) found = node;
+        });
+        return found;
+    }
+    static double topOf(Dag_node* node) {
+        const zq_surface* surface = DAG_get_zq_surface(node);
+        double point[4];
+        zq_eval2_0(surface->u.start(), surface->v.end(), surface, point);
+        return point[2];
+    }
+    static void lift(Dag_node* node, double z) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[2] = z;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    static Skin& newSkin() {
+        auto made = std::make_unique<Skin>();
+        made->sections = {MoContact(DagNodeInstance(circle(1, 0, "low"))),
+                          MoContact(DagNodeInstance(circle(2, 5, "high")))};
+        made->options.subdivisions = 3;
+        Skin& skin = *made;
+        EXPECT_TRUE(MO_cmd_install(MO_cmd_add(Skin::kNumber, std::move(made))));
+        EXPECT_EQ(MO_cmd_execute(skin.command()), 0);
+        return skin;
+    }
+    static size_t count() {
+        size_t commands = 0;
+        for (MO_Command* command : MO_commands()) commands += command != nullptr;
+        return commands;
+    }
+};
+
+TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
+    newSkin();
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    ASSERT_EQ(count(), 1U);
+    EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "as it was stored";
+    lift(find("high"), 2);
+    EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
+    for (MO_Command* command : MO_commands())
+        EXPECT_EQ(static_cast<Skin&>(*command->object).options.subdivisions, 3);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, TrimEdgesAreFoundAgain) {
+    auto made = std::make_unique<Extrude>();
+    made->shape = MoContact(DagNodeInstance(circle(1, 0, "shape")));
+    const double from[3] = {0, 0, 0}, to[3] = {0, 0, 4};
+    Dag_node* way = DAG_new_spline_node(zq_bs_line_2pt(from, to), "way");
+    DAG_insert_beside(VO_getWorld(), way);
+    made->path = MoContact(DagNodeInstance(way));
+    made->caps = 1;
+    Extrude& extrude = *made;
+    ASSERT_TRUE(MO_cmd_install(MO_cmd_add(Extrude::kNumber, std::move(made))));
+    ASSERT_EQ(MO_cmd_execute(extrude.command()), 0);
+    Dag_node* cap = extrude.frontCap;
+
+    auto skin = std::make_unique<Skin>();
+    skin->sections = {MoContact(DagNodeInstance(cap), DAG_get_first_trim_region(cap)->outer->first),
+                      MoContact(DagNodeInstance(circle(2, 9, "high")))};
+    Skin& hull = *skin;
+    ASSERT_TRUE(MO_cmd_install(MO_cmd_add(Skin::kNumber, std::move(skin))));
+    ASSERT_EQ(MO_cmd_execute(hull.command()), 0);
+
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    EXPECT_EQ(count(), 2U);
+    lift(find("high"), 1);
+    EXPECT_NEAR(topOf(find("skin")), 10, 1e-9);
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+}
+
+}  // namespace
