@@ -2,6 +2,8 @@
 #include <functional>
 #include <memory>
 
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoUndo.h"
@@ -105,6 +107,31 @@ TEST_F(EditingHandlers, DeleteWhatIsAnnounced) {
         EXPECT_EQ(top->copyObject(), nullptr);
         listen(0, nullptr);
         top->deleteObject();
+    }
+}
+
+/// Whatever tells of the node first: the step leaves nothing, and its undo brings nothing.
+TEST_F(EditingHandlers, DeleteWhatIsBeingMade) {
+    const double start[] = {0, 0, 0}, end[] = {1, 0, 0};
+    for (const int type :
+         {int(kDagModifiedMessage), int(kDagGeometryModifiedMessage), int(kDagGeometryReplacedMessage),
+          int(kDagBeforeGeometryReplacedMessage), int(kDagVisibleMessage), int(kDagDisplayModifiedMessage),
+          int(kDagInsertedMessage), int(kDagNameModifiedMessage)}) {
+        SCOPED_TRACE(type);
+        listen(type, [&](VoDagNode* node) { node->deleteObject(); });
+        {
+            const VoUndoStep step("make");
+            VoCurve curve;
+            curve.createLine(start, end);
+            VoCurveNode node;
+            if (node.create(&curve) == kSuccess) node.deleteObject();
+        }
+        listen(0, nullptr);
+        for (const auto& replay : {VoUndo::undo, VoUndo::redo, VoUndo::undo}) {
+            EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
+            replay();
+        }
+        EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
     }
 }
 

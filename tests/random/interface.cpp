@@ -81,17 +81,20 @@ constexpr VoMessageType kNodeMessages[] = {kDagDeletedMessage,
 Program* editor = nullptr;  ///< whose handlers edit the model now and then
 
 /// Programs change things in the middle of a change: what they are told of, its group, or anything else.
-void editNowAndThen(VoDagNode* node) {
+void editNowAndThen(int message, VoDagNode* node) {
     static bool isEditing = false;
     if (!editor || isEditing || VoUndo::isRunning() || editor->below(10)) return;
     isEditing = true;
-    editor->below(4) ? editor->edit() : void(node->deleteObject());
+    const bool deletes = !editor->below(4);
+    if (std::getenv("VOREL_RANDOM_TRACE"))
+        std::fprintf(stderr, "message %d of %s: %s", message, node->name(), deletes ? "delete\n" : "");
+    deletes ? void(node->deleteObject()) : editor->edit();
     isEditing = false;
 }
 
 /// Programs look at what they are told of, in the middle of a change.
-void lookAt(int, VoDagNode* node) {
-    editNowAndThen(node);
+void lookAt(int message, VoDagNode* node) {
+    editNowAndThen(message, node);
     double matrix[4][4], box[6];
     node->name();
     node->globalTransformationMatrix(matrix);

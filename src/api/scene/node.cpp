@@ -30,11 +30,13 @@ Dag_node* VoDagNode::dagNode() const {
 VoStatusCode VoDagNode::create() {
     Dag_node* world = VO_getWorld();
     if (!world) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     Dag_node* node = DAG_new_node(nullptr);
     if (!node) return kNotCreated;
-    setData(node);
     DAG_insert_beside(world, node);
-    return dagNode() ? kSuccess : kNotCreated;  // a handler may have deleted it
+    if (DAG_get_state_0040(node)) return kNotCreated;  // a message handler deleted it
+    setData(node);
+    return kSuccess;
 }
 
 VoStatusCode VoDagNode::deleteObject() {

@@ -21,6 +21,7 @@
 #include "scene/undo.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "system/nesting.h"
 
 // ---- What is copied together
 
@@ -156,6 +157,7 @@ Dag_node* copyBranch(const char* label, Dag_node* node, const MO_DupOptions* opt
     Dag_node* copy = nullptr;
     {
         const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
         copy = branch.copyBranch(node);
     }
     if (copy) DAG_record_new_branch(label, branch.takeNodes());
@@ -168,6 +170,7 @@ Dag_node* copyAlone(const char* label, Dag_node* node, const MO_DupOptions* opti
     Dag_node* copy = nullptr;
     {
         const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
         copy = branch.copyNode(node);
         if (type > DAG_GROUP) TalgorithmDag::setTypeCode(copy, type);
         branch.finish(node, copy);
