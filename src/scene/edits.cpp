@@ -211,11 +211,16 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
     if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
         dag_undo_rearranging(label);
-    if (!run.isLoose()) pruneRun(run, range);
-    if (!areThere(target, node)) return;
-    templateLike(target.parent(), run);
+    Target place = target;
+    if (!run.isLoose()) {
+        pruneRun(run, range);
+        // Listeners may have deleted the nodes, or put them elsewhere. Without their target they go to the top level.
+        if (DAG_get_state_0040(node) || !run.isLoose()) return;
+        if (!areThere(target, node) || !isPossible(run, target)) place = {VO_getWorld(), Target::Behind};
+    }
+    templateLike(place.parent(), run);
     VO_undo_call_supported(label);
-    runCommand<dagUndoInsertCommand>(label, run, target);
+    runCommand<dagUndoInsertCommand>(label, run, place);
 }
 
 void prune(Dag_node* node, DagRange range) {

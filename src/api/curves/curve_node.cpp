@@ -32,7 +32,7 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
     record->node = dagNode();
     DAG_swap_contents(dagNode(), DAG_CURVE, record, "VoCurveNode::create");
     pk_reset_display_toggles(dagNode());
-    return kSuccess;
+    return isValid() ? kSuccess : kNotCreated;  // a message handler may have deleted it
 }
 
 VoCurve* VoCurveNode::curve() const {

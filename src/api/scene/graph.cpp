@@ -1,8 +1,10 @@
 #include "api/scene/graph.h"
 
 #include "api/scene/walks.h"
+#include "application/undo.h"
 #include "display/drawable.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/symmetry/symmetry.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "universe/universe.h"
@@ -15,6 +17,12 @@ VoDagNode* seenFrom(Dag_node* node) {
         if (DI_is_node_drawable(node))
             if (VoDagNode* wrapper = VoFriend::constructDagNode(node)) return wrapper;
     return nullptr;
+}
+
+Dag_node* showNew(Dag_node* node) {
+    const qxHearthBase::RecordsStay stay;
+    DAG_insert_beside(VO_getWorld(), node);
+    return DAG_get_state_0040(node) ? nullptr : node;
 }
 
 VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result) {

@@ -1,6 +1,7 @@
 #include "vorel/VoSurfaceNode.h"
 
 #include "api/core/guards.h"
+#include "application/undo.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -24,6 +25,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
     Spline_surface* record = VoFriend::getSplineSurfacePtr(surface);
     if (!record) return kInvalidArgument;
     if (DAG_ss_get_dag_node(record)) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     if (const VoStatusCode status = VoDagNode::create()) return status;
 
     Dag_node* node = dagNode();
@@ -31,7 +33,7 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
     pk_reset_display_toggles(node);
     DAG_update_trim_info(node);
     DAG_get_render_info(node, true);
-    return kSuccess;
+    return isValid() ? kSuccess : kNotCreated;  // a message handler may have deleted it
 }
 
 VoSurface* VoSurfaceNode::surface() const {
