@@ -19,6 +19,7 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 
 using qxHearthBase::runCommand;
 
@@ -195,6 +196,7 @@ namespace {
 
 Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry,
                   const char* label) {
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : defaultName);
     DAG_swap_contents(node, type, newRecord(node, geometry), label);
     pk_reset_display_toggles(node);
