@@ -11,6 +11,7 @@
 #include "scene/graph.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::runCommand;
@@ -204,23 +205,17 @@ bool areThere(const Target& target, const Dag_node* node) {
 
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!areThere(wanted, node)) return;
-    const qxHearthBase::RecordsStay stay;
+    const nesting::Postponed messages;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
     const char* label = labelOf(target.isBelow() ? kInsertBelow : kInsertBeside, range);
     if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
         dag_undo_rearranging(label);
-    Target place = target;
-    if (!run.isLoose()) {
-        pruneRun(run, range);
-        // Listeners may have deleted the nodes, or put them elsewhere. Without their target they go to the top level.
-        if (DAG_get_state_0040(node) || !run.isLoose()) return;
-        if (!areThere(target, node) || !isPossible(run, target)) place = {VO_getWorld(), Target::Behind};
-    }
-    templateLike(place.parent(), run);
+    if (!run.isLoose()) pruneRun(run, range);
+    templateLike(target.parent(), run);
     VO_undo_call_supported(label);
-    runCommand<dagUndoInsertCommand>(label, run, place);
+    runCommand<dagUndoInsertCommand>(label, run, target);
 }
 
 void prune(Dag_node* node, DagRange range) {
@@ -245,6 +240,7 @@ void keepWorldPlacement(const DagRun& run, Dag_node* newParent) {
 
 void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
     if (!areThere(wanted, node)) return;
+    const nesting::Postponed messages;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
