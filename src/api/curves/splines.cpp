@@ -72,7 +72,7 @@ VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {
     VoCurve* curve = VoFriend::constructCurve(record);
     VoCurveNode node;
     if (node.create(curve) == kSuccess) return curve;
-    DAG_free_spline_surface(nullptr, record);
+    if (curve) curve->deleteObject();  // unless a message handler has deleted it with the node
     delete curve;
     return nullptr;
 }
