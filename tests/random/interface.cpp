@@ -148,12 +148,9 @@ class Random : public testing::Test {
     const std::string path = qxOS::CreateTemporaryFileName();
 };
 
-/// With handlers that only look and, when VOREL_RANDOM_EDITORS is set, with some that edit: not every operation stands these yet.
+/// With handlers that only look, and with some that edit.
 class RandomSteps : public Random, public testing::WithParamInterface<bool> {};
-INSTANTIATE_TEST_SUITE_P(Handlers, RandomSteps,
-                         testing::ValuesIn(std::getenv("VOREL_RANDOM_EDITORS")
-                                               ? std::vector<bool>{false, true}
-                                               : std::vector<bool>{false}));
+INSTANTIATE_TEST_SUITE_P(Handlers, RandomSteps, testing::Bool());
 
 TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
     repeat([&](Program& program) {

@@ -16,6 +16,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -94,6 +95,7 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
                                           MO_DupOptions* options, int* failure) {
     std::vector<Dag_node*> copies;
     if (!options || options->numCopies < 1 || asked.empty()) return copies;
+    const nesting::Postponed messages;
     // While symmetry is off there are no reflected pairs: a group of one stands for what it reflects.
     std::vector<Dag_node*> nodes;
     for (Dag_node* node : asked) {
