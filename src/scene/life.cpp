@@ -304,6 +304,10 @@ void deleteBranch(Dag_node* top) {
     announce(top);
     while (!way.empty()) {
         Dag_node* node = way.back();
+        if (DAG_test_state(node, DAG_STATE_DELETED)) {  // a listener moved it away and deleted it there
+            way.pop_back();
+            continue;
+        }
         Dag_node* child = DAG_is_instanced(node) ? nullptr : DAG_get_first_child(node);
         if (!child) {
             way.pop_back();

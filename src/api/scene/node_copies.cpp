@@ -4,11 +4,10 @@
 #include <vector>
 
 #include "api/core/guards.h"
-#include "application/undo.h"
 #include "scene/copies/duplicate.h"
-#include "scene/flags.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
+#include "system/nesting.h"
 #include "vorel/VoDagNode.h"
 
 using Options = VoDagNode::VoCopyOptions;
@@ -112,10 +111,13 @@ VoDagNode* VoDagNode::copyObject(const VoCopyOptions* options) {
     Dag_node* node = dagNode();
     if (!node || DAG_type_is_single(DAG_get_type(node))) return nullptr;
     MO_DupOptions own = options ? *options->m_options : MO_DupOptions();
-    const qxHearthBase::RecordsStay stay;
-    const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, own.instanceCopy, &own);
-    const bool isThere = !copies.empty() && !DAG_get_state_0040(copies.back());  // handlers may delete it
-    return isThere ? VoFriend::constructDagNode(copies.back()) : nullptr;
+    std::unique_ptr<VoDagNode> last;
+    {
+        const nesting::Postponed messages;
+        const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, own.instanceCopy, &own);
+        if (!copies.empty()) last.reset(VoFriend::constructDagNode(copies.back()));
+    }
+    return VoIsValid(last.get()) ? last.release() : nullptr;  // a message handler may have deleted it
 }
 
 namespace {

@@ -17,6 +17,7 @@
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNodeExt.h"
@@ -157,6 +158,7 @@ VoStatusCode VoDagNodeExt::zeroTransformDagNode(int count, VoDagNode** nodes) {
 VoDagNode* VoDagNodeExt::createConstructionPlane(const VoTM& matrix) {
     double translation[3], scale[3], rotation[3], shear[3];
     if (!VO_getWorld() || matrix.decompose(translation, scale, rotation, shear) != kSuccess) return nullptr;
+    const nesting::Postponed messages;
     return VoFriend::constructDagNode(MO_create_cplane_node(Point(translation), Vector(rotation)));
 }
 

@@ -4,7 +4,6 @@
 
 #include "api/core/guards.h"
 #include "api/scene/graph.h"
-#include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
@@ -17,6 +16,7 @@
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
+#include "system/nesting.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
@@ -58,7 +58,7 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
     auto* source = recordOf<Dag_node>(wrapper);
     if (!source || !MO_shown_geometry(source)) return kInvalidArgument;
     if (!VO_getWorld()) return kFailure;
-    const qxHearthBase::RecordsStay stay;
+    const nesting::Postponed messages;
     const MeshOwner mesh = tessellated(source);
     if (!mesh) return kFailure;
     Dag_node* node = result == Result::Polyset ? DAG_new_polyset(new PS_Polyset(*mesh), "pset")
@@ -254,6 +254,7 @@ const qxGeom::CompactMesh& VoMeshExt::getCompactMesh(const VoMeshNode* node) {
 void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int type, double tolerance, VoLayer* layer,
                                     bool, bool tessellateShells) {
     if (!VO_getWorld()) return;
+    const nesting::Postponed messages;
     std::vector<Dag_node*> sources;
     for (const VoDagNode* wrapper : nodes) {
         auto* node = recordOf<Dag_node>(wrapper);

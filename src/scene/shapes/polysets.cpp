@@ -9,6 +9,7 @@
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ MeshPair* pairOf(const Dag_node* node) {
 }
 
 Dag_node* newNode(MeshPair polygons, const char* name, const char* label) {
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : "polyset");
     DAG_swap_contents(node, DAG_POLYSET, new MeshPair(polygons), label);
     pk_reset_display_toggles(node);
