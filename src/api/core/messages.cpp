@@ -206,13 +206,17 @@ struct ProgramAtWork {
     ~ProgramAtWork() { --nesting::programHandlers; }
 };
 
+/// What tells of a node after the fact. Who hears that it goes, or gets other geometry, has to see it before.
+template <int event, class First = void, class... Rest>
+constexpr bool canWait = std::is_same_v<First, Dag_node*> && (std::is_arithmetic_v<Rest> && ...) &&
+                         event != MSG_code_dag_deleted&& event != MSG_code_dag_replace_geometry_pre;
+
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
-    if (code != event || nesting::Silence::now() || !How::concerns(args...))
-        return;  // two events can share a signal
-    constexpr bool canWait = ((std::is_arithmetic_v<Args> || std::is_same_v<Args, Dag_node*>)&&...);
-    if constexpr (canWait)
+    if (code != event || !How::concerns(args...)) return;  // two events can share a signal
+    if (nesting::Silence::now()) return;
+    if constexpr (canWait<event, Args...>)
         if (nesting::Postponed::now())
             return nesting::Postponed::add([=] { forward<How, type, event, Args...>(code, args...); });
     const ProgramAtWork atWork;
