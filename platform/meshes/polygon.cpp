@@ -78,7 +78,8 @@ bool appendInner(const View& view, std::vector<Triangle>& triangles) {
     }
     plane.markInside();
     for (const Triangulation::Triangle& t : plane.triangles())
-        if (t.inside) triangles.push_back({cornerAt[t.corner[0]], cornerAt[t.corner[1]], cornerAt[t.corner[2]]});
+        if (t.inside)
+            triangles.push_back({cornerAt[t.corner[0]], cornerAt[t.corner[1]], cornerAt[t.corner[2]]});
     return true;
 }
 
