@@ -94,7 +94,7 @@ TEST(ReadingLines, IsoclinesOfRoundShapes) {
             c.surface.get(), lines.get(),
             [&](const double*, const double* n) { return zq_v_dot(n, c.direction, 3) / size - cosine; },
             worst);
-        EXPECT_NEAR(length, c.length, 1e-3 * c.length);
+        EXPECT_NEAR(length, c.length, 1e-3 * c.length) << "corners are cut where lines cross";
         EXPECT_LT(worst, 0.01);
     }
 }

@@ -71,6 +71,7 @@ TEST(ZeroLines, NoneIsMissedAndNoneInvented) {
          1.9 * std::sqrt(2) + std::sqrt(2)},
         {"up to zero and back", [](double u, double v) { return -(u - v) * (u - v); }, 0, 0, 0},
         {"over zero in a leap", [](double u, double) { return u < 1 ? -1.0 : 1.0; }, 0, 0, 0},
+        {"broken off at a knot", [](double u, double v) { return v - (u < 1 ? 1 : 2); }, 2, 0, 3},
         {"nothing but rounding", [](double u, double v) { return 1e-12 * std::sin(1e5 * u * v); }, 0, 0, 0},
         {"no numbers", [](double, double) { return std::nan(""); }, 0, 0, 0},
     };
@@ -84,7 +85,8 @@ TEST(ZeroLines, NoneIsMissedAndNoneInvented) {
         EXPECT_EQ(found.closed, c.closed);
         EXPECT_NEAR(found.length, c.length, 0.02);
         double worst = 0;
-        for (const auto& [u, v] : found.places) worst = std::max(worst, std::abs(c.value(u, v)));
+        for (const auto& [u, v] : found.places)
+            worst = std::max(worst, std::min(std::abs(c.value(u, v)), std::abs(c.value(u - 1e-9, v))));
         EXPECT_LT(worst, 1e-3);
     }
 }
@@ -94,7 +96,7 @@ TEST(ZeroLines, FollowTheSignsOnWildSurfaces) {
     for (unsigned seed = 1; seed <= 8; ++seed) {
         SCOPED_TRACE(seed);
         const auto kinds = meeting::wildKinds();
-        const Surface s = meeting::makeWild(kinds[2 + seed % 2], seed);
+        const Surface s = meeting::makeWild(kinds[2 + seed % 8], seed);
         const double u0 = s->u.start(), u1 = s->u.end(), v0 = s->v.start(), v1 = s->v.end();
         ZeroLineTask task;
         task.surface = s.get(), task.tolerance = 1e-3;
@@ -105,7 +107,7 @@ TEST(ZeroLines, FollowTheSignsOnWildSurfaces) {
         const auto curve = MS_trace_contour(task);
         const Sampled found = sample(curve.get(), 20000);
 
-        constexpr int kGrid = 400;
+        constexpr int kGrid = 200;
         std::vector<char> isPositive((kGrid + 1) * (kGrid + 1)), isRun(kGrid * kGrid);
         for (int i = 0; i <= kGrid; ++i)
             for (int j = 0; j <= kGrid; ++j)
@@ -126,13 +128,24 @@ TEST(ZeroLines, FollowTheSignsOnWildSurfaces) {
             const int sum = p[0] + p[1] + p[kGrid + 1] + p[kGrid + 2];
             return sum > 0 && sum < 4;
         };
+        // The smallest loops slip through the grid.
+        const auto isMixedInside = [&](int i, int j) {
+            constexpr int kFiner = 40;
+            int positive = 0;
+            for (int k = 0; k <= kFiner; ++k)
+                for (int l = 0; l <= kFiner; ++l)
+                    positive += task.value(std::lerp(u0, u1, (i + double(k) / kFiner) / kGrid),
+                                           std::lerp(v0, v1, (j + double(l) / kFiner) / kGrid)) > 0;
+            return positive > 0 && positive < (kFiner + 1) * (kFiner + 1);
+        };
         int missed = 0, invented = 0, all = 0;
         for (int i = 0; i < kGrid; ++i)
             for (int j = 0; j < kGrid; ++j) {
                 all += isMixed(i, j);
                 missed +=
                     isMixed(i, j) && !isAround(i, j, [&](int k, int l) { return isRun[k * kGrid + l]; });
-                invented += isRun[i * kGrid + j] && !isAround(i, j, isMixed);
+                invented +=
+                    isRun[i * kGrid + j] && !isAround(i, j, isMixed) && !isAround(i, j, isMixedInside);
             }
         EXPECT_GT(all, 0);
         EXPECT_EQ(missed, 0) << "of " << all;

@@ -13,9 +13,9 @@ namespace {
 
 constexpr uint32_t kParts = GapModel::kSteps - 1;
 
-/// As many samples as a polynomial of the degree has turns, twice over, and knots only between cells.
+/// Enough samples to see each turn of a polynomial of the degree, and knots only between cells.
 std::vector<double> cutsOf(const double* knots, int spans, int degree, int density) {
-    const int parts = (2 * density * degree + 2 + kParts - 1) / kParts;
+    const int parts = density * ((degree + 2) / 3);
     std::vector<double> cuts{knots[0]};
     for (int i = 0; i < spans; ++i) {
         if (!(knots[i] < knots[i + 1])) continue;
@@ -46,7 +46,7 @@ SignNet::SignNet(const ZeroLineTask& task) : m_task(task), m_surface(*task.surfa
     const int density = std::max(task.density, 1);
     m_cuts[0] = cutsOf(m_surface.knotsU + s.u.degree - 1, s.u.spans, s.u.degree, density);
     m_cuts[1] = cutsOf(m_surface.knotsV + s.v.degree - 1, s.v.spans, s.v.degree, density);
-    m_step = 1u << std::clamp(task.depth, 0, 10);
+    m_step = 2u << std::clamp(task.depth, 0, 10);
     m_row = kParts * (m_cuts[0].size() - 1) + 1;
     m_samples.assign(m_row * (kParts * (m_cuts[1].size() - 1) + 1), NAN);
 }
@@ -55,9 +55,10 @@ std::vector<std::vector<UvPoint>> SignNet::lines() {
     const uint32_t size = kParts * m_step;
     for (uint32_t j = 0; j + 1 < m_cuts[1].size(); ++j)
         for (uint32_t i = 0; i + 1 < m_cuts[0].size(); ++i) examine({i * size, j * size}, size);
-    // Only now it is known how finely each edge was looked at.
+    while (!settle()) {
+    }
     for (const Cell& cell : m_cells) {
-        if (cell.isTold) {
+        if (cell.most < kUntold) {
             link(cell.from, cell.size);
             continue;
         }
@@ -146,59 +147,90 @@ void SignNet::examine(Node from, uint32_t size) {
             positive += samples[i][j] > 0;
         }
     const GapModel model(samples);
-    // Where the slope nearly vanishes, lines may cross.
-    const double error = 2 * model.error, flat = 0.1 * std::hypot(model.slope[0], model.slope[1]);
+    const double error = 2 * model.error;
+    // A cubic that is off by this much in the middle of its turns is off by nine times as much in its slope at the ends. Where
+    // the slope nearly vanishes, lines may cross.
+    const double bend = 9 * model.error + 0.1 * std::hypot(model.slope[0], model.slope[1]);
     const auto [low, high] = model.range();
     const bool isOneSided = positive == 0 || positive == GapModel::kSteps * GapModel::kSteps;
-    const bool isTold = isOneSided ? low > error || high < -error : model.rises(error + flat);
-    if (isTold || part == 1 || isSmall(from, size)) {
-        m_cells.push_back({from, size, isTold});
-        return;
-    }
+    const bool isTold = isOneSided ? low > error || high < -error : model.rises(bend);
+    if (isTold || part == 1 || isSmall(from, size))
+        m_cells.push_back({from, size, !isTold ? kUntold : isOneSided ? 0 : 2});
+    else
+        halve(from, size);
+}
+
+void SignNet::halve(Node from, uint32_t size) {
     const uint32_t half = size / 2;
     for (const uint32_t j : {0u, half})
         for (const uint32_t i : {0u, half}) examine({from.i + i, from.j + j}, half);
 }
 
+/// Neighbours may have seen more along an edge than the cell itself did: then it is halved too. False when there were such.
+bool SignNet::settle() {
+    bool isSettled = true;
+    std::vector<Cell> cells;
+    cells.swap(m_cells);
+    for (const Cell& cell : cells) {
+        if (static_cast<int>(changesAround(cell.from, cell.size).size()) <= cell.most) {
+            m_cells.push_back(cell);
+            continue;
+        }
+        isSettled = false;
+        if (cell.size > kParts)
+            halve(cell.from, cell.size);
+        else
+            m_cells.push_back({cell.from, cell.size, kUntold});
+    }
+    return isSettled;
+}
+
 /// Those on an edge of a cell, in order. Each piece between two sampled places has one at most.
-void SignNet::addCrossings(Node from, Node to, std::vector<Entry>& ring) {
+void SignNet::addChanges(Node from, Node to, std::vector<Change>& changes) {
     const uint32_t size =
         std::max(from.i, to.i) - std::min(from.i, to.i) + std::max(from.j, to.j) - std::min(from.j, to.j);
     const Node middle = {(from.i + to.i) / 2, (from.j + to.j) / 2};
     if (size > 1 && isSampled(middle)) {
-        addCrossings(from, middle, ring);
-        addCrossings(middle, to, ring);
+        addChanges(from, middle, changes);
+        addChanges(middle, to, changes);
     } else if (isPositive(from) != isPositive(to)) {
-        ring.push_back({crossingBetween(from, to), isPositive(to)});
+        changes.push_back({from, to});
     }
+}
+
+std::vector<SignNet::Change> SignNet::changesAround(Node from, uint32_t size) {
+    const Node b = {from.i + size, from.j}, c = {from.i + size, from.j + size}, d = {from.i, from.j + size};
+    std::vector<Change> changes;
+    addChanges(from, b, changes), addChanges(b, c, changes);
+    addChanges(c, d, changes), addChanges(d, from, changes);
+    return changes;
 }
 
 /// Joins the crossings around a cell. Where there are more than two, the middle tells which sides hang together.
 void SignNet::link(Node from, uint32_t size) {
-    const Node a = from, b = {from.i + size, from.j}, c = {from.i + size, from.j + size},
-               d = {from.i, from.j + size};
-    std::vector<Entry> ring;
-    addCrossings(a, b, ring), addCrossings(b, c, ring), addCrossings(c, d, ring), addCrossings(d, a, ring);
-    if (ring.empty()) return;
-    const UvPoint low = placeOf(a), high = placeOf(c);
+    const std::vector<Change> changes = changesAround(from, size);
+    const size_t count = changes.size();
+    if (count == 0) return;
+    const UvPoint low = placeOf(from), high = placeOf({from.i + size, from.j + size});
     const bool isMiddlePositive =
-        ring.size() == 2 || valueAt({0.5 * (low[0] + high[0]), 0.5 * (low[1] + high[1])}) > 0;
-    const size_t count = ring.size();
+        count == 2 || valueAt({0.5 * (low[0] + high[0]), 0.5 * (low[1] + high[1])}) > 0;
     for (size_t k = 0; k < count; ++k) {
-        if (ring[k].isToPositive) continue;
-        const int next = ring[(k + (isMiddlePositive ? 1 : count - 1)) % count].crossing;
-        m_crossings[ring[k].crossing].next = next;
-        m_crossings[next].last = ring[k].crossing;
+        if (isPositive(changes[k].to)) continue;
+        const Change& other = changes[(k + (isMiddlePositive ? 1 : count - 1)) % count];
+        const int here = crossingOn(changes[k]), next = crossingOn(other);
+        m_crossings[here].next = next;
+        m_crossings[next].last = here;
     }
 }
 
-int SignNet::crossingBetween(Node a, Node b) {
+int SignNet::crossingOn(const Change& change) {
+    Node a = change.from, b = change.to;
     if (b.i < a.i || b.j < a.j) std::swap(a, b);
     const uint64_t piece = keyOf(a.i, a.j) << 1 | (a.i != b.i);
     const auto [known, isNew] = m_known.try_emplace(piece, static_cast<int>(m_crossings.size()));
     if (isNew) {
         const Passage passage = passageBetween(placeOf(a), placeOf(b));
-        m_crossings.push_back({passage.at, passage.leaps});
+        m_crossings.push_back({passage.at, a.i != b.i ? 0 : 1, passage.leaps});
     }
     return known->second;
 }
@@ -231,6 +263,32 @@ Passage SignNet::passageBetween(UvPoint a, UvPoint b) const {
     return {at, std::abs(value) > 1e-3 * most + m_task.nothing};
 }
 
+/// Where the function leaps across a knot, a line ends on it: at the place that the values on the line's side tell.
+bool SignNet::findEnd(const Crossing& leap, const UvPoint& beside, UvPoint& end) const {
+    const int k = leap.direction, j = 1 - k;
+    const double width = m_domain.to[k] - m_domain.from[k], step = m_cuts[j][1] - m_cuts[j][0];
+    const auto above = std::lower_bound(m_cuts[k].begin(), m_cuts[k].end(), leap.at[k] - 1e-9 * width);
+    if (above == m_cuts[k].end() || std::abs(*above - leap.at[k]) > 1e-9 * width || beside[k] == *above)
+        return false;
+    const auto placeAt = [&](double along) {
+        UvPoint place;
+        place[k] = *above + (beside[k] < *above ? -1e-9 : 1e-9) * width;
+        place[j] = std::clamp(along, m_domain.from[j], m_domain.to[j]);
+        return place;
+    };
+    const UvPoint foot = placeAt(beside[j]);
+    const bool isPositive = valueAt(foot) > 0;
+    for (double by = step / (4 * m_step); by <= step; by *= 2)
+        for (const double way : {by, -by}) {
+            const UvPoint next = placeAt(beside[j] + way);
+            if ((valueAt(next) > 0) == isPositive) continue;
+            const Passage passage = passageBetween(foot, next);
+            end = passage.at, end[k] = *above;
+            return !passage.leaps;
+        }
+    return false;
+}
+
 std::vector<std::vector<UvPoint>> SignNet::chains() const {
     std::vector<std::vector<UvPoint>> chains;
     std::vector<bool> isUsed(m_crossings.size());
@@ -242,11 +300,18 @@ std::vector<std::vector<UvPoint>> SignNet::chains() const {
     const auto follow = [&](int first) {
         if (isUsed[first] || m_crossings[first].leaps) return;
         std::vector<UvPoint> chain;
+        const auto add = [&](const UvPoint& at) {
+            if (chain.empty() || !isNear(chain.back(), at)) chain.push_back(at);
+        };
+        const auto addEnd = [&](int leap, const UvPoint& beside) {
+            UvPoint end;
+            if (leap >= 0 && m_crossings[leap].leaps && findEnd(m_crossings[leap], beside, end)) add(end);
+        };
+        addEnd(m_crossings[first].last, m_crossings[first].at);
         int i = first;
-        for (; i >= 0 && !m_crossings[i].leaps && !isUsed[i]; i = m_crossings[i].next) {
-            isUsed[i] = true;
-            if (chain.empty() || !isNear(chain.back(), m_crossings[i].at)) chain.push_back(m_crossings[i].at);
-        }
+        for (; i >= 0 && !m_crossings[i].leaps && !isUsed[i]; i = m_crossings[i].next)
+            isUsed[i] = true, add(m_crossings[i].at);
+        addEnd(i, chain.back());
         const bool isClosed = i == first && i >= 0;
         if (isClosed && !isNear(chain.back(), chain.front())) chain.push_back(chain.front());
         if (isClosed) chain.back() = chain.front();

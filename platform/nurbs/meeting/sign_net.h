@@ -41,16 +41,18 @@ class SignNet {
     struct Cell {
         Node from;
         uint32_t size;
-        bool isTold;  ///< one line at most passes it
+        int most;  ///< so often the side changes around it, or `kUntold`
+    };
+    static constexpr int kUntold = 1000000;
+    /// Neighbours in the lattice, or as near to it as anybody looked, on different sides.
+    struct Change {
+        Node from, to;
     };
     struct Crossing {
         UvPoint at;
+        int direction;  ///< of the edge that it lies on: 0 for u
         bool leaps = false;
         int next = -1, last = -1;
-    };
-    struct Entry {
-        int crossing;
-        bool isToPositive;
     };
 
     UvPoint placeOf(Node node) const;
@@ -61,9 +63,13 @@ class SignNet {
     bool isSmall(Node from, uint32_t size) const;
 
     void examine(Node from, uint32_t size);
-    void addCrossings(Node from, Node to, std::vector<Entry>& ring);
+    void halve(Node from, uint32_t size);
+    bool settle();
+    void addChanges(Node from, Node to, std::vector<Change>& changes);
+    std::vector<Change> changesAround(Node from, uint32_t size);
     void link(Node from, uint32_t size);
-    int crossingBetween(Node a, Node b);
+    int crossingOn(const Change& change);
+    bool findEnd(const Crossing& leap, const UvPoint& beside, UvPoint& end) const;
     std::vector<std::vector<UvPoint>> chains() const;
 
     const ZeroLineTask& m_task;

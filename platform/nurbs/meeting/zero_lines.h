@@ -22,7 +22,7 @@ struct ZeroLineTask {
     double nothing = 1e-9;    ///< what rounding leaves of zero
     double tolerance = 0.01;  ///< how far lines may be off, in space
     int density = 1;          ///< of the cells to begin with
-    int depth = 5;            ///< how often they may be halved
+    int depth = 5;            ///< how finely small lines are looked for: one more halves the cells
 };
 
 }  // namespace nurbs
