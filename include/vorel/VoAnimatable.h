@@ -1,10 +1,34 @@
-// What can be animated.
+// What can be animated: nodes, control vertices, cameras, lights ... An object has numbered fields, and a channel can drive
+// each of them.
 #pragma once
+#include "vorel/VoStatusCode.h"
 #include "vorel/export.h"
+
+class VoChannel;
+class VoIterator;
 
 class VOREL_API VoAnimatable {
  public:
     virtual ~VoAnimatable();
+
+    // New wrappers, for the caller to delete; null when there is none.
+
+    VoChannel* firstChannel() const;
+    VoChannel* nextChannel(const VoChannel* channel) const;
+    VoChannel* prevChannel(const VoChannel* channel) const;
+    /// The one that drives a field. Of nodes, 0 to 2 are the translation, 3 to 5 the rotation, 6 to 8 the scale and 9 the
+    /// visibility; of control vertices, 0 to 2 are the place and 3 is the weight.
+    VoChannel* findChannel(int field) const;
+    /// Lets the wrapper stand for its neighbour. kFailure at the end.
+    VoStatusCode nextChannelD(VoChannel* channel) const;
+    VoStatusCode prevChannelD(VoChannel* channel) const;
+    /// `result` is the iterator's last answer.
+    VoStatusCode applyIteratorToChannels(VoIterator* iterator, int& result) const;
+
+    /// What a field holds now, whatever drives it. 0 for fields that there aren't.
+    double sampleChannel(int field) const;
+    /// All channels of the object go, and the actions that nothing else needs.
+    VoStatusCode deleteAnimation();
 
  protected:
     VoAnimatable() = default;

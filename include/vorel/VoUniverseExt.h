@@ -46,4 +46,7 @@ class VOREL_API VoUniverseExt {
     /// Copies the files that came with the current scene, images above all, to a folder; the scene uses the copies from
     /// then on. Otherwise they go when the program ends. kFailure when none came.
     static VoStatusCode extractEmbeddedTextures(const char* folder);
+
+    /// Takes over the units and construction tolerances that the program has set as options, by their names.
+    static VoStatusCode VoUpdateConstructionOptions();
 };

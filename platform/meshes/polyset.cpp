@@ -84,6 +84,12 @@ const PS_Polyset::Vertex* PS_Polyset::getVertexPtr(int vertex) const {
     return vertex >= 0 && vertex < numVertices() ? &m_vertices[vertex] : nullptr;
 }
 
+int PS_Polyset::polygonLook(int polygon) const {
+    return polygon >= 0 && polygon < numPolygons() ? m_polygons[polygon].look : 0;
+}
+void PS_Polyset::setPolygonLook(int polygon, int look) {
+    if (polygon >= 0 && polygon < numPolygons()) m_polygons[polygon].look = look;
+}
 std::span<const int32_t> PS_Polyset::polygon(int polygon) const {
     if (polygon < 0 || polygon >= numPolygons()) return {};
     return {m_corners.data() + m_polygons[polygon].first, m_polygons[polygon].count};
@@ -135,7 +141,8 @@ void PS_Polyset::renumber(std::span<const int32_t> places) {
         for (uint32_t i = 0; i < p.count; ++i)
             if (const int32_t place = places[m_corners[p.first + i]]; place >= 0) corners.push_back(place);
         const uint32_t count = static_cast<uint32_t>(corners.size()) - first;
-        p = {first, count, count};
+        p.first = first;
+        p.count = p.room = count;
     }
     m_corners = std::move(corners);
 }

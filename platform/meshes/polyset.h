@@ -80,6 +80,9 @@ struct PS_Polyset {
     const Vertex* getVertexPtr(int vertex) const;
     /// The vertices at its corners. Empty where there is no such polygon.
     std::span<const int32_t> polygon(int polygon) const;
+    /// Which part of the polyset's render information the polygon goes by; 0 for that of the polyset itself.
+    int polygonLook(int polygon) const;
+    void setPolygonLook(int polygon, int look);
     /// What stands for a vertex or polygon from now on. Null where there is none.
     PS_Vertex* vertexRecord(int vertex);
     PS_Polygon* polygonRecord(int polygon);
@@ -127,6 +130,7 @@ struct PS_Polyset {
     /// Its corners lie together in `m_corners`, with room to grow.
     struct Polygon {
         uint32_t first = 0, count = 0, room = 0;
+        int32_t look = 0;
     };
 
     /// Every corner moves to the vertex that stands for its own; -1 drops it.

@@ -89,6 +89,8 @@ void Aa_add_key(Aa_ParamCurve* curve, uint32_t key);
 uint32_t Aa_add_key(Aa_ParamCurve* curve, float time, double value);
 /// Frees a key. The curve goes with its last one.
 void Aa_delete_key(Aa_ParamCurve* curve, uint32_t key);
+/// Frees those in a range of times, both ends included. The curve stays.
+void Aa_delete_keys(Aa_ParamCurve* curve, float from, float to);
 /// By frames and units: each key with its tangents.
 void Aa_offset_keys(Aa_ParamCurve* curve, float time, double value);
 /// About a time and a value. A negative factor turns the curve round. False for factors of 0 and what isn't a number.

@@ -19,13 +19,16 @@ void onNodeDestroyed(int, Dag_node* node) {
 
 }  // namespace
 
+void AN_listen() {
+    AX_connect();
+    MSG_connect_dag_destroyed(onNodeDestroyed);
+}
+
 bool AN_init() {
     static const bool isStarted = [] {
         for (const auto& [name, value] : {std::pair("frame", 0.0F), std::pair("start", 1.0F),
                                           std::pair("end", 30.0F), std::pair("by", 1.0F)})
             AR_create_symbol(name, AR_EXP_TYPE_SCALAR, {&value, 1});
-        AX_connect();
-        MSG_connect_dag_destroyed(onNodeDestroyed);
         return true;
     }();
     return isStarted;

@@ -157,6 +157,13 @@ void Aa_delete_key(Aa_ParamCurve* curve, uint32_t key) {
     if (curve->keys.isEmpty()) Aa_action_delete(curve);
 }
 
+void Aa_delete_keys(Aa_ParamCurve* curve, float from, float to) {
+    for (size_t i = curve->keys.firstFrom(from);
+         i < curve->keys.count() && Aa_keyframe_time(curve->keys[i]) <= to; ++i)
+        api_notify_keyframe_deleted(curve, static_cast<int>(curve->keys[i]));
+    curve->keys.removeKeyRange(from, to);
+}
+
 void Aa_offset_keys(Aa_ParamCurve* curve, float time, double value) {
     for (const uint32_t key : curve->keys.keys()) Aa_keyframe_record(key)->value += value;
     curve->keys.mapTimes([&](float t) { return t + time; });

@@ -2,12 +2,14 @@
 #include "universe/merge.h"
 
 void VO_mergeHangers(VO_Merge& merge);
+void VO_mergeShaders(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
+void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
@@ -15,7 +17,7 @@ void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeHangers,
-    notBuilt,  // shaders
+    VO_mergeShaders,
     VO_mergeEnvironmentSettings,
     notBuilt,  // cameras
     VO_mergeWindows,
@@ -29,7 +31,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,
-    notBuilt,  // categories
+    VO_mergeCategories,
     notBuilt,  // clouds
     VO_mergeEmbeddedFiles,
     notBuilt,  // view bookmarks

@@ -17,10 +17,7 @@ constinit const PolygonAsks polygonAsks = {
         [](PS_Polyset* polyset, int mode, bool on) {
             polyset->drawModes = on ? polyset->drawModes | mode : polyset->drawModes & ~mode;
         },
-    .moveRenderInfo =
-        [](PS_Polyset* from, PS_Polyset* to) {
-            if (from->renderInfo) to->renderInfo = std::exchange(from->renderInfo, nullptr);
-        },
+    .moveRenderInfo = [](PS_Polyset* from, PS_Polyset* to) { std::swap(from->renderInfo, to->renderInfo); },
     .polysetOfVertex = [](const void* vertex) { return static_cast<const PS_Vertex*>(vertex)->polyset; },
     .renderInfoOfPolyset = [](PS_Polyset* polyset) { return &polyset->renderInfo; },
 

@@ -6,8 +6,10 @@
 #include "display/windows.h"
 #include "geometry/node_transforms.h"
 #include "geometry/trim_curves.h"
+#include "scene/layers/categories.h"
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "shading/lights.h"
 #include "shading/render_info.h"
 
 DAG_NodeKind kindOfNode(DagType type);  // nodes.cpp
@@ -17,12 +19,13 @@ constinit const SceneAsks sceneAsks = {
 
     .freeRenderInfo = IR_deleteRenderInfo,
     .copyRenderInfo = IR_copyRenderInfo,
-    .newRenderInfo = [](Dag_node*) { return IR_newRenderInfo(); },
+    .newRenderInfo = IR_newRenderInfo,
+    .renderInfoBelongsTo = IR_set_render_owner,
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
-    .dropRenderBitmaps = notBuilt,      // render/
-    .showLightInShaderList = notBuilt,  // shading/
-    .emptyLight = notBuilt,             // shading/
-    .copyLight = notBuilt,              // shading/
+    .dropRenderBitmaps = notBuilt,  // render/
+    .showLightInShaderList = Ir_show_light,
+    .emptyLight = Ir_free_light_look,
+    .copyLight = Ir_copy_light_look,
 
     .freeTessellation = notBuilt,     // display/
     .drawCurvesOnSurface = notBuilt,  // display/
@@ -38,7 +41,7 @@ constinit const SceneAsks sceneAsks = {
     .membersOfCluster = notBuilt,  // animation/clusters/
     .followersOf = notBuilt,       // animation/skeletons/
 
-    .isHiddenByCategories = notBuilt,  // categories
+    .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },
     .displayablesOn = DISP_kinds_on_layer,
     .layerGone = DISP_leave_layer,
     .makeMirroredCopies = MO_symm_allow_all,

@@ -98,14 +98,17 @@ class BaseCommand {
     /// Takes the results away.
     virtual int undo() { return 0; }
 
-    // ---- What happens to its inputs. It is about to run again anyway.
+    // ---- What happens to its inputs. It is about to run again anyway. One that runs only when it is told to isn't asked.
 
     virtual void onDagModified(Dag_node* node) {}
     virtual void onGeometryModified(Dag_node* node) { onDagModified(node); }
     virtual void onCosModified(MO_Curve_on_Surface* curve) {}
     virtual void onDisplayableModified(VO_Displayable* displayable) {}
-    /// False: it can't go on with the surface untrimmed.
-    virtual bool onTrim(Dag_node* surface, int stage) { return true; }
+    /// False: it can't go on with the surface untrimmed. Only for kinds that don't run again then.
+    virtual bool onUntrimmed(Dag_node* surface, int stage) { return true; }
+    /// Whoever modifies a list of things asks what changes with this one: to be called with each such node.
+    virtual void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) {
+    }
     // True: it can do without
     virtual bool onDagDeleted(Dag_node* node) { return false; }
     virtual bool onCosDeleted(MO_Curve_on_Surface* curve) { return false; }

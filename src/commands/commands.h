@@ -1,6 +1,7 @@
 // The commands of a scene: how they come, run and go. A command is a record (MO_Command) that carries an object of its kind
 // (BaseCommand, see command.h). While it is installed it follows what it reads.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -38,7 +39,7 @@ struct MO_Command final : Dependent {
     bool isDeleted = false;     ///< it waits for an undo
     bool isFreed = false;       ///< only until nobody is at work with commands
     bool hasLostInput = false;  ///< while it ran, and for good
-    bool isUnchecked = false;   ///< kept after a read without being asked whether it is valid
+    bool isUnchecked = false;   ///< it has settings alone, for others to copy, and needn't be valid
 
     CommandList* list = nullptr;  ///< where it is installed
     size_t place = 0;
@@ -53,6 +54,8 @@ struct MO_Command final : Dependent {
 
 /// Of a scene, in the order in which they were installed.
 std::shared_ptr<CommandList> MO_new_command_list();
+/// A list with a command that has the same settings, and neither reads nor makes anything. Null for kinds without settings.
+std::shared_ptr<CommandList> MO_settings_alone(const MO_Command& command);
 
 // ---- Their life. A command belongs to whoever made it until it is installed, then to the scene. Null is ignored.
 
@@ -98,6 +101,8 @@ MO_Command* MO_cmd_current();
 
 /// Another thing takes the place of an input. False when there is no such input, or it can't be that.
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
+/// The surface's parameters had another range before, or ran the other way: what reads lines of them keeps its places.
+void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before);
 /// Between commands of one kind. False when there is nothing to take over.
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
 

@@ -91,7 +91,9 @@ void changed() {
     isPending = true;
 }
 
-[[maybe_unused]] const bool isListening = [] {
+}  // namespace
+
+void MO_cmd_listen_for_highlights() {
     MSG_connect_cmd_dag_ref_created([](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { changed(); });
     MSG_connect_cmd_dag_ref_deleting(
         [](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { changed(); });
@@ -104,7 +106,4 @@ void changed() {
         if (!VO_getUniverse() || !std::exchange(isPending, false)) return;
         Marks().show();
     });
-    return true;
-}();
-
-}  // namespace
+}

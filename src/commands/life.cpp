@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "base/report.h"
 #include "commands/commands.h"
+#include "commands/trace.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "scene/undo.h"
@@ -47,6 +48,18 @@ MO_Command::~MO_Command() {
         }
 }
 
+std::shared_ptr<CommandList> MO_settings_alone(const MO_Command& command) {
+    std::unique_ptr<BaseCommand> object = command.row.make();
+    if (!object->copySettings(*command.object)) return nullptr;
+    auto list = MO_new_command_list();
+    auto* alone = new MO_Command(command.row, std::move(object));
+    alone->surfaces = command.surfaces;
+    alone->isUnchecked = true;
+    alone->list = list.get();
+    list->all.push_back(alone);
+    return list;
+}
+
 MO_Command* MO_cmd_allocate(int number) {
     const CommandRow* row = MO_cmd_row(number);
     return row && row->make ? MO_cmd_add(number, row->make()) : nullptr;
@@ -56,6 +69,7 @@ MO_Command* MO_cmd_add(int number, std::unique_ptr<BaseCommand> object) {
     const CommandRow* row = MO_cmd_row(number);
     if (!row || !object || !VO_getUniverse()) return nullptr;
     auto* command = new MO_Command(*row, std::move(object));
+    MO_cmd_trace(*command, "Add");
     MSG_send_cmd_created(command);
     return command;
 }
@@ -171,7 +185,7 @@ bool MO_cmd_install(MO_Command* command) {
         command->object->declare();
         return true;
     }
-    if (command->object->validate() != 0) {
+    if (!command->isUnchecked && command->object->validate() != 0) {
         if (VorelDebugEnabled())
             rptError("Attempt to install an invalid command: id %d type: %d\n", int(command->serial),
                      command->row.number);
@@ -203,6 +217,7 @@ bool MO_cmd_uninstall(MO_Command* command) {
 void MO_cmd_free(MO_Command** place) {
     if (!place || !*place || (*place)->isDeleted || (*place)->isFreed) return;
     MO_Command* command = std::exchange(*place, nullptr);
+    MO_cmd_trace(*command, "Free");
     command->isFreed = true;
     MO_cmd_uninstall(command);
     MSG_send_cmd_destroy(command);

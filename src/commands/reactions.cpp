@@ -1,9 +1,17 @@
 // What commands do when something happens to what they read or make. They learn of it by events alone.
+#include <array>
+#include <unordered_map>
+
 #include "application/undo.h"
 #include "base/signals.h"
 #include "commands/commands.h"
+#include "commands/history.h"
+#include "commands/trace.h"
 #include "events/events.h"
+#include "nurbs/build.h"
+#include "scene/flags.h"
 #include "scene/node.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
@@ -14,13 +22,15 @@ using enum DependenceLink::Role;
 /// Calls `react` with each command that names the thing in that role. Others that depend on it are told to run again, when
 /// they read it. Anything may happen to commands meanwhile.
 template <class React>
-void eachCommand(const void* thing, DependenceLink::Role role, React react) {
+void eachCommand(const char* event, const void* thing, DependenceLink::Role role, React react) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     const CommandsInUse inUse;
     for (Dependent* dependent : graph->linkedWith(thing, role)) {
         auto* command = dynamic_cast<MO_Command*>(dependent);
-        if (command && !command->isDeleted && !command->isFreed) react(*command);
+        if (!command || command->isDeleted || command->isFreed) continue;
+        MO_cmd_trace(*command, event);
+        react(*command);
     }
 }
 
@@ -37,46 +47,224 @@ void touchAll(const void* thing) {
 
 // ---- Changes of what they read
 
-void onNodeMoved(int, Dag_node* node, bool) {
-    touchAll(node);
-    eachCommand(node, Reads, [=](MO_Command& command) { command.object->onDagModified(node); });
+template <class Record>
+using Hears = void (BaseCommand::*)(Record*);
+
+/// A command that runs only when it is told to isn't asked.
+template <class Record>
+void tell(MO_Command& command, Hears<Record> hears, Record* record) {
+    if (!command.isExplicit) (command.object.get()->*hears)(record);
+}
+template <class Record>
+void onChanged(const char* event, Record* record, Hears<Record> hears) {
+    touchAll(record);
+    eachCommand(event, record, Reads, [=](MO_Command& command) { tell(command, hears, record); });
 }
 
+void onNodeMoved(int, Dag_node* node, bool) {
+    onChanged("Dag modified", node, &BaseCommand::onDagModified);
+}
 void onGeometryChanged(int, Dag_node* node) {
-    touchAll(node);
-    eachCommand(node, Reads, [=](MO_Command& command) { command.object->onGeometryModified(node); });
+    onChanged("Dag modified geometry", node, &BaseCommand::onGeometryModified);
 }
 void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
     onGeometryChanged(code, node);
 }
-
 void onCurveChanged(int, MO_Curve_on_Surface* curve) {
-    touchAll(curve);
-    eachCommand(curve, Reads, [=](MO_Command& command) { command.object->onCosModified(curve); });
+    onChanged("CoS modified", curve, &BaseCommand::onCosModified);
+}
+void onDisplayableModified(int, VO_Displayable* displayable) {
+    onChanged("Disp modified", displayable, &BaseCommand::onDisplayableModified);
 }
 
-void onTrimmed(int code, Dag_node* surface, int) {
-    const uint32_t trait = code == MSG_code_dag_trim_surface ? kRunsWhenTrimmed : kRunsWhenUntrimmed;
-    eachCommand(surface, Reads, [=](MO_Command& command) {
-        if (!(command.row.traits & trait)) return;
-        command.touch();
-        command.object->onGeometryModified(surface);
+void runAgain(MO_Command& command, Dag_node* changed) {
+    if (command.isActing()) return;
+    command.touch();
+    tell(command, &BaseCommand::onGeometryModified, changed);
+}
+
+/// Kinds that ask for it run when this happens to a node that they read.
+void onRead(const char* event, Dag_node* node, uint32_t trait) {
+    eachCommand(event, node, Reads, [=](MO_Command& command) {
+        if (command.row.traits & trait) runAgain(command, node);
     });
+}
+void onOppositeModified(int, Dag_node* node) {
+    onRead("dag modified opposite", node, kFollowsOpposite);
+}
+
+template <class IsMeant>
+bool anyEntry(const MO_CmdReference* list, IsMeant isMeant) {
+    while (list && !isMeant(*list)) list = list->next;
+    return list;
+}
+
+void onTessellationDeleted(int, Dag_node* node) {
+    eachCommand("tessellation deleted", node, Reads, [=](MO_Command& command) {
+        if (anyEntry(command.constructors,
+                     [=](const auto& entry) { return entry.node == node && entry.needsTessellation; }))
+            runAgain(command, node);
+    });
+}
+
+/// The node itself, not what lies below it or on it.
+bool names(const MO_CmdReference* list, const Dag_node* node) {
+    return anyEntry(list, [=](const auto& entry) { return entry.node == node && !entry.curve; });
+}
+
+/// For those that read the whole scene.
+void onWorldModified() {
+    Dag_node* world = VO_getWorld();
+    eachCommand("World modified", world, Reads, [=](MO_Command& command) {
+        if (!names(command.constructors, world) || command.isActing()) return;
+        command.touch();
+        tell(command, &BaseCommand::onDagModified, world);
+    });
+}
+
+void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* data) {
+    if (!MO_cmd_updates_enabled()) return;
+    for (MO_Command* command : MO_commands()) command->object->onListModified(kind, item, routine, data);
+}
+
+// ---- Geometry that takes the place of other geometry: contacts keep their share of the parameters
+
+/// Of surfaces that are being replaced.
+std::unordered_map<const Dag_node*, std::array<double, 4>> rangesBefore;
+
+bool isOn(const MO_CmdReference& entry, const Dag_node* node) {
+    return entry.contact && entry.contact->node() == node;
+}
+
+/// Gives each contact with the surface another place. False when one can't have one.
+template <class Move>
+bool moveContacts(MO_Command& command, const Dag_node* surface, Move move) {
+    std::vector<std::pair<CommandThing, MoContact>> moved;
+    for (const MO_CmdReference* entry = command.constructors; entry; entry = entry->next) {
+        if (!isOn(*entry, surface)) continue;
+        MoContact contact = *entry->contact;
+        if (!move(contact)) return false;
+        if (contact != *entry->contact) moved.emplace_back(*entry, contact);
+    }
+    for (const auto& [from, to] : moved)
+        if (!MO_cmd_replace(&command, from, to)) return false;
+    return true;
+}
+
+void onReplacementComing(int, Dag_node* node, int) {
+    double domain[4];
+    const Dependence* graph = VO_getDependence();
+    if (!graph || VO_undo_is_active() || graph->linkedWith(node, Reads).empty()) return;
+    if (zq_domain(DAG_get_zq_surface(node), domain) == 0) rangesBefore[node] = std::to_array(domain);
+}
+
+void onReplaced(int code, Dag_node* node) {
+    if (const auto known = rangesBefore.extract(node)) MO_cmd_follow_range(node, known.mapped());
+    onGeometryChanged(code, node);
+}
+
+// ---- Trims
+
+/// A line of constant u or v has left the surface.
+bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
+    const auto isLost = [=](const MO_CmdReference& entry) {
+        return isOn(entry, surface) && !entry.contact->isInDomain();
+    };
+    return anyEntry(command.constructors, isLost) || anyEntry(command.targets, isLost);
+}
+
+void onTrimmed(int, Dag_node* surface, int) {
+    const CommandsInUse inUse;
+    for (MO_Command* command : MO_cmd_users(surface, NodeUse::MadeOnIt)) {
+        const bool ends = command->row.traits & kEndsWhenResultIsTrimmed || hasLostPlace(*command, surface);
+        if (ends && !command->isFreed && !command->isActing()) MO_cmd_delete(command);
+    }
+    eachCommand("Trim", surface, Reads, [=](MO_Command& command) {
+        if (hasLostPlace(command, surface) && !command.isActing()) MO_cmd_delete(&command);
+    });
+    onRead("Dag modified geometry (trim)", surface, kRunsWhenTrimmed);
+}
+
+/// The edges are about to go: commands go on with what lies along them. A mild change asks nobody whether that will do.
+void untrim(Dag_node* surface, int stage, bool isMild) {
+    eachCommand("Untrim", surface, Reads, [=](MO_Command& command) {
+        if (command.isActing()) return;
+        const auto leaveEdge = [](MoContact& contact) {
+            return contact.contact().type != MO_CmdContact::TrimEdge || contact.leaveTrimEdge();
+        };
+        if (!VO_undo_is_active() && !moveContacts(command, surface, leaveEdge))
+            MO_cmd_delete(&command);
+        else if (command.row.traits & kRunsWhenUntrimmed)
+            runAgain(command, surface);
+        else if (!isMild && !command.isExplicit && !command.object->onUntrimmed(surface, stage))
+            MO_cmd_delete(&command);
+    });
+}
+void onUntrimmed(int, Dag_node* surface, int stage) {
+    untrim(surface, stage, false);
+}
+void onCurveChanging(int, MO_Curve_on_Surface* curve) {
+    Dag_node* surface = MO_cos_get_surface_node(curve);
+    if (surface && curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) untrim(surface, 0, true);
+}
+
+// ---- The scene graph
+
+/// What the node held is on another one now.
+void onInstanced(int, Dag_node* node, Dag_node* instance) {
+    const auto passed = [=](const MO_CmdReference* newest) {
+        std::vector<CommandThing> things;
+        for (const MO_CmdReference* entry = VO_ll_last(newest); entry; entry = entry->prev) {
+            CommandThing& thing = things.emplace_back(*entry);
+            if (thing.node == node) thing.node = instance;
+            if (!thing.contact) continue;
+            auto contact = std::make_shared<MoContact>(*thing.contact);
+            contact->replaceNode(node, instance);
+            thing.contact = std::move(contact);
+        }
+        return things;
+    };
+    for (const DependenceLink::Role role : {Reads, Makes})
+        eachCommand("Dag instanced", node, role, [&](MO_Command& command) {
+            const auto constructors = passed(command.constructors), targets = passed(command.targets);
+            MO_cmd_clear_references(&command);
+            MO_cmd_set_references(&command, constructors, targets);
+            command.object->onInstanced(node, instance);
+            if (command.object->isDescribed()) command.object->declare();
+        });
+}
+
+/// A node that leaves a group ends the commands that read, or make, the node and the group.
+void onGroupChanging(int, Dag_node* node, bool, bool outermost) {
+    const Dag_node* group = DAG_get_parent(node);
+    if (!outermost || !group) return;
+    if (DAG_get_left_symmetric(group) || DAG_get_right_symmetric(group)) group = DAG_get_parent(group);
+    for (const DependenceLink::Role role : {Reads, Makes})
+        eachCommand("Dag group modified", node, role, [=](MO_Command& command) {
+            const MO_CmdReference* list = role == Reads ? command.constructors : command.targets;
+            if (names(list, node) && names(list, group)) MO_cmd_delete(&command);
+        });
+}
+void onGroupChanged(int code, Dag_node* node, bool keepsWorldPosition) {
+    if (!keepsWorldPosition) onNodeMoved(code, node, true);
 }
 
 // ---- Ends of what they read or make
 
 template <class Keeps>
-void endWithout(const void* thing, Keeps keeps) {
+void endWithout(const char* event, const void* thing, Keeps keeps) {
     for (const DependenceLink::Role role : {Reads, Makes})
-        eachCommand(thing, role, [&](MO_Command& command) {
+        eachCommand(event, thing, role, [&](MO_Command& command) {
             if (command.isActing()) return;  // it sees to that itself when it has run
             if (!keeps(*command.object)) MO_cmd_delete(&command);
         });
 }
 
-/// The record is being freed, and with it go the commands that named it, also those that wait for an undo.
-void endForGood(const void* record) {
+constexpr auto kNobodyKeeps = [](BaseCommand&) { return false; };
+
+/// The record is being freed, and with it go the commands that named it and can't do without, also those that wait for an undo.
+template <class Keeps>
+void endForGood(const void* record, Keeps keeps) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     const CommandsInUse inUse;
@@ -85,7 +273,9 @@ void endForGood(const void* record) {
             dependent->forget(record);
             auto* command = dynamic_cast<MO_Command*>(dependent);
             if (!command || command->isFreed) continue;
+            const bool goesOn = keeps(*command->object);
             MO_cmd_forget(command, record);
+            if (goesOn) continue;
             if (command->isActing()) {
                 command->hasLostInput |= role == Reads;
             } else {
@@ -96,13 +286,14 @@ void endForGood(const void* record) {
 }
 
 /// These go without leaving a trace in the history, where commands may have named them.
-void endUnrecorded(const void* record) {
-    endForGood(record);
+template <class Keeps>
+void endUnrecorded(const void* record, Keeps keeps) {
+    endForGood(record, keeps);
     qxHearthBase::undoForget(record);
 }
 
 void onNodeDeleted(int, Dag_node* node) {
-    endWithout(node, [=](BaseCommand& object) { return object.onDagDeleted(node); });
+    endWithout("dag deleted", node, [=](BaseCommand& object) { return object.onDagDeleted(node); });
 }
 /// Its readers couldn't run without it.
 void onNodeBack(int, Dag_node* node) {
@@ -111,19 +302,29 @@ void onNodeBack(int, Dag_node* node) {
     for (Dependent* dependent : graph->linkedWith(node, Reads)) graph->wake(*dependent);
 }
 void onNodeDestroyed(int, Dag_node* node) {
-    endForGood(node);
+    endForGood(node, kNobodyKeeps);
 }
 void onCurveDestroyed(int, MO_Curve_on_Surface* curve) {
-    endForGood(curve);
+    endForGood(curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
 }
 void onCurveDeleted(int, MO_Curve_on_Surface* curve) {
-    endWithout(curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
+    endWithout("cos deleted", curve, [=](BaseCommand& object) { return object.onCosDeleted(curve); });
+}
+void onDisplayableDeleted(int, VO_Displayable* displayable) {
+    endUnrecorded(displayable, [=](BaseCommand& object) {
+        return object.command()->isExplicit || object.onDisplayableDeleted(displayable);
+    });
+}
+void onCloudDeleted(int, CD_Cloud* cloud) {
+    endUnrecorded(cloud, kNobodyKeeps);
 }
 
 // ---- Who is seen
 
 void onNodeVisible(int, Dag_node* node, int visible) {
-    if (Dependence* graph = VO_getDependence(); graph && visible) graph->wakeMakersOf(node);
+    if (!visible) return;
+    if (Dependence* graph = VO_getDependence()) graph->wakeMakersOf(node);
+    onWorldModified();
 }
 void onFlagsChanged(int code, Dag_node* node, int mask, bool value) {
     constexpr int kInvisible = 0x4;
@@ -134,30 +335,48 @@ void wakeAll() {
     if (Dependence* graph = VO_getDependence()) graph->wake();
 }
 
-[[maybe_unused]] const bool isListening = [] {
+}  // namespace
+
+void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before) {
+    eachCommand("Dag replace geometry", surface, Reads, [&](MO_Command& command) {
+        moveContacts(command, surface, [&](MoContact& contact) { return contact.followRange(before), true; });
+    });
+}
+
+void MO_cmd_listen() {
     MSG_connect_delete_all([](int, int) { MO_cmd_free_all(); });
     MSG_connect_dag_modified(onNodeMoved);
     MSG_connect_dag_modified_geometry(onGeometryChanged);
-    MSG_connect_dag_replace_geometry(onGeometryChanged);
+    MSG_connect_subdiv_modified(onGeometryChanged);
+    MSG_connect_dag_replace_geometry_pre(onReplacementComing);
+    MSG_connect_dag_replace_geometry(onReplaced);
     MSG_connect_dag_apply_transform(onTransformApplied);
+    MSG_connect_dag_modified_opposite(onOppositeModified);
+    MSG_connect_tessellation_deleted(onTessellationDeleted);
+    MSG_connect_displayable_modified(onDisplayableModified);
+    MSG_connect_list_modified_nodes(onListModified);
     MSG_connect_cos_modified(onCurveChanged);
+    MSG_connect_pre_cos_modified(onCurveChanging);
     MSG_connect_dag_trim_surface(onTrimmed);
-    MSG_connect_dag_untrim_surface(onTrimmed);
+    MSG_connect_dag_untrim_surface(onUntrimmed);
+    MSG_connect_dag_instanced(onInstanced);
+    MSG_connect_dag_uninstanced(onInstanced);
+    MSG_connect_dag_group_modified_pre(onGroupChanging);
+    MSG_connect_dag_group_modified(onGroupChanged);
+    MSG_connect_dag_inserted([](int, Dag_node*) { onWorldModified(); });
     MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_undeleted(onNodeBack);
     MSG_connect_dag_destroyed(onNodeDestroyed);
     MSG_connect_cos_deleted(onCurveDeleted);
     MSG_connect_cos_destroyed(onCurveDestroyed);
-    MSG_connect_displayable_deleted([](int, VO_Displayable* displayable) { endUnrecorded(displayable); });
-    MSG_connect_cloud_deleted([](int, CD_Cloud* cloud) { endUnrecorded(cloud); });
+    MSG_connect_displayable_deleted(onDisplayableDeleted);
+    MSG_connect_cloud_deleted(onCloudDeleted);
     MSG_connect_dag_visible(onNodeVisible);
     MSG_connect_dag_disp_modified(onFlagsChanged);
     MSG_connect_layers_enabled([](int, int) { wakeAll(); });
     MSG_connect_layer_visibility_modified([](int, int) { wakeAll(); });
     MSG_connect_layer_assign([](int, int) { wakeAll(); });
     MSG_connect_displayable_flag_modified([](int, VO_Displayable*, unsigned) { wakeAll(); });
+    MSG_connect_update([](int, int) { rangesBefore.clear(); });
     MSG_connect_update_pass([](int, int cycle) { MO_cmd_update(cycle); });
-    return true;
-}();
-
-}  // namespace
+}

@@ -6,6 +6,7 @@
 #include "application/redraw.h"
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/trace.h"
 #include "display/displayables.h"
 #include "events/events.h"
 #include "scene/flags.h"
@@ -197,7 +198,8 @@ class Recorder {
 
 /// Calls the object as the command at work.
 template <class Call>
-void work(MO_Command& command, Call call) {
+void work(MO_Command& command, const char* event, Call call) {
+    MO_cmd_trace(command, event);
     const Recorder recorder(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
@@ -223,7 +225,7 @@ void MO_Command::run() {
     status = object->validate();
     if (status != 0) return;
     eachTargetGroup(*this, MO_symm_update_node);
-    work(*this, &BaseCommand::run);
+    work(*this, "Execute", &BaseCommand::run);
     if (isFreed) return;
     eachTargetGroup(*this, MO_symm_allow_subtree);
     redraw_all();
@@ -258,7 +260,7 @@ int MO_cmd_execute(MO_Command* command, bool freeIfInvalid) {
 
 int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
     const CommandsInUse inUse;
-    if (isReady(command, freeIfInvalid)) work(*command, &BaseCommand::undo);
+    if (isReady(command, freeIfInvalid)) work(*command, "Undo", &BaseCommand::undo);
     return statusOf(command);
 }
 

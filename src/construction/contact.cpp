@@ -230,6 +230,24 @@ bool MoContact::isInDomain() const {
            holds(domain->across(m_contact.type), m_contact.min, m_contact.max);
 }
 
+bool MoContact::followRange(const std::array<double, 4>& before) {
+    const auto domain = isIsoparam(m_contact) ? domainOf(node()) : std::nullopt;
+    if (!domain) return false;
+    const int along = m_contact.type == MO_CmdContact::AtU ? 0 : 1, across = 1 - along;
+    const auto moved = [&](double t, int direction, const double(&range)[2]) {
+        const double start = before[direction], end = before[direction + 2];
+        return std::lerp(range[0], range[1], (t - start) / (end - start));
+    };
+    const MO_CmdContact last = m_contact;
+    const double from = moved(last.min, across, domain->across(last.type));
+    const double to = moved(last.max, across, domain->across(last.type));
+    m_contact.value = moved(last.value, along, domain->along(last.type));
+    m_contact.min = std::min(from, to), m_contact.max = std::max(from, to);
+    if (from > to) m_reversed = !m_reversed;
+    clearCurves();
+    return m_contact != last || from > to;
+}
+
 bool MoContact::isBoundary() const {
     if (m_contact.type == MO_CmdContact::TrimEdge) return true;
     if (m_contact.type == MO_CmdContact::CurveOnSurface) return m_contact.curve->flags & COS_TRIM_EDGE;

@@ -153,6 +153,9 @@ class MoContact {
 
     /// Another node takes the place of the contact's, also as a group on the way to it.
     void replaceNode(const Dag_node* node, Dag_node* replacement);
+    /// The surface's parameters had another range before (from u and v, to u and v): a line of constant u or v keeps its share.
+    /// Where they fell, they have been turned round since. False when nothing changes.
+    bool followRange(const std::array<double, 4>& before);
     /// Lets go of what was drawn from the node. False when the contact isn't there.
     bool releaseCurvesOf(const Dag_node* node);
     void reverse();

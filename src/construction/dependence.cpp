@@ -350,8 +350,12 @@ struct Dependent::Replays {
 
     static inline uint64_t number = 1;
     static inline std::vector<std::shared_ptr<Dependent*>> touched, mistrusted;
-    static inline const bool isHeard = MSG_connect_undo_called(end) && MSG_connect_redo_called(end);
 };
+
+void Dependent::listen() {
+    MSG_connect_undo_called(Replays::end);
+    MSG_connect_redo_called(Replays::end);
+}
 
 void Dependent::mistrustInputs() {
     Replays::mistrusted.push_back(handle());

@@ -51,6 +51,8 @@ class Dependent {
     void leaveHistory();
     /// A record that it is linked with is being freed.
     virtual void forget(const void* record) {}
+    /// To undo and redo; called once.
+    static void listen();
     /// Into another scene, as when one joins the other.
     void moveTo(Dependence& graph);
 

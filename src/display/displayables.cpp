@@ -64,7 +64,9 @@ void replacementComes(int, Dag_node* node, int sameRange) {
     forDependents(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
 }
 
-[[maybe_unused]] const bool listening = [] {
+}  // namespace
+
+void DISP_listen() {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
@@ -74,10 +76,7 @@ void replacementComes(int, Dag_node* node, int sameRange) {
     MSG_connect_dag_replace_geometry_pre(replacementComes);
     MSG_connect_dag_replace_geometry(geometryChanged);
     MSG_connect_delete_all([](int, int) { DISP_free_all(); });
-    return true;
-}();
-
-}  // namespace
+}
 
 void VO_mergeDisplayables(VO_Merge& merge) {
     if (!merge.source.displayables) return;

@@ -39,7 +39,9 @@ MO_Mesh* MO_meshCreateFromArrays(int vertexCount, const float* vertices, int tri
 }
 
 MO_Mesh* MO_meshCopy(const MO_Mesh* other) {
-    return new MO_Mesh{.mesh = other->mesh, .flatShaded = other->flatShaded};
+    return new MO_Mesh{.mesh = other->mesh,
+                       .renderInfo = sceneAsks.copyRenderInfo(other->renderInfo),
+                       .flatShaded = other->flatShaded};
 }
 
 void MO_meshFree(MO_Mesh* mesh) {
@@ -106,7 +108,7 @@ void MO_polysetFree(PS_Polyset* polyset) {
 
 PS_Polyset* MO_polysetCopy(const PS_Polyset* polyset) {
     auto* copy = new PS_Polyset(*polyset);
-    copy->renderInfo = nullptr;
+    copy->renderInfo = sceneAsks.copyRenderInfo(polyset->renderInfo);
     copy->hangers = nullptr;
     return copy;
 }

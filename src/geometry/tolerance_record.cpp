@@ -72,6 +72,13 @@ void MO_apply_tolerance_options() {
     }
 }
 
+void MO_publish_tolerance_options() {
+    for (const auto& option : kNumbers)
+        tuiSetDouble(nullptr, option.name,
+                     option.inDegrees ? radians_to_degrees(option.get()) : option.get());
+    for (const auto& option : kCounts) tuiSetInteger(nullptr, option.name, option.get());
+}
+
 void MO_reset_small_fit_tolerances() {
     raiseOption("mo_tol_crv_fit", get_crv_fit_minimum_tolerance(), "crv fit");
     raiseOption("mo_tol_trim_crv_fit", get_trim_crv_fit_minimum_tolerance(), "trim crv fit");

@@ -25,6 +25,8 @@ MO_tolerance_record MO_get_construction_tolerances();
 
 /// The options that users set become the construction tolerances. Those that are missing leave theirs as they are.
 void MO_apply_tolerance_options();
+/// The other way round.
+void MO_publish_tolerance_options();
 /// Raises the options of the fit tolerances to what the numbers can keep; missing ones get that value.
 void MO_reset_small_fit_tolerances();
 

@@ -401,17 +401,16 @@ void catchUp() {
     DAG_flush_pick_list_modified();
 }
 
-[[maybe_unused]] const bool listening = [] {
+}  // namespace
+
+void DAG_pick_flags_listen() {
     const auto whenEnded = [](int, bool ended) {
         if (ended) catchUp();
     };
     MSG_connect_undo_called(whenEnded);
     MSG_connect_redo_called(whenEnded);
     MSG_connect_pre_refresh([](int) { catchUp(); });
-    return true;
-}();
-
-}  // namespace
+}
 
 // ---- The kinds of things that may be picked
 

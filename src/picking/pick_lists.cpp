@@ -363,7 +363,9 @@ int recordLeaves(Record* record) {
     return announceLater(forget(&PickList::byObject, record, isPart));
 }
 
-[[maybe_unused]] const bool listening = [] {
+}  // namespace
+
+void PK_listen() {
     deletions::picks::node = nodeLeaves;
     deletions::picks::contents = partsLeave;
     deletions::picks::curve_cv = recordLeaves;
@@ -377,10 +379,7 @@ int recordLeaves(Record* record) {
     const auto curveLeaves = [](int, MO_Curve_on_Surface* curve) { recordLeaves(curve); };
     MSG_connect_cos_deleted(curveLeaves);
     MSG_connect_cos_destroyed(curveLeaves);
-    return true;
-}();
-
-}  // namespace
+}
 
 void PK_unpick_node(Dag_node* node) {
     if (!forget(&PickList::byNode, node, isAnything)) return;

@@ -38,6 +38,8 @@ struct SceneAsks {
     Question<AR_ObjectInfo*(const AR_ObjectInfo* info)> copyRenderInfo;
     /// For a node that has none yet.
     Question<AR_ObjectInfo*(Dag_node* node)> newRenderInfo;
+    /// The node that shows it first.
+    Question<void(AR_ObjectInfo* info, Dag_node* node)> renderInfoBelongsTo;
     /// Where it keeps whether the normals point to the surface's other side.
     Question<int32_t*(AR_ObjectInfo* info)> orientationIn;
     Question<void(AR_ObjectInfo* info)> dropRenderBitmaps;

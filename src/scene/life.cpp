@@ -14,6 +14,7 @@
 #include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/hanging/hangers.h"
+#include "scene/look/render_info.h"
 #include "scene/naming.h"
 #include "scene/node_object.h"
 #include "scene/undo.h"
@@ -171,6 +172,7 @@ const DAG_Contents& DAG_contents(uint32_t type) {
 void DAG_own_contents(Dag_node* node) {
     const auto belongTo = DAG_contents(DAG_get_type(node)).belongTo;
     if (node->down && belongTo) belongTo(node, node->down);
+    if (AR_ObjectInfo* info = DAG_get_render_info(node, false)) sceneAsks.renderInfoBelongsTo(info, node);
 }
 
 namespace {

@@ -1,7 +1,6 @@
 #include "scene/node.h"
 
 #include "application/undo.h"
-#include "base/initializer.h"
 #include "base/memory.h"
 #include "base/signals.h"
 #include "events/asks.h"
@@ -213,11 +212,3 @@ void DAG_version_install_handlers() {
     MSG_connect_cos_modified(
         [](int, MO_Curve_on_Surface* curve) { DAG_mark_modified(curve ? curve->surfaceNode : nullptr); });
 }
-
-namespace {
-
-struct : qxUtil::Initializer {
-    qxUtil::Error initialize() override { return DAG_version_install_handlers(), qxUtil::Error(); }
-} versions;
-
-}  // namespace

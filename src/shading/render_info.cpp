@@ -1,11 +1,118 @@
 #include "shading/render_info.h"
 
-AR_ObjectInfo* IR_newRenderInfo() {
-    return new AR_ObjectInfo;
+#include <algorithm>
+
+#include "nurbs/records.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/geometry.h"
+#include "shading/combined_shaders.h"
+#include "shading/lights.h"
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+
+void AR_ShaderSlot::show(AR_ShaderInfo* shader) {
+    if (m_shader) {
+        (m_prevWearer ? m_prevWearer->m_nextWearer : m_shader->wearers) = m_nextWearer;
+        if (m_nextWearer) m_nextWearer->m_prevWearer = m_prevWearer;
+    }
+    m_shader = shader;
+    m_prevWearer = nullptr;
+    m_nextWearer = shader ? shader->wearers : nullptr;
+    if (m_nextWearer) m_nextWearer->m_prevWearer = this;
+    if (shader) shader->wearers = this;
 }
+
+namespace {
+
+/// The more a surface can bend, the finer it is divided. Trimmed ones have edges to follow as well.
+AR_Subdivision subdivisionFor(const Dag_node* node) {
+    AR_Subdivision s;
+    const uint32_t type = DAG_get_type(node);
+    s.adaptive = node && type != DAG_FACE;
+    const zq_face* first = DAG_get_shell_first_face(node);
+    const zq_surface* surface = first ? first->surface : DAG_get_zq_surface(node);
+    if (!surface || type == DAG_FACE) return s;
+    const int degree = std::max(surface->u.degree, surface->v.degree);
+    s.adaptiveThreshold = degree > 3 ? 0.98F : 0.96F;
+    s.uniformU = surface->u.degree + 1;
+    s.uniformV = surface->v.degree + 1;
+    if (type == DAG_SURFACE_TRIMMED || type == DAG_SHELL) {
+        s.adaptiveMin = degree + 1;
+        s.adaptiveMax = std::max(8, degree + 2);
+    } else {
+        s.adaptiveMin = degree > 1 ? degree - 1 : 2;
+        s.adaptiveMax = degree + 1;
+    }
+    return s;
+}
+
+}  // namespace
+
+AR_ObjectInfo::~AR_ObjectInfo() {
+    while (!lights.empty()) IR_unlink_object_light(this, lights.back().light);
+}
+
+AR_ObjectInfo* IR_newRenderInfo(Dag_node* node) {
+    auto* info = new AR_ObjectInfo;
+    info->node = node;
+    info->subdivision = subdivisionFor(node);
+    const IR_ShaderEntry* picked = Ir_get_picked_shader();
+    const bool isShader = picked && picked->kind == IR_RenderInfoType::Shader;
+    info->shaders
+        .emplace_back(isShader ? static_cast<AR_ShaderInfo*>(picked->record) : Ir_get_default_shader())
+        .object = info;
+    return info;
+}
+
 AR_ObjectInfo* IR_copyRenderInfo(const AR_ObjectInfo* info) {
-    return info ? new AR_ObjectInfo(*info) : nullptr;
+    if (!info) return nullptr;
+    auto* copy = new AR_ObjectInfo;
+    qx::copyFields(*info, *copy);
+    for (const AR_ShaderSlot& slot : info->shaders)
+        copy->shaders.emplace_back(slot.shader(), slot.layered, slot.switched).object = copy;
+    for (const auto& part : info->parts) copy->parts.emplace_back(IR_copyRenderInfo(part.get()));
+    for (const AR_LightLink& link : info->lights) IR_link_object_light(copy, link.light);
+    return copy;
 }
+
 void IR_deleteRenderInfo(AR_ObjectInfo* info) {
     delete info;
+}
+
+AR_ObjectInfo* IR_getRenderInfo(Dag_node* node) {
+    while (Dag_node* child = DAG_get_first_child(node)) node = child;
+    return DAG_get_render_info(node, true);
+}
+
+const char* IR_getShaderName(const AR_ObjectInfo* info) {
+    const AR_ShaderSlot& top = info->shaders.front();
+    return top.layered    ? top.layered->name.c_str()
+           : top.switched ? top.switched->name.c_str()
+                          : top.shader()->name.c_str();
+}
+
+void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node) {
+    info->node = node;
+    for (const auto& part : info->parts) part->node = node;
+}
+
+// ---- Light links
+
+void IR_link_object_light(AR_ObjectInfo* info, AR_LightInfo* light) {
+    if (!info || !light || std::ranges::find(info->lights, light, &AR_LightLink::light) != info->lights.end())
+        return;
+    std::vector<AR_ObjectInfo*>& objects = Ir_light_look(light)->objects;
+    info->lights.push_back({light, objects.size()});
+    objects.push_back(info);
+}
+
+void IR_unlink_object_light(AR_ObjectInfo* info, AR_LightInfo* light) {
+    if (!info || !light) return;
+    const auto link = std::ranges::find(info->lights, light, &AR_LightLink::light);
+    if (link == info->lights.end()) return;
+    std::vector<AR_ObjectInfo*>& objects = light->look->objects;  // the last one moves to the free place
+    AR_ObjectInfo* last = objects[link->place] = objects.back();
+    std::ranges::find(last->lights, light, &AR_LightLink::light)->place = link->place;
+    objects.pop_back();
+    info->lights.erase(link);
 }

@@ -1,8 +1,497 @@
 #include "shading/shader_entries.h"
 
-#include "api/core/scene_records.h"
-#include "events/asks.h"
+#include <set>
+#include <utility>
+
+#include "animation/channels.h"
+#include "animation/expressions/expressions.h"
+#include "application/undo.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/edits.h"
+#include "scene/hanging/hangers.h"
+#include "scene/leaf_nodes.h"
+#include "shading/assignment.h"
+#include "shading/combined_shaders.h"
+#include "shading/environment.h"
+#include "shading/lights.h"
+#include "shading/parameters.h"
+#include "shading/render_info.h"
+#include "shading/shaders.h"
+#include "shading/textures.h"
+#include "universe/names.h"
 #include "universe/universe.h"
+
+/// The universe owns it: its pointer to the first entry keeps the whole list.
+struct IR_ShaderList : std::enable_shared_from_this<IR_ShaderList> {
+    IR_ShaderEntry* first = nullptr;
+    IR_ShaderEntry* last = nullptr;
+    ~IR_ShaderList();
+};
+
+namespace {
+
+// ---- What differs from kind to kind
+
+struct EntryKind {
+    using Send = void (*)(IR_ShaderEntry* entry);
+
+    const char* defaultName;
+    Send added, deleted;
+    void (*modified)(IR_ShaderEntry* entry, int field);
+    std::string* (*name)(void* record);
+    IR_ShaderEntry*& (*entryIn)(void* record);
+    void (*free)(void* record);
+    AR_PluginShaderInfo* (*plugins)(void* record);
+};
+
+template <class Record>
+constexpr EntryKind kindOf(const char* defaultName, EntryKind::Send added, EntryKind::Send deleted,
+                           void (*modified)(IR_ShaderEntry*, int)) {
+    return {defaultName,
+            added,
+            deleted,
+            modified,
+            [](void* record) { return &static_cast<Record*>(record)->name; },
+            [](void* record) -> IR_ShaderEntry*& { return static_cast<Record*>(record)->entry; },
+            [](void* record) { delete static_cast<Record*>(record); },
+            [](void* record) -> AR_PluginShaderInfo* {
+                if constexpr (requires(Record each) { each.plugins; })
+                    return &static_cast<Record*>(record)->plugins;
+                return nullptr;
+            }};
+}
+
+/// Lights have the names of their nodes, and go with them.
+constexpr EntryKind kLight = {
+    nullptr,
+    MSG_send_light_added,
+    MSG_send_light_deleted,
+    [](IR_ShaderEntry* entry, int) { MSG_send_light_modified(static_cast<AR_LightInfo*>(entry->record)); },
+    nullptr,
+    [](void* record) -> IR_ShaderEntry*& { return static_cast<AR_LightInfo*>(record)->look->entry; },
+    [](void*) {},
+    [](void*) -> AR_PluginShaderInfo* { return nullptr; }};
+
+const EntryKind& kindOf(IR_RenderInfoType kind) {
+    static constexpr EntryKind kShader = kindOf<AR_ShaderInfo>(
+        "Shader", MSG_send_shader_added, MSG_send_shader_deleted, MSG_send_shader_modified);
+    static constexpr EntryKind kTexture =
+        kindOf<AR_TextureInfo>("Texture", MSG_send_texture_added, MSG_send_texture_deleted,
+                               [](IR_ShaderEntry* entry, int) { MSG_send_texture_modified(entry); });
+    static constexpr EntryKind kEnvironment = kindOf<AR_EnvironmentInfo>(
+        "Environment", MSG_send_environment_shader_added, MSG_send_environment_shader_deleted,
+        [](IR_ShaderEntry* entry, int) { MSG_send_environment_shader_modified(entry); });
+    static constexpr EntryKind kLayered = kindOf<AR_LayeredShaderInfo>(
+        "LayeredShader", MSG_send_layeredshader_added, MSG_send_layeredshader_deleted,
+        [](IR_ShaderEntry* entry, int) { MSG_send_layeredshader_modified(entry); });
+    static constexpr EntryKind kSwitch = kindOf<AR_SwitchShaderInfo>(
+        "SwitchShader", MSG_send_switchshader_added, MSG_send_switchshader_deleted,
+        [](IR_ShaderEntry* entry, int) { MSG_send_switchshader_modified(entry); });
+    switch (kind) {
+        case IR_RenderInfoType::Light:
+            return kLight;
+        case IR_RenderInfoType::Texture:
+            return kTexture;
+        case IR_RenderInfoType::Environment:
+            return kEnvironment;
+        case IR_RenderInfoType::LayeredShader:
+            return kLayered;
+        case IR_RenderInfoType::SwitchShader:
+            return kSwitch;
+        case IR_RenderInfoType::Shader:
+            break;
+    }
+    return kShader;
+}
+const EntryKind& kindOf(const IR_ShaderEntry* entry) {
+    return kindOf(entry->kind);
+}
+
+// ---- Links
+
+IR_ShaderEntry*& firstBeside(IR_ShaderEntry* entry) {
+    return entry->parent ? entry->parent->members : entry->list->first;
+}
+IR_ShaderEntry*& lastBeside(IR_ShaderEntry* entry) {
+    return entry->parent ? entry->parent->lastMember : entry->list->last;
+}
+
+/// Entries of lights that are out of the scene aren't; they have no list either.
+bool isLinked(IR_ShaderEntry* entry) {
+    return entry->prev || ((entry->parent || entry->list) && firstBeside(entry) == entry);
+}
+
+/// The universe's pointer follows the first entry.
+void showFirst(IR_ShaderList* list) {
+    VO_setShaderList(std::shared_ptr<IR_ShaderEntry>(list->shared_from_this(), list->first));
+}
+
+/// Behind the given one, or in front of all for null.
+void link(IR_ShaderEntry* entry, IR_ShaderEntry* behind) {
+    IR_ShaderEntry*& first = firstBeside(entry);
+    entry->prev = behind;
+    entry->next = behind ? behind->next : first;
+    (entry->prev ? entry->prev->next : first) = entry;
+    (entry->next ? entry->next->prev : lastBeside(entry)) = entry;
+    if (!entry->parent && !behind) showFirst(entry->list);
+}
+
+void unlink(IR_ShaderEntry* entry) {
+    if (!isLinked(entry)) return;
+    const bool wasFirst = !entry->parent && !entry->prev;
+    (entry->prev ? entry->prev->next : firstBeside(entry)) = entry->next;
+    (entry->next ? entry->next->prev : lastBeside(entry)) = entry->prev;
+    entry->next = entry->prev = nullptr;
+    if (wasFirst) showFirst(entry->list);
+}
+
+// ---- Coming and going
+
+IR_ShaderEntry* pickedShader = nullptr;
+
+/// Unlinked. The record has its name to itself from now on.
+template <class Record>
+IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry* parent,
+                         IR_ShaderList* list) {
+    auto* entry = new IR_ShaderEntry;
+    entry->parent = parent;
+    entry->list = list;
+    entry->kind = kind;
+    entry->record = record;
+    record->entry = entry;
+    if constexpr (requires { record->plugins; }) record->plugins.entry = entry;
+    const std::string wish = record->name.empty() ? kindOf(kind).defaultName : record->name;
+    VO_makeUniqueShaderName(wish.c_str(), &record->name);
+    return entry;
+}
+
+void announceAdded(IR_ShaderEntry* entry) {
+    std::vector<AR_TextureInfo*> unfiled;
+    for (const AR_Parameter& parameter : Ir_parameters(entry, true)) {
+        AR_TextureInfo* texture = parameter.map() ? parameter.map()->texture.get() : nullptr;
+        if (texture && !texture->entry) unfiled.push_back(texture);
+    }
+    kindOf(entry).added(entry);
+    for (AR_TextureInfo* texture : unfiled) Ir_new_shader_entry(texture, entry);
+}
+
+/// Whoever holds on to the entry from outside the list, and what drives its parameters.
+void leaveOthers(IR_ShaderEntry* entry) {
+    api_notify_shader_deleted(entry);
+    const bool isLight = entry->kind == IR_RenderInfoType::Light;
+    const AI_Item item = isLight ? AI_Item{ITEM_LIGHT, entry->record} : AI_Item{ITEM_SHADER_ENTRY, entry};
+    AI_anim_node_delete_channels(item);
+    AX_item_freed(item.record);
+    if (entry == pickedShader) pickedShader = nullptr;
+}
+
+/// Frees the entry and its members; the record is unfiled then. Whoever holds on to one of them hears of it first.
+void removeEntry(IR_ShaderEntry* entry) {
+    const EntryKind& kind = kindOf(entry);
+    entry->isGoing = true;
+    if (isLinked(entry)) kind.deleted(entry);
+    leaveOthers(entry);
+    while (entry->members) removeEntry(entry->members);
+    if (entry->kind == IR_RenderInfoType::Texture)
+        Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
+    unlink(entry);
+    if (kind.name) VO_removeShaderName(kind.name(entry->record)->c_str());
+    kind.entryIn(entry->record) = nullptr;
+    free_hanger_list(entry->hangers);
+    qxHearthBase::undoForget(entry->record);
+    qxHearthBase::undoForget(entry);
+    delete entry;
+}
+
+/// Of the current universe; null without one.
+IR_ShaderList* currentList() {
+    if (!VO_getUniverse()) return nullptr;
+    if (const IR_ShaderEntry* first = VO_getShaderList()) return first->list;
+    const auto list = std::make_shared<IR_ShaderList>();
+    IR_ShaderEntry* environment =
+        newEntry(IR_RenderInfoType::Environment, new AR_EnvironmentInfo, nullptr, list.get());
+    link(environment, nullptr);
+    announceAdded(environment);
+    return list.get();
+}
+
+IR_ShaderEntry* defaultEntry(const IR_ShaderList* list) {
+    IR_ShaderEntry* second = list->first->next;
+    return second && second->kind == IR_RenderInfoType::Shader ? second : nullptr;
+}
+
+}  // namespace
+
+/// The universe is going, or has given away what was worth keeping. Names go with it.
+IR_ShaderList::~IR_ShaderList() {
+    const auto free = [](IR_ShaderEntry* entry, auto& freeMembers) -> void {
+        while (entry) {
+            leaveOthers(entry);
+            freeMembers(entry->members, freeMembers);
+            kindOf(entry).entryIn(entry->record) = nullptr;
+            if (entry->kind == IR_RenderInfoType::Texture)
+                Ir_delete_texture_dag(static_cast<AR_TextureInfo*>(entry->record));
+            if (!entry->parent) kindOf(entry).free(entry->record);
+            free_hanger_list(entry->hangers);
+            delete std::exchange(entry, entry->next);
+        }
+    };
+    free(first, free);
+}
+
+// ---- Filing
+
+IR_ShaderEntry* Ir_new_shader_entry(AR_ShaderInfo* shader) {
+    IR_ShaderList* list = shader && !shader->entry ? currentList() : nullptr;
+    if (!list) return nullptr;
+    IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Shader, shader, nullptr, list);
+    link(entry, defaultEntry(list) ? list->last : list->first);
+    announceAdded(entry);
+    return entry;
+}
+
+template <class Record>
+static IR_ShaderEntry* fileAtEnd(IR_RenderInfoType kind, Record* record) {
+    IR_ShaderList* list = record && !record->entry ? currentList() : nullptr;
+    if (!list) return nullptr;
+    Ir_get_default_shader();  // keeps the second place
+    IR_ShaderEntry* entry = newEntry(kind, record, nullptr, list);
+    link(entry, list->last);
+    announceAdded(entry);
+    return entry;
+}
+IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered) {
+    return fileAtEnd(IR_RenderInfoType::LayeredShader, layered);
+}
+IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched) {
+    return fileAtEnd(IR_RenderInfoType::SwitchShader, switched);
+}
+
+IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment) {
+    return fileAtEnd(IR_RenderInfoType::Environment, environment);
+}
+
+void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
+    if (!entry || entry->kind != IR_RenderInfoType::Environment || !entry->prev) return;
+    IR_ShaderEntry* before = entry->list->first;
+    unlink(entry);
+    link(entry, nullptr);
+    unlink(before);
+    link(before, entry->list->last);
+    MSG_send_environment_shader_modified(entry);
+}
+
+IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
+    if (!texture || texture->entry || !parent) return nullptr;
+    IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
+    Ir_create_texture_dag(texture);
+    link(entry, parent->lastMember);
+    announceAdded(entry);
+    return entry;
+}
+
+AR_ShaderInfo* Ir_get_default_shader() {
+    static AR_ShaderInfo nobodys;
+    const IR_ShaderList* list = currentList();
+    if (!list) return &nobodys;
+    if (!defaultEntry(list)) {
+        AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+        shader->name = "DefaultShader";
+        Ir_new_shader_entry(shader);
+    }
+    return static_cast<AR_ShaderInfo*>(defaultEntry(list)->record);
+}
+
+static void joinList(IR_ShaderEntry* entry, IR_ShaderList* list) {
+    entry->list = list;
+    if (std::string* name = kindOf(entry).name ? kindOf(entry).name(entry->record) : nullptr)
+        VO_makeUniqueShaderName(std::string(*name).c_str(), name);
+    for (IR_ShaderEntry* member = entry->members; member; member = member->next) joinList(member, list);
+}
+
+void Ir_move_shader_entry(IR_ShaderEntry* entry, VO_Universe& from) {
+    IR_ShaderList* list = currentList();
+    if (!entry || !list || entry->list == list || entry->parent) return;
+    VO_Universe* to = VO_getUniverse();
+    VO_setUniverse(&from);
+    unlink(entry);
+    VO_setUniverse(to);
+    joinList(entry, list);
+    link(entry, list->last);
+    kindOf(entry).added(entry);
+}
+
+// ---- Deleting
+
+void Ir_unfile_texture(AR_TextureInfo* texture) {
+    if (texture->entry) removeEntry(texture->entry);
+}
+
+namespace {
+
+/// Whoever hears of a deletion can't delete the same again, nor what the texture that goes belongs to.
+bool isGoing(const IR_ShaderEntry* entry) {
+    bool found = entry->isGoing;
+    for (const IR_ShaderEntry* member = entry->members; member; member = member->next)
+        found = found || isGoing(member);
+    return found;
+}
+
+/// The map that owns the texture lets go of it, and it takes its entry along.
+void deleteTexture(const IR_ShaderEntry* entry) {
+    IR_ShaderEntry* owner = entry->parent;
+    for (const AR_Parameter& parameter : Ir_parameters(owner, true))
+        if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
+            map->texture = {};
+            return Ir_announce_entry_modified(owner, parameter.about.code);
+        }
+}
+
+/// With the group that they stand in, if nothing else does.
+void deleteLightNodes(const AR_LightInfo* light) {
+    const DAG_LightNodes nodes = DAG_get_light_handles(light->node);
+    Dag_node* group = DAG_get_parent(light->node);
+    const auto isOfLight = [&](const Dag_node* node) {
+        return node == light->node || node == nodes.view || node == nodes.up;
+    };
+    bool isAlone = group != nullptr;
+    for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next)
+        isAlone = isAlone && isOfLight(child);
+    if (isAlone) return DAG_delete_node(group);
+    for (Dag_node* node : {nodes.view, nodes.up, light->node}) DAG_delete_node(node);
+}
+
+}  // namespace
+
+bool Ir_delete_shader_entry(IR_ShaderEntry* entry) {
+    if (!entry || !entry->list || entry == entry->list->first || entry == defaultEntry(entry->list))
+        return false;
+    if (isGoing(entry)) return false;
+    void* record = entry->record;
+    if (entry->kind == IR_RenderInfoType::Light)
+        return deleteLightNodes(static_cast<AR_LightInfo*>(record)), true;
+    VO_undo_call_unsupported("Ir_delete_shader_entry", false);
+    if (entry->kind == IR_RenderInfoType::Texture) return deleteTexture(entry), true;
+
+    entry->isGoing = true;
+    const EntryKind& kind = kindOf(entry);
+    if (entry->kind == IR_RenderInfoType::Shader) Ir_detach_shader(static_cast<AR_ShaderInfo*>(record));
+    if (entry->kind == IR_RenderInfoType::LayeredShader)
+        Ir_detach_layered_shader(static_cast<AR_LayeredShaderInfo*>(record));
+    if (entry->kind == IR_RenderInfoType::SwitchShader)
+        Ir_detach_switch_shader(static_cast<AR_SwitchShaderInfo*>(record));
+    removeEntry(entry);
+    kind.free(record);
+    return true;
+}
+
+IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture) {
+    const auto parameter = Ir_find_parameter(owner, keyword);
+    if (!parameter || !parameter->map() || !texture || texture->entry) return nullptr;
+    parameter->map()->texture = AR_OwnedTexture(texture);
+    IR_ShaderEntry* entry = Ir_new_shader_entry(texture, owner);
+    Ir_announce_entry_modified(owner, parameter->about.code);
+    return entry;
+}
+
+void Ir_delete_all_shaders() {
+    std::vector<IR_ShaderEntry*> found;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+        if (each.shader() || each.layeredShader() || each.switchShader()) found.push_back(each.current());
+    for (auto each = found.rbegin(); each != found.rend(); ++each) Ir_delete_shader_entry(*each);
+}
+
+void Ir_delete_texture_by_placement_node(Dag_node* node) {
+    const AR_TextureInfo* texture = DAG_get_texture(node);
+    if (!texture || !texture->entry) return;
+    IR_ShaderEntry* owner = texture->entry->parent;
+    const bool goesToo = owner->kind == IR_RenderInfoType::Shader && !Ir_shader_entry_is_used(owner);
+    if (!goesToo || !Ir_delete_shader_entry(owner)) Ir_delete_shader_entry(texture->entry);
+}
+
+IR_ShaderEntry* Ir_get_picked_shader() {
+    const IR_ShaderEntry* first = VO_getShaderList();
+    return pickedShader && first && pickedShader->list == first->list ? pickedShader : nullptr;
+}
+void Ir_set_picked_shader(IR_ShaderEntry* entry) {
+    pickedShader = entry;
+}
+
+// ---- Names and news
+
+void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {
+    if (!entry || !kindOf(entry).name) return;
+    const EntryKind& kind = kindOf(entry);
+    const std::string wish = name ? fileSafeName(name, false) : kind.defaultName;
+    std::string* place = kind.name(entry->record);
+    VO_removeShaderName(place->c_str());
+    VO_makeUniqueShaderName(wish.c_str(), place);
+}
+
+const char* Ir_get_entry_name(const IR_ShaderEntry* entry) {
+    return entry && kindOf(entry).name ? kindOf(entry).name(entry->record)->c_str() : "";
+}
+
+void IR_seed_reserved_names(NameSpace* names) {
+    static const std::set<std::string> words = [] {
+        std::set<std::string> found;
+        AR_ShaderInfo shader;
+        IR_ShaderEntry standIn;
+        standIn.record = &shader;
+        for (const AR_Choice& model : kShadingModels) {
+            shader.shading.model = static_cast<AR_ShadingModel>(model.value);
+            for (const AR_Parameter& parameter : Ir_parameters(&standIn, true))
+                found.emplace(parameter.about.name);
+        }
+        return found;
+    }();
+    for (const std::string& word : words) Ar_Seed_Name_Space(names, word.c_str());
+}
+
+AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+        if (each.shader() && each.shader()->name == name) return each.shader();
+    return nullptr;
+}
+
+AR_PluginShaderInfo* getPluginShaderInfo(IR_ShaderEntry* entry) {
+    return entry ? kindOf(entry).plugins(entry->record) : nullptr;
+}
+
+// ---- Lights
+
+IR_ShaderEntry* Ir_get_shader_entry_for_light(AR_LightInfo* light) {
+    if (!light) return nullptr;
+    if (!Ir_light_look(light)->entry) Ir_show_light(light, true);
+    return light->look->entry;
+}
+
+void Ir_show_light(AR_LightInfo* light, bool show) {
+    IR_ShaderEntry*& entry = Ir_light_look(light)->entry;
+    if (!show && entry && isLinked(entry)) {
+        MSG_send_light_deleted(entry);
+        unlink(entry);
+        entry->list = nullptr;
+    }
+    IR_ShaderList* list = show && !(entry && isLinked(entry)) ? currentList() : nullptr;
+    if (!list) return;
+    Ir_get_default_shader();  // keeps the second place
+    if (!entry) entry = new IR_ShaderEntry{.kind = IR_RenderInfoType::Light, .record = light};
+    entry->list = list;
+    link(entry, list->last);
+    announceAdded(entry);
+}
+
+void Ir_unfile_light(AR_LightInfo* light) {
+    if (light->look && light->look->entry) removeEntry(light->look->entry);
+}
+
+void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {
+    for (; entry; entry = entry->parent) kindOf(entry).modified(entry, field);
+}
+
+// ---- Walking the list
 
 TiteratorShaderList::TiteratorShaderList(bool descend) : TiteratorShaderList(VO_getShaderList(), descend) {}
 

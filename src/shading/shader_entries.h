@@ -1,6 +1,12 @@
-// The entries of a universe's list of shaders, textures, environments and lights.
+// A universe's list of shaders, textures, environments and lights. An entry files one of them, and goes with it. Textures are
+// members of the entry whose record they serve.
+//
+// The first entry is the active environment, the second the shader that objects without one of their own wear. Both come into
+// being when somebody asks for them.
 #pragma once
 #include <cstdint>
+#include <memory>
+#include <string_view>
 #include <vector>
 
 struct AR_EnvironmentInfo;
@@ -9,7 +15,11 @@ struct AR_LightInfo;
 struct AR_ShaderInfo;
 struct AR_SwitchShaderInfo;
 struct AR_TextureInfo;
+struct Dag_node;
 struct Hanger;
+struct IR_ShaderList;
+struct NameSpace;
+struct VO_Universe;
 
 enum class IR_RenderInfoType : int32_t {
     Shader = 1,
@@ -23,13 +33,72 @@ enum class IR_RenderInfoType : int32_t {
 struct IR_ShaderEntry {
     IR_ShaderEntry* next = nullptr;
     IR_ShaderEntry* prev = nullptr;
-    IR_ShaderEntry* members =
-        nullptr;  ///< the first one: of a layered or switch shader, or the textures of any
+    IR_ShaderEntry* members = nullptr;  ///< the first of its textures
+    IR_ShaderEntry* lastMember = nullptr;
     IR_ShaderEntry* parent = nullptr;
+    IR_ShaderList* list = nullptr;
     IR_RenderInfoType kind = IR_RenderInfoType::Shader;
     void* record = nullptr;  ///< what the entry stands for
     Hanger* hangers = nullptr;
+    bool isGoing = false;  ///< its deletion is under way, and others hear of that
 };
+
+// ---- Filing and deleting
+
+// Puts a record where its kind belongs in the current universe's list, and its textures below it. Its name becomes unique. Null
+// when it is filed already, or when no universe is current.
+IR_ShaderEntry* Ir_new_shader_entry(AR_ShaderInfo* shader);
+IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment);  ///< not the active one yet
+IR_ShaderEntry* Ir_new_shader_entry(AR_LayeredShaderInfo* layered);
+IR_ShaderEntry* Ir_new_shader_entry(AR_SwitchShaderInfo* switched);
+IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent);
+/// Puts a new texture in the place of that parameter's value, and files it. Null when it has no place for a texture.
+IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture);
+/// Takes the entry away; the texture stays with whoever owns it.
+void Ir_unfile_texture(AR_TextureInfo* texture);
+
+/// Takes the entry with its record out of another universe and files it in the current one, as if it were new.
+void Ir_move_shader_entry(IR_ShaderEntry* entry, VO_Universe& from);
+
+/// Some object wears it, or another one that plug-ins have connected to it.
+bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry);
+
+/// Deletes what the entry stands for, with its textures. Objects that wore nothing but the shader wear the default
+/// shader from now on. False for that one and for the active environment, which stay. It can't be undone; steps that need the
+/// record leave the history.
+bool Ir_delete_shader_entry(IR_ShaderEntry* entry);
+
+/// Brings it to the front. The one that was active stays in the list.
+void Ir_activate_environment_entry(IR_ShaderEntry* entry);
+
+// For scenes that are cleared. The default shader and the active environment stay.
+void Ir_delete_all_shaders();
+
+/// Made when there is none yet. Without a universe it is one that belongs to nobody.
+AR_ShaderInfo* Ir_get_default_shader();
+
+/// The shader that new objects wear; null for the default shader. It counts in its own universe.
+IR_ShaderEntry* Ir_get_picked_shader();
+void Ir_set_picked_shader(IR_ShaderEntry* entry);
+
+/// What the user means by deleting the node that places a texture: the texture goes, and its shader if nobody wears that.
+void Ir_delete_texture_by_placement_node(Dag_node* node);
+
+// ---- Names
+
+/// Characters that no file can have in its name are left out, and the name becomes unique. Null gives the kind's usual name.
+void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name);
+/// Empty for lights and for null.
+const char* Ir_get_entry_name(const IR_ShaderEntry* entry);
+/// Takes the keywords of shaders: in a scene's description nothing else can be called so.
+void IR_seed_reserved_names(NameSpace* names);
+/// The first shader of that name; textures aren't searched.
+AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name);
+
+/// Announces the entry, then those above it, as modified. `field` is the parameter's code, or 0.
+void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field = 0);
+
+// ---- Walking the list
 
 /// What the first environment of a list holds; null without one.
 AR_EnvironmentInfo* IR_first_environment(IR_ShaderEntry* list);

@@ -8,6 +8,14 @@ inline constinit int32_t operations = 0;
 inline constinit int32_t second = 0;
 /// How many message handlers of programs are at work, one inside another.
 inline constinit int32_t programHandlers = 0;
+
+/// While one lives, a program hears of a change. What it does then is its own doing, not that of who made the change.
+struct ProgramAtWork {
+    ProgramAtWork() { ++programHandlers; }
+    ~ProgramAtWork() { --programHandlers; }
+    ProgramAtWork(const ProgramAtWork&) = delete;
+    ProgramAtWork& operator=(const ProgramAtWork&) = delete;
+};
 }  // namespace nesting
 
 inline void MO_nest_count_enter() {

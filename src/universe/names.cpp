@@ -1,6 +1,7 @@
 #include "universe/names.h"
 
 #include <bit>
+#include <cctype>
 #include <charconv>
 #include <limits>
 
@@ -260,9 +261,10 @@ bool Ar_Name_Space_set_option(NameSpace* space, bool reuseNumbers) {
     return true;
 }
 
-std::string fileSafeName(std::string name) {
-    std::erase_if(name, [](unsigned char c) {
-        return c < ' ' || std::string_view("*?\"<>|:").find(char(c)) != std::string_view::npos;
+std::string fileSafeName(std::string name, bool keepForeign) {
+    std::erase_if(name, [&](unsigned char c) {
+        if (c >= 0x80) return !keepForeign || c == 0xC0 || c == 0xC1 || c > 0xF4;  // no byte of UTF-8
+        return !std::isalnum(c) && c != '#' && c != '-' && c != '_';
     });
     return name.empty() ? "N" : name;
 }

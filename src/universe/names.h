@@ -67,8 +67,8 @@ void Ar_Name_Space_unlock(NameSpace* space);
 /// Off: a requested number is kept only above all others of its base name. On from the start.
 bool Ar_Name_Space_set_option(NameSpace* space, bool reuseNumbers);
 
-/// Without the characters that may not stand in a file name; folder separators stay. An emptied name becomes "N".
-std::string fileSafeName(std::string name);
+/// Letters, digits, '#', '-' and '_' alone, with `keepForeign` letters of any script. An emptied name becomes "N".
+std::string fileSafeName(std::string name, bool keepForeign = true);
 
 inline constexpr char Ar_Name_Separator = '#';
 

@@ -70,19 +70,14 @@ int retrieveProgressPercent() {
 
 // ---- What others do around a retrieve
 
-namespace {
-
-const bool listening = [] {
+void VO_listenToRetrieves() {
     MSG_connect_pre_retrieve([](int, const char*) { redraw_disable(); });
     MSG_connect_post_retrieve([](int) {
         redraw_enable();
         for (Set* set = ST_firstSet(); set; set = ST_nextSet(set))
             if (ST_memberCount(set)) MSG_send_sel_set_modified_content(set);
     });
-    return true;
-}();
-
-}  // namespace
+}
 
 // ---- Files of the old format
 

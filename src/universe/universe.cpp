@@ -3,6 +3,7 @@
 #include "application/undo.h"
 #include "display/windows.h"
 #include "events/events.h"
+#include "events/listeners.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
@@ -42,6 +43,7 @@ void unlink(VO_Universe* universe) {
 }  // namespace
 
 VO_Universe* VO_allocUniverse() {
+    MSG_startListening();
     return new VO_Universe;
 }
 void VO_deallocUniverse(VO_Universe* universe) {
@@ -71,6 +73,7 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
     if (freed->world) {
         VO_undo_call_unsupported("VO_freeUniverse");
         const qxHearthBase::Unrecorded unrecorded;
+        freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }

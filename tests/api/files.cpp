@@ -5,7 +5,9 @@
 #include <fstream>
 #include <memory>
 
+#include "application/tolerances.h"
 #include "base/files.h"
+#include "display/units.h"
 #include "files/translation/dt_options.h"
 #include "options/global.h"
 #include "scene/places/construction_plane.h"
@@ -164,6 +166,25 @@ TEST_F(Files, OptionsSetByNameAreTaken) {
     EXPECT_EQ(store.jt_xqf_store_file_version, 9);
     EXPECT_EQ(store.eai_scale, 3);
     VoUniverse::setStoreOptions({});
+}
+
+TEST_F(Files, UnitsAndTolerancesAreOptionsToo) {
+    const double fit = get_crv_fit_tolerance();
+    EXPECT_EQ(tuiIntegerOption("mo_lmu_distance"), 666) << "centimetres";
+    EXPECT_EQ(tuiFloatValue("mo_tol_crv_fit"), static_cast<float>(fit));
+    tuiSetInteger(nullptr, "mo_lmu_distance", 665);
+    tuiSetDouble(nullptr, "mo_tol_crv_fit", 0.5);
+    EXPECT_EQ(VoUniverseExt::VoUpdateConstructionOptions(), kSuccess);
+    EXPECT_STREQ(UNITS_linear_label(UNITS_linear_unit_index(0)), "m");
+    EXPECT_EQ(get_crv_fit_tolerance(), 0.5);
+
+    tuiSetInteger(nullptr, "mo_lmu_distance", 650);
+    VoUniverseExt::VoUpdateConstructionOptions();
+    EXPECT_STREQ(UNITS_linear_label(UNITS_linear_unit_index(0)), "m") << "that was an angle";
+
+    tuiSetInteger(nullptr, "mo_lmu_distance", 666);
+    tuiSetDouble(nullptr, "mo_tol_crv_fit", fit);
+    VoUniverseExt::VoUpdateConstructionOptions();
 }
 
 TEST_F(Files, ScenesTravelThroughConnections) {

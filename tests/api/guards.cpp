@@ -8,6 +8,10 @@
 #include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "vorel/VoCategory.h"
+#include "vorel/VoChannel.h"
+#include "vorel/VoKeyframe.h"
+#include "vorel/VoParamAction.h"
 #include "wrappers.h"
 
 namespace {
@@ -101,6 +105,25 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     check("VoSetMember", VoFriend::allocate<M>(static_cast<Set*>(nullptr)), newMember(), &M::copyWrapper,
           &M::object, &M::set, &M::nextSetMember, &M::prevSetMember, &M::nextSetMemberD, &M::prevSetMemberD,
           &M::removeFromSet);
+
+    const auto newCommand = [] {
+        VoCommand::add([]() -> VoUserCommand* { return new VoUserCommandGeneric(1, 1); }, "keeper");
+        auto* command = new VoCommand;
+        EXPECT_EQ(command->create("keeper"), kSuccess);
+        const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+        EXPECT_EQ(command->userCommand()->addConstructorRef(node.get()), kSuccess);
+        return command;
+    };
+    using K = VoCommand;
+    const std::unique_ptr<K> command(newCommand());
+    check("VoCommandRef", VoFriend::allocate<VoCommandRef>(), command->userCommand()->firstConstructorRef(),
+          &VoCommandRef::copyWrapper, &VoCommandRef::dagNode, &VoCommandRef::curveOnSurface,
+          &VoCommandRef::nextRef, &VoCommandRef::prevRef, &VoCommandRef::nextRefD, &VoCommandRef::prevRefD);
+    command->deleteObject();
+    check("VoCommand", new K, newCommand(), &K::copyWrapper, &K::create, &K::install, &K::modified,
+          &K::execute, &K::undo, &K::status, &K::userCommand, &K::surfaceType, &K::setSurfaceType,
+          &K::uninstall, &K::deleteObject);
+
     check("VoSettable", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &VoSettable::addToSet,
           &VoSettable::removeFromSet, &VoSettable::isSetMember, &VoSettable::firstSet, &VoSettable::nextSet,
           &VoSettable::prevSet, &VoSettable::nextSetD, &VoSettable::prevSetD,
@@ -118,6 +141,15 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
           &Ext::copyObject);
 
+    const auto newCategory = [] {
+        auto* category = new VoCategory;
+        category->create();
+        return category;
+    };
+    using C = VoCategory;
+    check("VoCategory", new C, newCategory(), &C::name, &C::setName, &C::copyWrapper, &C::description,
+          &C::setDescription, &C::addMember, &C::removeMember, &C::numberOfMembers, &C::members, &C::isPicked,
+          &C::pick, &C::deleteObject);
     check("VoLayer", new VoLayer, VoFriend::constructLayer(LY_create(false)), &VoLayer::number,
           &VoLayer::name, &VoLayer::setName, &VoLayer::copyWrapper, &VoLayer::isFolder, &VoLayer::nextLayer,
           &VoLayer::prevLayer, &VoLayer::childLayer, &VoLayer::parentLayer, &VoLayer::assignChild,
@@ -179,6 +211,44 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoSurfaceCurve::copyWrapper, &VoSurfaceCurve::create, &VoSurfaceCurve::getSurface,
           &VoSurfaceCurve::getSurfaceNode);
     surface->deleteObject();
+}
+
+TEST_F(Wrappers, OfAnimationAnswerWhateverIsCalled) {
+    const auto newAction = [] {
+        auto* action = new VoParamAction;
+        action->addKeyframe(0, 1);
+        return action;
+    };
+    const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+    const auto newChannel = [&](int field) {
+        const std::unique_ptr<VoParamAction> action(newAction());
+        auto* channel = new VoChannel;
+        channel->create(node.get(), field, action.get());
+        return channel;
+    };
+    using A = VoParamAction;
+    check("VoParamAction", new A, newAction(), &A::name, &A::setName, &A::comment, &A::setComment,
+          &A::extrapTypePRE, &A::extrapTypePOST, &A::setExtrapTypePRE, &A::setExtrapTypePOST, &A::eval,
+          &A::copy, &A::copyD, &A::numChannelReferences, &A::channelReference, &A::copyWrapper,
+          &A::addKeyframeRange, &A::deleteKeyframeRange, &A::firstKeyframe, &A::lastKeyframe,
+          &A::numberOfKeyframes, &A::applyIteratorToKeyframes, &A::deleteObject);
+    using K = VoKeyframe;
+    check("VoKeyframe", new K, std::unique_ptr<A>(newAction())->firstKeyframe(), &K::copyWrapper,
+          &K::location, &K::value, &K::inTangent, &K::outTangent, &K::tangentTypes, &K::isLocked,
+          &K::setLocation, &K::setValue, &K::setInTangent, &K::setOutTangent, &K::setTangentTypes,
+          &K::setLock, &K::next, &K::prev, &K::nextD, &K::prevD, &K::deleteObject);
+    using C = VoChannel;
+    check("VoChannel", new C, newChannel(0), &C::copyWrapper,
+          of<VoAnimatable*, int, VoAction*, VoTripleComponent>(&C::create),
+          of<VoAnimatable*, int, const char*>(&C::create), &C::copy, &C::copyD, &C::link, &C::applyWarp,
+          &C::applyWarpO, &C::removeWarp, &C::numAppliedActions, &C::appliedAction,
+          &C::appliedActionComponent, &C::channelType, &C::expressionString, &C::parameter, &C::parameterName,
+          &C::animatedItem, &C::eval, &C::sample, &C::deleteObject);
+    check("VoAnimatable", new VoDagNode, VoFriend::constructNullDagNode(newNode()),
+          &VoAnimatable::firstChannel, &VoAnimatable::nextChannel, &VoAnimatable::prevChannel,
+          &VoAnimatable::findChannel, &VoAnimatable::nextChannelD, &VoAnimatable::prevChannelD,
+          &VoAnimatable::applyIteratorToChannels, &VoAnimatable::sampleChannel,
+          &VoAnimatable::deleteAnimation);
 }
 
 // ---- Curves

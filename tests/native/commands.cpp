@@ -4,6 +4,7 @@
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/skin.h"
 #include "events/events.h"
+#include "files/native/entry.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
@@ -104,6 +105,44 @@ TEST_F(StoredHistory, TrimEdgesAreFoundAgain) {
     lift(find("high"), 1);
     EXPECT_NEAR(topOf(find("skin")), 10, 1e-9);
     VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, WhatWaitedToRunStillDoes) {
+    MO_cmd_set_frozen(newSkin().command(), true);
+    lift(find("high"), 2);
+    EXPECT_NEAR(topOf(find("skin")), 5, 1e-9);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    MSG_send_update();
+    EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "it is still frozen";
+    for (MO_Command* command : MO_commands()) MO_cmd_set_frozen(command, false);
+    MSG_send_update();
+    EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, PresetsHoldSettingsAlone) {
+    Skin& skin = newSkin();
+    ASSERT_TRUE(HPF_storePreset(skin.command(), path));
+    EXPECT_TRUE(skin.command()->constructors && skin.command()->targets);
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    VO_setUniverse(target);
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    EXPECT_EQ(in.header.getPresetNumber(), Skin::kNumber);
+    ASSERT_EQ(count(), 1U);
+    MO_Command* preset = *MO_commands().begin();
+    EXPECT_FALSE(preset->constructors || preset->targets);
+    EXPECT_EQ(static_cast<Skin&>(*preset->object).options.subdivisions, 3);
+    VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }
 

@@ -11,6 +11,7 @@
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
+#include "picking/picks_aside.h"
 #include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
@@ -343,6 +344,19 @@ TEST_F(Picks, WaitBelowTheListOfATool) {
     PK_pop_pick_list();
     EXPECT_TRUE(PK_lists_empty());
     EXPECT_TRUE(pick(a)) << "the user's list is still there";
+}
+
+TEST_F(Picks, ArePutAsideForAnOperation) {
+    Dag_node *a = make("a"), *b = make("b");
+    pick(a);
+    {
+        const PicksAside aside;
+        EXPECT_TRUE(PK_lists_empty());
+        PK_set_pick_state({.mode = PickListMode::Current});
+        pick(b);
+    }
+    EXPECT_EQ(PK_get_pick_state().mode, PickListMode::Active);
+    EXPECT_THAT(PK_active_nodes(), ElementsAre(a));
 }
 
 TEST_F(Picks, CountInTheirOrder) {

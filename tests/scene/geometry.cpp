@@ -10,6 +10,7 @@
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/spline_edits.h"
+#include "shading/render_info.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -155,8 +156,7 @@ TEST_F(Geometry, RecordsLeaveAndReturnInOrder) {
     DAG_add_zq_spline(node, newSpline(3, 2));
     DAG_add_zq_spline(node, newSpline(3, 3));
     Spline_surface *first = DAG_get_spline_surface_n(node, 1), *second = first->next, *third = second->next;
-    auto* info = reinterpret_cast<AR_ObjectInfo*>(this);  // never looked into
-    first->renderInfo = info;
+    AR_ObjectInfo* info = first->renderInfo = IR_newRenderInfo(node);
 
     edit([&] { DAG_delete_spline_surface_n(node, 1); });
     EXPECT_EQ(DAG_get_spline_surface(node), second);
@@ -173,7 +173,6 @@ TEST_F(Geometry, RecordsLeaveAndReturnInOrder) {
     EXPECT_EQ(DAG_get_spline_surface_n(node, 3), third);
     EXPECT_EQ(first->renderInfo, info);
     EXPECT_EQ(second->renderInfo, nullptr);
-    first->renderInfo = nullptr;
 }
 
 TEST_F(Geometry, StolenGeometryIsTheCallers) {

@@ -229,7 +229,7 @@ class Polygons : public LeafNodes {
 };
 
 TEST_F(Polygons, ANewPolysetGoesOnLookingLikeTheOld) {
-    AR_ObjectInfo* info = IR_newRenderInfo();
+    AR_ObjectInfo* info = IR_newRenderInfo(nullptr);
     PS_Polyset* old = newPolyset(info, 4 | 32);
     Dag_node* node = show(DAG_new_polyset(old));
     PS_Polyset* polyset = newPolyset(nullptr, 1 | 16);

@@ -149,9 +149,9 @@ void onPrepass(int, int update) {
     }
 }
 
-template <class... Rest>
-void onNodeChanged(int, Dag_node* node, Rest...) {
-    markReaders(node);
+template <class Item, class... Rest>
+void onChanged(int, Item* item, Rest...) {
+    markReaders(item);
 }
 
 bool dependsOnTime(const RR_ExpNode& tree) {
@@ -210,9 +210,13 @@ void AX_set_expressions_enabled(bool enabled) {
 void AX_connect() {
     isEnabled = true;
     MSG_connect_update_prepass(onPrepass);
-    MSG_connect_dag_modified(onNodeChanged<bool>);
-    MSG_connect_dag_modified_geometry(onNodeChanged<>);
-    MSG_connect_dag_group_modified(onNodeChanged<bool>);
-    MSG_connect_dag_pivot_modified(onNodeChanged<>);
-    MSG_connect_dag_visible(onNodeChanged<int>);
+    MSG_connect_dag_modified(onChanged<Dag_node, bool>);
+    MSG_connect_dag_modified_geometry(onChanged<Dag_node>);
+    MSG_connect_dag_group_modified(onChanged<Dag_node, bool>);
+    MSG_connect_dag_pivot_modified(onChanged<Dag_node>);
+    MSG_connect_dag_visible(onChanged<Dag_node, int>);
+    MSG_connect_shader_modified(onChanged<IR_ShaderEntry, int>);
+    MSG_connect_light_modified(onChanged<AR_LightInfo>);
+    MSG_connect_texture_modified(onChanged<IR_ShaderEntry>);
+    MSG_connect_environment_shader_modified(onChanged<IR_ShaderEntry>);
 }

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr const AI_Kind* kKinds[] = {&AI_nodes};
+constexpr const AI_Kind* kKinds[] = {&AI_nodes, &AI_shaderEntries, &AI_lights};
 
 }  // namespace
 

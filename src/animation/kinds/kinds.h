@@ -3,3 +3,5 @@
 #include "animation/items.h"
 
 extern const AI_Kind AI_nodes;
+extern const AI_Kind AI_shaderEntries;
+extern const AI_Kind AI_lights;

@@ -24,6 +24,8 @@ struct IR_ShaderEntry;
 struct MO_Blend_Curve;
 struct MO_Blend_Curve_Pt;
 struct MO_Category;
+struct MO_CmdReference;
+struct MO_Command;
 struct MO_constraint_s;
 struct MO_Curve_on_Surface;
 struct MO_Mesh;

@@ -187,16 +187,11 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
-struct ProgramAtWork {
-    ProgramAtWork() { ++nesting::programHandlers; }
-    ~ProgramAtWork() { --nesting::programHandlers; }
-};
-
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
-    const ProgramAtWork atWork;
+    const nesting::ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
 }

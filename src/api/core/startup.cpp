@@ -4,6 +4,7 @@
 #include "api/core/friend.h"
 #include "base/memory.h"
 #include "base/system.h"
+#include "display/unit_options.h"
 #include "events/events.h"
 #include "universe/universe.h"
 #include "vorel/VoMessage.h"
@@ -26,6 +27,7 @@ void apiGeneralInit() {
     MA_init();
     MSG_initTrace();
     VO_initialize();
+    MO_publish_construction_options();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "api/core/guards.h"
 #include "base/sockets.h"
 #include "base/text.h"
+#include "display/unit_options.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/extracted.h"
@@ -63,5 +64,10 @@ VoStatusCode VoUniverseExt::extractEmbeddedTextures(const char* folder) {
     const EmbeddedFileList* const files = VO_getEmbeddedFiles();
     if (!files || files->paths.empty()) return kFailure;
     extractFileReferences(folder);
+    return kSuccess;
+}
+
+VoStatusCode VoUniverseExt::VoUpdateConstructionOptions() {
+    MO_take_construction_options();
     return kSuccess;
 }

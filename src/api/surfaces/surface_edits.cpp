@@ -1,5 +1,6 @@
 // VoSurface: changing a surface.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "application/undo.h"
+#include "commands/commands.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/end_knots.h"
@@ -218,14 +220,19 @@ VoStatusCode VoSurface::reverseDirection(bool u, bool v) {
         if (u && (zq_srf_rev_dir_u(&changed) != 0 || zq_srf_chv_lnu(&changed, d[0], d[2]) != 0)) return false;
         return !v || (zq_srf_rev_dir_v(&changed) == 0 && zq_srf_chv_lnv(&changed, d[1], d[3]) == 0);
     };
-    if (!trimmed() && !record->curvesOnSurface) return change(0, turn);
+    const std::array turned = {d[u ? 2 : 0], d[v ? 3 : 1], d[u ? 0 : 2], d[v ? 1 : 3]};
+    if (!trimmed() && !record->curvesOnSurface) {
+        const VoStatusCode status = change(0, turn);
+        if (status == kSuccess) MO_cmd_follow_range(record->node, turned);
+        return status;
+    }
 
     qxHearthBase::undoForget(record);
     const qxHearthBase::Unrecorded unrecorded;
     const VoStatusCode status = change(0, turn);
     if (status != kSuccess) return status;
-    const double turned[] = {d[u ? 2 : 0], d[v ? 3 : 1], d[u ? 0 : 2], d[v ? 1 : 3]};
-    moveParameters(record, d, turned);
+    moveParameters(record, d, turned.data());
+    MO_cmd_follow_range(record->node, turned);
     MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "api/curves/kernel_objects.h"
 #include "api/surfaces/records.h"
 #include "construction/trim_records.h"
@@ -200,6 +201,13 @@ VoStatusCode addFaces(Dag_node* node, zq_face* faces) {
     return added ? kSuccess : kFailure;
 }
 
+/// Whatever reads the surface follows.
+VoStatusCode announceTrim(Dag_node* node) {
+    MSG_send_dag_trim_surface(node, DAG_get_trim_face_count(node));
+    performUpdate();
+    return kSuccess;
+}
+
 }  // namespace
 
 VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOnSurface* const curves[],
@@ -215,9 +223,10 @@ VoStatusCode VoSurfaceExt::trim3D(VoSurface* wrapper, int count, const VoCurveOn
     for (const VoCurveOnSurface* curve : std::span(curves, count))
         if (const zq_spline* spline = VoFriend::splineOf(curve))
             boundaries.push_back(zq_crv_bs(zq_copy(spline)));
-    if (zq_face* faces = facesWithin(surface, boundaries, tolerance)) return addFaces(node, faces);
-    showFailedTrim(surface, boundaries, tolerance);
-    return kFailure;
+    zq_face* faces = facesWithin(surface, boundaries, tolerance);
+    if (!faces) return showFailedTrim(surface, boundaries, tolerance), kFailure;
+    const VoStatusCode status = addFaces(node, faces);
+    return status == kSuccess ? announceTrim(node) : status;
 }
 
 // ---- VoSurface
@@ -271,7 +280,7 @@ VoStatusCode VoSurface::trim(int count, const int counts[], const VoCurveOnSurfa
     MO_record_trim_selectors_from_faces(node);
     MO_cos_rebuild_from_trims(node);
     DAG_update_trim_info(node);
-    return kSuccess;
+    return announceTrim(node);
 }
 
 VoSurface* VoSurface::untrimmedToTrimmedSurface() const {

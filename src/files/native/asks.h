@@ -16,7 +16,7 @@ struct FileAsks {
     Question<void(const std::string& from, const std::string& to)> fileMoved;
 
     Question<int32_t(const MO_Command& command)> commandType;
-    /// A list of the command alone, which has let go of its inputs and results until the list goes.
+    /// A list with a command that has the same settings, and no inputs or results. Null for kinds without settings.
     Question<std::shared_ptr<CommandList>(MO_Command& command)> settingsOf;
     Question<std::shared_ptr<ViewBookMarkGroup>(const ViewBookMark& bookmark)> groupOf;
 };

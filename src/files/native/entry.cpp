@@ -14,6 +14,7 @@
 #include "scene/symmetry/symmetry.h"
 #include "system/user_messages.h"
 #include "universe/retrieve.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -262,7 +263,7 @@ bool HPF_storeVisualState(IR_ShaderEntry* entry, const std::string& fileName) {
 bool HPF_storePreset(MO_Command* command, const std::string& fileName) {
     if (!command) return storeParts(kPresetFile, nullptr, fileName);
     const hpfPresetParts parts(*command);
-    return storeParts(kPresetFile, &parts, fileName);
+    return storeParts(kPresetFile, parts.universe->commands ? &parts : nullptr, fileName);
 }
 
 bool HPF_storeVariants(const std::vector<ViewBookMark*>& bookmarks, const std::string& fileName) {

@@ -6,6 +6,7 @@
 #include "application/lists.h"
 #include "base/report.h"
 #include "base/signals.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/duplicate.h"
@@ -16,6 +17,7 @@
 #include "scene/hanging/metadata.h"
 #include "scene/hanging/program_data.h"
 #include "scene/look/colour.h"
+#include "scene/look/render_info.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/matrices.h"
 #include "scene/places/transform.h"
@@ -114,6 +116,7 @@ class BranchCopy {
 
     void finish(const Dag_node* from, Dag_node* to) {
         DAG_set_scan_data(to, DAG_get_scan_data(from));
+        if (AR_ObjectInfo* info = DAG_get_render_info(to, false)) sceneAsks.renderInfoBelongsTo(info, to);
         if (m_options && m_options->copyBlindData) MO_copy_blind_data(from, to);
         if (auto* map = qxDMD::getAttributeCloneMap()) map->add(from, to);
         DAG_signal_node_copied().send(from, to, m_options);

@@ -351,16 +351,15 @@ void passParts(Dag_node* from, Dag_node* to) {
     }
 }
 
-const bool listening = [] {
+}  // namespace
+
+void ST_listen() {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
     MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
-    return true;
-}();
-
-}  // namespace
+}
 
 void ST_itemDeleted(int type, void* item, Dag_node* node) {
     type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));

@@ -250,7 +250,9 @@ void followTheOriginal(Dag_node* node) {
     if (isMirror(node) && !VO_undo_is_active()) MO_symm_mirror_transform(node);
 }
 
-[[maybe_unused]] const bool listening = [] {
+}  // namespace
+
+void MO_symm_listen() {
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_post_retrieve([](int) { MO_symm_refresh_layers(); });
@@ -259,7 +261,4 @@ void followTheOriginal(Dag_node* node) {
         lifted = DAG_lift_symmetric_leaves(nullptr);
     });
     MSG_connect_post_store([](int, const char*) { restore(); });
-    return true;
-}();
-
-}  // namespace
+}

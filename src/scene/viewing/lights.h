@@ -3,16 +3,20 @@
 #include "scene/node.h"
 #include "scene/viewing/cameras.h"
 
+struct AR_LightLook;
+
 /// What the scene knows of a light.
 struct AR_LightInfo {
     Dag_node* node = nullptr;
-    Hanger* hangers = nullptr;  ///< its handles among them
+    Hanger* hangers = nullptr;     ///< its handles among them
+    AR_LightLook* look = nullptr;  ///< how it shines: shading/lights.h
 };
 
 template <class Io>
 void fields(Io& io, AR_LightInfo& light) {
     io("node", light.node, ByHand);
     io("hangers", light.hangers, ByHand);
+    io("look", light.look, ByHand);
 }
 /// Sends "light_modified".
 void announceChange(AR_LightInfo* light);

@@ -2,6 +2,7 @@
 #include "commands/commands.h"
 
 #include "files/native/interfaces.h"
+#include "files/native/packet_file.h"
 #include "files/native/registry.h"
 #include "universe/universe.h"
 
@@ -30,8 +31,12 @@ void readCommand(hpfReadInterface& read) {
     MO_Command* command = MO_cmd_allocate(kind);
     if (!command) return read.io.invalidPacket();
     settings(read.io, *command);
+    bool isStale = false;
+    read.io(isStale);
     command->object->read(read.io);
-    if (!MO_cmd_install(command)) MO_cmd_free(&command);
+    command->isUnchecked = read.file.header.getKind() == kPresetFile;
+    if (!MO_cmd_install(command)) return MO_cmd_free(&command);
+    if (isStale) command->touch();
 }
 const hpfPacketKind commands("qx.ht.command", readCommand);
 
@@ -43,6 +48,7 @@ void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe) {
         out.io.startPacket(commands.name, command);
         out.io(command->row.number);
         settings(out.io, *command);
+        out.io(command->isStale());
         command->object->write(out.io);
         out.io.endPacket();
     }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "application/tolerances.h"
+#include "display/unit_options.h"
 #include "display/units.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
@@ -119,5 +120,6 @@ bool SR_applyUnitsRead(SR_WireFileAttributes& file) {
     set_checkpoints(settings->checkpoints);
     set_max_surf_spans(settings->maxSpans);
     applyOptions(*settings);
+    MO_publish_construction_options();
     return true;
 }

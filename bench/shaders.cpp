@@ -1,0 +1,65 @@
+// What one more shader costs among 1,000 and among 100,000, in a scene of as many nodes: made and filed, put on a node, and
+// deleted while a node wears it. Nanoseconds each. The rival files the same names in a std::unordered_map.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "scene/shapes/geometry.h"
+#include "shading/assignment.h"
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+#include "universe/universe.h"
+
+namespace {
+
+constexpr int kRounds = 1000;
+
+template <class Step>
+double nanoseconds(Step step) {
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < kRounds; ++i) step(i);
+    return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
+           kRounds;
+}
+
+void shaders(benchmark::State& state) {
+    const auto count = static_cast<int>(state.range(0));
+    VO_Universe* before = VO_getUniverse();
+    VO_Universe* universe = VO_createUniverse_nostage();
+    std::vector<Dag_node*> nodes;
+    for (int i = 0; i < count; ++i) {
+        nodes.push_back(DAG_new_surface_node(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN)));
+        DAG_insert_below(VO_getWorld(), nodes.back());
+        AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+        Ir_new_shader_entry(shader);
+        Ir_assign_shader_to_node(nodes.back(), shader);
+    }
+    std::vector<AR_ShaderInfo*> made(kRounds);
+    for (auto _ : state) {
+        state.counters["make"] = nanoseconds([&](int i) {
+            made[i] = Ir_new_shader(nullptr);
+            Ir_new_shader_entry(made[i]);
+        });
+        state.counters["assign"] =
+            nanoseconds([&](int i) { Ir_assign_shader_to_node(nodes[i % count], made[i]); });
+        state.counters["delete"] = nanoseconds([&](int i) { Ir_delete_shader_entry(made[i]->entry); });
+        std::unordered_map<std::string, int> names;
+        for (int i = 0; i < count; ++i) names.emplace("Shader#" + std::to_string(i), i);
+        state.counters["rival"] = nanoseconds([&](int i) {
+            const std::string name = "Other#" + std::to_string(i);
+            names.emplace(name, i);
+            names.erase(name);
+        });
+    }
+    VO_freeUniverse(&universe, false);
+    VO_returnToUniverse(before);
+}
+BENCHMARK(shaders)->Arg(1000)->Arg(100000)->Iterations(1);
+
+}  // namespace

@@ -1,0 +1,41 @@
+// Who hears events, in this order. Each room defines its own function; they are declared where they are listed.
+#include "events/listeners.h"
+
+#include "construction/dependence.h"
+#include "scene/node.h"
+
+void AN_listen();
+void DAG_pick_flags_listen();
+void DISP_listen();
+void MO_cmd_listen();
+void MO_cmd_listen_for_highlights();
+void MO_playback_listen();
+void MO_symm_listen();
+void PK_listen();
+void ST_listen();
+void VO_listenToRetrieves();
+
+static constinit const Question<void()> listeners[] = {
+    AN_listen,
+    notBuilt,  // clusters
+    notBuilt,  // inverse kinematics and constraints
+    notBuilt,  // their solvers
+    notBuilt,  // curve networks
+    Dependent::listen,
+    MO_cmd_listen,
+    MO_cmd_listen_for_highlights,
+    notBuilt,  // blend curves
+    DISP_listen,
+    notBuilt,  // construction points
+    notBuilt,  // cross-sections
+    MO_playback_listen,
+    VO_listenToRetrieves,
+    notBuilt,  // what curves were built as
+    DAG_version_install_handlers,
+    MO_symm_listen,
+    ST_listen,
+    PK_listen,
+    DAG_pick_flags_listen,
+    notBuilt,  // point clouds
+};
+constinit const std::span<const Question<void()>> MSG_listeners = listeners;

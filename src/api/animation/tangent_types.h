@@ -1,0 +1,10 @@
+// The tangent types of the interface and those of the keys.
+#pragma once
+#include "animation/actions.h"
+#include "vorel/VoStatusCode.h"
+#include "vorel/VoTangentType.h"
+
+VoTangentType tangentTypeOf(uint32_t type);
+/// The neighbours follow. kFailure for a locked key, or a type that there isn't.
+VoStatusCode setTangentTypes(Aa_ParamCurve* curve, uint32_t key, VoTangentType in, VoTangentType out);
+void recomputeTangents(Aa_ParamCurve* curve);

@@ -1,0 +1,168 @@
+#include "api/construction/program_data.h"
+
+#include <algorithm>
+
+#include "api/core/guards.h"
+#include "nurbs/records.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoDagNode.h"
+#include "vorel/VoShell.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceCV.h"
+
+// ---- Objects
+
+namespace {
+
+StoredObject placeOf(Spline_surface* record) {
+    Dag_node* node = DAG_ss_get_dag_node(record);
+    int number = 1;
+    for (const Spline_surface* each = DAG_get_spline_surface(node); each && each != record; each = each->next)
+        ++number;
+    return {.node = node, .number = number};
+}
+
+/// Without a node for what has no place in a file.
+StoredObject placeOf(VoObject& object) {
+    StoredObject place;
+    if (const VoDagNode* node = object.asDagNodePtr())
+        place.node = VoFriend::getDagNode(node);
+    else if (const VoCurveOnSurface* curve = object.asCurveOnSurfacePtr())
+        place = {.node = VoFriend::getCoSDagNode(curve), .curve = VoFriend::getCurveOnSurfacePtr(curve)};
+    else if (object.asCurvePtr() || object.asSurfacePtr() || object.asShellPtr())
+        place = placeOf(recordOf<Spline_surface>(&object));
+    else if (const VoCurveCV* curveCV = object.asCurveCVPtr())
+        place = placeOf(VoFriend::parentOf(curveCV)), place.i = zq_cv_index(recordOf<zq_cnode>(curveCV));
+    else if (const VoSurfaceCV* surfaceCV = object.asSurfaceCVPtr())
+        place = placeOf(VoFriend::parentOf(surfaceCV)),
+        zq_cv_place(recordOf<zq_snode>(surfaceCV), place.i, place.j);
+    place.type = object.type();
+    return place;
+}
+
+VoObject* objectAt(const StoredObject& place) {
+    Spline_surface* geometry =
+        place.number > 0 ? DAG_get_spline_surface_n(place.node, place.number) : nullptr;
+    switch (place.type) {
+        case kCurveOnSurfaceType:
+            return VoFriend::constructCurveOnSurface(place.curve);
+        case kCurveType:
+        case kFaceType:
+            return VoFriend::constructCurve(geometry);
+        case kSurfaceType:
+            return VoFriend::constructSurface(geometry);
+        case kShellType:
+            return VoFriend::constructShell(geometry);
+        case kCurveCVType:
+            return VoFriend::constructCurveCV(zq_cv_node(DAG_ss_get_zq_spline(geometry), place.i), geometry);
+        case kSurfaceCVType:
+            return VoFriend::constructSurfaceCV(zq_cv_node(DAG_ss_get_zq_surface(geometry), place.i, place.j),
+                                                geometry);
+        default:
+            return VoFriend::constructDagNode(place.node);
+    }
+}
+
+}  // namespace
+
+VoStatusCode StoredOutput::declareObject(const VoObject* object) {
+    // The place is kept for what can't be stored, too: objects come back by their order.
+    m_objects.push_back(VoIsValid(object) ? placeOf(const_cast<VoObject&>(*object)) : StoredObject());
+    return m_objects.back().node ? kSuccess : kFailure;
+}
+
+VoObject* StoredInput::resolveObject() {
+    return m_next < m_objects.size() ? objectAt(m_objects[m_next++]) : nullptr;
+}
+
+// ---- Data
+
+namespace {
+
+template <class Blocks>
+auto find(Blocks& blocks, int type, int id) {
+    return std::ranges::find_if(blocks,
+                                [=](const VoData& each) { return each.type() == type && each.id() == id; });
+}
+
+VoData* copyOf(const VoData& data) {
+    return new VoData(data);
+}
+
+}  // namespace
+
+VoStatusCode StoredOutput::declareData(const VoData* data) {
+    if (!data || !data->isValid() || find(m_data, data->type(), data->id()) != m_data.end())
+        return kInvalidArgument;
+    m_data.push_back(*data);
+    return kSuccess;
+}
+
+VoData* StoredInput::resolveData(int index) {
+    return index >= 0 && index < dataCount() ? copyOf(m_data[static_cast<size_t>(index)]) : nullptr;
+}
+VoData* StoredInput::resolveData(int type, int id) {
+    const auto found = find(m_data, type, id);
+    return found == m_data.end() ? nullptr : copyOf(*found);
+}
+
+// ---- To a file and back
+
+void StoredOutput::write(ioWriteContext& io) const {
+    io(static_cast<uint64_t>(m_objects.size()));
+    for (const StoredObject& each : m_objects) {
+        io(each.type, each.number, each.i, each.j);
+        io.writeReference(io.isReferenceDefined(each.node) ? each.node : nullptr);
+        io.writeReference(io.isReferenceDefined(each.curve) ? each.curve : nullptr);
+    }
+    io(static_cast<uint64_t>(m_data.size()));
+    for (const VoData& each : m_data) {
+        const auto count = static_cast<size_t>(each.count());
+        io(static_cast<int32_t>(each.type()), static_cast<int32_t>(each.id()));
+        if (const char* text = each.asCharPtr())
+            io(std::vector<int8_t>(text, text + count));
+        else if (const int* numbers = each.asIntPtr())
+            io(std::vector<int32_t>(numbers, numbers + count));
+        else
+            io(std::vector<double>(each.asDoublePtr(), each.asDoublePtr() + count));
+    }
+}
+
+namespace {
+
+template <class Value, class Stored>
+void readBlock(ioReadContext& io, VoData& data, int id) {
+    std::vector<Stored> stored;
+    io(stored);
+    const std::vector<Value> values(stored.begin(), stored.end());
+    data.create(id, values.data(), static_cast<int>(values.size()));
+}
+
+}  // namespace
+
+StoredInput::StoredInput(ioReadContext& io) {
+    for (size_t count = io.getCount(); count > 0; --count) {
+        StoredObject& each = m_objects.emplace_back();
+        io(each.type, each.number, each.i, each.j);
+        each.node = io.getReference<Dag_node>();
+        each.curve = io.lookAtReference<MO_Curve_on_Surface>();
+        if (each.curve && (!each.node || each.curve->surfaceNode != each.node)) each.curve = nullptr;
+    }
+    for (size_t count = io.getCount(); count > 0; --count) {
+        int32_t type = 0, id = 0;
+        io(type, id);
+        VoData& data = m_data.emplace_back();
+        if (type == VoData::kCharacters)
+            readBlock<char, int8_t>(io, data, id);
+        else if (type == VoData::kIntegers)
+            readBlock<int, int32_t>(io, data, id);
+        else if (type == VoData::kDoubles)
+            readBlock<double, double>(io, data, id);
+        else
+            io.rejectPacket();
+    }
+}

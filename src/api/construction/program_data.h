@@ -1,0 +1,47 @@
+// What programs' commands keep, in a scene's file.
+#pragma once
+#include <vector>
+
+#include "packets/packets.h"
+#include "vorel/VoData.h"
+#include "vorel/VoInput.h"
+#include "vorel/VoOutput.h"
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+
+/// An object as files name it: with the node that it is on.
+struct StoredObject {
+    int32_t type = 0;  ///< of its wrapper
+    Dag_node* node = nullptr;
+    MO_Curve_on_Surface* curve = nullptr;
+    int32_t number = 0;    ///< among the node's curves or surfaces, from 1
+    int32_t i = 0, j = 0;  ///< of a control vertex
+};
+
+class StoredOutput final : public VoOutput {
+ public:
+    VoStatusCode declareObject(const VoObject* object) override;
+    VoStatusCode declareData(const VoData* data) override;
+    void write(ioWriteContext& io) const;
+
+ private:
+    std::vector<StoredObject> m_objects;
+    std::vector<VoData> m_data;
+};
+
+class StoredInput final : public VoInput {
+ public:
+    explicit StoredInput(ioReadContext& io);
+    VoObject* resolveObject() override;
+    VoData* resolveData(int index) override;
+    VoData* resolveData(int type, int id) override;
+
+    int objectCount() const { return static_cast<int>(m_objects.size()); }
+    int dataCount() const { return static_cast<int>(m_data.size()); }
+
+ private:
+    std::vector<StoredObject> m_objects;
+    std::vector<VoData> m_data;
+    size_t m_next = 0;
+};

@@ -1,0 +1,369 @@
+#include "shading/assignment.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <unordered_set>
+
+#include "application/undo.h"
+#include "base/signals.h"
+#include "events/events.h"
+#include "meshes/polyset.h"
+#include "picking/pick_lists.h"
+#include "scene/asks.h"
+#include "scene/flags.h"
+#include "scene/look/render_info.h"
+#include "scene/node.h"
+#include "scene/walks/walkers.h"
+#include "shading/combined_shaders.h"
+#include "shading/render_info.h"
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+#include "system/user_messages.h"
+
+namespace {
+
+/// Listeners may delete nodes that haven't been announced yet.
+void announce(const std::vector<Dag_node*>& nodes) {
+    if (nodes.size() == 1) return MSG_send_dag_modified_shade_assignment(nodes[0]);
+    std::unordered_set<const Dag_node*> gone;
+    qxRTB::SignalClient client;
+    MSG_signal_dag_destroyed().connect(&client, [&](int, Dag_node* node) { gone.insert(node); });
+    for (Dag_node* node : nodes)
+        if (!gone.contains(node)) MSG_send_dag_modified_shade_assignment(node);
+}
+
+/// Changes what each object at or below the node wears. The edit answers whether it changed anything.
+template <class Edit>
+void editLooks(const char* label, Dag_node* top, Edit edit) {
+    if (!top) return;
+    VO_undo_call_unsupported(label, false);
+    std::vector<Dag_node*> changed;
+    for (DagEachNodeOnceWalker walk(top); walk.notAtEnd(); walk.nextSkipInstances()) {
+        AR_ObjectInfo* info = DAG_get_render_info(walk.current(), true);
+        if (info && edit(*info)) changed.push_back(walk.current());
+    }
+    announce(changed);
+}
+
+/// Nobody puts on what is being deleted.
+bool canBeWorn(const AR_ShaderInfo* shader) {
+    return shader && !(shader->entry && shader->entry->isGoing);
+}
+
+/// Polygons with a shader of their own have none any more.
+void undress(AR_ObjectInfo& object) {
+    object.shaders.clear();
+    if (object.parts.empty()) return;
+    if (PS_Polyset* polyset = DAG_get_polyset(object.node))
+        for (int i = 0; i < polyset->numPolygons(); ++i) polyset->setPolygonLook(i, 0);
+    object.parts.clear();
+}
+
+void layer(AR_ObjectInfo& object, AR_ShaderInfo* shader, AR_LayeredShaderInfo* through = nullptr) {
+    object.shaders.emplace_front(shader, through).object = &object;
+}
+
+}  // namespace
+
+void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader) {
+    if (!canBeWorn(shader)) return;
+    editLooks("Ir_assign_shader_to_node", node, [&](AR_ObjectInfo& object) {
+        undress(object);
+        layer(object, shader);
+        return true;
+    });
+}
+
+void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered) {
+    if (!layered || layered->members.empty()) return;
+    editLooks("Ir_assign_layered_shader", node, [&](AR_ObjectInfo& object) {
+        undress(object);
+        for (const AR_ShaderSlot& member : layered->members)
+            if (canBeWorn(member.shader())) layer(object, member.shader(), layered);
+        if (object.shaders.empty()) layer(object, Ir_get_default_shader());
+        return true;
+    });
+}
+
+void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched) {
+    AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
+    if (!canBeWorn(shown)) return;
+    editLooks("Ir_assign_switch_shader", node, [&](AR_ObjectInfo& object) {
+        undress(object);
+        object.shaders.emplace_back(shown, nullptr, switched).object = &object;
+        return true;
+    });
+}
+
+void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader) {
+    if (!canBeWorn(shader)) return;
+    editLooks("Ir_layer_shader_on_node", node, [&](AR_ObjectInfo& object) {
+        const auto worn = std::ranges::find(object.shaders, shader, &AR_ShaderSlot::shader);
+        if (worn != object.shaders.end()) return false;
+        layer(object, shader);
+        return true;
+    });
+}
+
+// ---- Single polygons
+
+namespace {
+
+constexpr size_t kMostLooks = 64;
+
+bool wearsOnly(const AR_ObjectInfo& object, const AR_ShaderInfo* shader) {
+    return object.shaders.size() == 1 && object.shaders.front().shader() == shader;
+}
+
+/// Parts that no polygon goes by any more are dropped.
+void dropUnusedParts(PS_Polyset& polyset, AR_ObjectInfo& object) {
+    std::vector<int> numbers(object.parts.size() + 1);
+    for (int i = 0; i < polyset.numPolygons(); ++i) numbers[polyset.polygonLook(i)] = 1;
+    std::vector<std::unique_ptr<AR_ObjectInfo>> used;
+    for (size_t part = 1; part < numbers.size(); ++part) {
+        if (!numbers[part]) continue;
+        used.push_back(std::move(object.parts[part - 1]));
+        numbers[part] = static_cast<int>(used.size());
+    }
+    numbers[0] = 0;
+    for (int i = 0; i < polyset.numPolygons(); ++i)
+        polyset.setPolygonLook(i, numbers[polyset.polygonLook(i)]);
+    object.parts = std::move(used);
+}
+
+}  // namespace
+
+bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_ShaderInfo* shader) {
+    PS_Polyset* polyset = DAG_get_polyset(node);
+    if (!polyset || !canBeWorn(shader)) return false;
+    VO_undo_call_unsupported("Ir_assign_polygon_shader", false);
+    AR_ObjectInfo& object = *DAG_get_render_info(node, true);
+    const auto findPart = [&] {
+        return std::ranges::find_if(object.parts, [&](const auto& part) { return wearsOnly(*part, shader); });
+    };
+    if (findPart() == object.parts.end()) {
+        if (object.parts.size() + 1 >= kMostLooks) dropUnusedParts(*polyset, object);
+        if (object.parts.size() + 1 >= kMostLooks) {
+            api_error_printf("Maximum of %d shaders per polyset are allowed. Shader not assigned.",
+                             static_cast<int>(kMostLooks));
+            return false;
+        }
+        AR_ObjectInfo& part = *object.parts.emplace_back(IR_newRenderInfo(node));
+        part.shaders.front().show(shader);
+    }
+    const auto number = static_cast<int>(findPart() - object.parts.begin()) + 1;
+    for (const int polygon : polygons) polyset->setPolygonLook(polygon, number);
+    MSG_send_dag_modified_shade_assignment(node);
+    return true;
+}
+
+AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon) {
+    const PS_Polyset* polyset = DAG_get_polyset(node);
+    AR_ObjectInfo* object = polyset ? DAG_get_render_info(node, true) : nullptr;
+    const int look = object ? polyset->polygonLook(polygon) : 0;
+    return look > 0 && look <= std::ssize(object->parts) ? object->parts[look - 1].get() : object;
+}
+
+// ---- What is picked
+
+namespace {
+
+/// The polygons whose corners are all picked, of each node with picked vertices.
+std::map<Dag_node*, std::vector<int>> pickedPolygons() {
+    std::map<Dag_node*, std::set<int>> vertices;
+    for (const Pick_item* item = PK_active_list(); item; item = item->next)
+        if (item->kind() == ITEM_MESH_VERTEX && DAG_get_polyset(item->owner()))
+            vertices[item->owner()].insert(static_cast<const PS_Vertex*>(item->object())->index);
+    std::map<Dag_node*, std::vector<int>> found;
+    for (const auto& [node, picked] : vertices) {
+        const PS_Polyset* polyset = DAG_get_polyset(node);
+        for (int i = 0; i < polyset->numPolygons(); ++i)
+            if (std::ranges::all_of(polyset->polygon(i), [&](int vertex) { return picked.contains(vertex); }))
+                found[node].push_back(i);
+    }
+    return found;
+}
+
+}  // namespace
+
+void Ir_assign_shader(AR_ShaderInfo* shader) {
+    const auto polygons = pickedPolygons();
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_shader_to_node(node, shader);
+    bool isRefused = false;
+    for (const auto& [node, numbers] : polygons) {
+        if (sceneAsks.hasHistory(node))
+            isRefused = true;
+        else
+            Ir_assign_polygon_shader(node, numbers, shader);
+    }
+    if (isRefused)
+        api_error_printf("Cannot assign per polygon shading to polysets with construction history.");
+}
+
+void Ir_assign_layeredshader(AR_LayeredShaderInfo* layered) {
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_layered_shader(node, layered);
+}
+
+void Ir_assign_switchshader(AR_SwitchShaderInfo* switched) {
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_assign_switch_shader(node, switched);
+}
+
+void Ir_layer_shader_on_picked(AR_ShaderInfo* shader) {
+    if (!pickedPolygons().empty()) api_error_printf("Individual polygons cannot recieve layered shaders.");
+    for (Dag_node* node : PK_active_whole_nodes()) Ir_layer_shader_on_node(node, shader);
+}
+
+// ---- Wherever it is worn
+
+namespace {
+
+/// Changes the slots that show the shader, first those of objects, then its places among members, and tells of the objects.
+/// The edit leaves none of them with the shader.
+template <class Matches, class Edit>
+void editWearers(AR_ShaderInfo* shader, Matches matches, Edit edit) {
+    std::vector<AR_ShaderSlot*> worn, members;
+    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
+        if (matches(*slot)) (slot->object ? worn : members).push_back(slot);
+    std::vector<Dag_node*> nodes;
+    for (AR_ShaderSlot* slot : worn) {
+        if (slot->object->node) nodes.push_back(slot->object->node);
+        edit(slot);
+    }
+    for (AR_ShaderSlot* slot : members) edit(slot);
+    announce(nodes);
+}
+
+/// What stands in where an object has nothing else: the next member of a switch shader that stays, or the default shader.
+void leave(AR_ShaderSlot* slot, AR_SwitchShaderInfo* staying) {
+    AR_ObjectInfo* object = slot->object;
+    if (object->shaders.size() > 1) {
+        object->shaders.remove_if([&](const AR_ShaderSlot& each) { return &each == slot; });
+        return;
+    }
+    AR_ShaderInfo* next = Ir_switchshader_get_next_shader(staying, slot->shader());
+    slot->show(next ? next : Ir_get_default_shader());
+    slot->layered = nullptr;
+    if (!next) slot->switched = nullptr;
+}
+
+}  // namespace
+
+/// The nodes that wear members of a layered or switch shader through it, each once.
+template <class Combined>
+static std::set<Dag_node*> wearersThrough(Combined* combined, Combined* AR_ShaderSlot::*through) {
+    std::set<Dag_node*> nodes;
+    for (const AR_ShaderSlot& member : combined->members)
+        for (const AR_ShaderSlot* slot = member.shader()->wearers; slot; slot = slot->nextWearer())
+            if (slot->object && slot->object->node && slot->*through == combined)
+                nodes.insert(slot->object->node);
+    return nodes;
+}
+
+void Ir_detach_shader(AR_ShaderInfo* shader) {
+    if (!shader || shader == Ir_get_default_shader()) return;
+    const auto all = [](const AR_ShaderSlot&) { return true; };
+    editWearers(shader, all, [&](AR_ShaderSlot* slot) {
+        if (slot->object) return leave(slot, slot->switched);
+        Ir_layered_remove_member(slot->layered, shader) || Ir_switch_remove_member(slot->switched, shader);
+    });
+}
+
+void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
+    const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.layered == layered; };
+    for (AR_ShaderSlot& member : layered->members)
+        editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
+}
+
+void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
+    const auto throughIt = [&](const AR_ShaderSlot& slot) {
+        return slot.object && slot.switched == switched;
+    };
+    for (AR_ShaderSlot& member : switched->members)
+        editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
+}
+
+void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
+    if (!from || !to || from == to) return;
+    const auto all = [](const AR_ShaderSlot&) { return true; };
+    editWearers(from, all, [&](AR_ShaderSlot* slot) {
+        const auto isMember = [&](auto* combined) {
+            return combined && std::ranges::find(combined->members, to, &AR_ShaderSlot::shader) !=
+                                   combined->members.end();
+        };
+        if (slot->object || !(isMember(slot->layered) || isMember(slot->switched))) return slot->show(to);
+        Ir_layered_remove_member(slot->layered, from) || Ir_switch_remove_member(slot->switched, from);
+    });
+}
+
+void Ir_replace_layered_shader_everywhere(AR_LayeredShaderInfo* from, AR_LayeredShaderInfo* to) {
+    if (!from || !to || from == to) return;
+    for (Dag_node* node : wearersThrough(from, &AR_ShaderSlot::layered)) Ir_assign_layered_shader(node, to);
+}
+
+void Ir_replace_switch_shader_everywhere(AR_SwitchShaderInfo* from, AR_SwitchShaderInfo* to) {
+    if (!from || !to || from == to) return;
+    for (Dag_node* node : wearersThrough(from, &AR_ShaderSlot::switched)) Ir_assign_switch_shader(node, to);
+}
+
+// ---- Questions
+
+bool Ir_nodes_share_shaders(Dag_node* a, Dag_node* b) {
+    if (a == b) return true;
+    const AR_ObjectInfo *x = DAG_get_render_info(a, true), *y = DAG_get_render_info(b, true);
+    return x && y &&
+           std::ranges::equal(x->shaders, y->shaders, {}, &AR_ShaderSlot::shader, &AR_ShaderSlot::shader);
+}
+
+namespace {
+
+/// By an object of the scene. Those that an undo may bring back don't count.
+bool isOnObject(const AR_ShaderSlot& slot) {
+    return slot.object && !DAG_test_state(slot.object->node, DAG_STATE_DELETED);
+}
+
+template <class Matches>
+bool hasWearer(const AR_ShaderInfo* shader, Matches matches) {
+    for (const AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
+        if (matches(*slot)) return true;
+    return false;
+}
+
+template <class Combined>
+bool isWornThrough(const Combined* combined, Combined* AR_ShaderSlot::*through) {
+    return std::ranges::any_of(combined->members, [&](const AR_ShaderSlot& member) {
+        return hasWearer(member.shader(), [&](const AR_ShaderSlot& slot) {
+            return isOnObject(slot) && slot.*through == combined;
+        });
+    });
+}
+
+/// What a switch shader might show counts as worn, too.
+bool isWorn(const IR_ShaderEntry* entry) {
+    if (entry->kind == IR_RenderInfoType::LayeredShader)
+        return isWornThrough(static_cast<AR_LayeredShaderInfo*>(entry->record), &AR_ShaderSlot::layered);
+    if (entry->kind == IR_RenderInfoType::SwitchShader)
+        return isWornThrough(static_cast<AR_SwitchShaderInfo*>(entry->record), &AR_ShaderSlot::switched);
+    return entry->kind == IR_RenderInfoType::Shader &&
+           hasWearer(static_cast<AR_ShaderInfo*>(entry->record), [](const AR_ShaderSlot& slot) {
+               return isOnObject(slot) || (!slot.object && slot.switched &&
+                                           isWornThrough(slot.switched, &AR_ShaderSlot::switched));
+           });
+}
+
+}  // namespace
+
+bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry) {
+    std::vector<const IR_ShaderEntry*> found = {entry};
+    for (size_t i = 0; entry && i < found.size(); ++i) {
+        if (isWorn(found[i])) return true;
+        const AR_PluginShaderInfo* plugins = getPluginShaderInfo(const_cast<IR_ShaderEntry*>(found[i]));
+        if (!plugins) continue;
+        for (const AR_PluginShader& parameter : plugins->parameters())
+            for (const AR_PluginShader* user : parameter.users())
+                if (IR_ShaderEntry* other = user->owner->entry;
+                    other && std::ranges::find(found, other) == found.end())
+                    found.push_back(other);
+    }
+    return false;
+}

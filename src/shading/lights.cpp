@@ -1,0 +1,67 @@
+#include "shading/lights.h"
+
+#include "application/undo.h"
+#include "base/memory.h"
+#include "scene/edits.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/transform.h"
+#include "shading/render_info.h"
+#include "shading/shader_entries.h"
+#include "shading/textures.h"
+#include "universe/universe.h"
+
+AR_LightLook* Ir_light_look(AR_LightInfo* light) {
+    if (!light->look) light->look = new AR_LightLook;
+    light->look->light = light;
+    return light->look;
+}
+
+void announceChange(AR_LightLook* look) {
+    announceChange(look->light);
+}
+
+void Ir_copy_light_look(const AR_LightInfo* from, AR_LightInfo* to) {
+    if (from->look) qx::copyFields(*from->look, *Ir_light_look(to));
+}
+
+void Ir_free_light_look(AR_LightInfo* light) {
+    Ir_unfile_light(light);
+    while (light->look && !light->look->objects.empty())
+        IR_unlink_object_light(light->look->objects.back(), light);
+    qxHearthBase::undoForget(light->look);
+    delete std::exchange(light->look, nullptr);
+}
+
+const char* Ir_light_type_name(AR_LightType type) {
+    static constexpr const char* kNames[] = {"point", "spot",   "directional", "ambient",
+                                             "area",  "linear", "volume"};
+    return kNames[static_cast<int>(type)];
+}
+
+AR_LightInfo* make_light(AR_LightType type, double x, double y, double z) {
+    if (!VO_getWorld()) return nullptr;
+    VO_undo_call_unsupported("make_light", false);
+    const qxHearthBase::Unrecorded unrecorded;
+    auto* light = qx::newRecord<AR_LightInfo>();
+    AR_LightLook* look = Ir_light_look(light);
+    look->type = type;
+    if (type == AR_LightType::Ambient) look->intensity = 0.4F;
+
+    const std::string name = Ir_light_type_name(type);
+    const double scale = Ir_default_scale_factor();
+    Dag_node* group = DAG_new_node("Lightgroup");
+    Dag_node* node = DAG_new_light_node(light, (name + "Light").c_str());
+    const double view[3] = {-2 * scale, 0, -2 * scale}, up[3] = {0, 0, 10 * scale};
+    DAG_insert_below(group, node);
+    DAG_insert_beside(node, DAG_new_light_handle((name + "view").c_str(), light, view, "Lightview"));
+    DAG_insert_beside(DAG_get_next(node), DAG_new_light_handle((name + "up").c_str(), light, up, "Lightup"));
+
+    const qxLinear::Point place = MO_cplane_to_local_point({x, y, z});
+    const qxLinear::Vector turned = MO_cplane_to_local_angles(qxLinear::Vector());
+    DagTransform transform = DAG_transform_get(group);
+    for (int i = 0; i < 3; ++i) transform.translation[i] = place[i], transform.rotation[i] = turned[i];
+    DAG_transform_set(group, transform);
+    DAG_insert_beside(VO_getWorld(), group);
+    Ir_get_shader_entry_for_light(light);
+    return light;
+}

@@ -1,0 +1,149 @@
+// Animation as programs use it: keys, what actions make of them, and the fields that follow.
+#include "nodes.h"
+#include "vorel/VoChannel.h"
+#include "vorel/VoIterator.h"
+#include "vorel/VoKeyframe.h"
+#include "vorel/VoParamAction.h"
+#include "vorel/VoStatusHandler.h"
+
+namespace {
+
+using Key = std::unique_ptr<VoKeyframe>;
+
+class Animation : public Nodes {
+ protected:
+    static double x(const VoDagNode& node) { return node.sampleChannel(0); }
+};
+
+TEST_F(Animation, ActionsGoThroughTheirKeys) {
+    VoParamAction action;
+    EXPECT_EQ(action.numberOfKeyframes(), -1);
+    const double times[] = {1, 3, 5}, values[] = {10, 30, 20};
+    const VoTangentType linear[] = {kTangentLinear, kTangentLinear, kTangentLinear};
+    ASSERT_EQ(action.addKeyframeRange(3, times, values, true, linear, linear), kSuccess);
+    EXPECT_EQ(action.addKeyframeRange(1, times + 1, values), kInvalidArgument);
+    EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 37008);
+    EXPECT_EQ(action.numberOfKeyframes(), 3);
+    for (const auto& [time, value] :
+         {std::pair(1., 10.), {2, 20}, {3, 30}, {4, 25}, {5, 20}, {0, 10}, {9, 20}})
+        EXPECT_NEAR(action.eval(time), value, 1e-4) << time;
+    EXPECT_EQ(action.eval(2, VoTripleComponent(4)), 0);
+
+    EXPECT_EQ(action.setExtrapTypePOST(kExtrapCycle), kSuccess);
+    EXPECT_EQ(action.setExtrapTypePRE(VoActionExtrapType(6)), kInvalidArgument);
+    EXPECT_EQ(action.extrapTypePRE(), kExtrapConstant);
+    EXPECT_NEAR(action.eval(6), 20, 1e-4);
+
+    const std::unique_ptr<VoAction> copy(action.copy());
+    EXPECT_EQ(action.deleteKeyframeRange(2, 5), kSuccess);
+    EXPECT_EQ(action.numberOfKeyframes(), 1);
+    EXPECT_NEAR(copy->eval(3), 30, 1e-4);
+}
+
+TEST_F(Animation, KeysMoveUnlessLocked) {
+    VoParamAction action;
+    VoKeyframe key;
+    ASSERT_EQ(action.addKeyframe(1, 10, key), kSuccess);
+    ASSERT_EQ(action.addKeyframe(5, 20), kSuccess);
+    EXPECT_EQ(key.setTangentTypes(kTangentUnchanged, kTangentLinear), kSuccess);
+    VoTangentType in, out;
+    EXPECT_EQ(key.tangentTypes(in, out), kSuccess);
+    EXPECT_EQ(in, kTangentSmooth);
+    EXPECT_EQ(out, kTangentLinear);
+
+    EXPECT_EQ(key.setOutTangent(120), kSuccess);
+    EXPECT_NEAR(key.outTangent(), 89, 1e-3);
+    EXPECT_EQ(key.setLocation(5), kFailure) << "another key stands there";
+    EXPECT_EQ(key.setLocation(7), kSuccess);
+    const Key first(action.firstKeyframe()), last(action.lastKeyframe());
+    EXPECT_EQ(first->location(), 5);
+    EXPECT_EQ(last->value(), 10);
+    EXPECT_EQ(last->nextD(), kFailure);
+
+    EXPECT_EQ(key.setLock(true), kSuccess);
+    VoStatusHandler::clear();
+    EXPECT_EQ(key.setLocation(8), kFailure);
+    EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 30000);
+    EXPECT_EQ(key.setValue(8), kFailure);
+    EXPECT_EQ(key.setInTangent(8), kFailure);
+    EXPECT_EQ(key.value(), 10);
+
+    EXPECT_EQ(last->deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&key)) << "all wrappers of a key hear that it is gone";
+    EXPECT_EQ(first->deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&action)) << "an action goes with its last key";
+}
+
+TEST_F(Animation, FieldsFollowActionsAndEachOther) {
+    const Group wheel = make("wheel"), car = make("car");
+    VoParamAction turn;
+    turn.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+    turn.addKeyframe(30, 360, true, kTangentLinear, kTangentLinear);
+    VoChannel turning, rolling;
+    ASSERT_EQ(turning.create(wheel.get(), 3, &turn), kSuccess);
+    EXPECT_NEAR(turning.eval(10), 120, 1e-3);
+    EXPECT_EQ(wheel->sampleChannel(3), turning.sample());
+
+    ASSERT_EQ(rolling.create(car.get(), 0, "wheel:X_Rotate / 360 * 200"), kSuccess);
+    EXPECT_STREQ(rolling.parameterName(), "X Translate");
+    EXPECT_EQ(rolling.channelType(), kChannelExpression);
+    turning.eval(15);
+    EXPECT_NEAR(rolling.eval(15), 100, 1e-3);
+
+    VoChannel wrong;
+    const VoStatusCode status = wrong.create(car.get(), 1, "wheel:X_Rotate + )");
+    EXPECT_TRUE(status >= 18 && status <= 27) << status;
+    EXPECT_FALSE(std::unique_ptr<VoChannel>(car->findChannel(1)));
+
+    const std::unique_ptr<VoChannel> copy(turning.copy(car.get(), 3));
+    ASSERT_TRUE(copy);
+    EXPECT_FALSE(turning.copy(car.get(), 3)) << "it has one already";
+    EXPECT_EQ(turn.numChannelReferences(), 2);
+    EXPECT_EQ(wheel->deleteAnimation(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&turning));
+    EXPECT_EQ(turn.numChannelReferences(), 1);
+}
+
+TEST_F(Animation, WarpsChangeTheTimeThatActionsSee) {
+    const Group node = make("node");
+    VoParamAction action;
+    action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+    action.addKeyframe(10, 100, true, kTangentLinear, kTangentLinear);
+    VoChannel channel;
+    ASSERT_EQ(channel.create(node.get(), 0, &action), kSuccess);
+    const std::unique_ptr<VoParamAction> warp(channel.applyWarpO());
+    ASSERT_TRUE(warp);
+    EXPECT_STREQ(warp->name(), "timewarp");
+    EXPECT_NEAR(channel.eval(4), 40, 1e-3) << "nothing has changed yet";
+
+    const Key end(warp->lastKeyframe());
+    EXPECT_EQ(end->setLocation(20), kSuccess);
+    EXPECT_NEAR(channel.eval(20), 100, 1e-3) << "half as fast";
+    EXPECT_EQ(channel.numAppliedActions(), 2);
+    EXPECT_EQ(channel.removeWarp(warp.get()), kSuccess);
+    EXPECT_NEAR(channel.eval(5), 50, 1e-3);
+}
+
+TEST_F(Animation, WalksStopWhereTheProgramSays) {
+    const Group node = make("node");
+    VoParamAction action;
+    action.addKeyframe(0, 1);
+    action.addKeyframe(1, 2);
+    for (const int field : {0, 1, 2}) ASSERT_EQ(VoChannel().create(node.get(), field, &action), kSuccess);
+    struct : VoIterator {
+        int func(VoObject*) override { return ++calls == 2 ? 7 : 0; }
+        int calls = 0;
+    } second;
+    int answer = 0;
+    EXPECT_EQ(node->applyIteratorToChannels(&second, answer), kSuccess);
+    EXPECT_EQ(second.calls, 2);
+    EXPECT_EQ(answer, 7);
+    const std::unique_ptr<VoChannel> first(node->firstChannel());
+    EXPECT_EQ(node->nextChannelD(first.get()), kSuccess);
+    EXPECT_EQ(first->parameter(), 1);
+    EXPECT_EQ(node->prevChannelD(first.get()), kSuccess);
+    EXPECT_EQ(node->prevChannelD(first.get()), kFailure);
+    EXPECT_EQ(first->parameter(), 0);
+}
+
+}  // namespace

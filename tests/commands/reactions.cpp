@@ -1,0 +1,167 @@
+// What commands do when something other than a plain change happens to what they read.
+#include <gmock/gmock.h>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "base/report.h"
+#include "commands/history.h"
+#include "commands/playback.h"
+#include "commands/trace.h"
+#include "events/events.h"
+#include "kinds.h"
+#include "scene/copies/instances.h"
+#include "scene/edits.h"
+#include "scene/node.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace commands_test;
+using namespace scene_test;
+
+namespace {
+
+/// The curve of a contact.
+struct Trace final : CommandOf<Trace> {
+    static constexpr int kNumber = 121;
+    Input<MoContact> contact;
+    Output<Dag_node*> result;
+    int runs = 0;
+    template <class Io>
+    void fields(Io& io) {
+        io("contact", contact);
+        io("result", result);
+        io("runs", runs, ByHand);
+    }
+    int run() override {
+        ++runs;
+        return show(result, zq_copy(contact->xyzCurve(true))) ? 0 : 1;
+    }
+};
+const CommandRow row(Trace::kNumber, "Trace", kRunsWhenTrimmed, makeCommand<Trace>);
+
+struct Reactions : Scene {
+    static Dag_node* add(Dag_node* node) { return DAG_insert_below(VO_getWorld(), node), node; }
+    static Dag_node* curve(double height = 0) { return add(DAG_new_spline_node(newSpline(3, 2, height))); }
+    static Trace& trace(Dag_node* surface, double u) {
+        MO_Command* command = MO_cmd_allocate(Trace::kNumber);
+        auto& trace = static_cast<Trace&>(*command->object);
+        trace.contact = MoContact(DagNodeInstance(surface), MO_CmdContact::AtU, u);
+        EXPECT_TRUE(MO_cmd_install(command));
+        EXPECT_EQ(MO_cmd_execute(command), 0);
+        return trace;
+    }
+    static void move(Dag_node* node, double y) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[1] = y;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    static double heightOf(Dag_node* node) { return DAG_get_zq_spline(node)->cv(0)[1]; }
+};
+
+TEST_F(Reactions, InputsGoOnBelowAnInstanceGroup) {
+    Dag_node* a = curve();
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    edit([&] { ASSERT_TRUE(DAG_make_instance_group(a)); });
+    EXPECT_EQ(push.curve.value, DAG_get_first_child(a));
+    move(a, 3);
+    EXPECT_EQ(heightOf(push.result), 3);
+    move(a, 0);
+    undo();
+    EXPECT_EQ(push.curve.value, a);
+    move(a, 2);
+    EXPECT_EQ(heightOf(push.result), 2);
+}
+
+TEST_F(Reactions, ContactsKeepTheirShareOfTheParameters) {
+    Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+    const Trace& half = trace(surface, 2);
+    edit([&] {
+        DAG_replace_zq_surface(surface, newSurface(2));
+        MSG_send_update();
+    });
+    EXPECT_EQ(half.contact->contact().value, 1);
+    undo();
+    MSG_send_update();
+    EXPECT_EQ(half.contact->contact().value, 2);
+    redo();
+    EXPECT_EQ(half.contact->contact().value, 1);
+}
+
+TEST_F(Reactions, ContactsFollowParametersThatAreTurnedRound) {
+    Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+    const Trace& line = trace(surface, 1);
+    MO_cmd_follow_range(surface, {4, 0, 0, 1});
+    EXPECT_EQ(line.contact->contact().value, 3);
+    EXPECT_FALSE(line.contact->isReversed());
+    MO_cmd_follow_range(surface, {0, 1, 4, 0});
+    EXPECT_EQ(line.contact->contact().value, 3);
+    EXPECT_TRUE(line.contact->isReversed()) << "it runs as it did";
+}
+
+TEST_F(Reactions, TrimsRunWhoeverAsksForThat) {
+    Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+    const Trace& asks = trace(surface, 2);
+    Push& doesNot = newPush(surface);
+    MO_cmd_execute(doesNot.command());
+    const int runs = asks.runs, others = doesNot.runs;
+    for (const auto send : {MSG_send_dag_trim_surface, MSG_send_dag_untrim_surface}) {
+        send(surface, 0);
+        MSG_send_update();
+    }
+    EXPECT_EQ(asks.runs, runs + 1);
+    EXPECT_EQ(doesNot.runs, others);
+}
+
+TEST_F(Reactions, ANodeThatLeavesTheGroupEndsWhatReadsBoth) {
+    Dag_node *group = make("group"), *a = curve();
+    DAG_insert_below(group, a);
+    Push &both = newPush(a, {group}), &one = newPush(a);
+    edit([&] {
+        MSG_send_dag_group_modified_pre(a, true);
+        MSG_send_dag_group_modified(a, true);
+    });
+    EXPECT_TRUE(both.command()->isDeleted);
+    EXPECT_FALSE(one.command()->isDeleted);
+    undo();
+    EXPECT_FALSE(both.command()->isDeleted);
+}
+
+TEST_F(Reactions, PlaybackLeavesOffWhatItsOptionsSay) {
+    Dag_node* a = curve();
+    Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    const PerformanceOptions before = MO_performance;
+    for (const bool follows : {true, false}) {
+        MO_performance.constructionHistory.duringPlayback = follows;
+        MO_performance.blendDuringPlayback = follows;
+        MSG_send_anim_playback(true);
+        move(a, 4);
+        EXPECT_EQ(heightOf(push.result), follows ? 4 : 0);
+        MSG_send_anim_playback(false);
+        MSG_send_update();
+        EXPECT_EQ(heightOf(push.result), 4);
+        move(a, 0);
+    }
+    MO_performance = before;
+}
+
+TEST_F(Reactions, AreReportedOnRequest) {
+    qx::ReportCapture report;
+    Dag_node* a = curve();
+    MO_Command* push = newPush(a).command();
+    EXPECT_EQ(report.text(), "");
+    MO_cmd_set_trace(true);
+    MO_cmd_execute(push);
+    MSG_send_dag_modified(a);
+    MO_cmd_print_all("> ");
+    MO_cmd_set_trace(false);
+    for (const char* line : {": Command 'Push' <-- 'Execute'\n", ": Command 'Push' <-- 'Dag modified'\n",
+                             "> Command: Push  flags: MO_CMD_FLAG_PENDING_UPDATE \n> Constructors\n"})
+        EXPECT_THAT(report.text(), testing::HasSubstr(line));
+}
+
+}  // namespace
