@@ -231,7 +231,7 @@ bool MoContact::isInDomain() const {
 }
 
 bool MoContact::followRange(const std::array<double, 4>& before) {
-    const auto domain = isIsoparam(m_contact) ? domainOf(node()) : std::nullopt;
+    const auto domain = m_contact.isLine() ? domainOf(ownSurface()) : std::nullopt;
     if (!domain) return false;
     const int along = m_contact.type == MO_CmdContact::AtU ? 0 : 1, across = 1 - along;
     const auto moved = [&](double t, int direction, const double(&range)[2]) {

@@ -81,6 +81,8 @@ class MoContact {
     const zq_spline* uvCurve() const;  ///< in the surface's parameters
     const zq_spline* xyzCurve(bool inWorld) const;
     const zq_surface* surface(bool inWorld) const;
+    /// Which of the two was asked for last; the world at first.
+    bool isDrawnInWorld() const;
     void clearCurves() { m_drawn.reset(); }
 
     // ---- Questions

@@ -209,6 +209,9 @@ const MoContact::Drawn* MoContact::draw(bool inWorld) const {
     return m_drawn.get();
 }
 
+bool MoContact::isDrawnInWorld() const {
+    return !m_drawn || m_drawn->inWorld;
+}
 const zq_spline* MoContact::uvCurve() const {
     const Drawn* drawn = draw(true);
     return drawn ? drawn->uv.get() : nullptr;
