@@ -249,7 +249,7 @@ bool MoContact::followRange(const std::array<double, 4>& before) {
 }
 
 void MoContact::followExchange() {
-    if (isIsoparam(m_contact))
+    if (m_contact.isLine())
         m_contact.type = m_contact.type == MO_CmdContact::AtU ? MO_CmdContact::AtV : MO_CmdContact::AtU;
     clearCurves();
 }

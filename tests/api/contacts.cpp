@@ -3,10 +3,12 @@
 #include <functional>
 
 #include "../nurbs/face_fixtures.h"
+#include "api/core/guards.h"
 #include "commands/commands.h"
 #include "construction/contact_chain.h"
 #include "construction/pick_item.h"
 #include "events/events.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "nodes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
@@ -21,7 +23,6 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
-#include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 #include "vorel/VoTrimCurve.h"
 #include "vorel/VoUserCommandGeneric.h"
@@ -132,11 +133,13 @@ using qxLinear::Point;
 struct ChainsOfContacts : Nodes {
     /// Ten wide and high, at z = 0; u and v run from 0 to 1.
     static std::unique_ptr<VoSurfaceNode> sheet(double x) {
-        const double corner[] = {x, 0, 0}, normal[] = {0, 0, 1}, opposite[] = {x + 10, 10, 0};
-        const Owned<VoSurface> plane(VoSurfaceExt::createPlane(corner, normal, corner, opposite));
-        auto node = std::make_unique<VoSurfaceNode>();
-        EXPECT_EQ(node->create(plane.get()), kSuccess);
-        return node;
+        zq_surface* surface = zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+        surface->u.knots = surface->v.knots = {0, 1};
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) surface->cv(i, j)[0] = x + 10 * i, surface->cv(i, j)[1] = 10 * j;
+        Dag_node* node = DAG_new_surface_node(surface);
+        DAG_insert_beside(VO_getWorld(), node);
+        return std::unique_ptr<VoSurfaceNode>(VoFriend::constructSurfaceNode(node));
     }
     static Dag_node* recordOf(const VoSurfaceNode& node) { return VoFriend::getDagNode(&node); }
 
@@ -186,16 +189,19 @@ TEST_F(ChainsOfContacts, FollowEveryEditOfTheirSurfaces) {
 
     for (const auto* node : {first.get(), second.get(), third.get()}) {
         const Owned<VoSurface> surface(node->surface());
+        Dag_node* record = recordOf(*node);
         const struct {
             const char* name;
-            std::function<VoStatusCode()> edit;
-        } edits[] = {{"u reversed", [&] { return surface->reverseDirection(true, false); }},
-                     {"v reversed", [&] { return surface->reverseDirection(false, true); }},
-                     {"both reversed", [&] { return surface->reverseDirection(true, true); }},
-                     {"other knots", [&] { return surface->insert(0.3, VoSurface::kU); }}};
+            std::function<bool()> edit;
+        } edits[] = {{"u reversed", [&] { return mo_srf_node_reverse_dir(record, UvChange::ReverseU); }},
+                     {"v reversed", [&] { return surface->reverseDirection(false, true) == kSuccess; }},
+                     {"exchanged", [&] { return mo_srf_node_reverse_dir(record, UvChange::Swap); }},
+                     {"other range", [&] { return MO_reparam_surface_node(record, true, 3, 5); }},
+                     {"other knots", [&] { return surface->insert(4.1, VoSurface::kU) == kSuccess; }},
+                     {"exchanged again", [&] { return mo_srf_node_reverse_dir(record, UvChange::Swap); }}};
         for (const auto& [name, edit] : edits) {
             SCOPED_TRACE(name);
-            EXPECT_EQ(edit(), kSuccess);
+            EXPECT_TRUE(edit());
             MSG_send_update();
             expectThrough(corners, join.result);
         }
