@@ -81,6 +81,8 @@ class MoContact {
     const zq_spline* uvCurve() const;  ///< in the surface's parameters
     const zq_spline* xyzCurve(bool inWorld) const;
     const zq_surface* surface(bool inWorld) const;
+    /// With another contact on the same node, which lends its copy of the surface.
+    void drawWith(const MoContact& other) const;
     /// Which of the two was asked for last; the world at first.
     bool isDrawnInWorld() const;
     void clearCurves() { m_drawn.reset(); }
@@ -183,7 +185,7 @@ class MoContact {
     const zq_surface* ownSurface() const;  ///< the one that it lies on, as that is kept
     bool coversLine() const;               ///< of constant u or v, from side to side
     struct Drawn;
-    const Drawn* draw(bool inWorld) const;
+    const Drawn* draw(bool inWorld, std::shared_ptr<const zq_surface> surface = nullptr) const;
     template <class Change>
     void changeDrawn(Change change);
 

@@ -1,7 +1,7 @@
 #include "construction/contact_chain.h"
 
 #include <algorithm>
-#include <cmath>
+#include <unordered_map>
 
 #include "application/tolerances.h"
 #include "base/report.h"
@@ -51,10 +51,18 @@ bool MoMultiContact::add(MoContact contact, Continuity wanted) {
     return false;
 }
 
+/// Those on one surface share its copy, or a hundred edges of a large one would each have their own.
+void MoMultiContact::draw(const std::vector<MoContact>& contacts) {
+    std::unordered_map<const Dag_node*, const MoContact*> lenders;
+    for (const MoContact& contact : contacts)
+        contact.drawWith(*lenders.emplace(contact.node(), &contact).first->second);
+}
+
 bool MoMultiContact::build(std::vector<MoContact> contacts, Continuity wanted) {
     clear();
     std::vector<size_t> drawn;  // which have a curve that others can join
     std::vector<MC_CurveEnds> ends;
+    draw(contacts);
     for (MoContact& contact : contacts) {
         contact.resetScale();
         const auto start = contact.evaluateEnd(MoContact::Start), last = contact.evaluateEnd(MoContact::Last);
@@ -113,7 +121,7 @@ void MoMultiContact::reverse() {
 
 void MoMultiContact::rebuildCurves() {
     clearCurves();
-    for (const MoContact& contact : m_contacts) contact.xyzCurve(true);
+    draw(m_contacts);
 }
 
 void MoMultiContact::clearCurves() {

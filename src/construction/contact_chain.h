@@ -104,6 +104,7 @@ class MoMultiContact {
     const zq_surface* commonSurface() const;
 
  private:
+    static void draw(const std::vector<MoContact>& contacts);
     const std::vector<double>& ends() const;
 
     std::vector<MoContact> m_contacts;

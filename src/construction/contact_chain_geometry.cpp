@@ -182,8 +182,7 @@ const zq_surface* MoMultiContact::commonSurface() const {
     const zq_surface* common = nullptr;
     for (const MoContact& contact : m_contacts) {
         const zq_surface* surface = contact.isOnSurface() ? contact.surface(true) : nullptr;
-        const bool isSameNode = contact.node() && contact.instance() == m_contacts[0].instance();
-        if (!surface || (common && !isSameNode && zq_compare(common, surface) != 0)) return nullptr;
+        if (!surface || (common && surface != common && zq_compare(common, surface) != 0)) return nullptr;
         if (!common) common = surface;
     }
     return common;

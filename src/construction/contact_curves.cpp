@@ -178,12 +178,13 @@ void stretch(zq_spline& curve, double factor) {
 
 }  // namespace
 
-const MoContact::Drawn* MoContact::draw(bool inWorld) const {
+const MoContact::Drawn* MoContact::draw(bool inWorld, std::shared_ptr<const zq_surface> surface) const {
     if (m_drawn && m_drawn->inWorld == inWorld) return m_drawn.get();
     auto drawn = std::make_shared<Drawn>();
     drawn->inWorld = inWorld;
     if (isOnSurface()) {
         drawn->surface = m_loose   ? m_loose
+                         : surface ? surface
                          : inWorld ? MO_copy_world_surface(node(), m_node.path())
                                    : Surface(zq_copy(DAG_get_zq_surface(node())));
         const MO_CmdContact place = m_update ? fitted(m_contact, node(), m_trimStage) : m_contact;
@@ -209,6 +210,10 @@ const MoContact::Drawn* MoContact::draw(bool inWorld) const {
     return m_drawn.get();
 }
 
+void MoContact::drawWith(const MoContact& other) const {
+    const bool canLend = other.m_node == m_node && other.draw(true);
+    draw(true, canLend ? other.m_drawn->surface : nullptr);
+}
 bool MoContact::isDrawnInWorld() const {
     return !m_drawn || m_drawn->inWorld;
 }

@@ -206,6 +206,7 @@ TEST_F(ContactChains, OnOneSurfaceRunInItsParameters) {
     const MoContact rising = on(u0, 0, middle, v1), falling = on(u1, 0, middle, v1);
     const MoMultiContact chain(std::vector{rising, falling});
     ASSERT_TRUE(chain.commonSurface());
+    EXPECT_EQ(chain[0].surface(true), chain[1].surface(true)) << "one copy is enough";
     const auto curve = chain.uvCurve();
     ASSERT_TRUE(curve);
     EXPECT_EQ(curve->dim, 2);
