@@ -4,9 +4,7 @@
 #include <utility>
 
 #include "application/tolerances.h"
-#include "geometry/tessellation.h"
 #include "nurbs/records.h"
-#include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 
 using qxLinear::Point;
@@ -61,27 +59,22 @@ size_t AdjacentObjectGroup::numMembers() const {
 }
 
 const Member* AdjacentObjectGroup::find(const DagNodeInstance& object) const {
-    for (const Row& row : m_rows)
-        for (const Member& member : row)
-            if (member.object == object) return &member;
-    return nullptr;
+    const auto [first, last] = m_members.equal_range(object.node());
+    const auto found =
+        std::find_if(first, last, [&](const auto& known) { return known.second->object == object; });
+    return found == last ? nullptr : found->second;
 }
 
-bool AdjacentObjectGroup::containsNode(const Dag_node* node) const {
-    return node && std::ranges::any_of(m_rows, [&](const Row& row) {
-               return std::ranges::any_of(row, [&](const Member& m) { return m.object.node() == node; });
-           });
+void AdjacentObjectGroup::clear() {
+    m_members.clear();
+    m_rows.clear();
 }
 
-bool AdjacentObjectGroup::addAdjacentFromWorld(Direction direction, bool atStart) {
-    if (m_rows.empty()) return false;
-    const auto isShape = [](const Dag_node* node) {
-        return !DAG_get_templated(node) && (DAG_get_zq_spline(node) || DAG_get_zq_surface(node));
-    };
-    return std::ranges::any_of(MO_shown_appearances(nullptr, isShape), [&](const DagNodeInstance& object) {
-        constexpr int kMirrored = 2;
-        return object.symmetrySide() != kMirrored && addAt(object, direction, atStart);
-    });
+bool AdjacentObjectGroup::addAdjacent(const ShownShapes& scene, Direction direction, bool atStart) {
+    for (const Point& end : endsAt(direction, atStart))
+        for (const DagNodeInstance* object : scene.at(end))
+            if (insert(*object, direction, atStart, &scene)) return true;
+    return false;
 }
 
 // ---- Vertices
@@ -144,25 +137,32 @@ bool AdjacentCurveGroup::add(const DagNodeInstance& curve) {
     return addAt(curve, AlongU, true) || addAt(curve, AlongU, false);
 }
 
-bool AdjacentCurveGroup::addAt(const DagNodeInstance& curve, Direction, bool atStart) {
-    if (!mayBeMember(curve.node())) return false;
-    const int count = ownCounts(curve.node()).u;
+std::vector<Point> AdjacentCurveGroup::endsAt(Direction, bool atStart) const {
+    if (m_rows.empty()) return {};
+    const Member& last = atStart ? m_rows.front().front() : m_rows.front().back();
+    const std::vector<Point> ends = MO_corners_of(last.object);
+    if (ends.empty()) return {};  // it has lost its curve since it came
+    return {ends[atStart == last.flipU]};
+}
+
+bool AdjacentCurveGroup::insert(const DagNodeInstance& curve, Direction direction, bool atStart,
+                                const ShownShapes*) {
+    if (!mayBeMember(curve.node()) || find(curve)) return false;
     if (m_rows.empty()) {
         m_rows.push_back({Member{curve}});
+        enter(m_rows.front().front());
         return true;
     }
     Row& row = m_rows.front();
     const Member& neighbour = atStart ? row.front() : row.back();
-    const int neighbourCount = countsOf(neighbour).u;
-    const bool isItsStart = atStart != neighbour.flipU;
-    const auto joint = worldPosition(neighbour.object, {isItsStart ? 0 : neighbourCount - 1});
-    for (const bool isStart : {true, false}) {
-        const auto end = worldPosition(curve, {isStart ? 0 : count - 1});
-        if (!joint || !equivalent(*joint, *end, get_max_continuity_gap()) || find(curve)) continue;
+    const std::vector<Point> joint = endsAt(direction, atStart), ends = MO_corners_of(curve);
+    for (const bool isEnd : {false, true}) {
+        if (joint.empty() || distance(ends[isEnd], joint[0]) > get_max_continuity_gap()) continue;
         Member member{curve};
-        member.flipU = (isStart == isItsStart) != neighbour.flipU;
-        member.first.u = neighbour.first.u + (atStart ? 1 - count : neighbourCount - 1);
-        atStart ? row.push_front(std::move(member)) : row.push_back(std::move(member));
+        member.flipU = isEnd != atStart;
+        member.first.u =
+            neighbour.first.u + (atStart ? 1 - ownCounts(curve.node()).u : countsOf(neighbour).u - 1);
+        enter(atStart ? row.emplace_front(std::move(member)) : row.emplace_back(std::move(member)));
         return true;
     }
     return false;

@@ -3,15 +3,16 @@
 // index crosses the joint without a seam.
 //
 //     qxDMD::AdjacentCurveGroup group(picked);
-//     while (group.addAdjacentFromWorld(group.AlongU, false)) {}
+//     const ShownShapes scene;
+//     while (group.addAdjacent(scene, group.AlongU, false)) {}
 //     for (int u = 0; u < group.numCVsU(); ++u) use(group.cvWorldPosition({u, 0}));
 #pragma once
 #include <deque>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
-#include "base/linear/points.h"
-#include "scene/places/instance.h"
+#include "construction/shown_shapes.h"
 
 class ioReadContext;
 class ioWriteContext;
@@ -42,20 +43,28 @@ class AdjacentObjectGroup {
         Index own;  ///< in the member's geometry
     };
 
+    AdjacentObjectGroup() = default;
     virtual ~AdjacentObjectGroup() = default;
+    AdjacentObjectGroup(const AdjacentObjectGroup&) = delete;
+    AdjacentObjectGroup& operator=(const AdjacentObjectGroup&) = delete;
     virtual Kind groupKind() const = 0;
 
     // ---- Members. False, and no change, where an object isn't adjacent, or is a member already.
 
     virtual bool add(const DagNodeInstance& object) = 0;  ///< wherever it fits
-    virtual bool addAt(const DagNodeInstance& object, Direction direction, bool atStart) = 0;
-    /// The first object that fits among those that the scene shows.
-    bool addAdjacentFromWorld(Direction direction, bool atStart);
-    void clear() { m_rows.clear(); }
+    bool addAt(const DagNodeInstance& object, Direction direction, bool atStart) {
+        return insert(object, direction, atStart, nullptr);
+    }
+    /// The first object that fits there among those that the scene shows. Who adds many looks at the scene once.
+    bool addAdjacent(const ShownShapes& scene, Direction direction, bool atStart);
+    bool addAdjacentFromWorld(Direction direction, bool atStart) {
+        return !m_rows.empty() && addAdjacent(ShownShapes(), direction, atStart);
+    }
+    void clear();
 
     size_t numMembers() const;
     const Member* find(const DagNodeInstance& object) const;
-    bool containsNode(const Dag_node* node) const;
+    bool containsNode(const Dag_node* node) const { return m_members.contains(node); }
 
     // ---- Vertices
 
@@ -74,8 +83,17 @@ class AdjacentObjectGroup {
     using Row = std::deque<Member>;
     std::deque<Row> m_rows;  ///< of equal length; none is empty
 
+    /// `scene` is null until somebody has looked.
+    virtual bool insert(const DagNodeInstance& object, Direction direction, bool atStart,
+                        const ShownShapes* scene) = 0;
+    /// Where the members end on that side: what is adjacent has an end or a corner at one of these places.
+    virtual std::vector<qxLinear::Point> endsAt(Direction direction, bool atStart) const = 0;
+    void enter(const Member& member) { m_members.emplace(member.object.node(), &member); }
     virtual bool mayBeMember(const Dag_node* node) const = 0;  ///< by its kind
     static Index countsOf(const Member& member);               ///< of vertices, along the group's directions
+
+ private:
+    std::unordered_multimap<const Dag_node*, const Member*> m_members;
 };
 
 class AdjacentCurveGroup final : public AdjacentObjectGroup {
@@ -84,9 +102,10 @@ class AdjacentCurveGroup final : public AdjacentObjectGroup {
     explicit AdjacentCurveGroup(const DagNodeInstance& curve) { add(curve); }
     Kind groupKind() const override { return Curves; }
     bool add(const DagNodeInstance& curve) override;
-    bool addAt(const DagNodeInstance& curve, Direction direction, bool atStart) override;
 
  private:
+    bool insert(const DagNodeInstance& curve, Direction, bool atStart, const ShownShapes*) override;
+    std::vector<qxLinear::Point> endsAt(Direction, bool atStart) const override;
     bool mayBeMember(const Dag_node* node) const override;
 };
 
@@ -98,12 +117,14 @@ class AdjacentSurfaceGroup final : public AdjacentObjectGroup {
     explicit AdjacentSurfaceGroup(const DagNodeInstance& surface) { add(surface); }
     Kind groupKind() const override { return Surfaces; }
     bool add(const DagNodeInstance& surface) override;
-    bool addAt(const DagNodeInstance& surface, Direction direction, bool atStart) override;
 
  private:
+    bool insert(const DagNodeInstance& surface, Direction direction, bool atStart,
+                const ShownShapes* scene) override;
+    std::vector<qxLinear::Point> endsAt(Direction direction, bool atStart) const override;
     bool mayBeMember(const Dag_node* node) const override;
-    bool addRow(const DagNodeInstance& surface, int side);
-    bool addColumn(const DagNodeInstance& surface, int side);
+    bool addRow(const DagNodeInstance& surface, int side, const ShownShapes* scene);
+    bool addColumn(const DagNodeInstance& surface, int side, const ShownShapes* scene);
 };
 
 }  // namespace qxDMD

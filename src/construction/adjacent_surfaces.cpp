@@ -7,12 +7,9 @@
 #include "application/tolerances.h"
 #include "construction/adjacent_groups.h"
 #include "geometry/surfaces/matching_edges.h"
-#include "geometry/tessellation.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 
 using qxLinear::Point;
@@ -43,6 +40,11 @@ bool isFlippedAlong(const Member& member, int side) {
     return isAlongV(side) ? member.flipV : member.flipU;
 }
 
+/// Members can have lost theirs since they came.
+bool hasSurface(const DagNodeInstance& object) {
+    return DAG_get_zq_surface(object.node());
+}
+
 ZqOwned<zq_spline> edgeInWorld(const DagNodeInstance& object, int side) {
     const zq_surface& surface = *DAG_get_zq_surface(object.node());
     const auto& across = isAlongV(side) ? surface.u : surface.v;
@@ -56,22 +58,15 @@ ZqOwned<zq_spline> edgeInWorld(const DagNodeInstance& object, int side) {
 
 /// The edge's ends, which tell surfaces apart that lie anywhere else at little cost.
 std::array<Point, 2> endsOf(const DagNodeInstance& object, int side) {
-    const zq_surface& surface = *DAG_get_zq_surface(object.node());
-    const double u[] = {surface.u.start(), surface.u.end()}, v[] = {surface.v.start(), surface.v.end()};
-    const int fixed = isStart(side) ? 0 : 1;
-    const qxLinear::AffineMatrix toWorld = object.worldMatrix();
-    std::array<Point, 2> ends;
-    for (const int end : {0, 1}) {
-        zq_eval_srf_0(u[isAlongV(side) ? fixed : end], v[isAlongV(side) ? end : fixed], &surface,
-                      ends[end].data());
-        ends[end] = ends[end] * toWorld;
-    }
-    return ends;
+    constexpr int kCorners[4][2] = {{0, 1}, {0, 2}, {2, 3}, {1, 3}};
+    const std::vector<Point> corners = MO_corners_of(object);
+    return {corners[kCorners[side][0]], corners[kCorners[side][1]]};
 }
 
 /// Whether two edges are one; if so, whether they run in opposite directions. They need as many control vertices, or these
 /// couldn't share their indices.
 std::optional<bool> match(const DagNodeInstance& a, int sideA, const DagNodeInstance& b, int sideB) {
+    if (!hasSurface(a) || !hasSurface(b)) return std::nullopt;
     const zq_surface &surfaceA = *DAG_get_zq_surface(a.node()), &surfaceB = *DAG_get_zq_surface(b.node());
     const auto count = [](const zq_surface& surface, int side) {
         return (isAlongV(side) ? surface.v : surface.u).cvCount();
@@ -111,30 +106,27 @@ bool meets(const Member& member, const Member& neighbour, int side) {
     return isAgainst && *isAgainst == (isFlippedAlong(member, side) != isFlippedAlong(neighbour, side));
 }
 
-/// What the scene shows, looked up when it is first needed.
-class ShownSurfaces {
+/// Looks for the members that complete a row or column, at the scene only when there are any to find.
+class Completion {
  public:
-    explicit ShownSurfaces(std::function<bool(const DagNodeInstance&)> isTaken)
-        : m_isTaken(std::move(isTaken)) {}
+    Completion(const ShownShapes* scene, std::function<bool(const DagNodeInstance&)> isTaken)
+        : m_scene(scene), m_isTaken(std::move(isTaken)) {}
 
-    /// The first one that fits at the side of one member, and at another side of another.
+    /// The first surface that fits at the side of one member, and at another side of another.
     std::optional<Member> findBetween(const Member& first, int side, const Member& second, int secondSide) {
-        if (!m_surfaces)
-            m_surfaces = MO_shown_appearances(nullptr, [](const Dag_node* node) {
-                return DAG_get_zq_surface(node) && !DAG_get_templated(node);
-            });
-        for (const DagNodeInstance& surface : *m_surfaces) {
-            constexpr int kMirrored = 2;
-            if (surface.symmetrySide() == kMirrored) continue;
-            auto member = placed(surface, first, side);
-            if (member && meets(*member, second, secondSide) && !m_isTaken(surface)) return member;
+        if (!hasSurface(first.object)) return std::nullopt;
+        if (!m_scene) m_scene = &m_ownLook.emplace();
+        for (const DagNodeInstance* surface : m_scene->at(endsOf(first.object, ownSide(first, side))[0])) {
+            auto member = placed(*surface, first, side);
+            if (member && meets(*member, second, secondSide) && !m_isTaken(*surface)) return member;
         }
         return std::nullopt;
     }
 
  private:
+    const ShownShapes* m_scene;
+    std::optional<ShownShapes> m_ownLook;
     std::function<bool(const DagNodeInstance&)> m_isTaken;
-    std::optional<std::vector<DagNodeInstance>> m_surfaces;
 };
 
 }  // namespace
@@ -144,11 +136,8 @@ bool AdjacentSurfaceGroup::mayBeMember(const Dag_node* node) const {
 }
 
 bool AdjacentSurfaceGroup::add(const DagNodeInstance& surface) {
+    if (m_rows.empty()) return addAt(surface, AlongU, true);
     if (!mayBeMember(surface.node()) || find(surface)) return false;
-    if (m_rows.empty()) {
-        m_rows.push_back({Member{surface}});
-        return true;
-    }
     for (const Row& row : m_rows)
         for (const Member& member : row)
             for (const int side : {1, 3, 0, 2}) {
@@ -157,19 +146,39 @@ bool AdjacentSurfaceGroup::add(const DagNodeInstance& surface) {
                                     : side == 0 ? &row == &m_rows.front()
                                                 : &row == &m_rows.back();
                 if (isFree && placed(surface, member, side))
-                    return isAlongV(side) ? addColumn(surface, side) : addRow(surface, side);
+                    return isAlongV(side) ? addColumn(surface, side, nullptr)
+                                          : addRow(surface, side, nullptr);
             }
     return false;
 }
 
-bool AdjacentSurfaceGroup::addAt(const DagNodeInstance& surface, Direction direction, bool atStart) {
-    if (m_rows.empty()) return add(surface);
+bool AdjacentSurfaceGroup::insert(const DagNodeInstance& surface, Direction direction, bool atStart,
+                                  const ShownShapes* scene) {
     if (!mayBeMember(surface.node()) || find(surface)) return false;
+    if (m_rows.empty()) {
+        m_rows.push_back({Member{surface}});
+        enter(m_rows.front().front());
+        return true;
+    }
     const int side = direction + (atStart ? 0 : 2);
-    return isAlongV(side) ? addColumn(surface, side) : addRow(surface, side);
+    return isAlongV(side) ? addColumn(surface, side, scene) : addRow(surface, side, scene);
 }
 
-bool AdjacentSurfaceGroup::addRow(const DagNodeInstance& surface, int side) {
+std::vector<Point> AdjacentSurfaceGroup::endsAt(Direction direction, bool atStart) const {
+    std::vector<Point> ends;
+    const int side = direction + (atStart ? 0 : 2);
+    const auto add = [&](const Member& member) {
+        if (hasSurface(member.object)) ends.push_back(endsOf(member.object, ownSide(member, side))[0]);
+    };
+    if (m_rows.empty()) return ends;
+    if (isAlongV(side))
+        for (const Row& row : m_rows) add(atStart ? row.front() : row.back());
+    else
+        for (const Member& member : atStart ? m_rows.front() : m_rows.back()) add(member);
+    return ends;
+}
+
+bool AdjacentSurfaceGroup::addRow(const DagNodeInstance& surface, int side, const ShownShapes* scene) {
     const Row& edge = isStart(side) ? m_rows.front() : m_rows.back();
     std::optional<Member> member;
     size_t column = 0;
@@ -177,16 +186,16 @@ bool AdjacentSurfaceGroup::addRow(const DagNodeInstance& surface, int side) {
     if (!member) return false;
 
     Row row{*member};
-    ShownSurfaces shown([&](const DagNodeInstance& other) {
+    Completion others(scene, [&](const DagNodeInstance& other) {
         return find(other) || std::ranges::any_of(row, [&](const Member& m) { return m.object == other; });
     });
     for (size_t i = column; i-- > 0;) {
-        auto next = shown.findBetween(row.front(), 1, edge[i], side);
+        auto next = others.findBetween(row.front(), 1, edge[i], side);
         if (!next) return false;
         row.push_front(std::move(*next));
     }
     for (size_t i = column + 1; i < edge.size(); ++i) {
-        auto next = shown.findBetween(row.back(), 3, edge[i], side);
+        auto next = others.findBetween(row.back(), 3, edge[i], side);
         if (!next) return false;
         row.push_back(std::move(*next));
     }
@@ -195,11 +204,13 @@ bool AdjacentSurfaceGroup::addRow(const DagNodeInstance& surface, int side) {
         const int count = countsOf(isStart(side) ? row[i] : neighbour).v;
         row[i].first = {neighbour.first.u, neighbour.first.v + (isStart(side) ? 1 - count : count - 1)};
     }
-    isStart(side) ? m_rows.push_front(std::move(row)) : m_rows.push_back(std::move(row));
+    const Row& added =
+        isStart(side) ? m_rows.emplace_front(std::move(row)) : m_rows.emplace_back(std::move(row));
+    for (const Member& each : added) enter(each);
     return true;
 }
 
-bool AdjacentSurfaceGroup::addColumn(const DagNodeInstance& surface, int side) {
+bool AdjacentSurfaceGroup::addColumn(const DagNodeInstance& surface, int side, const ShownShapes* scene) {
     const auto edgeOf = [&](size_t row) -> const Member& {
         return isStart(side) ? m_rows[row].front() : m_rows[row].back();
     };
@@ -209,16 +220,16 @@ bool AdjacentSurfaceGroup::addColumn(const DagNodeInstance& surface, int side) {
     if (!member) return false;
 
     Row column{*member};
-    ShownSurfaces shown([&](const DagNodeInstance& other) {
+    Completion others(scene, [&](const DagNodeInstance& other) {
         return find(other) || std::ranges::any_of(column, [&](const Member& m) { return m.object == other; });
     });
     for (size_t i = row; i-- > 0;) {
-        auto next = shown.findBetween(edgeOf(i), side, column.front(), 0);
+        auto next = others.findBetween(edgeOf(i), side, column.front(), 0);
         if (!next) return false;
         column.push_front(std::move(*next));
     }
     for (size_t i = row + 1; i < m_rows.size(); ++i) {
-        auto next = shown.findBetween(edgeOf(i), side, column.back(), 2);
+        auto next = others.findBetween(edgeOf(i), side, column.back(), 2);
         if (!next) return false;
         column.push_back(std::move(*next));
     }
@@ -226,8 +237,8 @@ bool AdjacentSurfaceGroup::addColumn(const DagNodeInstance& surface, int side) {
         const Member& neighbour = edgeOf(i);
         const int count = countsOf(isStart(side) ? column[i] : neighbour).u;
         column[i].first = {neighbour.first.u + (isStart(side) ? 1 - count : count - 1), neighbour.first.v};
-        isStart(side) ? m_rows[i].push_front(std::move(column[i]))
-                      : m_rows[i].push_back(std::move(column[i]));
+        enter(isStart(side) ? m_rows[i].emplace_front(std::move(column[i]))
+                            : m_rows[i].emplace_back(std::move(column[i])));
     }
     return true;
 }

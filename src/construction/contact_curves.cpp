@@ -167,10 +167,6 @@ Spline ofSection(const DagNodeInstance& node, const MO_CmdContact& contact, bool
     return curve;
 }
 
-}  // namespace
-
-namespace {
-
 void stretch(zq_spline& curve, double factor) {
     const double start = curve.start(), length = curve.end() - start;
     if (factor != 1) zq_bs_chv_ln(&curve, start, start + length * factor);

@@ -146,6 +146,29 @@ TEST_F(AdjacentGroups, SurfacesFormAGridWhicheverWayTheyRun) {
     }
 }
 
+TEST_F(AdjacentGroups, ManyCurvesTakeNoLongerEach) {
+    const auto seconds = [](int count) {
+        const double height = count;  // apart from the others
+        DagNodeInstance first;
+        for (int i = 0; i < count; ++i) {
+            const double from[] = {1. * i, height, 0}, to[] = {i + 1., height, 0};
+            const DagNodeInstance curve = add(DAG_new_spline_node(zq_bs_line_2pt(from, to)));
+            if (i == count / 2) first = curve;
+        }
+        const auto start = std::chrono::steady_clock::now();
+        const ShownShapes scene;
+        AdjacentCurveGroup group(first);
+        for (const bool atStart : {true, false})
+            while (group.addAdjacent(scene, group.AlongU, atStart)) {
+            }
+        EXPECT_EQ(group.numCVsU(), count + 1);
+        for (int u = 0; u <= count; ++u) EXPECT_EQ(group.cvWorldPosition({u, 0})->x(), u);
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    };
+    const double few = seconds(5000), many = seconds(100000);
+    EXPECT_LT(many, 60 * few + 0.5) << "20 times as many";
+}
+
 void keep(Dag_node*) {}  // the scene has them
 
 TEST_F(AdjacentGroups, AreStoredWithTheirMembers) {

@@ -39,6 +39,7 @@ void AdjacentObjectGroup::read(ioReadContext& io) {
         next.u = 0;
         for (Member& member : row) {
             member.first = next;
+            enter(member);
             next.u += countsOf(member).u - 1;
         }
         next.v += countsOf(row.front()).v - 1;
