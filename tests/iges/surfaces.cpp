@@ -122,10 +122,11 @@ constexpr double kFitted = 1e-4;
 
 const Way kWays[] = {
     {"by itself", {}},
-    {"bounded surfaces", {}, [] { dt_options.store.iges_surface_type = 1; }, kFitted},
-    {"bounded, with parameters",
-     {{"IGES_OUT_2D_BOUNDARY", "1"}},
-     [] { dt_options.store.iges_surface_type = 1; }},
+    {"bounded surfaces", {}, [] { dt_options.store.iges_surface_type = 1; }},
+    {"bounded, in space alone",
+     {{"IGES_OUT_2D_BOUNDARY", "0"}},
+     [] { dt_options.store.iges_surface_type = 1; },
+     kFitted},
     {"trims in space alone", {{"IGES_OUT_2D_TRIM", "2"}}, [] {}, kFitted},
     {"trims in parameters alone", {{"IGES_OUT_2D_TRIM", "1"}}},
     {"all as trimmed", {{"IGES_OUT_SURF_AS_TRIM", "1"}}},
@@ -150,6 +151,18 @@ const Way kWays[] = {
 };
 
 class Surfaces : public IgesScene {};
+
+TEST_F(Surfaces, KeepHolesBetweenPoles) {
+    const Shape ball{"ball with a hole", [] { return makeSphere(3); },
+                     [] {
+                         return Loops{makeLoop({{0, 0}, {4, 0}, {4, 2}, {0, 2}}), makeCircle(2, 1, 0.3)};
+                     }};
+    const double area = addShape(ball, [](Dag_node* node) { add(node); });
+    for (const int bounded : {0, 1}) {
+        dt_options.store.iges_surface_type = bounded;
+        EXPECT_NEAR(stored().area(), area, 1e-6 * area) << bounded;
+    }
+}
 
 TEST_F(Surfaces, KeepTheirAreas) {
     for (const Way& way : kWays) {
