@@ -15,7 +15,7 @@ struct LineRange {
     double shortest;  ///< closer places are the same
     double longest = std::numeric_limits<double>::infinity();
     double floor = -std::numeric_limits<double>::infinity();  ///< the function never falls below it
-    double levelled = 0.1;  ///< how much of the first slope may be left
+    double levelled = 0.1;                                    ///< how much of the first slope may be left
 };
 
 /// A place lower than the start, which has to slope down, or the start when none is found. Values that aren't finite count as

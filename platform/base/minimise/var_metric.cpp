@@ -138,9 +138,7 @@ class Minimisation {
         Indices free;
         for (Eigen::Index i = 0; i < m_x.size(); ++i) {
             if (hold(i) == Hold::Always) continue;
-            hold(i) = m_x[i] <= m_lower[i]   ? Hold::Lower
-                      : m_x[i] >= m_upper[i] ? Hold::Upper
-                                             : Hold::None;
+            hold(i) = m_x[i] <= m_lower[i] ? Hold::Lower : m_x[i] >= m_upper[i] ? Hold::Upper : Hold::None;
             if (hold(i) == Hold::None) free.push_back(i);
         }
         m_inverse = m_function.inverseCurvature(m_x, free);
@@ -257,7 +255,8 @@ class Minimisation {
 void place(MatrixXd& whole, const Indices& variables, const MatrixXd& part) {
     for (size_t i = 0; i < variables.size(); ++i)
         for (size_t j = 0; j < variables.size(); ++j)
-            whole(variables[i], variables[j]) = part(static_cast<Eigen::Index>(i), static_cast<Eigen::Index>(j));
+            whole(variables[i], variables[j]) =
+                part(static_cast<Eigen::Index>(i), static_cast<Eigen::Index>(j));
 }
 
 std::span<const double> all(const VectorXd& v) {
@@ -292,8 +291,8 @@ double TvarMetric::minimizeVariableMetric(std::span<const TvarLimit> limits, siz
 double TvarMetric::minimizeNewton(std::span<const TvarLimit> limits, size_t equalities, std::span<double> x,
                                   std::span<const size_t> blocks, const EvaluateHessian& evaluate) {
     const Function function = {
-        .evaluate =
-            [&](const VectorXd& at, VectorXd& gradient) { return evaluate(all(at), all(gradient), {}); },
+        .evaluate = [&](const VectorXd& at,
+                        VectorXd& gradient) { return evaluate(all(at), all(gradient), {}); },
         .inverseCurvature =
             [&](const VectorXd& at, const Indices& free) {
                 VectorXd gradient(at.size());
@@ -324,24 +323,26 @@ double TvarMetric::minimizeLeastSquares(std::span<const TvarLimit> limits, size_
     const auto look = [&](const VectorXd& at) {
         return evaluate(all(at), all(residual), all(upper), all(jacobian));
     };
-    const Function function = {
-        .evaluate =
-            [&](const VectorXd& at, VectorXd& gradient) {
-                const double value = look(at);
-                gradient = jacobian * residual;
-                return value;
-            },
-        .inverseCurvature =
-            [&](const VectorXd& at, const Indices& free) {
-                look(at);
-                MatrixXd weights(count, count);
-                for (Eigen::Index i = 0, next = 0; i < count; ++i)
-                    for (Eigen::Index j = i; j < count; ++j) weights(i, j) = weights(j, i) = upper[next++];
-                const MatrixXd rows = jacobian(free, Eigen::all);
-                MatrixXd inverse = MatrixXd::Zero(at.size(), at.size());
-                if (!free.empty()) place(inverse, free, inverseUpwards(rows * weights * rows.transpose()));
-                return inverse;
-            },
-        .knowsCurvature = true};
+    const Function function = {.evaluate =
+                                   [&](const VectorXd& at, VectorXd& gradient) {
+                                       const double value = look(at);
+                                       gradient = jacobian * residual;
+                                       return value;
+                                   },
+                               .inverseCurvature =
+                                   [&](const VectorXd& at, const Indices& free) {
+                                       look(at);
+                                       MatrixXd weights(count, count);
+                                       for (Eigen::Index i = 0, next = 0; i < count; ++i)
+                                           for (Eigen::Index j = i; j < count; ++j)
+                                               weights(i, j) = weights(j, i) = upper[next++];
+                                       const MatrixXd rows = jacobian(free, Eigen::all);
+                                       MatrixXd inverse = MatrixXd::Zero(at.size(), at.size());
+                                       if (!free.empty())
+                                           place(inverse, free,
+                                                 inverseUpwards(rows * weights * rows.transpose()));
+                                       return inverse;
+                                   },
+                               .knowsCurvature = true};
     return Minimisation(*this, function, x).run(limits, equalities);
 }

@@ -41,8 +41,8 @@ class TvarMetric {
                                   const Evaluate& evaluate, std::span<const double> scales = {});
 
     /// The Hessian has a row for each variable; it is empty when nobody wants it.
-    using EvaluateHessian =
-        std::function<double(std::span<const double> x, std::span<double> gradient, std::span<double> hessian)>;
+    using EvaluateHessian = std::function<double(std::span<const double> x, std::span<double> gradient,
+                                                 std::span<double> hessian)>;
     /// Where the Hessian has blocks along its diagonal and nothing beside them, their sizes save time.
     double minimizeNewton(std::span<const TvarLimit> limits, size_t equalities, std::span<double> x,
                           std::span<const size_t> blocks, const EvaluateHessian& evaluate);

@@ -1,0 +1,235 @@
+// Chains of joints that reach for goals.
+#include "../scene/scene.h"
+
+#include <gmock/gmock.h>
+
+#include <numbers>
+
+#include "animation/skeletons/ik/objective.h"
+#include "animation/skeletons/ik/solvers.h"
+#include "animation/skeletons/joints.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using Joints = std::vector<Dag_node*>;
+
+class InverseKinematics : public scene_test::Scene {
+ protected:
+    double between(double a, double b) { return std::uniform_real_distribution<double>(a, b)(m_random); }
+    Vector anyDirection() {
+        std::normal_distribution<double> any;
+        return qxLinear::Normal(any(m_random), any(m_random), any(m_random));
+    }
+
+    static void place(Dag_node* node, const Vector& at, const Vector& degrees, double scale) {
+        DagTransform transform;
+        std::copy_n(at.data(), 3, transform.translation);
+        std::copy_n(degrees.data(), 3, transform.rotation);
+        std::fill_n(transform.scale, 3, scale);
+        DAG_transform_set(node, transform);
+    }
+    /// Bones of different lengths, each bent against the last one; that is their rest too.
+    Joints makeChain(int count, Dag_node* below, bool isFlat) {
+        Joints joints;
+        for (int i = 0; i < count; ++i) {
+            Dag_node* joint =
+                make(("joint" + std::to_string(m_made++)).c_str(), joints.empty() ? below : joints.back());
+            AN_make_joint(joint);
+            DagTransform transform;
+            transform.translation[0] = between(0.5, 2);
+            transform.rotation[2] = between(10, 40) * (isFlat || i % 2 ? 1 : -1);
+            if (!isFlat) transform.rotation[0] = between(-20, 20), transform.rotation[1] = between(-20, 20);
+            DAG_transform_set(joint, transform);
+            std::copy_n(transform.rotation, 3, AN_get_joint(joint)->rotation.rest);
+            joints.push_back(joint);
+        }
+        return joints;
+    }
+    static double lengthOf(const Joints& joints) {
+        double length = 0;
+        for (size_t i = 1; i < joints.size(); ++i)
+            length +=
+                distance(MO_get_world_rotate_pivot(joints[i - 1]), MO_get_world_rotate_pivot(joints[i]));
+        return length;
+    }
+    static TikHandle reachFor(const Joints& joints, const Point& goal) {
+        TikHandle handle;
+        handle.root = joints.front();
+        handle.end = joints.back();
+        handle.position = goal;
+        return handle;
+    }
+
+    std::mt19937 m_random{3};
+    int m_made = 0;
+};
+
+TEST_F(InverseKinematics, SingleChainsReachTheirGoals) {
+    for (int round = 0; round < 60; ++round) {
+        SCOPED_TRACE(round);
+        Dag_node* body = make(("body" + std::to_string(round)).c_str());
+        place(body, {1, 5, 0}, {30, 0, 70}, 2);
+        const Joints joints = makeChain(4 + round % 28, body, round % 2);
+        const Point root = MO_get_world_rotate_pivot(joints.front());
+        const double length = lengthOf(joints);
+        std::shared_ptr<const TsingleChainData> reach;
+        const auto solve = [&](const Point& goal) {
+            TikHandleGroup group = IK_make_group({reachFor(joints, goal)}, TikMotion::Rotations);
+            group.reach = reach;
+            EXPECT_TRUE(IK_solve_single_chain(group));
+            reach = group.reach;
+            IK_write_pose(group);
+            return group.pose;
+        };
+        for (int i = 0; i < 10; ++i) {
+            const Point goal = root + anyDirection() * (length * between(0.4, 0.99));
+            const std::vector<double> pose = solve(goal);
+            ASSERT_LT(distance(MO_get_world_rotate_pivot(joints.back()), goal), 1e-9 * length);
+            const std::vector<double> next = solve(goal + anyDirection() * (1e-5 * length));
+            ASSERT_THAT(next, testing::Pointwise(testing::DoubleNear(0.05), pose)) << "a small step";
+        }
+        const Vector away = anyDirection();
+        solve(root + away * (3 * length));
+        EXPECT_LT(distance(MO_get_world_rotate_pivot(joints.back()), root + away * length), 1e-3 * length)
+            << "stretched towards what is too far";
+    }
+}
+
+TEST_F(InverseKinematics, JointsStayWithinTheirLimits) {
+    int reached = 0, all = 0;
+    for (int round = 0; round < 40; ++round) {
+        const Joints joints = makeChain(4 + round % 10, nullptr, round % 2);
+        for (Dag_node* node : joints) {
+            AN_Joint& joint = *AN_get_joint(node);
+            joint.limited = 7;
+            for (int axis = 0; axis < 3; ++axis) {
+                joint.rotation.min[axis] = joint.rotation.rest[axis] - between(20, 60);
+                joint.rotation.max[axis] = joint.rotation.rest[axis] + between(20, 60);
+            }
+        }
+        for (int i = 0; i < 10; ++i) {
+            // Somewhere the chain can go
+            TikHandleGroup group = IK_make_group({reachFor(joints, {})}, TikMotion::Rotations);
+            for (size_t k = 0; k < group.pose.size(); ++k)
+                group.pose[k] = between(group.freedoms[k].lower, group.freedoms[k].upper);
+            const Point goal = TikPose(group).place(group.handles[0].endJoint);
+            group.handles[0].position = goal;
+            ASSERT_TRUE(IK_solve_single_chain(group));
+            for (size_t k = 0; k < group.pose.size(); ++k) {
+                ASSERT_GE(group.pose[k], group.freedoms[k].lower);
+                ASSERT_LE(group.pose[k], group.freedoms[k].upper);
+            }
+            ++all;
+            reached +=
+                distance(TikPose(group).place(group.handles[0].endJoint), goal) < 1e-4 * lengthOf(joints);
+        }
+    }
+    EXPECT_GT(reached, all * 0.95) << "of " << all;
+}
+
+TEST_F(InverseKinematics, ChainsBendInThePlaneOfTheirHandle) {
+    const Joints joints = makeChain(6, nullptr, true);
+    for (int i = 0; i < 20; ++i) {
+        TikHandle handle = reachFor(joints, MO_get_world_rotate_pivot(joints[0]) + anyDirection() * 3);
+        handle.plane = anyDirection();
+        TikHandleGroup group = IK_make_group({handle}, TikMotion::Rotations);
+        ASSERT_TRUE(IK_solve_single_chain(group));
+        const TikPose pose(group);
+        const Vector way = pose.place(5) - pose.place(0);
+        const Vector side = cross(way, pose.place(2) - pose.place(0));
+        const Vector wanted = *handle.plane - project(*handle.plane, qxLinear::Normal(way));
+        EXPECT_LT(cross(side, wanted).length(), 1e-6 * side.length());
+        EXPECT_NEAR((pose.place(5) - *handle.position).length(), 0, 1e-9);
+    }
+}
+
+/// A spine with two arms, which differ in what their handles want.
+class TwoArms : public InverseKinematics {
+ protected:
+    void SetUp() override {
+        InverseKinematics::SetUp();
+        Dag_node* body = make("body");
+        place(body, {0, 1, 0}, {0, 20, 0}, 1.5);
+        spine = makeChain(3, body, true);
+        Dag_node* shoulders = make("shoulders", spine.back());
+        place(shoulders, {0, 0, 1}, {10, 0, 0}, 0.5);
+        left = makeChain(5, shoulders, false);
+        right = makeChain(4, spine.back(), false);
+        AN_get_joint(left[1])->moves = 0x3F;
+        AN_get_joint(left[2])->rotation.stiffness[1] = 60;
+    }
+    TikHandleGroup group() const {
+        TikHandle one = reachFor(left, {}), other = reachFor(right, {});
+        one.root = other.root = spine.front();
+        other.axes = {Vector::xAxis, Vector::yAxis};
+        other.weight = 2;
+        return IK_make_group({one, other}, TikMotion::All);
+    }
+    Joints spine, left, right;
+};
+
+TEST_F(TwoArms, TheObjectiveHasItsGradient) {
+    const TikHandleGroup both = group();
+    ASSERT_EQ(both.joints.size(), 12U) << "the spine is there once";
+    TikPose tried(both);
+    for (int round = 0; round < 20; ++round) {
+        std::vector<double> pose = both.pose, gradient(pose.size()), unused(pose.size());
+        for (double& value : pose) value += between(-1, 1);
+        IK_objective(both, tried, 2, pose, gradient);
+        for (size_t i = 0; i < pose.size(); ++i) {
+            const double middle = pose[i], step = 1e-5;
+            pose[i] = middle + step;
+            const double above = IK_objective(both, tried, 2, pose, unused);
+            pose[i] = middle - step;
+            const double below = IK_objective(both, tried, 2, pose, unused);
+            pose[i] = middle;
+            ASSERT_NEAR(gradient[i], (above - below) / (2 * step), 1e-6) << i;
+        }
+    }
+}
+
+TEST_F(TwoArms, GetThereOverSeveralUpdates) {
+    for (int round = 0; round < 30; ++round) {
+        TikHandleGroup both = group();
+        std::vector<double> wanted = both.pose;
+        for (double& value : wanted) value += between(-0.5, 0.5);
+        TikPose pose(both);
+        pose.set(wanted);
+        const Point leftGoal = pose.place(both.handles[0].endJoint),
+                    rightGoal = pose.place(both.handles[1].endJoint);
+        const std::array axes = {pose.axis(both.handles[1].endJoint, 0),
+                                 pose.axis(both.handles[1].endJoint, 1)};
+        int updates = 0;
+        double off = 1;
+        while (off > 1e-2 && ++updates < 10) {
+            TikHandleGroup next = group();
+            next.handles[0].position = leftGoal;
+            next.handles[1].position = rightGoal;
+            next.handles[1].axes = axes;
+            ASSERT_TRUE(IK_solve_multi_chain(next));
+            IK_write_pose(next);
+            off = distance(MO_get_world_rotate_pivot(left.back()), leftGoal) +
+                  distance(MO_get_world_rotate_pivot(right.back()), rightGoal);
+        }
+        EXPECT_LT(updates, 10) << round << ": " << off;
+    }
+}
+
+TEST_F(InverseKinematics, ASolveIsUndoneAsOne) {
+    const Joints joints = makeChain(5, nullptr, false);
+    const std::string before = scene_test::dumpScene();
+    TikHandleGroup group = IK_make_group({reachFor(joints, {1, 2, 1})}, TikMotion::Rotations);
+    scene_test::edit([&] { IK_write_pose(group); });
+    EXPECT_EQ(scene_test::dumpScene(), before) << "as it stands";
+    ASSERT_TRUE(IK_solve_single_chain(group));
+    scene_test::edit([&] { IK_write_pose(group); });
+    EXPECT_NE(scene_test::dumpScene(), before);
+    scene_test::undo();
+    EXPECT_EQ(scene_test::dumpScene(), before);
+}
+
+}  // namespace
