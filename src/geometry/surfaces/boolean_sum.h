@@ -1,0 +1,29 @@
+// Surfaces rebuilt from what others have along their edges.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Make degree, domain and knots of one direction equal; both keep their shape, and a takes b's domain. 0, or -1 for
+/// surfaces that can't be used.
+int MS_make_compatible_U(zq_surface* a, zq_surface* b);
+int MS_make_compatible_V(zq_surface* a, zq_surface* b);
+
+/// a A + b B for compatible surfaces, weights included; B may be null. Null where they don't fit.
+zq_surface* MS_sum(double a, const zq_surface* A, double b, const zq_surface* B);
+/// The sum of up to three compatible surfaces, by default with the weights 1, 1 and -1. The first two are left out unless
+/// their weight is positive.
+zq_surface* MS_weighted_sum3(const zq_surface* s1, const zq_surface* s2, const zq_surface* s3,
+                             const double* weights = nullptr);
+
+/// Where the parts of a boolean sum go, if wanted. A surface that a place holds already is freed.
+struct BooleanSumParts {
+    zq_surface** loftU = nullptr;
+    zq_surface** loftV = nullptr;
+    zq_surface** corners = nullptr;
+};
+/// The surface that has position and first derivatives of another one along all four edges, and nothing else of it.
+/// `factors` scale the derivatives across the edges v start, u start, v end, u end. Null for an unusable surface.
+zq_surface* MS_boolean_sum_cubic(const zq_surface* surface, const double* factors = nullptr,
+                                 const double* weights = nullptr, const BooleanSumParts& parts = {});
+/// The same with second derivatives.
+zq_surface* MS_boolean_sum_quintic(const zq_surface* surface, const double* weights = nullptr,
+                                   const BooleanSumParts& parts = {});
