@@ -23,6 +23,7 @@
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/hanging/selection_handles.h"
 #include "scene/look/render_info.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
@@ -280,6 +281,11 @@ void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
 
 namespace {
 
+/// What the node is grabbed by moves as well, in the node's own space.
+void moveHandle(Dag_node* node, const AffineMatrix& matrix) {
+    if (const auto handle = MO_sel_handle_get(node)) MO_sel_handle_set(node, *handle * matrix);
+}
+
 /// The space that the node lies in has become another one: `after` leads from the old one to the new one. The node gets the
 /// transform `left`.
 void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
@@ -308,10 +314,15 @@ void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
 
     if (Hanger* rotation = DAG_find_hanger(node, HL_SCALE_ROTATION)) DAG_delete_hanger(node, rotation);
     DAG_transform_set(node, transform);
+    moveHandle(node, place * MO_local_affine(node).inverse().value_or(AffineMatrix()));
     MSG_send_dag_apply_transform(node, ProjMatrix(taken).array());
 }
 
 }  // namespace
+
+void MO_bake_matrix(const AffineMatrix& matrix, Dag_node* node) {
+    if (node) bake(node, matrix, AffineMatrix());
+}
 
 void MO_zero_node_transforms(Dag_node* node) {
     if (!node) return;
@@ -354,7 +365,9 @@ void moveContents(Dag_node* node, const AffineMatrix& step) {
     const uint32_t type = DAG_get_type(node);
     const bool holdsGeometry = DAG_kind(node).isGeometry;
     if (type == DAG_CLUSTER || type == DAG_IK_HANDLE) return;
-    if (type != DAG_GROUP && !holdsGeometry) return standAt(node, MO_local_affine(node) * step);
+    // Instances share their contents, which can't make up for different places.
+    if ((type != DAG_GROUP && !holdsGeometry) || DAG_is_instanced(node))
+        return standAt(node, MO_local_affine(node) * step);
 
     clampTinyScale(node);
     const AffineMatrix local = MO_local_affine(node);
@@ -362,6 +375,7 @@ void moveContents(Dag_node* node, const AffineMatrix& step) {
     if (holdsGeometry) MO_transform_dag_geometry(inside, node);
     for (Dag_node* child = holdsGeometry ? nullptr : DAG_get_first_child(node); child; child = child->next)
         moveContents(child, inside);
+    moveHandle(node, inside);
 
     DagTransform transform = DAG_transform_get(node);
     const Point scalePivot = DAG_get_scale_pivot(transform), rotatePivot = DAG_get_rotate_pivot(transform);
@@ -381,6 +395,23 @@ void MO_reparent_keep_world_placement(Dag_node* oldParent, Dag_node* newParent, 
     if (!(step == AffineMatrix())) moveContents(node, step);
 }
 
+void MO_transform_node_geometry(const AffineMatrix& matrix, Dag_node* node) {
+    if (!node || matrix == AffineMatrix()) return;
+    if (DAG_kind(node).isGeometry) {
+        MO_transform_dag_geometry(matrix, node);
+        moveHandle(node, matrix);
+    } else if (DAG_get_type(node) == DAG_GROUP) {
+        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
+            moveContents(child, matrix);
+        moveHandle(node, matrix);
+    } else {
+        DagTransform transform = DAG_transform_get(node);
+        for (const int i : {0, 1, 2}) transform.translation[i] += matrix.translation()[i];
+        DAG_transform_set(node, transform);
+    }
+    MSG_send_dag_apply_transform(node, ProjMatrix(matrix).array());
+}
+
 Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
     const Dag_node* left = MO_symm_wrapper(leaf);
     const Dag_node* right = DAG_get_left_symmetric(left) ? left->nextInstance : nullptr;
@@ -389,6 +420,6 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
     if (!copy) return nullptr;
     DAG_set_name(copy, (leaf->name + "_symmetric").c_str());
     DAG_insert_beside(VO_getWorld(), copy);
-    bake(copy, MO_true_global_affine(right, true), AffineMatrix());
+    MO_bake_matrix(MO_true_global_affine(right, true), copy);
     return copy;
 }

@@ -8,10 +8,16 @@ struct Dag_node;
 /// was built as goes when it isn't that any more: an ellipse is no arc.
 void MO_transform_dag_geometry(const qxLinear::AffineMatrix& matrix, Dag_node* node);
 
+/// The same for nodes of all kinds: a group takes along what lies in it, and stays. What holds no geometry moves as far as the
+/// matrix moves the origin.
+void MO_transform_node_geometry(const qxLinear::AffineMatrix& matrix, Dag_node* node);
+
 /// The node and all below it get the identity and stand where they stood, for their geometry has moved. So do pivots. What
 /// holds no geometry keeps a translation; lights and textures keep translation, rotation and scale.
 /// Instances share their geometry, which can't be in two places: the branch must have none.
 void MO_zero_node_transforms(Dag_node* node);
+/// The same, and everything goes through a matrix on top of that.
+void MO_bake_matrix(const qxLinear::AffineMatrix& matrix, Dag_node* node);
 
 /// For a node that goes from one parent to another, null being the top level, and is to stay where it is in the world. Its
 /// transform and those below it stay: geometry makes up for the change. What holds none gets another transform, which can't
