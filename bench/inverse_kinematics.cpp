@@ -56,7 +56,7 @@ void SingleChain(benchmark::State& state) {
         IK_write_pose(group);
         reach = group.reach;
     }
-    VO_deleteUniverse(universe);
+    VO_freeUniverse(&universe, false);
 }
 BENCHMARK(SingleChain)->Arg(4)->Arg(10)->Arg(30)->Unit(benchmark::kMicrosecond);
 

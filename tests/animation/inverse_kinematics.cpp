@@ -6,8 +6,11 @@
 #include <numbers>
 
 #include "animation/skeletons/ik/objective.h"
+#include "animation/skeletons/ik/plane.h"
 #include "animation/skeletons/ik/solvers.h"
+#include "animation/skeletons/ik/spline_chain.h"
 #include "animation/skeletons/joints.h"
+#include "nurbs/build.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 
@@ -147,6 +150,26 @@ TEST_F(InverseKinematics, ChainsBendInThePlaneOfTheirHandle) {
     }
 }
 
+TEST_F(InverseKinematics, TheRestPlaneLeadsBackToTheRest) {
+    for (int round = 0; round < 20; ++round) {
+        const Joints joints = makeChain(6, nullptr, false);
+        TikHandle handle = reachFor(joints, MO_get_world_rotate_pivot(joints.back()));
+        TikHandleGroup group = IK_make_group({handle}, TikMotion::Rotations);
+        const std::vector<double> rest = group.pose;
+        ASSERT_TRUE(IK_solve_single_chain(group));
+
+        const auto root = DAG_rotation_to_matrix(Vector(DAG_transform_get(joints[0]).rotation));
+        const TikPlane plane = IK_rest_plane(*group.reach, root);
+        handle.plane = IK_plane_vector(plane);
+        const Vector way = *handle.position - MO_get_world_rotate_pivot(joints[0]);
+        EXPECT_NEAR(IK_twist_angle(*group.reach, *handle.plane, way, root).value_or(-1), 90, 1e-6);
+
+        TikHandleGroup again = IK_make_group({handle}, TikMotion::Rotations);
+        ASSERT_TRUE(IK_solve_single_chain(again));
+        EXPECT_THAT(again.pose, testing::Pointwise(testing::DoubleNear(1e-6), rest));
+    }
+}
+
 /// A spine with two arms, which differ in what their handles want.
 class TwoArms : public InverseKinematics {
  protected:
@@ -217,6 +240,87 @@ TEST_F(TwoArms, GetThereOverSeveralUpdates) {
         }
         EXPECT_LT(updates, 10) << round << ": " << off;
     }
+}
+
+/// A quarter of a circle with the radius 10 about the origin, from the x axis to the y axis.
+ZqOwned<zq_spline> quarterCircle() {
+    const double knots[] = {0, 1}, weight = std::numbers::sqrt2 / 2;
+    const double cvs[] = {10, 0, 0, 1, 10 * weight, 10 * weight, 0, weight, 0, 10, 0, 1};
+    return ZqOwned<zq_spline>(zq_bs_data(3, 2, 1, 1, knots, cvs));
+}
+
+TEST_F(InverseKinematics, ChainsLieAlongACurve) {
+    Dag_node* body = make("body");
+    place(body, {1, 5, 0}, {30, 0, 70}, 0.5);
+    const Joints joints = makeChain(30, body, false);
+    AN_get_joint(joints[0])->moves = 0x3F;
+    const auto curve = quarterCircle();
+
+    TikSplineSolve solve;
+    solve.curve = curve.get();
+    solve.start = -20;
+    TikHandleGroup group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
+    const double length = lengthOf(joints);
+    ASSERT_TRUE(IK_solve_spline_chain(group, solve));
+    IK_write_pose(group);
+    EXPECT_NEAR(lengthOf(joints), length, 1e-9);
+    EXPECT_NEAR(*solve.rootAt, 0, 1e-9) << "no place before the curve";
+    EXPECT_FALSE(solve.endAt) << "behind the end";
+    double last = -1;
+    for (const Dag_node* joint : joints) {
+        const Point at = MO_get_world_rotate_pivot(joint);
+        if (at.x() > 1e-6) {
+            EXPECT_NEAR(std::hypot(at.x(), at.y()), 10, 1e-6);
+            EXPECT_GT(std::atan2(at.y(), at.x()), last);
+            last = std::atan2(at.y(), at.x());
+        } else {
+            EXPECT_NEAR(at.y(), 10, 1e-6) << "straight on from the end";
+        }
+        EXPECT_NEAR(at.z(), 0, 1e-6);
+    }
+    EXPECT_LT(MO_get_world_rotate_pivot(joints.back()).x(), -1);
+
+    AN_get_joint(joints[0])->moves = 7;
+    solve.start = 50;
+    group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
+    ASSERT_TRUE(IK_solve_spline_chain(group, solve));
+    EXPECT_NEAR(*solve.rootAt, 0, 1e-4) << "a root that can't be shifted";
+}
+
+TEST_F(InverseKinematics, ChainsTwistAlongTheirCurve) {
+    const double knots[] = {0, 1}, cvs[] = {0, 0, 0, 100, 0, 0};
+    const ZqOwned<zq_spline> line(zq_bs_data(3, 1, 1, 0, knots, cvs));
+    const Joints joints = makeChain(5, nullptr, true);
+    place(joints[0], {0, 0, 0}, {0, 0, 0}, 1);
+    const auto twists = [&](TikSplineSolve solve) {
+        solve.curve = line.get();
+        TikHandleGroup group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
+        EXPECT_TRUE(IK_solve_spline_chain(group, solve));
+        std::vector<double> angles;
+        for (const Tjoint& joint : group.joints) angles.push_back(joint.rotation.x());
+        angles.pop_back();  // nothing follows it
+        return angles;
+    };
+    using Spread = TikSplineSolve::Spread;
+    const auto near = [](std::vector<double> wanted) {
+        return testing::Pointwise(testing::DoubleNear(1e-9), wanted);
+    };
+    TikSplineSolve solve;
+    solve.roll = 0.1;
+    solve.twist = 1.2;
+    EXPECT_THAT(twists(solve), near({0, 0, 0, 0}));
+    solve.spread = Spread::Even;
+    EXPECT_THAT(twists(solve), near({0.4, 0.3, 0.3, 0.3}));
+    solve.sparesFirst = true;
+    EXPECT_THAT(twists(solve), near({0.1, 0.4, 0.4, 0.4}));
+    solve.spread = Spread::LevelAtBoth;
+    const double first = 1.2 * 7 / 27, middle = 1.2 * 13 / 27;
+    EXPECT_THAT(twists(solve), near({0.1, first, middle, first}));
+
+    solve = {};
+    solve.frame = TikSplineSolve::Frame::Up;
+    solve.tangentAxis = 0, solve.normalAxis = 1;
+    EXPECT_NEAR(twists(solve)[0], std::numbers::pi / 2, 1e-9) << "y points up";
 }
 
 TEST_F(InverseKinematics, ASolveIsUndoneAsOne) {

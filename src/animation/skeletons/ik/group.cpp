@@ -44,7 +44,7 @@ std::vector<Part> partsOf(const std::vector<TikHandle>& handles, TikMotion motio
         if (chain.empty()) return {};
         for (Dag_node* node : chain) {
             Part& part = add(node);
-            part.turns = true;
+            part.turns |= motion != TikMotion::None;
             part.shifts |= motion == TikMotion::All;
         }
         add(handle.end).shifts |= motion == TikMotion::All;
@@ -131,18 +131,19 @@ TikHandleGroup IK_make_group(std::vector<TikHandle> handles, TikMotion motion) {
 
 void IK_write_pose(const TikHandleGroup& group) {
     for (const Tjoint& joint : group.joints) {
-        DagTransform transform = DAG_transform_get(joint.node);
-        bool isChanged = false;
-        for (size_t i = joint.firstFreedom; i < joint.firstFreedom + joint.freedomCount; ++i) {
-            const auto& [axis, isRotation] = std::tie(group.freedoms[i].axis, group.freedoms[i].isRotation);
-            if (group.pose[i] == (isRotation ? joint.rotation : joint.translation)[axis]) continue;
-            if (isRotation)
-                transform.rotation[axis] = toDegrees(group.pose[i]);
-            else
-                transform.translation[axis] = group.pose[i];
-            isChanged = true;
+        Vector rotation = joint.rotation, translation = joint.translation;
+        for (size_t i = joint.firstFreedom; i < joint.firstFreedom + joint.freedomCount; ++i)
+            (group.freedoms[i].isRotation ? rotation : translation)[group.freedoms[i].axis] = group.pose[i];
+
+        const DagTransform before = DAG_transform_get(joint.node);
+        DagTransform transform = before;
+        for (int axis = 0; axis < 3; ++axis) {
+            // Angles that stay keep their bits.
+            if (rotation[axis] != toRadians(before.rotation[axis]))
+                transform.rotation[axis] = toDegrees(rotation[axis]);
+            transform.translation[axis] = translation[axis];
         }
-        if (isChanged) DAG_transform_set(joint.node, transform);
+        if (transform != before) DAG_transform_set(joint.node, transform);
     }
 }
 

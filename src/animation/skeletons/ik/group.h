@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <numbers>
 #include <optional>
 #include <span>
 #include <vector>
@@ -24,10 +25,10 @@ struct TikHandle {
     std::optional<std::array<qxLinear::Vector, 2>> axes;
     double weight = 1;  ///< beside the other handles
 
-    /// Single chains bend in the plane at right angles to it, once that is turned about the way to the goal. It is a vector
-    /// of the space that the root turns in. Without one the root turns as little as it can.
+    /// For single chains: the vector and the twist of plane.h, in the space that the root turns in. Without them the root turns
+    /// as little as it can.
     std::optional<qxLinear::Vector> plane;
-    double twist = 0;  ///< radians
+    double twist = std::numbers::pi / 2;  ///< radians
 
     int endJoint = -1;  ///< its place in the group
 };
@@ -68,6 +69,7 @@ struct TikHandleGroup {
 };
 
 enum class TikMotion {
+    None,       ///< the solver places the joints themselves
     Rotations,  ///< of all joints but the ends
     All,        ///< also the translations, those of the ends too
 };

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "animation/skeletons/ik/objective.h"
+#include "animation/skeletons/ik/plane.h"
 #include "animation/skeletons/ik/solvers.h"
 #include "animation/skeletons/solver_mode.h"
 #include "base/minimise/var_metric.h"
@@ -220,14 +221,6 @@ AffineMatrix turnBetween(const Vector& from, const Vector& to) {
     return AffineMatrix(turn);
 }
 
-/// The angle from one vector to another about an axis, from where both are seen at right angles to it; 0 when one points along.
-double angleAbout(const Normal& axis, const Vector& from, const Vector& to) {
-    const Vector a = from - project(from, axis), b = to - project(to, axis);
-    constexpr double kAlong = 1e-9;
-    if (a.length() < kAlong * from.length() || b.length() < kAlong * to.length()) return 0;
-    return std::atan2(dot(axis, cross(a, b)), dot(a, b));
-}
-
 /// Turns the root so that the end points at the goal and the chain lies in the handle's plane. False when the root can't
 /// turn that far.
 bool aim(Chain& chain, const TikHandle& handle, const Vector& normal, const Vector& goal,
@@ -238,7 +231,8 @@ bool aim(Chain& chain, const TikHandle& handle, const Vector& normal, const Vect
     if (direction.length2() > 0 && end.length2() > 0) turn.postMult(turnBetween(end, goal));
     if (handle.plane && direction.length2() > 0) {
         AffineMatrix about;
-        about.rotate(direction, angleAbout(direction, normal * turn, *handle.plane) + handle.twist);
+        if (const auto angle = IK_angle_about(direction, normal * turn, cross(*handle.plane, direction)))
+            about.rotate(direction, *angle + handle.twist);
         turn.postMult(about);
     }
 
