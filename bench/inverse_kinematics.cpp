@@ -1,6 +1,6 @@
 // A chain of joints whose end is dragged in a circle: copied from the scene, solved and written back. Beside it cyclic
 // coordinate descent on bare points, which turns one joint after the other until the end is within a hundred-thousandth of the
-// chain's length. Microseconds for one place of the goal.
+// chain's length.
 #include <benchmark/benchmark.h>
 
 #include <cmath>
@@ -58,7 +58,7 @@ void SingleChain(benchmark::State& state) {
     }
     VO_freeUniverse(&universe, false);
 }
-BENCHMARK(SingleChain)->Arg(4)->Arg(10)->Arg(30)->Unit(benchmark::kMicrosecond);
+BENCHMARK(SingleChain)->Name("drag a chain of joints")->Arg(4)->Arg(10)->Arg(30);
 
 void CoordinateDescent(benchmark::State& state) {
     std::vector<Point> joints = {{}};
@@ -80,6 +80,6 @@ void CoordinateDescent(benchmark::State& state) {
             }
     }
 }
-BENCHMARK(CoordinateDescent)->Arg(4)->Arg(10)->Arg(30)->Unit(benchmark::kMicrosecond);
+BENCHMARK(CoordinateDescent)->Name("drag a chain of joints | coordinate descent")->Arg(4)->Arg(10)->Arg(30);
 
 }  // namespace

@@ -122,10 +122,13 @@ TEST_F(InverseKinematics, JointsStayWithinTheirLimits) {
             const Point goal = TikPose(group).place(group.handles[0].endJoint);
             group.handles[0].position = goal;
             ASSERT_TRUE(IK_solve_single_chain(group));
-            for (size_t k = 0; k < group.pose.size(); ++k) {
-                ASSERT_GE(group.pose[k], group.freedoms[k].lower);
-                ASSERT_LE(group.pose[k], group.freedoms[k].upper);
-            }
+            IK_write_pose(group);
+            for (const Dag_node* node : joints)
+                for (int axis = 0; axis < 3; ++axis) {
+                    const double angle = DAG_transform_get(node).rotation[axis];
+                    ASSERT_GE(angle, AN_get_joint(node)->rotation.min[axis]);
+                    ASSERT_LE(angle, AN_get_joint(node)->rotation.max[axis]);
+                }
             ++all;
             reached +=
                 distance(TikPose(group).place(group.handles[0].endJoint), goal) < 1e-4 * lengthOf(joints);

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <numeric>
+#include <numbers>
 #include <random>
 
 #include "base/minimise/var_metric.h"
@@ -41,12 +41,18 @@ double bowl(std::span<const double> x, std::span<double> g) {
     return value;
 }
 
+double wave(std::span<const double> x, std::span<double> g) {
+    g[0] = -std::sin(x[0]);
+    return std::cos(x[0]);
+}
+
 TEST(Minimise, FindsLowestPlaces) {
     const Known cases[] = {
         {"a bent valley", valley, {-1.2, 1}, {}, 0, {1, 1}, 0},
         {"a limit across the valley", valley, {-1.2, 1}, {{0.5, 0, true}}, 0, {0.5, 0.25}, 0.25},
         {"on from a limit at the start", valley, {0, 0}, {{0, 1, false}, {0, 0, false}}, 0, {1, 1}, 0},
         {"through 0 and on below", bowl, {4, 4, 4}, {}, 0, {-1.3, 3, 0.5}, -10},
+        {"down from the top of a wave", wave, {1e-3}, {}, 0, {std::numbers::pi}, -1},
         {"into a corner", bowl, {4, 4, 4}, {{0, 0, false}, {1, 2, false}}, 0, {0, 3, 1}, -8.26},
         {"with a value given", bowl, {4, 4, 4}, {{2, 1, true}, {9, 0, true}}, 1, {-1.3, 2, 0.5}, 20},
         {"a start just beyond its limit", bowl, {4, 4, 4}, {{3.995, 0, true}}, 0, {-1.3, 3, 0.5}, -10},

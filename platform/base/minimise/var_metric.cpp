@@ -117,9 +117,10 @@ class Minimisation {
                 if (step == Step::ToLimit && (fall > 0 || ++m_idle <= m_x.size())) continue;
                 if (++m_iterations >= m_settings.maxIterations && !isWorthMore(start, fall))
                     return Status::Iterations;
-                if (!(fall > counts) || step == Step::Astray) break;
+                if (!(fall > counts)) break;
                 m_idle = 0;
-                if (m_function.knowsCurvature && fall >= 0.2 * std::abs(start)) lookAnew();
+                const bool isFar = m_function.knowsCurvature && fall >= 0.2 * std::abs(start);
+                if (step == Step::Astray || isFar) lookAnew();
             }
             if (!(before - m_value >= counts)) break;
         }
@@ -175,7 +176,11 @@ class Minimisation {
         m_inverse.col(i).setZero();
     }
 
-    enum class Step { Inside, ToLimit, Astray };
+    enum class Step {
+        Inside,
+        ToLimit,
+        Astray,  ///< the function bends down along it, which tells nothing of where to go next
+    };
 
     Step go(const VectorXd& direction, double length) {
         Eigen::Index blocking = -1;
@@ -191,6 +196,7 @@ class Minimisation {
                            .levelled = m_settings.strictLineSearch ? 0.01 : 0.1};
         if (blocking >= 0) range.longest = std::min(toLimit, m_settings.maxStep / length);
 
+        m_isAstray = false;
         const LinePoint start = {0, m_value, m_gradient.dot(direction)};
         const double taken =
             range.longest >= range.shortest && start.slope < 0 ? follow(direction, range, start) : 0;
@@ -221,7 +227,7 @@ class Minimisation {
         if (!(found.value < start.value)) return 0;
         if (found.step != last) at(found.step);
 
-        learn(x - m_x, gradient - m_gradient);
+        m_isAstray = !learn(x - m_x, gradient - m_gradient);
         m_x = x;
         m_gradient = gradient;
         m_value = found.value;
@@ -229,14 +235,14 @@ class Minimisation {
         return found.step;
     }
 
-    /// What the change of the gradient along a step tells of the curvature.
-    void learn(const VectorXd& step, const VectorXd& change) {
+    /// What the change of the gradient along a step tells of the curvature. False when the function bends down there.
+    bool learn(const VectorXd& step, const VectorXd& change) {
         const double bend = step.dot(change);
-        m_isAstray = !(bend > 0);
-        if (m_isAstray) return;
+        if (!(bend > 0)) return false;
         const VectorXd expected = m_inverse * change;
         m_inverse += step * step.transpose() * ((1 + change.dot(expected) / bend) / bend) -
                      (expected * step.transpose() + step * expected.transpose()) / bend;
+        return true;
     }
 
     TvarMetric& m_settings;
@@ -248,7 +254,7 @@ class Minimisation {
     double m_value = 0;
     uint64_t m_iterations = 0;
     Eigen::Index m_idle = 0;  ///< limits met in a row without any gain
-    bool m_isAstray = false;  ///< the function bends down along the last step
+    bool m_isAstray = false;  ///< the last step was
 };
 
 /// What a part of the matrix that concerns these variables alone makes of the whole.

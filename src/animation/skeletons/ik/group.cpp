@@ -20,7 +20,6 @@ namespace {
 
 struct Part {
     Dag_node* node;
-    int depth;
     bool turns = false, shifts = false;
 };
 
@@ -31,14 +30,16 @@ int depthOf(const Dag_node* node) {
 }
 
 /// The joints that take part, those above first.
-std::vector<Part> partsOf(const std::vector<TikHandle>& handles, TikMotion motion) {
+std::vector<Part> partsOf(std::vector<TikHandle> handles, TikMotion motion) {
     std::vector<Part> parts;
     std::unordered_map<const Dag_node*, size_t> places;
     const auto add = [&](Dag_node* node) -> Part& {
         const auto [place, isNew] = places.try_emplace(DAG_get_first_instance(node), parts.size());
-        if (isNew) parts.push_back({node, depthOf(node)});
+        if (isNew) parts.push_back({node});
         return parts[place->second];
     };
+    // What lies above a root belongs to a chain that starts higher up.
+    std::ranges::stable_sort(handles, {}, [](const TikHandle& handle) { return depthOf(handle.root); });
     for (const TikHandle& handle : handles) {
         const std::vector<Dag_node*> chain = AN_joint_chain(handle.root, handle.end);
         if (chain.empty()) return {};
@@ -49,7 +50,6 @@ std::vector<Part> partsOf(const std::vector<TikHandle>& handles, TikMotion motio
         }
         add(handle.end).shifts |= motion == TikMotion::All;
     }
-    std::ranges::stable_sort(parts, {}, &Part::depth);
     return parts;
 }
 
@@ -104,7 +104,6 @@ TikHandleGroup IK_make_group(std::vector<TikHandle> handles, TikMotion motion) {
         joint.node = part.node;
         joint.firstFreedom = group.freedoms.size();
         copyPlace(joint);
-        copyAxes(joint);
         for (Dag_node* above = DAG_get_parent(part.node); above; above = DAG_get_parent(above)) {
             const auto place = places.find(DAG_get_first_instance(above));
             if (place != places.end()) {
@@ -124,7 +123,9 @@ TikHandleGroup IK_make_group(std::vector<TikHandle> handles, TikMotion motion) {
     group.handles = std::move(handles);
     for (TikHandle& handle : group.handles) {
         const auto place = places.find(DAG_get_first_instance(handle.end));
-        handle.endJoint = place == places.end() ? -1 : place->second;
+        if (place == places.end()) continue;
+        handle.endJoint = place->second;
+        copyAxes(group.joints[static_cast<size_t>(place->second)]);
     }
     return group;
 }
@@ -142,6 +143,14 @@ void IK_write_pose(const TikHandleGroup& group) {
             if (rotation[axis] != toRadians(before.rotation[axis]))
                 transform.rotation[axis] = toDegrees(rotation[axis]);
             transform.translation[axis] = translation[axis];
+        }
+        for (size_t i = joint.firstFreedom; i < joint.firstFreedom + joint.freedomCount; ++i) {
+            const TikFreedom& freedom = group.freedoms[i];
+            if (!freedom.isRotation || !freedom.isLimited) continue;
+            // Rounding takes no angle beyond its limit.
+            const AN_JointRange& range = AN_get_joint(joint.node)->rotation;
+            double& angle = transform.rotation[freedom.axis];
+            angle = std::clamp(angle, range.min[freedom.axis], range.max[freedom.axis]);
         }
         if (transform != before) DAG_transform_set(joint.node, transform);
     }

@@ -43,7 +43,7 @@ struct Tjoint {
     qxLinear::Vector pivot;        ///< where it turns them, less its translation
     qxLinear::Vector rotation;     ///< radians
     qxLinear::Vector translation;
-    /// Unit axes of the node's local frame, where the node turns
+    /// Of the ends: unit axes of the node's local frame, where the node turns
     std::array<qxLinear::Vector, 2> axes;
     size_t firstFreedom = 0, freedomCount = 0;
 };

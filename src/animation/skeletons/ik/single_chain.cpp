@@ -163,8 +163,8 @@ std::vector<TsingleChainData::Pose> wayOut(Chain& chain, const std::vector<doubl
     return way;
 }
 
-std::shared_ptr<const TsingleChainData> findReach(Chain& chain) {
-    auto data = std::make_shared<TsingleChainData>();
+TsingleChainData findReach(Chain& chain) {
+    TsingleChainData data;
     const std::vector<double> rest = chain.restPose();
     const Vector end = chain.endIn(rest);
 
@@ -180,14 +180,14 @@ std::shared_ptr<const TsingleChainData> findReach(Chain& chain) {
     root.rotateZ(rest[2]), root.rotateY(rest[1]), root.rotateX(rest[0]);
     normal = normal * *root.inverse();
     normal.normalize();
-    data->planeNormal = normal;
+    data.planeNormal = normal;
 
-    data->poses.push_back({end.length2(), rest});
+    data.poses.push_back({end.length2(), rest});
     if (rest.size() < 4 || !(length > 0)) return data;
 
     const auto folded = wayOut(chain, rest, 1, length), stretched = wayOut(chain, rest, -1, length);
-    data->poses.insert(data->poses.begin(), folded.rbegin(), folded.rend());
-    data->poses.insert(data->poses.end(), stretched.begin(), stretched.end());
+    data.poses.insert(data.poses.begin(), folded.rbegin(), folded.rend());
+    data.poses.insert(data.poses.end(), stretched.begin(), stretched.end());
     return data;
 }
 
@@ -265,7 +265,7 @@ bool IK_solve_single_chain(TikHandleGroup& group) {
 
     Chain chain(group);
     if (auto print = fingerprint(chain); !group.reach || group.reach->madeFor != print) {
-        auto reach = std::make_shared<TsingleChainData>(*findReach(chain));
+        auto reach = std::make_shared<TsingleChainData>(findReach(chain));
         reach->madeFor = std::move(print);
         group.reach = std::move(reach);
     }
