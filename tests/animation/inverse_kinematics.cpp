@@ -10,7 +10,9 @@
 #include "animation/skeletons/ik/solvers.h"
 #include "animation/skeletons/ik/spline_chain.h"
 #include "animation/skeletons/joints.h"
+#include "animation/skeletons/solver_mode.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 
@@ -74,6 +76,7 @@ class InverseKinematics : public scene_test::Scene {
 TEST_F(InverseKinematics, SingleChainsReachTheirGoals) {
     for (int round = 0; round < 60; ++round) {
         SCOPED_TRACE(round);
+        scMode = round % 6 ? SOLVER_POINT_FORCE : SOLVER_RADIAL_FORCE;
         Dag_node* body = make(("body" + std::to_string(round)).c_str());
         place(body, {1, 5, 0}, {30, 0, 70}, 2);
         const Joints joints = makeChain(4 + round % 28, body, round % 2);
@@ -100,6 +103,7 @@ TEST_F(InverseKinematics, SingleChainsReachTheirGoals) {
         EXPECT_LT(distance(MO_get_world_rotate_pivot(joints.back()), root + away * length), 1e-3 * length)
             << "stretched towards what is too far";
     }
+    scMode = SOLVER_POINT_FORCE;
 }
 
 TEST_F(InverseKinematics, JointsStayWithinTheirLimits) {
@@ -288,6 +292,31 @@ TEST_F(InverseKinematics, ChainsLieAlongACurve) {
     group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
     ASSERT_TRUE(IK_solve_spline_chain(group, solve));
     EXPECT_NEAR(*solve.rootAt, 0, 1e-4) << "a root that can't be shifted";
+}
+
+TEST_F(InverseKinematics, ChainsGoRoundClosedCurves) {
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1};
+    const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, 5, normal));
+    const Joints joints = makeChain(12, nullptr, false);
+    AN_get_joint(joints[0])->moves = 0x3F;
+    TikSplineSolve solve;
+    solve.curve = circle.get();
+    solve.start = 90;
+    solve.byLength = true;
+    TikHandleGroup group = IK_make_group({reachFor(joints, {})}, TikMotion::None);
+    ASSERT_TRUE(IK_solve_spline_chain(group, solve));
+    IK_write_pose(group);
+    EXPECT_NEAR(*solve.rootAt, 90, 1e-6);
+    double turned = 0;
+    for (size_t i = 0; i < joints.size(); ++i) {
+        const Vector at(MO_get_world_rotate_pivot(joints[i]));
+        EXPECT_NEAR(at.length(), 5, 1e-6);
+        if (i == 0) continue;
+        const Vector last(MO_get_world_rotate_pivot(joints[i - 1]));
+        EXPECT_GT(cross(last, at).z(), 0) << "onwards, at " << i;
+        turned += angle(last, at);
+    }
+    EXPECT_GT(turned, 1) << "across the seam";
 }
 
 TEST_F(InverseKinematics, ChainsTwistAlongTheirCurve) {
