@@ -333,7 +333,6 @@ TEST_F(InverseKinematics, ChainsTwistAlongTheirCurve) {
         angles.pop_back();  // nothing follows it
         return angles;
     };
-    using Spread = TikSplineSolve::Spread;
     const auto near = [](std::vector<double> wanted) {
         return testing::Pointwise(testing::DoubleNear(1e-9), wanted);
     };
@@ -341,16 +340,16 @@ TEST_F(InverseKinematics, ChainsTwistAlongTheirCurve) {
     solve.roll = 0.1;
     solve.twist = 1.2;
     EXPECT_THAT(twists(solve), near({0, 0, 0, 0}));
-    solve.spread = Spread::Even;
+    solve.spread = IK_Spread::Even;
     EXPECT_THAT(twists(solve), near({0.4, 0.3, 0.3, 0.3}));
     solve.sparesFirst = true;
     EXPECT_THAT(twists(solve), near({0.1, 0.4, 0.4, 0.4}));
-    solve.spread = Spread::LevelAtBoth;
+    solve.spread = IK_Spread::LevelAtBoth;
     const double first = 1.2 * 7 / 27, middle = 1.2 * 13 / 27;
     EXPECT_THAT(twists(solve), near({0.1, first, middle, first}));
 
     solve = {};
-    solve.frame = TikSplineSolve::Frame::Up;
+    solve.frame = IK_StartFrame::Up;
     solve.tangentAxis = 0, solve.normalAxis = 1;
     EXPECT_NEAR(twists(solve)[0], std::numbers::pi / 2, 1e-9) << "y points up";
 }

@@ -4,10 +4,9 @@
 #include <memory>
 #include <vector>
 
+#include "animation/skeletons/ik/spline_chain.h"
 #include "application/change.h"
 #include "scene/leaf_nodes.h"
-
-struct TsingleChainData;
 
 enum IK_Kind : uint32_t {
     IK_SINGLE = 0x1,    ///< its chain is solved alone
@@ -18,9 +17,6 @@ enum IK_Kind : uint32_t {
 
 /// What a joint is for a handle.
 enum IK_Role : uint32_t { IK_HITEM_EE = 1, IK_HITEM_ROOT = 2, IK_HITEM_BOTH = 3 };
-
-enum class IK_Spread : int32_t { None, Even, SteepStart, SteepEnd, LevelAtBoth };
-enum class IK_StartFrame : int32_t { Off, Up, Curvature };
 
 struct IK_handle {
     Dag_node* node = nullptr;

@@ -86,12 +86,12 @@ class Way {
         return tangent;
     }
     /// At right angles to the tangent, upwards or to where the curve bends.
-    Vector normal(double t, TikSplineSolve::Frame frame) const {
+    Vector normal(double t, IK_StartFrame frame) const {
         const Vector along = tangent(t);
         Vector normal = Vector::zAxis;
         Point centre;
         double radius;
-        if (frame == TikSplineSolve::Frame::Curvature &&
+        if (frame == IK_StartFrame::Curvature &&
             zq_cen_rad_bs(m_spline.get(), t, centre.data(), &radius) == 0)
             normal = centre - at(t);
         normal -= along * dot(along, normal);
@@ -121,18 +121,18 @@ class Way {
 
 /// How far each joint turns about its bone, against the one above.
 std::vector<double> twistsOf(const TikSplineSolve& solve, size_t joints) {
-    using Spread = TikSplineSolve::Spread;
     std::vector<double> turned(joints, 0.0);
-    if (solve.spread == Spread::None || joints < 2) return turned;
+    if (solve.spread == IK_Spread::None || joints < 2) return turned;
     std::ranges::fill(turned, solve.roll);
     const double count = static_cast<double>(joints - 1) - solve.sparesFirst;
     for (size_t i = 0; count > 0 && i + 1 < joints; ++i) {
         const double u = static_cast<double>(i) + !solve.sparesFirst;
-        if (solve.spread == Spread::Even) {
+        if (solve.spread == IK_Spread::Even) {
             turned[i] += solve.twist * u / count;
             continue;
         }
-        const double first = solve.spread == Spread::SteepStart, last = solve.spread == Spread::SteepEnd;
+        const double first = solve.spread == IK_Spread::SteepStart,
+                     last = solve.spread == IK_Spread::SteepEnd;
         const double a = ((first + last) * count - 2 * solve.twist) / (count * count * count);
         const double b = (3 * solve.twist - (2 * first + last) * count) / (count * count);
         turned[i] += ((a * u + b) * u + first) * u;
@@ -150,7 +150,7 @@ AffineMatrix turnBetween(const Vector& from, const Vector& to) {
 /// The rotation of the root in which its chosen axes follow the curve.
 AffineMatrix startFrame(const TikSplineSolve& solve, const Way& way, double t, const Tjoint& root,
                         const AffineMatrix& fromWorld) {
-    if (solve.frame == TikSplineSolve::Frame::Own || solve.normalAxis == solve.tangentAxis) return {};
+    if (solve.frame == IK_StartFrame::Off || solve.normalAxis == solve.tangentAxis) return {};
     const int third = 3 - solve.normalAxis - solve.tangentAxis;
     Vector axes[3];
     axes[solve.tangentAxis] = way.tangent(t) * fromWorld;
