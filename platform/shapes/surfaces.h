@@ -49,3 +49,8 @@ void MS_mirror_fallen_knots(zq_surface* surface);
 void MS_verify_surface(zq_surface* surface);
 /// Puts a knot in the middle of every span, in both directions; how many there were to put, -1 for an unusable surface.
 int MS_subdivide_spans(zq_surface* surface);
+
+/// Whether a lone span's rows of points turn back on themselves in a direction (0 for u, 1 for v), or hardly leave their start.
+bool MS_single_span_folds(const zq_surface* surface, int direction, double tolerance);
+/// Halves such a span, in the same shape: its halves are easier to search.
+void MS_split_folded_single_span(zq_surface* surface, double tolerance);
