@@ -197,9 +197,11 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoSurface::getModelSpaceSurfaceBoundary, &VoSurface::getParamSpaceSurfaceBoundary,
           &VoSurface::localBoundary, &VoSurface::parameterBoundary, &VoSurface::surfaceNode,
           &VoSurface::firstCurveOnSurface, &VoSurface::firstTrimRegion, &VoSurface::trimmed,
-          &VoSurface::firstAttribute, &VoSurface::isConstructionHistoryResultingSurface,
-          &VoSurface::isTargetSurface, &VoSurface::isDisplayModeSet, &VoSurface::setDisplayMode,
-          &VoSurface::doUpdates, &VoSurface::deleteObject);
+          &VoSurface::project, &VoSurface::projectNormal, &VoSurface::intersect,
+          &VoSurface::trimSurfaceToRegion, &VoSurface::firstAttribute,
+          &VoSurface::isConstructionHistoryResultingSurface, &VoSurface::isTargetSurface,
+          &VoSurface::isDisplayModeSet, &VoSurface::setDisplayMode, &VoSurface::doUpdates,
+          &VoSurface::deleteObject);
 
     check("VoSurfaceNode", new VoSurfaceNode, newSurfaceNode(), &VoSurfaceNode::copyWrapper,
           &VoSurfaceNode::create, of<>(&VoSurfaceNode::surface), of<VoTM&>(&VoSurfaceNode::surface),

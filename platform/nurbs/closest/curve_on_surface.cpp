@@ -7,6 +7,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 namespace nurbs {
 
@@ -16,8 +17,9 @@ CurveOnSurfaceSearch::CurveOnSurfaceSearch(const zq_surface* surface, const zq_c
     : CurveOnSurfaceSearch(surface, uvCurve, CurveSearch(uvCurve)) {}
 
 CurveOnSurfaceSearch::CurveOnSurfaceSearch(const zq_surface* surface, const zq_ob* curve, CurveSearch search)
-    : m_surface(surface), m_curve(curve), m_places(surface), m_search(std::move(search)) {
-    if (!m_places.isUsable() || !m_search.isUsable()) return;
+    : m_surface(surface), m_curve(curve), m_search(std::move(search)) {
+    m_isUsable = isSound(surface) && m_search.isUsable();
+    if (!m_isUsable) return;
     const SurfaceView view(*surface);
     m_isClosed[0] = view.periodicU, m_isClosed[1] = view.periodicV;
     constexpr int kEdges[2][2] = {{3, 1}, {0, 2}};
@@ -29,14 +31,14 @@ CurveOnSurfaceSearch::CurveOnSurfaceSearch(const zq_surface* surface, const zq_o
         if (zq_eval1_0(domain[end], curve, place) == 0) m_ends[end] = {place[0], place[1]};
 }
 
-std::optional<double> CurveOnSurfaceSearch::closest(const double* point) const {
+std::optional<double> CurveOnSurfaceSearch::closest(const double* point, const SurfaceSearch& places) const {
     SurfacePoint foot;
-    if (!point || !m_search.isUsable() || !m_places.closest(point, foot)) return {};
+    if (!m_isUsable || !point || !places.closest(point, foot)) return {};
     return closestTo(foot.u, foot.v);
 }
 
 std::optional<double> CurveOnSurfaceSearch::closestTo(double u, double v) const {
-    if (!m_search.isUsable() || !m_places.isUsable()) return {};
+    if (!m_isUsable) return {};
     const zq_surface::Direction* directions[2] = {&m_surface->u, &m_surface->v};
     std::vector<std::array<double, 2>> twins{{u, v}};
     for (int k = 0; k < 2; ++k) {
@@ -76,3 +78,26 @@ std::optional<double> CurveOnSurfaceSearch::closestTo(double u, double v) const 
 }
 
 }  // namespace nurbs
+
+using namespace nurbs;
+
+namespace {
+
+template <class Curve>
+std::optional<double> measure(const zq_surface* surface, const Curve* uvCurve, const double* point,
+                              const SurfaceSearch* places) {
+    const CurveOnSurfaceSearch search(surface, uvCurve);
+    return places ? search.closest(point, *places)
+                  : search.closest(point, SurfaceSearch(surface, SurfaceSearch::Use::Once));
+}
+
+}  // namespace
+
+std::optional<double> MS_closest_point_measure(const zq_surface* surface, const zq_spline* uvCurve,
+                                               const double* point, const SurfaceSearch* places) {
+    return measure(surface, uvCurve, point, places);
+}
+std::optional<double> MS_closest_point_measure_crv(const zq_surface* surface, const zq_curve* uvCurve,
+                                                   const double* point, const SurfaceSearch* places) {
+    return measure(surface, uvCurve, point, places);
+}

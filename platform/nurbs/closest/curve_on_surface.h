@@ -11,14 +11,14 @@
 
 namespace nurbs {
 
-/// For many points. It reads the records' arrays, which have to stay as they are for as long. Queries may run side by side.
+/// For many places. It reads the records' arrays, which have to stay as they are for as long. Queries may run side by side.
 class CurveOnSurfaceSearch {
  public:
     CurveOnSurfaceSearch(const zq_surface* surface, const zq_spline* uvCurve);
     CurveOnSurfaceSearch(const zq_surface* surface, const zq_curve* uvCurve);
 
-    /// The curve's parameter. None for unusable objects and points.
-    std::optional<double> closest(const double* point) const;
+    /// The curve's parameter. None for unusable objects and points. The search is one on this surface.
+    std::optional<double> closest(const double* point, const SurfaceSearch& places) const;
     /// The same for a place on the surface that is known.
     std::optional<double> closestTo(double u, double v) const;
 
@@ -27,19 +27,18 @@ class CurveOnSurfaceSearch {
 
     const zq_surface* m_surface;
     const zq_ob* m_curve;
-    SurfaceSearch m_places;
     CurveSearch m_search;
+    bool m_isUsable = false;
     bool m_isClosed[2] = {}, m_isPole[2][2] = {};
     std::array<double, 2> m_ends[2] = {};  ///< of the curve
 };
 
 }  // namespace nurbs
 
-inline std::optional<double> MS_closest_point_measure(const zq_surface* surface, const zq_spline* uvCurve,
-                                                      const double* point) {
-    return nurbs::CurveOnSurfaceSearch(surface, uvCurve).closest(point);
-}
-inline std::optional<double> MS_closest_point_measure_crv(const zq_surface* surface, const zq_curve* uvCurve,
-                                                          const double* point) {
-    return nurbs::CurveOnSurfaceSearch(surface, uvCurve).closest(point);
-}
+// For one point. Who has a search on the surface, kept for many questions, hands it in.
+std::optional<double> MS_closest_point_measure(const zq_surface* surface, const zq_spline* uvCurve,
+                                               const double* point,
+                                               const nurbs::SurfaceSearch* places = nullptr);
+std::optional<double> MS_closest_point_measure_crv(const zq_surface* surface, const zq_curve* uvCurve,
+                                                   const double* point,
+                                                   const nurbs::SurfaceSearch* places = nullptr);
