@@ -46,6 +46,7 @@ SignNet::SignNet(const ZeroLineTask& task) : m_task(task), m_surface(*task.surfa
     const int density = std::max(task.density, 1);
     m_cuts[0] = cutsOf(m_surface.knotsU + s.u.degree - 1, s.u.spans, s.u.degree, density);
     m_cuts[1] = cutsOf(m_surface.knotsV + s.v.degree - 1, s.v.spans, s.v.degree, density);
+    // Halved as often, cells have so many steps between their samples.
     m_step = 2u << std::clamp(task.depth, 0, 10);
     m_row = kParts * (m_cuts[0].size() - 1) + 1;
     m_samples.assign(m_row * (kParts * (m_cuts[1].size() - 1) + 1), NAN);
@@ -118,8 +119,7 @@ double SignNet::sideAround(const UvPoint& uv) const {
                 isAtEdge = isAtEdge || !m_isClosed[k];
                 if (m_isClosed[k]) next[k] += next[k] < from ? to - from : from - to;
             }
-            const double value = valueAt({std::clamp(next[0], m_domain.from[0], m_domain.to[0]),
-                                          std::clamp(next[1], m_domain.from[1], m_domain.to[1])});
+            const double value = valueAt(next);
             hasPositive = hasPositive || value > m_task.nothing;
             hasNegative = hasNegative || value < -m_task.nothing;
         }

@@ -28,7 +28,7 @@ class SignNet {
     /// Exact places on each line, the positive side to its left. The last one of a closed line repeats the first.
     std::vector<std::vector<UvPoint>> lines();
 
-    /// The function, read a little inside where the border is a pole.
+    /// The function at the nearest place in the domain, a little inside where its border is a pole.
     double valueAt(const UvPoint& uv) const;
     Passage passageBetween(UvPoint a, UvPoint b) const;
 

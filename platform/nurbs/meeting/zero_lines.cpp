@@ -193,17 +193,11 @@ class LineFitter {
         const Vector3 left = unit(cross(cross(d[1], d[2]), slope[0] * d[1] + slope[1] * d[2]));
         const auto step = changeAlong(d[1], d[2], m_task.tolerance * left);
         const auto valueAt = [&](double share) {
-            return m_net.valueAt(inDomain({at[0] + share * step[0], at[1] + share * step[1]}));
+            return m_net.valueAt({at[0] + share * step[0], at[1] + share * step[1]});
         };
         for (const double share : {1.0, 0.1, 0.01})
             if (valueAt(share) >= -m_task.nothing && valueAt(-share) <= m_task.nothing) return true;
         return false;
-    }
-
-    UvPoint inDomain(UvPoint at) const {
-        const Window& domain = m_net.domain();
-        for (int k = 0; k < 2; ++k) at[k] = std::clamp(at[k], domain.from[k], domain.to[k]);
-        return at;
     }
 
     /// The line's place beside the middle of a chord: to the right where the function is positive.
@@ -220,7 +214,9 @@ class LineFitter {
         UvPoint last = middle;
         for (double share = 1.0 / 64; share <= 1; share *= 2) {
             const double by = value > 0 ? -share : share;
-            const UvPoint next = inDomain({middle[0] + by * left[0], middle[1] + by * left[1]});
+            UvPoint next;
+            for (int k = 0; k < 2; ++k)
+                next[k] = std::clamp(middle[k] + by * left[k], domain.from[k], domain.to[k]);
             if ((m_net.valueAt(next) > 0) != (value > 0)) {
                 const Passage passage = m_net.passageBetween(last, next);
                 found = passage.at;
