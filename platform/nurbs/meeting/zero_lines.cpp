@@ -25,7 +25,6 @@ struct Station {
     UvPoint at;
     Vector3 place;
     Course before, after;
-    bool isCorner = false;
     double length = 0;  ///< of the chords up to here
 };
 
@@ -64,8 +63,7 @@ class LineFitter {
         UvPoint back;
         for (int k = 0; k < 2; ++k) back[k] = -s.after.slope[k];
         const Course before = courseAt(at, back.data()), after = courseAt(at, s.after.slope.data());
-        s.isCorner = dot(before.direction, after.direction) < 1 - 1e-8;
-        if (s.isCorner) s.before = before, s.after = after;
+        if (dot(before.direction, after.direction) < 1 - 1e-8) s.before = before, s.after = after;
         return s;
     }
 
@@ -116,10 +114,8 @@ class LineFitter {
     void span(size_t i, size_t j) {
         const Station &a = m_stations[i], &b = m_stations[j];
         if (j == i + 1) return bridge(a, b, 0);
-        const auto isCorner = [](const Station& s) { return s.isCorner; };
         Piece piece;
-        if (std::none_of(m_stations.begin() + i + 1, m_stations.begin() + j, isCorner) &&
-            makeArc(a, b, b.length - a.length, piece) && isClose(piece, 2 * static_cast<int>(j - i)))
+        if (makeArc(a, b, b.length - a.length, piece) && isClose(piece, 2 * static_cast<int>(j - i)))
             return append(piece);
         const size_t middle = (i + j) / 2;
         span(i, middle), span(middle, j);
