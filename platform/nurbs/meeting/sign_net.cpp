@@ -186,29 +186,28 @@ bool SignNet::settle() {
 }
 
 /// Those on an edge of a cell, in order. Each piece between two sampled places has one at most.
-void SignNet::addChanges(Node from, Node to, std::vector<Change>& changes) {
+void SignNet::addChanges(Node from, Node to) {
     const uint32_t size =
         std::max(from.i, to.i) - std::min(from.i, to.i) + std::max(from.j, to.j) - std::min(from.j, to.j);
     const Node middle = {(from.i + to.i) / 2, (from.j + to.j) / 2};
     if (size > 1 && isSampled(middle)) {
-        addChanges(from, middle, changes);
-        addChanges(middle, to, changes);
+        addChanges(from, middle);
+        addChanges(middle, to);
     } else if (isPositive(from) != isPositive(to)) {
-        changes.push_back({from, to});
+        m_changes.push_back({from, to});
     }
 }
 
-std::vector<SignNet::Change> SignNet::changesAround(Node from, uint32_t size) {
+const std::vector<SignNet::Change>& SignNet::changesAround(Node from, uint32_t size) {
     const Node b = {from.i + size, from.j}, c = {from.i + size, from.j + size}, d = {from.i, from.j + size};
-    std::vector<Change> changes;
-    addChanges(from, b, changes), addChanges(b, c, changes);
-    addChanges(c, d, changes), addChanges(d, from, changes);
-    return changes;
+    m_changes.clear();
+    addChanges(from, b), addChanges(b, c), addChanges(c, d), addChanges(d, from);
+    return m_changes;
 }
 
 /// Joins the crossings around a cell. Where there are more than two, the middle tells which sides hang together.
 void SignNet::link(Node from, uint32_t size) {
-    const std::vector<Change> changes = changesAround(from, size);
+    const std::vector<Change>& changes = changesAround(from, size);
     const size_t count = changes.size();
     if (count == 0) return;
     const UvPoint low = placeOf(from), high = placeOf({from.i + size, from.j + size});
