@@ -6,6 +6,7 @@
 #include <functional>
 #include <numbers>
 
+#include "../nurbs/face_fixtures.h"
 #include "geometry/surfaces/curvature.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
@@ -15,24 +16,24 @@
 namespace {
 
 constexpr double kPi = std::numbers::pi;
-using Surface = ZqOwned<zq_surface>;
+using Shape = ZqOwned<zq_surface>;
 
 const double kOrigin[3] = {}, kX[3] = {1, 0, 0}, kY[3] = {0, 1, 0}, kZ[3] = {0, 0, 1}, kTilted[3] = {1, 2, 2};
 
-Surface sphere(double r) {
-    return Surface(zq_srf_sph(kOrigin, r));
+Shape sphere(double r) {
+    return Shape(zq_srf_sph(kOrigin, r));
 }
-Surface torus(double R, double r) {
-    return Surface(zq_srf_tor(kOrigin, kZ, R, r));
+Shape torus(double R, double r) {
+    return Shape(zq_srf_tor(kOrigin, kZ, R, r));
 }
-Surface cylinder(double r, double h) {
+Shape cylinder(double r, double h) {
     const double top[3] = {0, 0, h};
-    return Surface(zq_srf_cyl(kOrigin, top, r));
+    return Shape(zq_srf_cyl(kOrigin, top, r));
 }
 /// Half as wide at the top.
-Surface cone(double r, double h) {
+Shape cone(double r, double h) {
     const double top[3] = {0, 0, h};
-    return Surface(zq_srf_cne(kOrigin, top, r, r / 2));
+    return Shape(zq_srf_cne(kOrigin, top, r, r / 2));
 }
 
 /// The length of all lines in space; `off` is what is wrong at a place of theirs.
@@ -62,7 +63,7 @@ double measure(const zq_surface* s, const zq_curve* curve,
 TEST(ReadingLines, IsoclinesOfRoundShapes) {
     struct Case {
         const char* name;
-        Surface surface;
+        Shape surface;
         const double* direction;
         double angle;
         double length;
@@ -101,7 +102,7 @@ TEST(ReadingLines, IsoclinesOfRoundShapes) {
 
 TEST(ReadingLines, CurvatureContoursOfRoundShapes) {
     const double R = 5, r = 2;
-    const Surface ring = torus(R, r);
+    const Shape ring = torus(R, r);
     for (const double angle : {90.0, 45.0, 120.0, 170.0}) {
         SCOPED_TRACE(angle);
         const double cosine = std::cos(angle * kPi / 180), radius = R + r * cosine;
@@ -119,9 +120,48 @@ TEST(ReadingLines, CurvatureContoursOfRoundShapes) {
         << "it has the value all over";
 }
 
+/// These leap where the principal curvatures have one size and other signs: there lines end.
+TEST(ReadingLines, LeastAndMostCurvatureOfWaves) {
+    const auto sheet =
+        makeSheet(20, 100, [](double x, double y) { return 4 * std::sin(0.1 * x) * std::cos(0.08 * y); });
+    for (const CurvatureKind kind : {CurvatureKind::Least, CurvatureKind::Most}) {
+        constexpr double kValue = 0.01;
+        constexpr int kGrid = 150;
+        const double size = sheet->u.end();
+        const auto off = [&](double u, double v) {
+            return MS_curvatures_at(sheet.get(), u, v).values[static_cast<int>(kind)] - kValue;
+        };
+        const auto lines = MS_curvature_contour(sheet.get(), kind, kValue, 0.01, 1, 5);
+        ASSERT_TRUE(lines);
+        std::vector<char> isRun((kGrid + 2) * (kGrid + 2));
+        const zq_spline* piece = lines->first;
+        for (int k = 0; k < lines->pieces; ++k, piece = piece->next)
+            for (int i = 20; i <= 1980; ++i) {  // at the ends it leaps
+                double uv[2];
+                ASSERT_EQ(zq_eval_bs_0(std::lerp(piece->start(), piece->end(), i / 2000.), piece, uv), 0);
+                ASSERT_NEAR(off(uv[0], uv[1]), 0, 1e-3);
+                isRun[std::lround(uv[0] / size * kGrid) * (kGrid + 2) + std::lround(uv[1] / size * kGrid)] =
+                    1;
+            }
+        int missed = 0, all = 0;
+        for (int i = 1; i < kGrid; ++i)
+            for (int j = 1; j < kGrid; ++j) {
+                const double here = off(size * i / kGrid, size * j / kGrid),
+                             next = off(size * (i + 1) / kGrid, size * j / kGrid);
+                if ((here > 0) == (next > 0) || std::abs(here - next) > 0.5 * kValue) continue;
+                bool isNear = false;
+                for (int k = i - 1; k <= i + 2; ++k)
+                    for (int l = j - 1; l <= j + 1; ++l) isNear = isNear || isRun[k * (kGrid + 2) + l];
+                ++all, missed += !isNear;
+            }
+        EXPECT_GT(all, 100);
+        EXPECT_EQ(missed, 0) << "of " << all;
+    }
+}
+
 TEST(ReadingLines, LampsOnRoundShapes) {
     // The normal lines of a cylinder meet its axis: those towards the lamp and away from it pass it at no distance.
-    const Surface tube = cylinder(2, 7);
+    const Shape tube = cylinder(2, 7);
     LightLines lamps{{10, 0, 0}, {0, 0, 3}, {1, 0, 0}, 4, 3};
     double worst;
     const auto lines = MS_highlight_curves(tube.get(), lamps, 5);
@@ -147,7 +187,7 @@ TEST(ReadingLines, LampsOnRoundShapes) {
     EXPECT_LT(worst, 0.01);
 
     // All normal lines of a ball meet in its middle: a great circle.
-    const Surface ball = sphere(3);
+    const Shape ball = sphere(3);
     const auto circle = MS_highlight_band_curves(ball.get(), kTilted, kX, 0, 5);
     EXPECT_NEAR(
         measure(
@@ -157,7 +197,7 @@ TEST(ReadingLines, LampsOnRoundShapes) {
 }
 
 TEST(ReadingLines, ContoursComeInSpaceToo) {
-    const Surface ball = sphere(3);
+    const Shape ball = sphere(3);
     ZqOwned<zq_curve> space;
     const auto flat = MS_contour_curves(ball.get(), kZ, 1, &space);
     ASSERT_TRUE(flat && space);
@@ -174,7 +214,7 @@ TEST(ReadingLines, ContoursComeInSpaceToo) {
 }
 
 TEST(ReadingLines, PrincipalCurvatures) {
-    const Surface ring = torus(5, 2);
+    const Shape ring = torus(5, 2);
     PrincipalCurvatures found;
     for (const auto& [v, shape, count] : {std::tuple{0.3, BendShape::Dome, 0}, {3.0, BendShape::Saddle, 2}}) {
         ASSERT_TRUE(MS_principal_curvatures_at_uv(ring.get(), 1, v, found));
@@ -190,7 +230,7 @@ TEST(ReadingLines, PrincipalCurvatures) {
     EXPECT_EQ(found.shape, BendShape::Flat);
     ASSERT_EQ(found.asymptoteCount, 1);
     EXPECT_NEAR(std::abs(found.asymptotes[0].space[2]), 1, 1e-9);
-    const Surface ball = sphere(3);
+    const Shape ball = sphere(3);
     EXPECT_FALSE(MS_principal_curvatures_at_uv(ball.get(), 1, ball->v.start(), found)) << "a pole";
     EXPECT_NEAR(MS_curvatures_at(ball.get(), 1, ball->v.start()).values[1], 1.0 / 9, 1e-6);
 }

@@ -8,6 +8,7 @@
 #include "meeting_fixtures.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_measure.h"
 
 using nurbs::ZeroLineTask;
 
@@ -93,15 +94,18 @@ TEST(ZeroLines, NoneIsMissedAndNoneInvented) {
 
 /// Signs on a fine grid tell where lines have to be, and nowhere else may they run.
 TEST(ZeroLines, FollowTheSignsOnWildSurfaces) {
-    for (unsigned seed = 1; seed <= 8; ++seed) {
+    for (unsigned seed = 1; seed <= 16; ++seed) {
         SCOPED_TRACE(seed);
+        const bool isCurvature = seed > 8;  // which leaps across knots
         const auto kinds = meeting::wildKinds();
         const Surface s = meeting::makeWild(kinds[2 + seed % 8], seed);
         const double u0 = s->u.start(), u1 = s->u.end(), v0 = s->v.start(), v1 = s->v.end();
         ZeroLineTask task;
         task.surface = s.get(), task.tolerance = 1e-3;
         task.value = [&](double u, double v) {
-            double n[3];
+            double n[3], k1, k2;
+            if (isCurvature)
+                return zq_curva_srf(u, v, s.get(), &k1, &k2) == 0 ? (k1 + k2) / 2 - 0.1 : std::nan("");
             return zq_eval2_normal(u, v, s.get(), ZQ_AFTER, n) == 0 ? n[0] - 0.3 : std::nan("");
         };
         const auto curve = MS_trace_contour(task);
@@ -138,9 +142,18 @@ TEST(ZeroLines, FollowTheSignsOnWildSurfaces) {
                                            std::lerp(v0, v1, (j + double(l) / kFiner) / kGrid)) > 0;
             return positive > 0 && positive < (kFiner + 1) * (kFiner + 1);
         };
+        const auto isAtKnot = [&](int i, int j) {
+            const auto isNear = [](const zq_surface::Direction& d, int i) {
+                return std::ranges::any_of(d.knots, [&](double knot) {
+                    return std::abs((knot - d.start()) / (d.end() - d.start()) * kGrid - i - 0.5) < 2;
+                });
+            };
+            return isNear(s->u, i) || isNear(s->v, j);
+        };
         int missed = 0, invented = 0, all = 0;
         for (int i = 0; i < kGrid; ++i)
             for (int j = 0; j < kGrid; ++j) {
+                if (isCurvature && isAtKnot(i, j)) continue;
                 all += isMixed(i, j);
                 missed +=
                     isMixed(i, j) && !isAround(i, j, [&](int k, int l) { return isRun[k * kGrid + l]; });

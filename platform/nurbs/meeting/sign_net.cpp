@@ -46,6 +46,7 @@ SignNet::SignNet(const ZeroLineTask& task) : m_task(task), m_surface(*task.surfa
     const int density = std::max(task.density, 1);
     m_cuts[0] = cutsOf(m_surface.knotsU + s.u.degree - 1, s.u.spans, s.u.degree, density);
     m_cuts[1] = cutsOf(m_surface.knotsV + s.v.degree - 1, s.v.spans, s.v.degree, density);
+    // Halved as often, cells have so many steps between their samples.
     m_step = 2u << std::clamp(task.depth, 0, 10);
     m_row = kParts * (m_cuts[0].size() - 1) + 1;
     m_samples.assign(m_row * (kParts * (m_cuts[1].size() - 1) + 1), NAN);
@@ -118,8 +119,7 @@ double SignNet::sideAround(const UvPoint& uv) const {
                 isAtEdge = isAtEdge || !m_isClosed[k];
                 if (m_isClosed[k]) next[k] += next[k] < from ? to - from : from - to;
             }
-            const double value = valueAt({std::clamp(next[0], m_domain.from[0], m_domain.to[0]),
-                                          std::clamp(next[1], m_domain.from[1], m_domain.to[1])});
+            const double value = valueAt(next);
             hasPositive = hasPositive || value > m_task.nothing;
             hasNegative = hasNegative || value < -m_task.nothing;
         }
@@ -186,29 +186,28 @@ bool SignNet::settle() {
 }
 
 /// Those on an edge of a cell, in order. Each piece between two sampled places has one at most.
-void SignNet::addChanges(Node from, Node to, std::vector<Change>& changes) {
+void SignNet::addChanges(Node from, Node to) {
     const uint32_t size =
         std::max(from.i, to.i) - std::min(from.i, to.i) + std::max(from.j, to.j) - std::min(from.j, to.j);
     const Node middle = {(from.i + to.i) / 2, (from.j + to.j) / 2};
     if (size > 1 && isSampled(middle)) {
-        addChanges(from, middle, changes);
-        addChanges(middle, to, changes);
+        addChanges(from, middle);
+        addChanges(middle, to);
     } else if (isPositive(from) != isPositive(to)) {
-        changes.push_back({from, to});
+        m_changes.push_back({from, to});
     }
 }
 
-std::vector<SignNet::Change> SignNet::changesAround(Node from, uint32_t size) {
+const std::vector<SignNet::Change>& SignNet::changesAround(Node from, uint32_t size) {
     const Node b = {from.i + size, from.j}, c = {from.i + size, from.j + size}, d = {from.i, from.j + size};
-    std::vector<Change> changes;
-    addChanges(from, b, changes), addChanges(b, c, changes);
-    addChanges(c, d, changes), addChanges(d, from, changes);
-    return changes;
+    m_changes.clear();
+    addChanges(from, b), addChanges(b, c), addChanges(c, d), addChanges(d, from);
+    return m_changes;
 }
 
 /// Joins the crossings around a cell. Where there are more than two, the middle tells which sides hang together.
 void SignNet::link(Node from, uint32_t size) {
-    const std::vector<Change> changes = changesAround(from, size);
+    const std::vector<Change>& changes = changesAround(from, size);
     const size_t count = changes.size();
     if (count == 0) return;
     const UvPoint low = placeOf(from), high = placeOf({from.i + size, from.j + size});

@@ -28,7 +28,7 @@ class SignNet {
     /// Exact places on each line, the positive side to its left. The last one of a closed line repeats the first.
     std::vector<std::vector<UvPoint>> lines();
 
-    /// The function, read a little inside where the border is a pole.
+    /// The function at the nearest place in the domain, a little inside where its border is a pole.
     double valueAt(const UvPoint& uv) const;
     Passage passageBetween(UvPoint a, UvPoint b) const;
 
@@ -65,8 +65,8 @@ class SignNet {
     void examine(Node from, uint32_t size);
     void halve(Node from, uint32_t size);
     bool settle();
-    void addChanges(Node from, Node to, std::vector<Change>& changes);
-    std::vector<Change> changesAround(Node from, uint32_t size);
+    void addChanges(Node from, Node to);
+    const std::vector<Change>& changesAround(Node from, uint32_t size);
     void link(Node from, uint32_t size);
     int crossingOn(const Change& change);
     bool findEnd(const Crossing& leap, const UvPoint& beside, UvPoint& end) const;
@@ -83,6 +83,7 @@ class SignNet {
     std::vector<double> m_samples;                 ///< of undivided cells; no number where there is none yet
     std::unordered_map<uint64_t, double> m_finer;  ///< all others
     std::vector<Cell> m_cells;
+    std::vector<Change> m_changes;              ///< around the cell that was asked for last
     std::unordered_map<uint64_t, int> m_known;  ///< crossings by the piece of an edge that they lie on
     std::vector<Crossing> m_crossings;
 };

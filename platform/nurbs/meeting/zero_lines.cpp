@@ -25,7 +25,6 @@ struct Station {
     UvPoint at;
     Vector3 place;
     Course before, after;
-    bool isCorner = false;
     double length = 0;  ///< of the chords up to here
 };
 
@@ -64,8 +63,7 @@ class LineFitter {
         UvPoint back;
         for (int k = 0; k < 2; ++k) back[k] = -s.after.slope[k];
         const Course before = courseAt(at, back.data()), after = courseAt(at, s.after.slope.data());
-        s.isCorner = dot(before.direction, after.direction) < 1 - 1e-8;
-        if (s.isCorner) s.before = before, s.after = after;
+        if (dot(before.direction, after.direction) < 1 - 1e-8) s.before = before, s.after = after;
         return s;
     }
 
@@ -116,10 +114,8 @@ class LineFitter {
     void span(size_t i, size_t j) {
         const Station &a = m_stations[i], &b = m_stations[j];
         if (j == i + 1) return bridge(a, b, 0);
-        const auto isCorner = [](const Station& s) { return s.isCorner; };
         Piece piece;
-        if (std::none_of(m_stations.begin() + i + 1, m_stations.begin() + j, isCorner) &&
-            makeArc(a, b, b.length - a.length, piece) && isClose(piece, 2 * static_cast<int>(j - i)))
+        if (makeArc(a, b, b.length - a.length, piece) && isClose(piece, 2 * static_cast<int>(j - i)))
             return append(piece);
         const size_t middle = (i + j) / 2;
         span(i, middle), span(middle, j);
@@ -193,17 +189,11 @@ class LineFitter {
         const Vector3 left = unit(cross(cross(d[1], d[2]), slope[0] * d[1] + slope[1] * d[2]));
         const auto step = changeAlong(d[1], d[2], m_task.tolerance * left);
         const auto valueAt = [&](double share) {
-            return m_net.valueAt(inDomain({at[0] + share * step[0], at[1] + share * step[1]}));
+            return m_net.valueAt({at[0] + share * step[0], at[1] + share * step[1]});
         };
         for (const double share : {1.0, 0.1, 0.01})
             if (valueAt(share) >= -m_task.nothing && valueAt(-share) <= m_task.nothing) return true;
         return false;
-    }
-
-    UvPoint inDomain(UvPoint at) const {
-        const Window& domain = m_net.domain();
-        for (int k = 0; k < 2; ++k) at[k] = std::clamp(at[k], domain.from[k], domain.to[k]);
-        return at;
     }
 
     /// The line's place beside the middle of a chord: to the right where the function is positive.
@@ -220,7 +210,9 @@ class LineFitter {
         UvPoint last = middle;
         for (double share = 1.0 / 64; share <= 1; share *= 2) {
             const double by = value > 0 ? -share : share;
-            const UvPoint next = inDomain({middle[0] + by * left[0], middle[1] + by * left[1]});
+            UvPoint next;
+            for (int k = 0; k < 2; ++k)
+                next[k] = std::clamp(middle[k] + by * left[k], domain.from[k], domain.to[k]);
             if ((m_net.valueAt(next) > 0) != (value > 0)) {
                 const Passage passage = m_net.passageBetween(last, next);
                 found = passage.at;

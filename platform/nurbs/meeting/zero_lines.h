@@ -2,8 +2,8 @@
 //
 // A net of cells tells on which side places lie (`sign_net.h`). Neighbours share the crossings on their edges, so every line
 // ends at a border of the parameters, at a seam or a pole too, or comes back to its start. Where lines cross or touch each
-// other they pass without doing so. There is no line where the function leaps over zero, as curvatures do across knots, nor
-// where it comes to zero and turns back.
+// other they pass without doing so. Where the function leaps over zero, as curvatures do across knots, lines end. There is none
+// where it comes to zero and turns back, but for edges of the surface.
 #pragma once
 #include <functional>
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/zero_lines.h"
 #include "nurbs/numbers/vectors.h"
@@ -92,19 +94,84 @@ bool MS_principal_curvatures_at_uv(const zq_surface* surface, double u, double v
     return true;
 }
 
+namespace {
+
+/// Reads both principal curvatures, the larger one first.
+class Bends {
+ public:
+    explicit Bends(const zq_surface* surface) : m_surface(surface), m_inside(*surface) {}
+    bool at(double u, double v, double (&k)[2]) const {
+        return zq_curva_srf(m_inside.u(u), m_inside.v(v), m_surface, &k[0], &k[1]) == 0;
+    }
+
+ private:
+    const zq_surface* m_surface;
+    const AwayFromPoles m_inside;
+};
+
+/// The parts of a line along which a condition is above 0.
+void keepWhere(const zq_spline& line, const std::function<double(double t)>& condition, zq_curve& kept) {
+    constexpr int kInSpan = 4;
+    const auto add = [&](double from, double to) {
+        if (zq_spline* part = to > from ? zq_bs_trim(from, to, &line) : nullptr) zq_crv_app_bs(&kept, part);
+    };
+    double from = line.start(), last = from;
+    bool isKept = condition(last) > 0;
+    for (int i = 1; i <= kInSpan * line.spans; ++i) {
+        const double *knot = line.knots.data() + line.degree - 1 + (i - 1) / kInSpan,
+                     next = std::lerp(knot[0], knot[1], ((i - 1) % kInSpan + 1.0) / kInSpan);
+        if ((condition(next) > 0) != isKept) {
+            double low = last, high = next;
+            for (int k = 0; k < 50; ++k) {
+                const double middle = 0.5 * (low + high);
+                ((condition(middle) > 0) == isKept ? low : high) = middle;
+            }
+            if (isKept) add(from, low);
+            from = high, isKept = !isKept;
+        }
+        last = next;
+    }
+    if (isKept) add(from, line.end());
+}
+
+}  // namespace
+
+/// The least and the most curvature leap where both principal ones have the same size and other signs. So the lines of these
+/// are followed, which are smooth there, and cut where they stop being the least or the most.
 ZqOwned<zq_curve> MS_curvature_contour(const zq_surface* surface, CurvatureKind kind, double value,
                                        double tolerance, int density, int depth, qxUtil::Progress* progress) {
     zq_mmbox box;
     if (zq_box_get(surface, &box) != 0 || !std::isfinite(value)) return nullptr;
-    const AwayFromPoles inside(*surface);
+    const Bends bends(surface);
     const double unit = 1 / zq_v_dist(box.min, box.max, 3);
     nurbs::ZeroLineTask task;
     task.surface = surface, task.tolerance = tolerance, task.density = density, task.depth = depth;
     task.nothing = 1e-9 * std::max(std::abs(value), kind == CurvatureKind::Gaussian ? unit * unit : unit);
-    task.value = [&](double u, double v) {
-        double k1, k2;
-        if (zq_curva_srf(inside.u(u), inside.v(v), surface, &k1, &k2) != 0) return std::nan("");
-        return curvatureOf(kind, k1, k2) - value;
+    const auto trace = [&](auto read) {
+        task.value = [&bends, value, read](double u, double v) {
+            double k[2];
+            return bends.at(u, v, k) ? read(k) - value : std::nan("");
+        };
+        return MS_trace_contour(task, progress);
     };
-    return MS_trace_contour(task, progress);
+    if (kind == CurvatureKind::Mean || kind == CurvatureKind::Gaussian)
+        return trace([kind](const double* k) { return curvatureOf(kind, k[0], k[1]); });
+
+    ZqOwned<zq_curve> all(zq_bld_crv(2));
+    for (const int i : {0, 1}) {
+        const auto lines = trace([i](const double* k) { return k[i]; });
+        if (!lines) continue;
+        const zq_spline* line = lines->first;
+        for (int n = 0; n < lines->pieces; ++n, line = line->next)
+            keepWhere(
+                *line,
+                [&](double t) {
+                    double uv[2], k[2];
+                    if (zq_eval_bs_0(t, line, uv) != 0 || !bends.at(uv[0], uv[1], k)) return -1.0;
+                    const double more = std::abs(k[1 - i]) - std::abs(value);
+                    return kind == CurvatureKind::Least ? more : -more;
+                },
+                *all);
+    }
+    return all->first ? std::move(all) : nullptr;
 }

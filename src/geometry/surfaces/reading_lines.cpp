@@ -9,6 +9,7 @@
 #include "base/tasks.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/meeting/surroundings.h"
 #include "nurbs/meeting/zero_lines.h"
@@ -63,8 +64,8 @@ ZqOwned<zq_curve> trace(const zq_surface* surface, const std::vector<Reading>& r
         ZeroLineTask task;
         task.surface = surface, task.tolerance = kTolerance, task.depth = depth, task.nothing = nothing;
         task.value = [&](double u, double v) {
-            Vector3 d[3];
-            evaluate(view, u, v, 1, d[0].data());
+            Vector3 d[3] = {};
+            zq_eval2_1(u, v, surface, d[0].data(), d[1].data(), d[2].data());
             const Vector3 normal = cross(d[1], d[2]);
             const double size = length(normal);
             const bool isRegular = size > 1e-9 * std::max(dot(d[1], d[1]), dot(d[2], d[2]));

@@ -18,11 +18,10 @@ ZqOwned<zq_curve> MS_contour_curves(const zq_surface* surface, const double* dir
 ZqOwned<zq_curve> MS_horizon_curves(const zq_surface* surface, const double* direction, double value,
                                     ZqOwned<zq_curve>* space = nullptr);
 
-/// Straight lamps side by side: the first one leads through a point, each next one lies further on in the plane of both
-/// directions' cross product, by the spacing.
+/// Straight lamps side by side. The first one leads through the point, and each next one lies further on by the spacing, at right
+/// angles to both directions.
 struct LightLines {
-    double point[3] = {}, direction[3] = {};
-    double across[3] = {};  ///< the lamps are spaced at right angles to this and to the direction
+    double point[3] = {}, direction[3] = {}, across[3] = {};
     double spacing = 0;
     int count = 1;
 };
