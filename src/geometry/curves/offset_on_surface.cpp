@@ -33,6 +33,14 @@ class Walk {
 
     /// Where the way ends that leaves a place to the left of a direction in the parameters.
     std::optional<Uv> end(const Uv& from, const Uv& direction) const {
+        // Half the steps are off by four times as much, which tells where none of it would be left.
+        const auto fine = end(from, direction, steps), coarse = end(from, direction, steps / 2);
+        if (!fine || !coarse) return std::nullopt;
+        return Uv{(4 * (*fine)[0] - (*coarse)[0]) / 3, (4 * (*fine)[1] - (*coarse)[1]) / 3};
+    }
+
+ private:
+    std::optional<Uv> end(const Uv& from, const Uv& direction, int steps) const {
         auto at = placeAt(from);
         if (!at) return std::nullopt;
         const Uv across{-direction[1], direction[0]};
@@ -44,7 +52,6 @@ class Walk {
         return at ? std::optional(at->uv) : std::nullopt;
     }
 
- private:
     struct Place {
         Uv uv;
         Vector P, Pu, Pv, normal;  ///< not of length 1
