@@ -84,7 +84,9 @@ std::vector<double> denseIn(const Direction& one, const Direction& other) {
     return result;
 }
 
-double largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
+}  // namespace
+
+double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
     const std::vector<double> u = denseIn(function.over.u, fit.u);
     const auto exact = function.lines(false, u);
     SurfaceLines made(fit, false, u);
@@ -98,6 +100,8 @@ double largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
     }
     return std::sqrt(most);
 }
+
+namespace {
 
 /// The largest turn between the normals of two surfaces.
 double largestTurn(const zq_surface& a, const zq_surface& b) {
@@ -287,27 +291,27 @@ zq_surface* zq_srf_fit_pts_norm_lsq(const zq_surface* surface, double tolerance,
     return nullptr;
 }
 
+Direction nurbs::spacedEvenly(const Direction& d, EvenSpans even) {
+    Direction spaced = d;
+    if (even.spans < 1 || even.degree < 1 || even.degree > kMaxDegree) return spaced;
+    spaced.degree = even.degree, spaced.spans = even.spans;
+    spaced.knots.clear();
+    const double span = (d.end() - d.start()) / even.spans;
+    for (int i = 0; i < spaced.knotCount(); ++i) {
+        int place = i - even.degree + 1;
+        if (d.form != ZQ_FORM_PERIODIC) place = std::clamp(place, 0, even.spans);
+        spaced.knots.push_back(place == even.spans ? d.end() : d.start() + span * place);
+    }
+    return spaced;
+}
+
 zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation) {
     if (!isSound(&surface) || surface.dim != 3) return nullptr;
-    const auto layout = [](const Direction& d, EvenSpans even) {
-        if (even.spans < 1 || even.degree < 1 || even.degree > kMaxDegree) return layoutOf(d);
-        Polygon p;
-        p.degree = even.degree, p.spans = even.spans;
-        const double span = (d.end() - d.start()) / even.spans;
-        for (int i = 0; i < even.spans + 2 * even.degree - 1; ++i) {
-            const int place = i - even.degree + 1;
-            const bool periodic = d.form == ZQ_FORM_PERIODIC;
-            p.knots.push_back(place == even.spans
-                                  ? d.end()
-                                  : d.start() + span * (periodic ? place : std::clamp(place, 0, even.spans)));
-        }
-        return p;
-    };
-    const Polygon layoutU = layout(surface.u, u), layoutV = layout(surface.v, v);
-    const ZqOwned<zq_surface> like(zq_bld_srf(3, layoutU.degree, layoutV.degree, layoutU.spans, layoutV.spans,
-                                              0, surface.u.form, surface.v.form));
+    const Direction alongU = spacedEvenly(surface.u, u), alongV = spacedEvenly(surface.v, v);
+    const ZqOwned<zq_surface> like(
+        zq_bld_srf(3, alongU.degree, alongV.degree, alongU.spans, alongV.spans, 0, alongU.form, alongV.form));
     if (!like) return nullptr;
-    like->u.knots = layoutU.knots, like->v.knots = layoutV.knots;
+    like->u.knots = alongU.knots, like->v.knots = alongV.knots;
     double off = 0;
     ZqOwned<zq_surface> result = fitLike(*like, functionOf(surface), off);
     if (deviation) *deviation = off;

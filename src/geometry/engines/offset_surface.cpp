@@ -110,6 +110,29 @@ bool isFolded(const zq_surface& surface, double distance) {
     return false;
 }
 
+/// The facets of a net, each moved along its own normal and as large as it has to be to meet its neighbours.
+OffsetSurface offsetFacets(const zq_surface& surface, double distance) {
+    OffsetSurface made;
+    ZqOwned<zq_surface> net(zq_srf_copy(&surface));
+    if (!MO_offset_control_net(*net, distance)) return made;
+    const std::vector<double> inU = placesFor(surface.u);
+    for (const double v : placesFor(surface.v))
+        for (const double u : inU) {
+            Vector P, N, Q, M;
+            if (zq_eval2_0normal(u, v, &surface, P.data(), N.data()) != 0 ||
+                zq_eval2_0normal(u, v, net.get(), Q.data(), M.data()) != 0)
+                continue;
+            if (!(dot(N, M) > 0)) {
+                made.status = OffsetSurface::Folded;
+                return made;
+            }
+            made.deviation = std::max(made.deviation, std::abs(dot(Q - P, N) - distance));
+        }
+    made.surface = std::move(net);
+    made.status = OffsetSurface::Made;
+    return made;
+}
+
 }  // namespace
 
 OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset) {
@@ -130,6 +153,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
 
     for (const bool inV : {false, true})
         if (!MS_creases(surface, inV, MS_crease_angle(offset)).empty()) {
+            if (surface.u.degree == 1 && surface.v.degree == 1) return offsetFacets(surface, offset.distance);
             made.status = OffsetSurface::Creased;
             return made;
         }
