@@ -1,9 +1,11 @@
 // Programs ask commands where they touch what they are built on.
 #include <cmath>
+#include <cstdio>
 #include <functional>
 
 #include "../nurbs/face_fixtures.h"
 #include "api/core/guards.h"
+#include "base/files.h"
 #include "commands/commands.h"
 #include "construction/contact_chain.h"
 #include "construction/pick_item.h"
@@ -96,6 +98,25 @@ TEST_F(Contacts, TellWhereCommandsTouch) {
     command.deleteObject();
     EXPECT_FALSE(VoIsValid(contact.get()) || VoIsValid(twin.get()));
     second.deleteObject();
+}
+
+TEST_F(Contacts, AreStoredWithTheirCommand) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    {
+        VoCommand command;
+        named(command);
+        ASSERT_EQ(command.install(), kSuccess);
+    }
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    VoUniverse::deleteAll();
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+    const MO_CmdReference* input = nullptr;
+    for (const MO_Command* command : MO_commands()) input = command->constructors;
+    ASSERT_TRUE(input && input->contact);
+    EXPECT_EQ(input->contact->contact().type, MO_CmdContact::AtV);
+    EXPECT_EQ(input->contact->contact().value, middle);
+    EXPECT_NEAR(zq_len_bs(input->contact->xyzCurve(true), 1e-6), 4 * M_PI, 1e-4);
 }
 
 TEST_F(Contacts, StartEmpty) {
