@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using nurbs::SurfaceView;
@@ -143,6 +144,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
     const auto finish = [&](ZqOwned<zq_surface> result) {
         made.surface = std::move(result);
         made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
+        zq_set_formuv(made.surface.get());  // seams with a crease come apart
         return std::move(made);
     };
     if (offset.distance == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
