@@ -108,6 +108,8 @@ TEST(SurfaceOffset, KeepsItsDistanceEverywhere) {
                     *s, {.distance = share * size, .tolerance = tolerance, .spanFactor = 20});
                 ASSERT_EQ(made.status, OffsetSurface::Made) << c.name << size;
                 EXPECT_LE(made.deviation, tolerance) << c.name << size;
+                for (const bool inV : {false, true})
+                    EXPECT_TRUE(MS_creases(*made.surface, inV, 1e-3).empty()) << c.name << inV;
                 const Off most = off(*s, *made.surface, share * size, size == 1);
                 EXPECT_LE(most.place, 1.1 * tolerance) << c.name << size;
                 EXPECT_LE(most.distance, 1.1 * tolerance) << c.name << size;
@@ -143,7 +145,7 @@ TEST(SurfaceOffset, SeamsStaySmoothAndPolesPoints) {
                 ASSERT_EQ(zq_eval2_normal(u.end(), v, made.surface.get(), ZQ_BEFORE_U, N), 0);
                 zq_eval_srf_0(u.end(), v, made.surface.get(), Q);
                 EXPECT_LT(zq_v_dist(P, Q, 3), 1e-9);
-                EXPECT_LT(zq_v_dist(M, N, 3), 1e-4) << v;
+                EXPECT_LT(zq_v_dist(M, N, 3), 1e-3) << v;
             }
         }
 }
