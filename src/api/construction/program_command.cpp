@@ -102,6 +102,11 @@ void writeThings(ioWriteContext& io, const MO_CmdReference* newest) {
     for (const MO_CmdReference* entry : entries) {
         io.writeReference(entry->node);
         io.writeReference(entry->curve);
+        io(entry->contact != nullptr);
+        if (entry->contact) {
+            MoContact contact = *entry->contact;
+            fields(io, contact);
+        }
     }
 }
 
@@ -111,6 +116,13 @@ bool readThings(ioReadContext& io, std::vector<CommandThing>& things) {
     for (size_t count = io.getCount(); count > 0; --count) {
         CommandThing& thing = things.emplace_back(io.getReference<Dag_node>());
         thing.curve = io.lookAtReference<MO_Curve_on_Surface>();
+        bool isContact = false;
+        io(isContact);
+        if (isContact) {
+            MoContact contact;
+            fields(io, contact);
+            thing = contact;
+        }
         areThere = areThere && (thing.curve ? thing.curve->surfaceNode != nullptr : thing.node != nullptr);
     }
     return areThere;
