@@ -158,11 +158,10 @@ std::optional<Polygon> fitAlong(const SurfaceFunction& function, bool v, double 
         return polygon;
     };
     if (!function.hasSoftJoints || d.degree < 3 || d.spans < 2) return fit(1, mostSpans);
-    // A spline as smooth as cubics are needs short spans beside such joints, one with double knots needs those everywhere.
-    auto smooth = fit(d.degree - 1, std::min(8 * d.spans, mostSpans));
-    const int fewer = smooth ? smooth->spans - 1 : mostSpans;
-    auto jointed = fewer < 2 * d.spans ? std::nullopt : fit(1, fewer);
-    return jointed ? std::move(jointed) : std::move(smooth);
+    // A spline with double knots at such joints, or one as smooth as cubics are, which needs short spans beside them.
+    auto jointed = fit(1, mostSpans);
+    auto smooth = fit(d.degree - 1, jointed ? jointed->spans - 1 : mostSpans);
+    return smooth ? std::move(smooth) : std::move(jointed);
 }
 
 /// First the lines along u, at places across that are dense enough to tell all of them; then their control points as
@@ -216,7 +215,7 @@ ZqOwned<zq_surface> nurbs::fitFunction(const SurfaceFunction& function, double t
     double asked = kShare * tolerance;
     ZqOwned<zq_surface> best;
     for (int round = 0; round < kRounds; ++round) {
-        const int linesInSpan = function.over.v.degree + 2 + 2 * round;
+        const int linesInSpan = std::max(2, function.over.v.degree) + 2 * round;
         ZqOwned<zq_surface> fit = fitBicubic(function, asked, mostU, mostV, linesInSpan);
         if (!fit) break;
         const double off = largestDistance(function, *fit);
