@@ -109,18 +109,23 @@ JointDeviation compare(const SurfacePoint& own, const SurfacePoint& other, const
 /// The deviation in each span.
 template <class Surface>
 std::vector<JointDeviation> measureSpans(const EdgeView<Surface>& view, const JointNeighbour& neighbour) {
-    double length = 0;
+    double length = 0, bend = 0;
     Vector3d last = view.at(view.along().start()).p;
     view.sample(4, [&](double t, int) {
-        const Vector3d p = view.at(t).p;
-        length += (p - last).norm();
-        last = p;
+        const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
+        length += (own.p - last).norm();
+        last = own.p;
+        const Vector3d& tangent = view.edge.constantV ? own.u : own.v;
+        if (!other.normal.isZero())
+            bend = std::max(bend, std::abs(other.bend(other.normal.cross(tangent).normalized())));
     });
+    // Where a curvature changes its sign, the smallest difference would be a large share of it.
+    const double flat = std::max(0.01 / length, bend / 10);
     std::vector<JointDeviation> spans(view.along().spans);
     view.sample(20, [&](double t, int span) {
         const SurfacePoint own = view.at(t);
         const Vector3d& tangent = view.edge.constantV ? own.u : own.v;
-        spans[span] = larger(spans[span], compare(own, view.opposite(neighbour, t), tangent, 0.01 / length));
+        spans[span] = larger(spans[span], compare(own, view.opposite(neighbour, t), tangent, flat));
     });
     return spans;
 }
@@ -278,7 +283,8 @@ double helpfulKnot(const zq_surface::Direction& along, double from, double to,
         const auto own = std::ranges::find_if(along.knots, [&](double k) { return std::abs(k - t) < near; });
         if (own != along.knots.end()) {
             t = *own;
-            if (crossing.smooth > 1 || std::ranges::count(along.knots, t) >= along.degree) continue;
+            // The surface itself doesn't get a crease for it.
+            if (crossing.smooth > 1 || std::ranges::count(along.knots, t) >= along.degree - 1) continue;
         }
         if (std::abs(t - middle) < distance) best = t, distance = std::abs(t - middle);
     }

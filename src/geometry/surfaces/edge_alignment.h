@@ -26,8 +26,9 @@ struct JointNeighbour {
 struct JointDeviation {
     double gap = 0;
     double angle = 0;  ///< between the tangent planes, in radians
-    double curvature =
-        0;  ///< across the joint, as a share of the larger one; radii beyond 100 joint lengths count as flat
+    /// Across the joint, as a share of the larger one. What is below a tenth of the largest one along the joint, or a radius
+    /// beyond 100 joint lengths, counts as flat.
+    double curvature = 0;
 };
 
 enum class JointOrder : int { Position, Tangent, Curvature };
