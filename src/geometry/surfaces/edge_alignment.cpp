@@ -7,6 +7,7 @@
 #include <map>
 #include <vector>
 
+#include "geometry/surfaces/joint_knots.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/normal_equations.h"
@@ -59,6 +60,8 @@ struct EdgeView {
         const double uv[] = {edge.constantV ? t : fixed, edge.constantV ? fixed : t};
         return SurfacePoint(surface, uv);
     }
+    const Vector3d& tangent(const SurfacePoint& p) const { return edge.constantV ? p.u : p.v; }
+    const Vector3d& acrossEdge(const SurfacePoint& p) const { return edge.constantV ? p.v : p.u; }
     SurfacePoint opposite(const JointNeighbour& neighbour, double t) const {
         double uv[2];
         neighbour.at(share(t), uv);
@@ -95,12 +98,38 @@ bool within(const JointDeviation& d, JointOrder order, const JointDeviation& tol
            (order < JointOrder::Curvature || d.curvature <= tolerances.curvature);
 }
 
+/// Seen along the edge with the neighbour's normal up, whether tangents across the edge leave the neighbour to the left (1) or to
+/// the right (-1). 0 where it goes on on both sides.
+template <class Surface>
+double leavingSide(const EdgeView<Surface>& view, const JointNeighbour& neighbour) {
+    double side = 0;
+    for (const double share : {0.3, 0.5, 0.7}) {
+        double uv[2];
+        neighbour.at(share, uv);
+        const SurfacePoint other(*neighbour.surface, uv);
+        const double t = std::lerp(view.along().start(), view.along().end(), share);
+        const Vector3d left = other.normal.cross(view.tangent(view.at(t)).normalized());
+        for (const int c : {0, 1}) {
+            const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
+            const double near = 1e-9 * (d.end() - d.start());
+            const Vector3d onwards = (c == 0 ? other.u : other.v).normalized();
+            if (d.form == ZQ_FORM_PERIODIC) continue;
+            if (uv[c] > d.end() - near) side += left.dot(onwards);
+            if (uv[c] < d.start() + near) side -= left.dot(onwards);
+        }
+    }
+    if (side == 0 || !std::isfinite(side)) return 0;
+    return (side > 0) == view.edge.atEnd ? -1 : 1;
+}
+
+/// A surface that turns back over its neighbour has the same tangent plane, but is as far from going on as can be.
 JointDeviation compare(const SurfacePoint& own, const SurfacePoint& other, const Vector3d& tangent,
-                       double flat) {
+                       bool turnsBack, double flat) {
     const double gap = (own.p - other.p).norm();
     if (own.normal.isZero() || other.normal.isZero()) return {gap, kInfinite, kInfinite};
     const double cosine = own.normal.dot(other.normal);
-    const double angle = std::atan2(own.normal.cross(other.normal).norm(), std::abs(cosine));
+    const double sine = own.normal.cross(other.normal).norm();
+    const double angle = std::atan2(sine, turnsBack ? -std::abs(cosine) : std::abs(cosine));
     const Vector3d across = other.normal.cross(tangent).normalized();
     const double a = own.bend(across) * (cosine < 0 ? -1 : 1), b = other.bend(across);
     return {gap, angle, std::abs(a - b) / std::max({std::abs(a), std::abs(b), flat})};
@@ -115,17 +144,19 @@ std::vector<JointDeviation> measureSpans(const EdgeView<Surface>& view, const Jo
         const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
         length += (own.p - last).norm();
         last = own.p;
-        const Vector3d& tangent = view.edge.constantV ? own.u : own.v;
+        const Vector3d& tangent = view.tangent(own);
         if (!other.normal.isZero())
             bend = std::max(bend, std::abs(other.bend(other.normal.cross(tangent).normalized())));
     });
     // Where a curvature changes its sign, the smallest difference would be a large share of it.
     const double flat = std::max(0.01 / length, bend / 10);
+    const double side = leavingSide(view, neighbour);
     std::vector<JointDeviation> spans(view.along().spans);
     view.sample(20, [&](double t, int span) {
-        const SurfacePoint own = view.at(t);
-        const Vector3d& tangent = view.edge.constantV ? own.u : own.v;
-        spans[span] = larger(spans[span], compare(own, view.opposite(neighbour, t), tangent, flat));
+        const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
+        const Vector3d& tangent = view.tangent(own);
+        const bool turnsBack = side * other.normal.cross(tangent).dot(view.acrossEdge(own)) < 0;
+        spans[span] = larger(spans[span], compare(own, other, tangent, turnsBack, flat));
     });
     return spans;
 }
@@ -136,55 +167,18 @@ JointDeviation worst(const std::vector<JointDeviation>& spans) {
     return all;
 }
 
-/// Where the joint crosses a knot of the neighbour, as a share of the edge, and how many derivatives go on there.
-struct Crossing {
-    double share;
-    int smooth;
-    bool atV;
-};
-std::vector<Crossing> crossedKnots(const JointNeighbour& neighbour) {
-    std::vector<Crossing> found;
-    for (const int c : {0, 1}) {
-        const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
-        const auto parameter = [&](double share) {
-            double uv[2];
-            neighbour.at(share, uv);
-            return uv[c];
-        };
-        const int steps = 4 * (neighbour.surface->u.spans + neighbour.surface->v.spans) + 16;
-        double before = parameter(0);
-        for (int i = 1; i <= steps; ++i) {
-            const double after = parameter(static_cast<double>(i) / steps);
-            const auto [low, high] = std::minmax(before, after);
-            auto knot = std::ranges::upper_bound(d.knots, std::max(low, d.start()));
-            while (knot != d.knots.end() && *knot <= high && *knot < d.end()) {
-                const auto next = std::upper_bound(knot, d.knots.end(), *knot);
-                double from = static_cast<double>(i - 1) / steps, to = static_cast<double>(i) / steps;
-                for (int k = 0; k < 50; ++k) {
-                    const double middle = (from + to) / 2;
-                    ((parameter(middle) < *knot) == (before < after) ? from : to) = middle;
-                }
-                if (to < 1) found.push_back({to, d.degree - static_cast<int>(next - knot), c == 1});
-                knot = next;
-            }
-            before = after;
-        }
-    }
-    return found;
-}
-
-/// Where the neighbour's curvature jumps, it does so in all directions but that of its knot line: only a surface that runs on
-/// along this line can follow. Its tangents across the edge lean over to it, less and less towards the next such line and the
+/// Where the neighbour's curvature jumps or changes suddenly, it does so in all directions but that of its knot line: only a
+/// surface that runs on along this line can follow easily. Its tangents across the edge lean over to it, less and less towards the next such line and the
 /// corners.
 class Leaning {
  public:
     Leaning(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour,
             const std::vector<Crossing>& crossings) {
         for (const Crossing& crossing : crossings) {
-            if (crossing.smooth > 1) continue;
+            if (crossing.smooth > 2) continue;
             const double t = std::lerp(view.along().start(), view.along().end(), crossing.share);
             const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
-            const Vector3d& first = view.edge.constantV ? own.v : own.u;
+            const Vector3d& first = view.acrossEdge(own);
             Vector3d line = crossing.atV ? other.u : other.v;
             if (first.dot(line) < 0) line = -line;
             const double angle = std::atan2(other.normal.dot(first.cross(line)), first.dot(line));
@@ -203,31 +197,39 @@ class Leaning {
     std::map<double, double> m_angles;  ///< by share of the edge
 };
 
-/// By how much the derivative across the edge has to change, the lower ones being right. A tangent gets this length, and turns
-/// in its plane by this angle.
-Vector3d missing(const SurfacePoint& own, const SurfacePoint& other, bool constantV, int order, double length,
-                 double turn, const double* direction) {
+/// What becomes of the tangents across the edge.
+struct TangentRule {
+    double side;    ///< see `leavingSide`; never 0
+    double length;  ///< that they get
+    double turn;    ///< in the neighbour's plane
+    const double* direction;
+};
+
+/// By how much the derivative across the edge has to change, the lower ones being right.
+Vector3d missing(const EdgeView<zq_surface>& view, const SurfacePoint& own, const SurfacePoint& other,
+                 int order, const TangentRule& rule) {
     const Vector3d& n = other.normal;
-    const Vector3d way = direction ? Vector3d(direction).normalized() : n;
-    if (order == 0) return direction ? Vector3d((other.p - own.p).dot(way) * way) : Vector3d(other.p - own.p);
-    const Vector3d& first = constantV ? own.v : own.u;
+    const Vector3d way = rule.direction ? Vector3d(rule.direction).normalized() : n;
+    if (order == 0)
+        return rule.direction ? Vector3d((other.p - own.p).dot(way) * way) : Vector3d(other.p - own.p);
+    const Vector3d& first = view.acrossEdge(own);
     const double slope = n.dot(way);
     if (std::abs(slope) < 1e-3) return Vector3d::Zero();  // no way leads there
-    if (order == 2) return (other.bend(first) - n.dot(constantV ? own.vv : own.uu)) / slope * way;
-    const Vector3d inPlane = first - first.dot(n) / slope * way;
-    const double now = inPlane.norm();
-    if (direction || now == 0) return inPlane - first;
-    return Eigen::AngleAxisd(turn, n) * inPlane * (length / now) - first;
-}
-
-const Vector3d& acrossEdge(const EdgeView<zq_surface>& view, const SurfacePoint& p) {
-    return view.edge.constantV ? p.v : p.u;
+    if (order == 2) return (other.bend(first) - n.dot(view.edge.constantV ? own.vv : own.uu)) / slope * way;
+    if (rule.direction) return -first.dot(n) / slope * way;
+    // Like a door on its hinge
+    const Vector3d left = n.cross(view.tangent(own)).normalized(), hinge = left.cross(n);
+    const double onHinge = first.dot(hinge);
+    const Vector3d open = onHinge * hinge + (first - onHinge * hinge).norm() * rule.side * left;
+    const double now = open.norm();
+    return now > 0 ? Vector3d(Eigen::AngleAxisd(rule.turn, n) * open * (rule.length / now) - first)
+                   : Vector3d::Zero();
 }
 
 /// How far a tangent across the edge leans over from the right angle, in the neighbour's plane.
 double leanOf(const EdgeView<zq_surface>& view, const SurfacePoint& own, const Vector3d& normal) {
-    const Vector3d& first = acrossEdge(view, own);
-    Vector3d upright = normal.cross(view.edge.constantV ? own.u : own.v);
+    const Vector3d& first = view.acrossEdge(own);
+    Vector3d upright = normal.cross(view.tangent(own));
     if (upright.dot(first) < 0) upright = -upright;
     return std::atan2(normal.dot(upright.cross(first)), upright.dot(first));
 }
@@ -270,26 +272,34 @@ bool moveRow(const EdgeView<zq_surface>& view, int order, int last, Change chang
     return true;
 }
 
-/// The knot that helps a span most: one that the neighbour has there, one more at an end where the neighbour bends
-/// suddenly, or else the middle.
-double helpfulKnot(const zq_surface::Direction& along, double from, double to,
-                   const std::vector<Crossing>& crossings) {
-    // Knots right beside each other would leave a span too short to bend.
-    const double near = 0.05 * (to - from), middle = (from + to) / 2;
-    double best = middle, distance = kInfinite;
-    for (const Crossing& crossing : crossings) {
-        double t = std::lerp(along.start(), along.end(), crossing.share);
-        if (t < from - near || t > to + near) continue;
-        const auto own = std::ranges::find_if(along.knots, [&](double k) { return std::abs(k - t) < near; });
-        if (own != along.knots.end()) {
-            t = *own;
-            // The surface itself doesn't get a crease for it.
-            if (crossing.smooth > 1 || std::ranges::count(along.knots, t) >= along.degree - 1) continue;
-        }
-        if (std::abs(t - middle) < distance) best = t, distance = std::abs(t - middle);
+/// Knots that don't help are not worth having: an alignment that comes no nearer ends where it was best.
+class Progress {
+ public:
+    Progress(JointOrder order, const JointDeviation& tolerances) : m_order(order), m_tolerances(tolerances) {}
+
+    bool goesOn(const zq_surface& surface, const JointDeviation& left) {
+        double off = left.gap / m_tolerances.gap;
+        if (m_order >= JointOrder::Tangent) off = std::max(off, left.angle / m_tolerances.angle);
+        if (m_order >= JointOrder::Curvature) off = std::max(off, left.curvature / m_tolerances.curvature);
+        if (m_best && !(off < 0.7 * m_off)) return ++m_idle < 6;
+        m_best.reset(zq_copy(&surface));
+        m_left = left, m_off = off, m_idle = 0;
+        return true;
     }
-    return best;
-}
+    JointDeviation restore(zq_surface& surface) {
+        zq_surface* best = m_best.release();
+        zq_srf_transfer(&best, &surface);
+        return m_left;
+    }
+
+ private:
+    const JointOrder m_order;
+    const JointDeviation m_tolerances;
+    ZqOwned<zq_surface> m_best;
+    JointDeviation m_left;
+    double m_off = 0;
+    int m_idle = 0;
+};
 
 }  // namespace
 
@@ -311,22 +321,33 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
         zq_srf_up_mu_mv(&surface, edge.constantV ? surface.u.degree : rows + 1,
                         edge.constantV ? rows + 1 : surface.v.degree);
     const std::vector<Crossing> crossings = crossedKnots(neighbour);
+    Progress progress(order, tolerances);
     for (;;) {
         for (int row = manner.keepsEdge ? 1 : 0; row <= rows; ++row) {
             const Leaning leaning(
                 view, neighbour,
                 order == JointOrder::Curvature && row == 1 ? crossings : std::vector<Crossing>());
-            const double startLength = acrossEdge(view, view.at(view.along().start())).norm(),
-                         endLength = acrossEdge(view, view.at(view.along().end())).norm();
+            const double startLength = view.acrossEdge(view.at(view.along().start())).norm(),
+                         endLength = view.acrossEdge(view.at(view.along().end())).norm();
+            double side = leavingSide(view, neighbour);
+            if (side == 0) {  // the one where most of the surface is
+                view.sample(4, [&](double t, int) {
+                    const SurfacePoint own = view.at(t);
+                    const Vector3d left =
+                        view.opposite(neighbour, t).normal.cross(view.tangent(own).normalized());
+                    side += left.dot(view.acrossEdge(own));
+                });
+                side = side < 0 ? -1 : 1;
+            }
             const auto change = [&](const SurfacePoint& own, double t) {
                 const SurfacePoint other = view.opposite(neighbour, t);
                 const double share = view.share(t);
                 const double length = manner.evenLengths ? std::lerp(startLength, endLength, share)
-                                                         : acrossEdge(view, own).norm();
+                                                         : view.acrossEdge(own).norm();
                 const double turn = manner.leans ? std::lerp(manner.leans[0], manner.leans[1], share) -
                                                        leanOf(view, own, other.normal)
                                                  : leaning.at(share);
-                return missing(own, other, edge.constantV, row, length, turn, manner.direction);
+                return missing(view, own, other, row, {side, length, turn, manner.direction});
             };
             if (!moveRow(view, row,
                          row > 0               ? row
@@ -338,6 +359,14 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
         const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
         const JointDeviation left = worst(spans);
         if (within(left, order, tolerances)) return {true, left};
+        if (!progress.goesOn(surface, left)) return {false, progress.restore(surface)};
+        // One degree more bends further than many knots.
+        const int degree = std::min(3, std::max(neighbour.surface->u.degree, neighbour.surface->v.degree));
+        if (view.along().degree < degree && view.along().spans <= maxSpans) {
+            zq_srf_up_mu_mv(&surface, edge.constantV ? degree : surface.u.degree,
+                            edge.constantV ? surface.v.degree : degree);
+            continue;
+        }
         // A longer span next to one that is off goes as well: its error would swing on into the shorter one.
         const double* ends = &view.along().knots[view.along().degree - 1];
         const int count = view.along().spans;
@@ -351,7 +380,8 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
             if (length(i) > 0 && (!within(spans[i], order, tolerances) || off(i - 1, i) || off(i + 1, i)))
                 knots.push_back(helpfulKnot(view.along(), ends[i], ends[i + 1], crossings));
         knots.erase(std::ranges::unique(knots).begin(), knots.end());  // two spans can share one
-        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans) return {false, left};
+        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans)
+            return {false, progress.restore(surface)};
         for (const double t : knots)
             zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(view.along().knots, t)),
                           edge.constantV ? 0 : 1, &surface, 1e-9);
@@ -420,7 +450,7 @@ bool stretchEdge(zq_surface& surface, SurfaceEdge edge, double from, double to, 
         const EdgeView<zq_surface> view{part, edge};
         return moveRow(view, row, row, [&](const SurfacePoint& own, double t) {
             const double amount = std::lerp(atStart, atEnd, view.share(t));
-            return Vector3d(acrossEdge(view, own) * (row == 1 ? amount - 1 : amount));
+            return Vector3d(view.acrossEdge(own) * (row == 1 ? amount - 1 : amount));
         });
     });
 }
