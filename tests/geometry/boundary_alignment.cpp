@@ -278,8 +278,12 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     MO_set_node_rotation(funnel, {0, 0, 70});
     MoContact rim = contact(funnel, MO_CmdContact::AtV, false), end = contact(pipe, MO_CmdContact::AtV, true);
     EXPECT_GT(check(rim, end).angle, 0.5);
+    const zq_surface* untouched = DAG_get_zq_surface(funnel);
+    const auto numbers = untouched->cvs;
+    EXPECT_TRUE(MS_align_boundary_C0(rim, end, ALIGN_BOTH).joint.reached);
+    EXPECT_EQ(untouched->cvs, numbers) << "they meet already";
     for (const auto align : {MS_align_boundary_G1, MS_align_boundary_G2}) {
-        EXPECT_TRUE(align(rim, end, ALIGN_FIRST, {}).joint.reached);
+        EXPECT_TRUE(align(rim, end, ALIGN_NEIGHBOURS, {}).joint.reached);
         EXPECT_LT(check(rim, end).gap, 0.002);
         EXPECT_LT(check(rim, end).angle, degrees_to_radians(0.11));
     }

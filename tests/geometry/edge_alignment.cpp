@@ -127,6 +127,20 @@ TEST(EdgeAlignment, AFlatPieceBendsWithFewControlPoints) {
         for (const JointOrder order : {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature})
             EXPECT_TRUE(alignEdge(*own, {true, false}, neighbour, order, {1e-3, 1e-3, 0.1}).reached);
         EXPECT_GT(own->cv(1, 1)[1], 0);
+        // At the right angle to the edge at its start, leaning over at its end, and of even length
+        const double leans[] = {0, 0.4};
+        JointManner manner;
+        manner.leans = leans, manner.evenLengths = true;
+        EXPECT_TRUE(
+            alignEdge(*own, {true, false}, neighbour, JointOrder::Tangent, {1e-3, 1e-3, 0}, 64, manner)
+                .reached);
+        for (const int end : {0, 1}) {
+            double p[3], u[3], v[3];
+            zq_eval2_1(end ? own->u.end() : own->u.start(), own->v.start(), own.get(), p, u, v);
+            const double dot = u[0] * v[0] + u[1] * v[1] + u[2] * v[2];
+            EXPECT_NEAR(std::abs(dot) / (std::hypot(u[0], u[1], u[2]) * std::hypot(v[0], v[1], v[2])),
+                        std::sin(leans[end]), 1e-3);
+        }
         EXPECT_LE(own->u.spans, 8);
         EXPECT_LE(own->v.cvCount(), 4);
     }

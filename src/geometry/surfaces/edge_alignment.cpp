@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "geometry/surfaces/joint_knots.h"
@@ -199,9 +200,10 @@ class Leaning {
 
 /// What becomes of the tangents across the edge.
 struct TangentRule {
-    double side;    ///< see `leavingSide`; never 0
-    double length;  ///< that they get
-    double turn;    ///< in the neighbour's plane
+    double side;                 ///< see `leavingSide`; never 0
+    double length;               ///< that they get
+    double turn;                 ///< in the neighbour's plane
+    std::optional<double> lean;  ///< from the right angle to the edge, wherever they stood
     const double* direction;
 };
 
@@ -219,19 +221,12 @@ Vector3d missing(const EdgeView<zq_surface>& view, const SurfacePoint& own, cons
     if (rule.direction) return -first.dot(n) / slope * way;
     // Like a door on its hinge
     const Vector3d left = n.cross(view.tangent(own)).normalized(), hinge = left.cross(n);
+    if (rule.lean) return Eigen::AngleAxisd(*rule.lean, n) * left * (rule.side * rule.length) - first;
     const double onHinge = first.dot(hinge);
     const Vector3d open = onHinge * hinge + (first - onHinge * hinge).norm() * rule.side * left;
     const double now = open.norm();
     return now > 0 ? Vector3d(Eigen::AngleAxisd(rule.turn, n) * open * (rule.length / now) - first)
                    : Vector3d::Zero();
-}
-
-/// How far a tangent across the edge leans over from the right angle, in the neighbour's plane.
-double leanOf(const EdgeView<zq_surface>& view, const SurfacePoint& own, const Vector3d& normal) {
-    const Vector3d& first = view.acrossEdge(own);
-    Vector3d upright = normal.cross(view.tangent(own));
-    if (upright.dot(first) < 0) upright = -upright;
-    return std::atan2(normal.dot(upright.cross(first)), upright.dot(first));
 }
 
 /// Fits the row of this order to a change of the derivative across the edge. The rows up to `last` go along.
@@ -301,6 +296,43 @@ class Progress {
     int m_idle = 0;
 };
 
+/// As `leavingSide`; where that is open, the one where most of the surface is.
+double sideOf(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour) {
+    double side = leavingSide(view, neighbour);
+    if (side != 0) return side;
+    view.sample(4, [&](double t, int) {
+        const SurfacePoint own = view.at(t);
+        const Vector3d left = view.opposite(neighbour, t).normal.cross(view.tangent(own).normalized());
+        side += left.dot(view.acrossEdge(own));
+    });
+    return side < 0 ? -1 : 1;
+}
+
+/// All rows that the order needs, from the edge inwards.
+bool fitRows(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, JointOrder order,
+             const JointManner& manner, const std::vector<Crossing>& crossings) {
+    const int rows = static_cast<int>(order);
+    const auto& along = view.along();
+    const auto lengthAt = [&](double t) { return view.acrossEdge(view.at(t)).norm(); };
+    for (int row = manner.keepsEdge ? 1 : 0; row <= rows; ++row) {
+        const bool mayLean = order == JointOrder::Curvature && row == 1;
+        const Leaning leaning(view, neighbour, mayLean ? crossings : std::vector<Crossing>());
+        const double startLength = lengthAt(along.start()), endLength = lengthAt(along.end());
+        TangentRule rule{sideOf(view, neighbour), 0, 0, {}, manner.direction};
+        const auto change = [&](const SurfacePoint& own, double t) {
+            const double share = view.share(t);
+            rule.length =
+                manner.evenLengths ? std::lerp(startLength, endLength, share) : view.acrossEdge(own).norm();
+            rule.turn = leaning.at(share);
+            if (manner.leans) rule.lean = std::lerp(manner.leans[0], manner.leans[1], share);
+            return missing(view, own, view.opposite(neighbour, t), row, rule);
+        };
+        const int last = row > 0 ? row : manner.takesAllRows ? view.across().cvCount() - 1 : rows;
+        if (!moveRow(view, row, last, change)) return false;
+    }
+    return true;
+}
+
 }  // namespace
 
 JointDeviation measureJoint(const zq_surface& surface, SurfaceEdge edge, const JointNeighbour& neighbour) {
@@ -323,39 +355,8 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
     const std::vector<Crossing> crossings = crossedKnots(neighbour);
     Progress progress(order, tolerances);
     for (;;) {
-        for (int row = manner.keepsEdge ? 1 : 0; row <= rows; ++row) {
-            const Leaning leaning(
-                view, neighbour,
-                order == JointOrder::Curvature && row == 1 ? crossings : std::vector<Crossing>());
-            const double startLength = view.acrossEdge(view.at(view.along().start())).norm(),
-                         endLength = view.acrossEdge(view.at(view.along().end())).norm();
-            double side = leavingSide(view, neighbour);
-            if (side == 0) {  // the one where most of the surface is
-                view.sample(4, [&](double t, int) {
-                    const SurfacePoint own = view.at(t);
-                    const Vector3d left =
-                        view.opposite(neighbour, t).normal.cross(view.tangent(own).normalized());
-                    side += left.dot(view.acrossEdge(own));
-                });
-                side = side < 0 ? -1 : 1;
-            }
-            const auto change = [&](const SurfacePoint& own, double t) {
-                const SurfacePoint other = view.opposite(neighbour, t);
-                const double share = view.share(t);
-                const double length = manner.evenLengths ? std::lerp(startLength, endLength, share)
-                                                         : view.acrossEdge(own).norm();
-                const double turn = manner.leans ? std::lerp(manner.leans[0], manner.leans[1], share) -
-                                                       leanOf(view, own, other.normal)
-                                                 : leaning.at(share);
-                return missing(view, own, other, row, {side, length, turn, manner.direction});
-            };
-            if (!moveRow(view, row,
-                         row > 0               ? row
-                         : manner.takesAllRows ? view.across().cvCount() - 1
-                                               : rows,
-                         change))
-                return {false, measureJoint(surface, edge, neighbour)};
-        }
+        if (!fitRows(view, neighbour, order, manner, crossings))
+            return {false, measureJoint(surface, edge, neighbour)};
         const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
         const JointDeviation left = worst(spans);
         if (within(left, order, tolerances)) return {true, left};
@@ -367,19 +368,9 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
                             edge.constantV ? surface.v.degree : degree);
             continue;
         }
-        // A longer span next to one that is off goes as well: its error would swing on into the shorter one.
-        const double* ends = &view.along().knots[view.along().degree - 1];
-        const int count = view.along().spans;
-        const auto length = [&](int i) { return ends[i + 1] - ends[i]; };
-        const auto off = [&](int i, int by) {
-            return i >= 0 && i < count && !within(spans[i], order, tolerances) &&
-                   length(by) > 1.5 * length(i);
-        };
-        std::vector<double> knots;
-        for (int i = 0; i < count; ++i)
-            if (length(i) > 0 && (!within(spans[i], order, tolerances) || off(i - 1, i) || off(i + 1, i)))
-                knots.push_back(helpfulKnot(view.along(), ends[i], ends[i + 1], crossings));
-        knots.erase(std::ranges::unique(knots).begin(), knots.end());  // two spans can share one
+        std::vector<char> isOff;
+        for (const JointDeviation& span : spans) isOff.push_back(!within(span, order, tolerances));
+        const std::vector<double> knots = helpfulKnots(view.along(), isOff, crossings);
         if (view.along().spans + static_cast<int>(knots.size()) > maxSpans)
             return {false, progress.restore(surface)};
         for (const double t : knots)

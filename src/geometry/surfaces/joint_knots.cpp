@@ -35,6 +35,8 @@ std::vector<Crossing> crossedKnots(const JointNeighbour& neighbour) {
     return found;
 }
 
+namespace {
+
 double helpfulKnot(const zq_surface::Direction& along, double from, double to,
                    const std::vector<Crossing>& crossings) {
     // Knots right beside each other would leave a span too short to bend.
@@ -52,4 +54,22 @@ double helpfulKnot(const zq_surface::Direction& along, double from, double to,
         if (std::abs(t - middle) < distance) best = t, distance = std::abs(t - middle);
     }
     return best;
+}
+
+}  // namespace
+
+std::vector<double> helpfulKnots(const zq_surface::Direction& along, const std::vector<char>& isOff,
+                                 const std::vector<Crossing>& crossings) {
+    const double* ends = &along.knots[along.degree - 1];
+    const auto length = [&](int i) { return ends[i + 1] - ends[i]; };
+    // A longer span next to one that is off goes as well: its error would swing on into the shorter one.
+    const auto isLonger = [&](int i, int than) {
+        return than >= 0 && than < along.spans && isOff[than] && length(i) > 1.5 * length(than);
+    };
+    std::vector<double> knots;
+    for (int i = 0; i < along.spans; ++i)
+        if (length(i) > 0 && (isOff[i] || isLonger(i, i - 1) || isLonger(i, i + 1)))
+            knots.push_back(helpfulKnot(along, ends[i], ends[i + 1], crossings));
+    knots.erase(std::ranges::unique(knots).begin(), knots.end());  // two spans can share one
+    return knots;
 }

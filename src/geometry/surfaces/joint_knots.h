@@ -13,7 +13,7 @@ struct Crossing {
 };
 std::vector<Crossing> crossedKnots(const JointNeighbour& neighbour);
 
-/// The knot that helps a span most: one that the neighbour has there, one more at an end where the neighbour bends
-/// suddenly, or else the middle.
-double helpfulKnot(const zq_surface::Direction& along, double from, double to,
-                   const std::vector<Crossing>& crossings);
+/// A knot for each span that is off, where it helps most: one that the neighbour has there, one more at an end where the neighbour
+/// bends suddenly, or else the middle.
+std::vector<double> helpfulKnots(const zq_surface::Direction& along, const std::vector<char>& isOff,
+                                 const std::vector<Crossing>& crossings);
