@@ -193,6 +193,15 @@ TEST_F(BoundaryAlignments, PartsCurvesAndDirections) {
     EXPECT_TRUE(MS_align_boundary_C0(free, edge, ALIGN_FIRST).joint.reached);
     EXPECT_LT(distance(free.evaluateEnd(MoContact::Start)->point, edge.evaluateEnd(MoContact::Start)->point),
               1e-3);
+
+    // An edge and a curve meet where the curve is
+    const double from[] = {0, 1, 1}, to[] = {10, 2, 0};
+    Dag_node* other = DAG_new_spline_node(zq_bs_line_2pt(from, to));
+    DAG_insert_below(VO_getWorld(), other);
+    MoContact straight{DagNodeInstance(other)};
+    EXPECT_TRUE(MS_align_boundary_C0(edge, straight, ALIGN_BOTH, {0, nullptr, false}).joint.reached);
+    EXPECT_LT(distance(straight.evaluateEnd(MoContact::Last)->point, Point(to)), 1e-3);
+    EXPECT_LT(distance(edge.evaluateEnd(MoContact::Last)->point, Point(to)), 1e-3);
 }
 
 TEST_F(BoundaryAlignments, SaysWhatCannotGiveWay) {
