@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <map>
 #include <optional>
@@ -176,7 +177,6 @@ class Leaning {
     Leaning(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour,
             const std::vector<Crossing>& crossings) {
         for (const Crossing& crossing : crossings) {
-            if (crossing.smooth > 2) continue;
             const double t = std::lerp(view.along().start(), view.along().end(), crossing.share);
             const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
             const Vector3d& first = view.acrossEdge(own);
@@ -310,13 +310,13 @@ double sideOf(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour)
 
 /// All rows that the order needs, from the edge inwards.
 bool fitRows(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, JointOrder order,
-             const JointManner& manner, const std::vector<Crossing>& crossings) {
+             const JointManner& manner, const std::vector<Crossing>& leanTo) {
     const int rows = static_cast<int>(order);
     const auto& along = view.along();
     const auto lengthAt = [&](double t) { return view.acrossEdge(view.at(t)).norm(); };
     for (int row = manner.keepsEdge ? 1 : 0; row <= rows; ++row) {
         const bool mayLean = order == JointOrder::Curvature && row == 1;
-        const Leaning leaning(view, neighbour, mayLean ? crossings : std::vector<Crossing>());
+        const Leaning leaning(view, neighbour, mayLean ? leanTo : std::vector<Crossing>());
         const double startLength = lengthAt(along.start()), endLength = lengthAt(along.end());
         TangentRule rule{sideOf(view, neighbour), 0, 0, {}, manner.direction};
         const auto change = [&](const SurfacePoint& own, double t) {
@@ -331,6 +331,38 @@ bool fitRows(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, 
         if (!moveRow(view, row, last, change)) return false;
     }
     return true;
+}
+
+/// Adds knots until the rows can do what is asked.
+JointAlignment align(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, JointOrder order,
+                     const JointDeviation& tolerances, int maxSpans, const JointManner& manner,
+                     const std::vector<Crossing>& crossings, const std::vector<Crossing>& leanTo) {
+    zq_surface& surface = view.surface;
+    const SurfaceEdge edge = view.edge;
+    Progress progress(order, tolerances);
+    for (;;) {
+        if (!fitRows(view, neighbour, order, manner, leanTo))
+            return {false, worst(measureSpans(view, neighbour))};
+        const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
+        const JointDeviation left = worst(spans);
+        if (within(left, order, tolerances)) return {true, left};
+        if (!progress.goesOn(surface, left)) return {false, progress.restore(surface)};
+        // One degree more bends further than many knots.
+        const int degree = std::min(3, std::max(neighbour.surface->u.degree, neighbour.surface->v.degree));
+        if (view.along().degree < degree && view.along().spans <= maxSpans) {
+            zq_srf_up_mu_mv(&surface, edge.constantV ? degree : surface.u.degree,
+                            edge.constantV ? surface.v.degree : degree);
+            continue;
+        }
+        std::vector<char> isOff;
+        for (const JointDeviation& span : spans) isOff.push_back(!within(span, order, tolerances));
+        const std::vector<double> knots = helpfulKnots(view.along(), isOff, crossings);
+        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans)
+            return {false, progress.restore(surface)};
+        for (const double t : knots)
+            zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(view.along().knots, t)),
+                          edge.constantV ? 0 : 1, &surface, 1e-9);
+    }
 }
 
 }  // namespace
@@ -353,30 +385,30 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
         zq_srf_up_mu_mv(&surface, edge.constantV ? surface.u.degree : rows + 1,
                         edge.constantV ? rows + 1 : surface.v.degree);
     const std::vector<Crossing> crossings = crossedKnots(neighbour);
-    Progress progress(order, tolerances);
-    for (;;) {
-        if (!fitRows(view, neighbour, order, manner, crossings))
-            return {false, measureJoint(surface, edge, neighbour)};
-        const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
-        const JointDeviation left = worst(spans);
-        if (within(left, order, tolerances)) return {true, left};
-        if (!progress.goesOn(surface, left)) return {false, progress.restore(surface)};
-        // One degree more bends further than many knots.
-        const int degree = std::min(3, std::max(neighbour.surface->u.degree, neighbour.surface->v.degree));
-        if (view.along().degree < degree && view.along().spans <= maxSpans) {
-            zq_srf_up_mu_mv(&surface, edge.constantV ? degree : surface.u.degree,
-                            edge.constantV ? surface.v.degree : degree);
-            continue;
-        }
-        std::vector<char> isOff;
-        for (const JointDeviation& span : spans) isOff.push_back(!within(span, order, tolerances));
-        const std::vector<double> knots = helpfulKnots(view.along(), isOff, crossings);
-        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans)
-            return {false, progress.restore(surface)};
-        for (const double t : knots)
-            zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(view.along().knots, t)),
-                          edge.constantV ? 0 : 1, &surface, 1e-9);
-    }
+    const auto upTo = [&](int smooth) {
+        std::vector<Crossing> some;
+        std::ranges::copy_if(crossings, std::back_inserter(some),
+                             [&](const Crossing& c) { return c.smooth <= smooth; });
+        return some;
+    };
+    const std::vector<Crossing> jumps = upTo(1), corners = upTo(2);  // of the neighbour's curvature
+    ZqOwned<zq_surface> leaning(zq_copy(&surface));
+    const JointAlignment result =
+        align({surface, edge}, neighbour, order, tolerances, maxSpans, manner, crossings, jumps);
+    if (order != JointOrder::Curvature || manner.direction || manner.leans || corners.size() == jumps.size())
+        return result;
+
+    // Leaning over to all of its knots saves some of our own, or doesn't.
+    const EdgeView<zq_surface> other{*leaning, edge};
+    const JointAlignment second =
+        align(other, neighbour, order, tolerances, maxSpans, manner, crossings, corners);
+    const bool isBetter = second.reached != result.reached ? second.reached
+                          : second.reached                 ? other.along().spans < view.along().spans
+                                                           : second.left.curvature < result.left.curvature;
+    if (!isBetter) return result;
+    zq_surface* better = leaning.release();
+    zq_srf_transfer(&better, &surface);
+    return second;
 }
 
 zq_surface* MS_trim_to_edge_range(const zq_surface* surface, SurfaceEdge edge, double from, double to) {
