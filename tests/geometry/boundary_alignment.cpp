@@ -109,8 +109,11 @@ TEST_F(BoundaryAlignments, JointsCloseInTheWorldAndUndoBringsTheNumbersBack) {
             };
 
             edit([&] {
+                const zq_surface *oldA = DAG_get_zq_surface(a), *oldB = DAG_get_zq_surface(b);
                 const auto result = MS_align_boundary_C0(first, second, option);
                 EXPECT_EQ(result.status, ALIGN_DONE);
+                EXPECT_EQ(result.newVertices[0], DAG_get_zq_surface(a) != oldA);
+                EXPECT_EQ(result.newVertices[1], DAG_get_zq_surface(b) != oldB);
                 EXPECT_TRUE(result.joint.reached) << result.joint.left.gap;
             });
             EXPECT_LT(check(first, second).gap, 0.002);
@@ -135,6 +138,10 @@ TEST_F(BoundaryAlignments, JointsCloseInTheWorldAndUndoBringsTheNumbersBack) {
             EXPECT_LT(now.angle, degrees_to_radians(0.11));
             EXPECT_LT(now.curvature, 0.02);
 
+            const auto after = DAG_get_zq_surface(a)->cvs;
+            for (int i = 0; i < 3; ++i) undo();
+            for (int i = 0; i < 3; ++i) redo();
+            EXPECT_EQ(DAG_get_zq_surface(a)->cvs, after);
             for (int i = 0; i < 3; ++i) undo();
             EXPECT_FALSE(changed(a, before.first) || changed(b, before.second));
         }

@@ -170,8 +170,8 @@ JointDeviation worst(const std::vector<JointDeviation>& spans) {
 }
 
 /// Where the neighbour's curvature jumps or changes suddenly, it does so in all directions but that of its knot line: only a
-/// surface that runs on along this line can follow easily. Its tangents across the edge lean over to it, less and less towards the next such line and the
-/// corners.
+/// surface that runs on along this line can follow easily. Its tangents across the edge lean over to it, less and less
+/// towards the next such line and the corners.
 class Leaning {
  public:
     Leaning(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour,
