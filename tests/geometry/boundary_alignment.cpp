@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "application/tolerances.h"
 #include "base/linear.h"
@@ -304,4 +305,34 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
         EXPECT_LT(check(rim, end).angle, degrees_to_radians(0.11));
     }
     EXPECT_LT(check(rim, end).curvature, 0.02);
+}
+
+TEST_F(BoundaryAlignments, AWallOpensAwayFromWhatATrimHasLeft) {
+    for (const bool isLowerKept : {true, false}) {
+        Dag_node* floor = sheet("floor", -8, 8, 0.1);
+        const double v0 = isLowerKept ? 0 : 1, v1 = isLowerKept ? 1 : 2;
+        zq_face* face =
+            makeFace(DAG_get_zq_surface(floor), {makeLoop({{0, v0}, {4, v0}, {4, v1}, {0, v1}})}).release();
+        zq_tedge* edge = face->outer->first;
+        for (const double corner : {1, 2, 3}) ASSERT_TRUE(edge = zq_te_divide(edge, corner));
+        ASSERT_TRUE(DAG_add_zq_face(floor, face));
+        // The edge at v = 1 is the loop's third or first one.
+        MoContact cut(DagNodeInstance(floor),
+                      isLowerKept ? face->outer->first->next->next : face->outer->first);
+        if (isLowerKept) cut.reverse();
+        ASSERT_TRUE(cut.xyzCurve(true));
+
+        // Upright, it could go either way.
+        const double corner[] = {0, 0, 0}, along[] = {10, 0, 0}, up[] = {0, isLowerKept ? -1.0 : 1.0, 6};
+        Dag_node* wall = DAG_new_surface_node(zq_srf_pln(corner, along, up));
+        DAG_insert_below(VO_getWorld(), wall);
+        MoContact foot = contact(wall, MO_CmdContact::AtV, false);
+        EXPECT_TRUE(MS_align_boundary_C0(foot, cut, ALIGN_FIRST).joint.reached);
+        EXPECT_TRUE(MS_align_boundary_G1(foot, cut, ALIGN_FIRST).joint.reached);
+        EXPECT_LT(check(foot, cut).angle, degrees_to_radians(0.11));
+        double place[3], atU[3], atV[3];
+        const zq_surface& now = *DAG_get_zq_surface(wall);
+        zq_eval2_1((now.u.start() + now.u.end()) / 2, now.v.start(), &now, place, atU, atV);
+        EXPECT_GT(isLowerKept ? atV[1] : -atV[1], 0);
+    }
 }

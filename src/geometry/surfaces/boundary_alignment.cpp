@@ -157,9 +157,9 @@ class Moving {
         if (m_backwards) std::swap(m_from, m_to);
     }
     JointNeighbour seenFromHere(const JointNeighbour& target) const {
-        return {target.surface, [&target, this](double share, double* uv) {
-                    target.at(m_backwards ? 1 - share : share, uv);
-                }};
+        return {target.surface,
+                [&target, this](double share, double* uv) { target.at(m_backwards ? 1 - share : share, uv); },
+                {target.beyond[0], target.beyond[1]}};
     }
 
     /// On the way to the world and back, numbers are rounded.

@@ -111,6 +111,7 @@ double leavingSide(const EdgeView<Surface>& view, const JointNeighbour& neighbou
         const SurfacePoint other(*neighbour.surface, uv);
         const double t = std::lerp(view.along().start(), view.along().end(), share);
         const Vector3d left = other.normal.cross(view.tangent(view.at(t)).normalized());
+        if (share == 0.5) side += left.dot(neighbour.beyond[0] * other.u + neighbour.beyond[1] * other.v);
         for (const int c : {0, 1}) {
             const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
             const double near = 1e-9 * (d.end() - d.start());

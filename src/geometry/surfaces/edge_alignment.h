@@ -20,6 +20,8 @@ struct SurfaceEdge {
 struct JointNeighbour {
     const zq_surface* surface = nullptr;
     std::function<void(double share, double* uv)> at;
+    /// A step in its parameters that leads off it from the middle of the joint. 0 where its domain tells, or it goes on.
+    double beyond[2] = {0, 0};
 };
 
 /// The largest ones along a joint; infinite where one of the two has no tangent plane.
