@@ -27,7 +27,10 @@ struct Cut {
         const double from[4][2] = {{1, 0}, {2, 1}, {1, 2}, {0, 1}};
         for (int e = 0; e < 4; ++e) {
             around[e] = part(from[e][0], from[e][0] + 1, from[e][1], from[e][1] + 1);
-            task.neighbours[e].surface = around[e].get();
+            task.neighbours[e].joint = {around[e].get(), [e](double share, double* uv) {
+                                            uv[0] = e % 2 == 0 ? 1 + share : e == 1 ? 2 : 1;
+                                            uv[1] = e % 2 == 1 ? 1 + share : e == 2 ? 2 : 1;
+                                        }};
         }
         // What the fit has to find again.
         for (int j = 1; j < degree; ++j)
@@ -45,17 +48,17 @@ struct Cut {
 }  // namespace
 
 TEST(CornerPatch, ClosesBetweenNeighboursOfOneSurface) {
-    for (const int continuity : {1, 2}) {
-        Cut cut(continuity == 1 ? 3 : 5);
-        for (PatchNeighbour& n : cut.task.neighbours) n.continuity = continuity;
-        const CornerPatch result = fitCornerPatch(cut.patch.get(), cut.task);
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+        Cut cut(order == JointOrder::Tangent ? 3 : 5);
+        for (PatchNeighbour& n : cut.task.neighbours) n.order = order;
+        const CornerPatch result = MS_fit_corner_patch(cut.patch.get(), cut.task);
         ASSERT_TRUE(result.surface);
         EXPECT_TRUE(result.closed);
         EXPECT_EQ(result.surface->cvs.size(), cut.patch->cvs.size());
         for (const JointDeviation& joint : result.joints) {
             EXPECT_LT(joint.gap, 1e-6);
             EXPECT_LT(joint.angle, 1e-4);
-            if (continuity == 2) {
+            if (order == JointOrder::Curvature) {
                 EXPECT_LT(joint.curvature, 1e-4);
             }
         }
@@ -66,7 +69,7 @@ TEST(CornerPatch, TellsHowFarContradictingNeighboursAreOff) {
     Cut cut(3);
     // The tangent plane turns along the edge, and not in its ends: only the twists disagree.
     cut.around[0]->cv(1, 2)[2] += 1;
-    const CornerPatch result = fitCornerPatch(cut.patch.get(), cut.task);
+    const CornerPatch result = MS_fit_corner_patch(cut.patch.get(), cut.task);
     ASSERT_TRUE(result.surface);
     EXPECT_FALSE(result.closed);
     double worst = 0;
@@ -75,8 +78,8 @@ TEST(CornerPatch, TellsHowFarContradictingNeighboursAreOff) {
         zq_eval2_normal(1 + k / 100., 1, result.surface.get(), ZQ_AFTER, N);
         zq_eval2_normal(1 + k / 100., 1, cut.around[0].get(), ZQ_AFTER, M);
         zq_V_AxB(N, M, across);
-        worst = std::max(worst, std::asin(zq_v_len(across, 3)) * 180 / 3.14159265358979);
+        worst = std::max(worst, std::asin(zq_v_len(across, 3)));
     }
-    EXPECT_GT(worst, cut.task.angle);
+    EXPECT_GT(worst, cut.task.tolerances.angle);
     EXPECT_NEAR(result.joints[0].angle, worst, 1e-3 * worst);
 }

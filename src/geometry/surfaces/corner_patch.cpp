@@ -1,199 +1,351 @@
 #include "geometry/surfaces/corner_patch.h"
 
 #include <Eigen/Dense>
+#include <Eigen/SparseCholesky>
 #include <algorithm>
-#include <numbers>
 #include <vector>
 
-#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "shapes/surfaces.h"
+#include "nurbs/surfaces/surfaces.h"
 
 using Eigen::Matrix3d;
+using Eigen::MatrixXd;
 using Eigen::Vector3d;
 
 namespace {
-/// A place on a joint: the patch's derivatives across it, and what the neighbour is like there.
-struct Place {
-    double u, v;
-    double gap;
-    Vector3d across, across2;
-    Vector3d own;      ///< the patch's normal
-    Vector3d normal;   ///< the neighbour's
-    Matrix3d bending;  ///< the neighbour's second fundamental form, for vectors in space
+SurfaceEdge edgeOf(int number) {
+    return {number % 2 == 0, number == 1 || number == 2};
+}
 
-    double tilt() const { return normal.dot(across) / across.norm(); }
-    double curvatureOff() const {
-        return (normal.dot(across2) - across.dot(bending * across)) / across.squaredNorm();
+/// A neighbour at one place of the joint.
+struct Opposite {
+    Vector3d normal;
+    Matrix3d bending;  ///< the second fundamental form, for vectors in space
+    Vector3d outward;  ///< leaves the neighbour at right angles to its edge; 0 where it has none or a corner
+
+    bool read(const JointNeighbour& neighbour, double share) {
+        const zq_surface& s = *neighbour.surface;
+        double uv[2];
+        neighbour.at(share, uv);
+        Vector3d P, Pu, Pv, Puu, Puv, Pvv;
+        if (zq_eval2_2(uv[0], uv[1], &s, P.data(), Pu.data(), Pv.data(), Puu.data(), Puv.data(), Pvv.data()))
+            return false;
+        normal = Pu.cross(Pv);
+        if (!(normal.norm() > 1e-12 * Pu.norm() * Pv.norm())) return false;
+        normal.normalize();
+        Eigen::Matrix<double, 3, 2> tangents;
+        tangents << Pu, Pv;
+        const Eigen::Matrix<double, 2, 3> toParameters =
+            (tangents.transpose() * tangents).inverse() * tangents.transpose();
+        Eigen::Matrix2d form;
+        form << normal.dot(Puu), normal.dot(Puv), normal.dot(Puv), normal.dot(Pvv);
+        bending = toParameters.transpose() * form * toParameters;
+
+        const int u = endOf(s.u, uv[0]), v = endOf(s.v, uv[1]);
+        outward.setZero();
+        if (u && !v) outward = u * Pv.cross(normal).normalized();
+        if (v && !u) outward = v * normal.cross(Pu).normalized();
+        return true;
+    }
+    static int endOf(const zq_surface::Direction& d, double t) {
+        const double near = 1e-9 * (d.end() - d.start());
+        return d.form == ZQ_FORM_PERIODIC ? 0 : t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
     }
 };
 
-bool placeAt(const zq_surface& patch, const zq_surface& neighbour, int edge, double share, Place& place) {
-    const auto along = [&](const zq_surface::Direction& d) {
-        return d.start() + share * (d.end() - d.start());
-    };
-    const bool alongU = edge % 2 == 0;
-    place.u = alongU ? along(patch.u) : edge == 1 ? patch.u.end() : patch.u.start();
-    place.v = !alongU ? along(patch.v) : edge == 2 ? patch.v.end() : patch.v.start();
-    Vector3d P, Pu, Pv, Puu, Puv, Pvv, Q, Qs, Qt, Qss, Qst, Qtt;
-    if (zq_eval2_2(place.u, place.v, &patch, P.data(), Pu.data(), Pv.data(), Puu.data(), Puv.data(),
-                   Pvv.data()))
-        return false;
-    place.across = alongU ? Pv : Pu;
-    place.across2 = alongU ? Pvv : Puu;
-    double st[2];
-    if (!zq_cls_pt_srf(&neighbour, P.data(), st)) return false;
-    if (zq_eval2_2(st[0], st[1], &neighbour, Q.data(), Qs.data(), Qt.data(), Qss.data(), Qst.data(),
-                   Qtt.data()))
-        return false;
-    place.gap = (P - Q).norm();
-    place.own = Pu.cross(Pv).normalized();
-    place.normal = Qs.cross(Qt);
-    if (!(place.normal.norm() > 1e-12 * Qs.norm() * Qt.norm()) || !(place.across.norm() > 0)) return false;
-    place.normal.normalize();
-    Eigen::Matrix<double, 3, 2> tangents;
-    tangents << Qs, Qt;
-    const Eigen::Matrix<double, 2, 3> toParameters =
-        (tangents.transpose() * tangents).inverse() * tangents.transpose();
-    Eigen::Matrix2d form;
-    form << place.normal.dot(Qss), place.normal.dot(Qst), place.normal.dot(Qst), place.normal.dot(Qtt);
-    place.bending = toParameters.transpose() * form * toParameters;
-    return true;
-}
+/// The places along one span of a joint, and how the derivatives across it come from the vertices nearby.
+struct JointSpan {
+    int edge;
+    bool curvature;
+    std::vector<int> vertices;
+    std::vector<Opposite> places;
+    MatrixXd first, second;  ///< a row for each place, a column for each vertex
+};
 
-double sizeOf(const zq_surface& s) {
-    const auto corner = [&](int i, int j) { return Vector3d(s.cv(i, j)); };
-    const int i = s.u.cvCount() - 1, j = s.v.cvCount() - 1;
-    return std::max((corner(i, j) - corner(0, 0)).norm(), (corner(i, 0) - corner(0, j)).norm());
-}
+/// The control vertices of a patch, of which the inner ones move until the joints' conditions hold. What the conditions
+/// leave free moves as evenly as possible.
+class Net {
+ public:
+    Net(zq_surface& patch, const PatchTask& task)
+        : m_patch(patch),
+          m_columns(patch.u.cvCount()),
+          m_rows(patch.v.cvCount()),
+          m_points(m_columns * m_rows, 3) {
+        for (int vertex = 0; vertex < m_points.rows(); ++vertex)
+            m_points.row(vertex) = Eigen::Map<const Vector3d>(cv(vertex)) / weight(vertex);
+        m_size = (m_points.colwise().maxCoeff() - m_points.colwise().minCoeff()).norm();
+        for (int edge = 0; edge < 4; ++edge)
+            if (task.neighbours[edge].joint.surface) addJoint(edge, task.neighbours[edge]);
+        addEvenness();
+    }
 
-bool measure(CornerPatch& patch, const PatchTask& task) {
-    constexpr int steps = 100;
-    const double size = sizeOf(*patch.surface);
-    patch.closed = true;
-    for (int edge = 0; edge < 4; ++edge) {
-        const PatchNeighbour& neighbour = task.neighbours[edge];
-        JointDeviation& worst = patch.joints[edge] = {};
-        if (!neighbour.surface) continue;
+    bool solve() {
+        for (int pass = 0; pass < 12; ++pass) {
+            const double moved = improve();
+            if (!(moved < 1e3 * m_size)) return false;
+            if (moved < 1e-8 * m_size) break;
+        }
+        for (int vertex = 0; vertex < m_points.rows(); ++vertex)
+            if (unknown(vertex) >= 0)
+                Eigen::Map<Vector3d>(cv(vertex)) = m_points.row(vertex) * weight(vertex);
+        zq_boxdel(&m_patch);
+        return true;
+    }
+
+    void findFolds(bool* folded) const {
+        for (const JointSpan& span : m_spans) {
+            const MatrixXd across = (edgeOf(span.edge).atEnd ? -1 : 1) * span.first * pointsOf(span);
+            for (size_t k = 0; k < span.places.size(); ++k)
+                if (across.row(k) * span.places[k].outward < -1e-6 * across.row(k).norm())
+                    folded[span.edge] = true;
+        }
+    }
+
+ private:
+    double* cv(int vertex) { return m_patch.cv(vertex % m_columns, vertex / m_columns); }
+    double weight(int vertex) { return m_patch.rational ? cv(vertex)[3] : 1; }
+    /// The place of a vertex among the ones that move, or -1.
+    int unknown(int vertex) const {
+        const int i = vertex % m_columns, j = vertex / m_columns;
+        const bool inside = i > 0 && j > 0 && i < m_columns - 1 && j < m_rows - 1;
+        return inside ? (j - 1) * (m_columns - 2) + i - 1 : -1;
+    }
+    MatrixXd pointsOf(const JointSpan& span) const {
+        MatrixXd points(span.vertices.size(), 3);
+        for (size_t k = 0; k < span.vertices.size(); ++k) points.row(k) = m_points.row(span.vertices[k]);
+        return points;
+    }
+
+    void addJoint(int edge, const PatchNeighbour& neighbour);
+    void addEvenness();
+    double improve();
+
+    zq_surface& m_patch;
+    const int m_columns, m_rows;
+    double m_size;
+    MatrixXd m_points;
+    std::vector<JointSpan> m_spans;
+    std::vector<Eigen::Triplet<double>> m_evenness;
+};
+
+void Net::addJoint(int edge, const PatchNeighbour& neighbour) {
+    const auto [constantV, atEnd] = edgeOf(edge);
+    const auto& along = constantV ? m_patch.u : m_patch.v;
+    const auto& across = constantV ? m_patch.v : m_patch.u;
+    const int p = along.degree, q = across.degree, rows = std::min(q, 2) + 1, count = rows * (p + 1);
+    double acrossTable[3 * (nurbs::kMaxDegree + 1)], alongTable[nurbs::kMaxDegree + 1];
+    nurbs::basisDerivatives(across.knots.data(), q, atEnd ? across.spans - 1 : 0,
+                            atEnd ? across.end() : across.start(), 2, acrossTable);
+    for (int number = 0; number < along.spans; ++number) {
+        const double from = along.knots[p - 1 + number], to = along.knots[p + number];
+        if (!(to > from)) continue;
+        JointSpan span{edge, neighbour.order == JointOrder::Curvature, {}, {}, {}, {}};
+        for (int row = 0; row < rows; ++row)
+            for (int i = 0; i <= p; ++i) {
+                const int r = atEnd ? across.cvCount() - 1 - row : row, c = number + i;
+                span.vertices.push_back(constantV ? r * m_columns + c : c * m_columns + r);
+            }
+        const int steps = 3 * (p + 1);
+        span.first.resize(steps + 1, count);
+        span.second.resize(steps + 1, count);
         for (int k = 0; k <= steps; ++k) {
-            Place place;
-            if (!placeAt(*patch.surface, *neighbour.surface, edge, double(k) / steps, place)) return false;
-            const double angle =
-                std::asin(std::min(1.0, place.own.cross(place.normal).norm())) * 180 / std::numbers::pi;
-            worst.gap = std::max(worst.gap, place.gap);
-            worst.angle = std::max(worst.angle, angle);
-            worst.curvature = std::max(worst.curvature, std::abs(place.curvatureOff()) * size);
-        }
-        if (worst.gap > ZQ_tol_dist) patch.closed = false;
-        if (neighbour.continuity > 0 && worst.angle > task.angle) patch.closed = false;
-        if (neighbour.continuity > 1 && worst.curvature > task.curvature) patch.closed = false;
-    }
-    return true;
-}
-
-/// One step towards the conditions of all joints at once. They say nothing about how vertices move within the tangent
-/// planes; there the movement is as even as can be.
-bool improve(zq_surface& patch, const PatchTask& task) {
-    constexpr double evenness = 1e-4;
-    const int rows = patch.v.cvCount() - 2, columns = patch.u.cvCount() - 2, unknowns = 3 * rows * columns;
-    const double size = sizeOf(patch);
-    std::vector<Eigen::VectorXd> equations;
-    std::vector<double> targets;
-    const auto inside = [&](int i, int j) { return i > 0 && j > 0 && i <= columns && j <= rows; };
-    const auto unknown = [&](int i, int j) { return 3 * ((j - 1) * columns + i - 1); };
-
-    for (int edge = 0; edge < 4; ++edge) {
-        const PatchNeighbour& neighbour = task.neighbours[edge];
-        if (!neighbour.surface || neighbour.continuity < 1) continue;
-        const bool alongU = edge % 2 == 0;
-        const auto& along = alongU ? patch.u : patch.v;
-        const int count = 3 * (along.degree + 1) * along.spans;
-        for (int k = 0; k <= count; ++k) {
-            Place place;
-            if (!placeAt(patch, *neighbour.surface, edge, double(k) / count, place)) return false;
-            double tableU[3 * (nurbs::kMaxDegree + 1)], tableV[3 * (nurbs::kMaxDegree + 1)];
-            const int nu = patch.u.degree + 1, nv = patch.v.degree + 1;
-            const int spanU = nurbs::findSpan(patch.u.knots.data(), patch.u.degree, patch.u.spans, place.u);
-            const int spanV = nurbs::findSpan(patch.v.knots.data(), patch.v.degree, patch.v.spans, place.v);
-            nurbs::basisDerivatives(patch.u.knots.data(), patch.u.degree, spanU, place.u, 2, tableU);
-            nurbs::basisDerivatives(patch.v.knots.data(), patch.v.degree, spanV, place.v, 2, tableV);
-            // How a condition changes with the first and the second derivative across the joint.
-            const auto demand = [&](const Vector3d& byFirst, const Vector3d& bySecond, double target) {
-                Eigen::VectorXd equation = Eigen::VectorXd::Zero(unknowns);
-                for (int j = 0; j < nv; ++j)
-                    for (int i = 0; i < nu; ++i) {
-                        if (!inside(spanU + i, spanV + j)) continue;
-                        const double first = alongU ? tableU[i] * tableV[nv + j] : tableU[nu + i] * tableV[j];
-                        const double second =
-                            alongU ? tableU[i] * tableV[2 * nv + j] : tableU[2 * nu + i] * tableV[j];
-                        equation.segment<3>(unknown(spanU + i, spanV + j)) =
-                            first * byFirst + second * bySecond;
-                    }
-                equations.push_back(std::move(equation));
-                targets.push_back(target);
-            };
-            demand(place.normal / place.across.norm(), Vector3d::Zero(), -place.tilt());
-            if (neighbour.continuity < 2) continue;
-            const double scale = size / place.across.squaredNorm();
-            demand(-2 * scale * place.bending * place.across, scale * place.normal,
-                   -size * place.curvatureOff());
-        }
-    }
-    for (int j = 1; j <= rows; ++j)
-        for (int i = 1; i <= columns; ++i)
-            for (const auto& [di, dj] : {std::pair(1, 0), std::pair(0, 1)})
-                for (int c = 0; c < 3; ++c) {
-                    Eigen::VectorXd equation = Eigen::VectorXd::Zero(unknowns);
-                    equation[unknown(i, j) + c] = 2 * evenness / size;
-                    for (const int side : {-1, 1})
-                        if (inside(i + side * di, j + side * dj))
-                            equation[unknown(i + side * di, j + side * dj) + c] = -evenness / size;
-                    equations.push_back(std::move(equation));
-                    targets.push_back(0);
+            const double t = from + (to - from) * k / steps;
+            Opposite place;
+            if (!place.read(neighbour.joint, (t - along.start()) / (along.end() - along.start()))) continue;
+            nurbs::basisValues(along.knots.data(), p, number, t, alongTable);
+            // With weights the basis functions are quotients.
+            Eigen::Matrix3Xd basis(3, count);
+            for (int order = 0; order < 3; ++order)
+                for (int v = 0; v < count; ++v) {
+                    const int row = atEnd ? q - v / (p + 1) : v / (p + 1);
+                    basis(order, v) = acrossTable[order * (q + 1) + row] * alongTable[v % (p + 1)] *
+                                      weight(span.vertices[v]);
                 }
-
-    Eigen::MatrixXd matrix(equations.size(), unknowns);
-    for (size_t k = 0; k < equations.size(); ++k) matrix.row(k) = equations[k];
-    const Eigen::VectorXd moves =
-        matrix.householderQr().solve(Eigen::Map<Eigen::VectorXd>(targets.data(), targets.size()));
-    if (!moves.allFinite()) return false;
-    for (int j = 1; j <= rows; ++j)
-        for (int i = 1; i <= columns; ++i)
-            for (int c = 0; c < 3; ++c) patch.cv(i, j)[c] += moves[unknown(i, j) + c];
-    zq_boxdel(&patch);
-    return true;
+            const Vector3d w = m_patch.rational ? Vector3d(basis.rowwise().sum()) : Vector3d(1, 0, 0);
+            basis.row(0) /= w[0];
+            basis.row(1) = (basis.row(1) - w[1] * basis.row(0)) / w[0];
+            basis.row(2) = (basis.row(2) - 2 * w[1] * basis.row(1) - w[2] * basis.row(0)) / w[0];
+            span.first.row(span.places.size()) = basis.row(1);
+            span.second.row(span.places.size()) = basis.row(2);
+            span.places.push_back(place);
+        }
+        span.first.conservativeResize(span.places.size(), count);
+        span.second.conservativeResize(span.places.size(), count);
+        m_spans.push_back(std::move(span));
+    }
 }
 
-double worstOf(const CornerPatch& patch, const PatchTask& task) {
-    double worst = 0;
-    for (int edge = 0; edge < 4; ++edge) {
-        const int continuity = task.neighbours[edge].continuity;
-        if (continuity > 0) worst = std::max(worst, patch.joints[edge].angle / task.angle);
-        if (continuity > 1) worst = std::max(worst, patch.joints[edge].curvature / task.curvature);
+/// A vertex should move as far as the ones on both sides of it, in either direction.
+void Net::addEvenness() {
+    const double weight = 1e-8 / (m_size * m_size);
+    for (int vertex = 0; vertex < m_points.rows(); ++vertex) {
+        if (unknown(vertex) < 0) continue;
+        for (const int step : {1, m_columns}) {
+            const std::pair<int, double> parts[] = {
+                {unknown(vertex), 2}, {unknown(vertex - step), -1}, {unknown(vertex + step), -1}};
+            for (const auto& [a, x] : parts)
+                for (const auto& [b, y] : parts)
+                    for (int c = 0; c < 3 && a >= b && b >= 0; ++c)
+                        m_evenness.emplace_back(3 * a + c, 3 * b + c, weight * x * y);
+        }
     }
+}
+
+/// One step towards the conditions of all joints at once. Answers how far the vertices moved.
+double Net::improve() {
+    const int unknowns = 3 * (m_columns - 2) * (m_rows - 2);
+    std::vector<Eigen::Triplet<double>> entries = m_evenness;
+    Eigen::VectorXd right = Eigen::VectorXd::Zero(unknowns);
+    for (const JointSpan& span : m_spans) {
+        const MatrixXd points = pointsOf(span), across = span.first * points, across2 = span.second * points;
+        const int count = points.rows(), places = span.places.size();
+        MatrixXd equations = MatrixXd::Zero(span.curvature ? 2 * places : places, 3 * count);
+        Eigen::VectorXd off = Eigen::VectorXd::Zero(equations.rows());
+        for (int k = 0; k < places; ++k) {
+            const Opposite& place = span.places[k];
+            const Vector3d speed = across.row(k);
+            const double length = speed.norm();
+            if (!(length > 0)) continue;
+            off[k] = place.normal.dot(speed) / length;
+            for (int v = 0; v < count; ++v)
+                equations.block<1, 3>(k, 3 * v) = span.first(k, v) / length * place.normal;
+            if (!span.curvature) continue;
+            const Vector3d turned = place.bending * speed;
+            const double scale = m_size / (length * length);
+            off[places + k] = scale * (place.normal.dot(across2.row(k)) - speed.dot(turned));
+            for (int v = 0; v < count; ++v)
+                equations.block<1, 3>(places + k, 3 * v) =
+                    scale * (span.second(k, v) * place.normal - 2 * span.first(k, v) * turned);
+        }
+        const MatrixXd products = equations.transpose() * equations;
+        const Eigen::VectorXd pull = equations.transpose() * off;
+        for (int a = 0; a < 3 * count; ++a) {
+            const int row = unknown(span.vertices[a / 3]);
+            if (row < 0) continue;
+            right[3 * row + a % 3] -= pull[a];
+            for (int b = 0; b < 3 * count; ++b) {
+                const int column = unknown(span.vertices[b / 3]);
+                if (column >= 0 && 3 * column + b % 3 <= 3 * row + a % 3)
+                    entries.emplace_back(3 * row + a % 3, 3 * column + b % 3, products(a, b));
+            }
+        }
+    }
+    Eigen::SparseMatrix<double> matrix(unknowns, unknowns);
+    matrix.setFromTriplets(entries.begin(), entries.end());
+    const Eigen::VectorXd moves = Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>>(matrix).solve(right);
+    for (int vertex = 0; vertex < m_points.rows(); ++vertex)
+        if (unknown(vertex) >= 0) m_points.row(vertex) += moves.segment<3>(3 * unknown(vertex));
+    return moves.allFinite() ? moves.lpNorm<Eigen::Infinity>() : INFINITY;
+}
+
+/// The inner vertices follow the edges, as a surface between four curves would.
+void follow(zq_surface& patch, zq_surface& before) {
+    for (const bool v : {false, true}) nurbs::makeCompatible(patch, before, v);
+    const int columns = patch.u.cvCount(), rows = patch.v.cvCount();
+    const auto moved = [&](int i, int j) -> Vector3d {
+        const Eigen::Map<const Vector3d> now(patch.cv(i, j)), then(before.cv(i, j));
+        return (now - then) / (patch.rational ? patch.cv(i, j)[3] : 1);
+    };
+    const auto share = [](const zq_surface::Direction& d, int i) {
+        double sum = 0;
+        for (int k = 0; k < d.degree; ++k) sum += d.knots[i + k];
+        return (sum / d.degree - d.start()) / (d.end() - d.start());
+    };
+    const int right = columns - 1, top = rows - 1;
+    for (int j = 1; j < top; ++j)
+        for (int i = 1; i < right; ++i) {
+            const double s = share(patch.u, i), t = share(patch.v, j);
+            const Vector3d shift = (1 - s) * moved(0, j) + s * moved(right, j) + (1 - t) * moved(i, 0) +
+                                   t * moved(i, top) - (1 - s) * (1 - t) * moved(0, 0) -
+                                   s * (1 - t) * moved(right, 0) - (1 - s) * t * moved(0, top) -
+                                   s * t * moved(right, top);
+            Eigen::Map<Vector3d>(patch.cv(i, j)) += shift * (patch.rational ? patch.cv(i, j)[3] : 1);
+        }
+}
+
+void fitEdges(zq_surface& patch, const PatchTask& task) {
+    const ZqOwned<zq_surface> before(zq_srf_copy(&patch));
+    bool moved = false;
+    for (int edge = 0; edge < 4; ++edge) {
+        const JointNeighbour& joint = task.neighbours[edge].joint;
+        if (!joint.surface || measureJoint(patch, edgeOf(edge), joint).gap <= task.tolerances.gap) continue;
+        alignEdge(patch, edgeOf(edge), joint, JointOrder::Position, task.tolerances, task.mostSpans);
+        moved = true;
+    }
+    if (moved) follow(patch, *before);
+}
+
+/// Each joint needs rows of its own.
+bool makeRoom(zq_surface& patch, const PatchTask& task) {
+    int degree[2];
+    for (const bool v : {false, true}) {
+        const auto rows = [&](int edge) {
+            const PatchNeighbour& n = task.neighbours[edge];
+            return n.joint.surface ? static_cast<int>(n.order) + 1 : 1;
+        };
+        const auto& d = nurbs::directionOf(patch, v);
+        const int needed = std::max(3, v ? rows(0) + rows(2) : rows(1) + rows(3));
+        degree[v] = d.degree + std::max(0, needed - d.cvCount());
+    }
+    return zq_srf_mek(&patch, 0, 0) == 0 && zq_srf_up_mu_mv(&patch, degree[0], degree[1]) == 0;
+}
+
+double larger(const JointDeviation& d, const JointDeviation& tolerances, JointOrder order) {
+    double worst = d.gap / tolerances.gap;
+    if (order >= JointOrder::Tangent) worst = std::max(worst, d.angle / tolerances.angle);
+    if (order >= JointOrder::Curvature) worst = std::max(worst, d.curvature / tolerances.curvature);
     return worst;
+}
+
+/// By how many tolerances the joints along u (v) are off.
+double worstAlong(bool v, const CornerPatch& patch, const PatchTask& task) {
+    double worst = 0;
+    for (const int edge : {v ? 1 : 0, v ? 3 : 2})
+        if (task.neighbours[edge].joint.surface)
+            worst = std::max(worst, larger(patch.joints[edge], task.tolerances, task.neighbours[edge].order));
+    return worst;
+}
+
+void halveSpans(zq_surface& patch, bool v) {
+    const auto& d = nurbs::directionOf(patch, v);
+    std::vector<double> middles;
+    for (int i = 0; i < d.spans; ++i)
+        if (d.knots[d.degree + i] > d.knots[d.degree - 1 + i])
+            middles.push_back((d.knots[d.degree + i] + d.knots[d.degree - 1 + i]) / 2);
+    for (const double t : middles) zq_srf_add_kn(t, 1, v, &patch, 1e-9);
 }
 }  // namespace
 
-CornerPatch fitCornerPatch(const zq_surface* start, const PatchTask& task) {
+CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) {
     CornerPatch best;
-    if (!nurbs::isSound(start) || start->rational || start->dim != 3) return best;
-    if (start->u.cvCount() < 3 || start->v.cvCount() < 3) return best;
-    ZqOwned<zq_surface> net(zq_srf_copy(start));
-    if (zq_srf_mek(net.get(), 0, 0)) return best;
+    if (!nurbs::isSound(start) || start->rational < 0 || start->dim != 3) return best;
+    for (const PatchNeighbour& n : task.neighbours)
+        if (n.joint.surface && (!nurbs::isSound(n.joint.surface) || n.joint.surface->dim != 3 || !n.joint.at))
+            return best;
+    ZqOwned<zq_surface> patch(zq_srf_copy(start));
+    if (!makeRoom(*patch, task)) return best;
+    fitEdges(*patch, task);
     for (;;) {
         CornerPatch next;
-        next.surface.reset(zq_srf_copy(net.get()));
-        for (int pass = 0; pass < 6; ++pass)
-            if (!improve(*next.surface, task)) return best;
-        if (!measure(next, task)) return best;
+        next.surface.reset(zq_srf_copy(patch.get()));
+        Net net(*next.surface, task);
+        if (!net.solve()) return best;
+        net.findFolds(next.folded);
+        for (int edge = 0; edge < 4; ++edge)
+            if (const JointNeighbour& joint = task.neighbours[edge].joint; joint.surface)
+                next.joints[edge] = measureJoint(*next.surface, edgeOf(edge), joint);
+        const double off[] = {worstAlong(false, next, task), worstAlong(true, next, task)};
+        const double worst = std::max(off[0], off[1]);
+        next.closed = worst <= 1 && std::none_of(next.folded, next.folded + 4, [](bool f) { return f; });
         // More control vertices have to be worth it.
-        if (best.surface && !next.closed && worstOf(next, task) > 0.5 * worstOf(best, task)) return best;
+        if (best.surface && worst > 1 &&
+            worst > 0.5 * std::max(worstAlong(false, best, task), worstAlong(true, best, task)))
+            return best;
         best = std::move(next);
-        if (best.closed || 2 * std::max(net->u.spans, net->v.spans) > task.mostSpans) return best;
-        net.reset(zq_srf_copy(best.surface.get()));
-        if (MS_subdivide_spans(net.get()) < 1) return best;
+        patch.reset(zq_srf_copy(best.surface.get()));
+        for (const bool v : {false, true})
+            if (off[v] > 1) halveSpans(*patch, v);
+        if (worst <= 1 || std::max(patch->u.spans, patch->v.spans) > task.mostSpans) return best;
     }
 }
