@@ -3,9 +3,13 @@
 #include <Eigen/Dense>
 #include <Eigen/SparseCholesky>
 #include <algorithm>
+#include <cmath>
+#include <memory>
 #include <vector>
 
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/hermite.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 
@@ -18,10 +22,76 @@ SurfaceEdge edgeOf(int number) {
     return {number % 2 == 0, number == 1 || number == 2};
 }
 
+/// A joint as a curve on the neighbour.
+struct JointCurve {
+    JointNeighbour joint;
+
+    Vector3d at(double share) const {
+        double uv[2];
+        Vector3d P = Vector3d::Constant(NAN);
+        joint.at(share, uv);
+        zq_eval2_0(uv[0], uv[1], joint.surface, P.data());
+        return P;
+    }
+    Vector3d speed(double share) const {
+        constexpr double step = 1e-5;
+        const double from = std::max(share - step, 0.0), to = std::min(share + step, 1.0);
+        return (at(to) - at(from)) / (to - from);
+    }
+    /// Downhill from a guess.
+    double nearest(const Vector3d& point, double share) const {
+        for (int pass = 0; pass < 10; ++pass) {
+            const Vector3d way = speed(share);
+            const double next =
+                std::clamp(share + (point - at(share)).dot(way) / way.squaredNorm(), 0.0, 1.0);
+            if (!std::isfinite(next)) break;
+            const bool found = std::abs(next - share) < 1e-10;
+            share = next;
+            if (found) break;
+        }
+        return share;
+    }
+};
+
+/// The same joint for an edge whose parameters run differently: each place of the edge meets the nearest one.
+JointNeighbour nearest(const JointNeighbour& joint, const zq_surface& patch, int number) {
+    if (!joint.surface) return joint;
+    const std::shared_ptr<const zq_spline> edge(zq_bs_srf_e(&patch, number), ZqDelete());
+    return {joint.surface, [curve = JointCurve{joint}, edge](double share, double* uv) {
+                Vector3d own = Vector3d::Zero();
+                zq_eval_bs_0(edge->start() + share * (edge->end() - edge->start()), edge.get(), own.data());
+                const bool corner = share <= 0 || share >= 1;
+                curve.joint.at(corner ? share : curve.nearest(own, share), uv);
+            }};
+}
+
+/// The same joint with its length as the parameter, which few control points suffice for.
+JointNeighbour byLength(const JointNeighbour& joint) {
+    constexpr int steps = 256;
+    const JointCurve curve{joint};
+    std::vector<nurbs::HermiteNode> nodes(steps + 1);
+    double length = 0, last = curve.speed(0).norm();
+    for (int k = 0; k <= steps; ++k) {
+        const double share = double(k) / steps, speed = curve.speed(share).norm();
+        if (k > 0) length += (last + 4 * curve.speed(share - 0.5 / steps).norm() + speed) / (6 * steps);
+        if (!(speed > 0)) return joint;
+        nodes[k].t = length, nodes[k].place[0] = share, nodes[k].before[0] = nodes[k].after[0] = 1 / speed;
+        last = speed;
+    }
+    const std::shared_ptr<const zq_spline> shares(nurbs::hermiteSpline(nodes, 1), ZqDelete());
+    if (!shares) return joint;
+    return {joint.surface, [joint, shares](double share, double* uv) {
+                double at = share;
+                if (share > 0 && share < 1) zq_eval_bs_0(share * shares->end(), shares.get(), &at);
+                joint.at(at, uv);
+            }};
+}
+
 /// A neighbour at one place of the joint.
 struct Opposite {
     Vector3d normal;
     Matrix3d bending;  ///< the second fundamental form, for vectors in space
+    Vector3d tangent;  ///< of the joint, of length 1
     Vector3d outward;  ///< leaves the neighbour at right angles to its edge; 0 where it has none or a corner
 
     bool read(const JointNeighbour& neighbour, double share) {
@@ -71,7 +141,8 @@ class Net {
         : m_patch(patch),
           m_columns(patch.u.cvCount()),
           m_rows(patch.v.cvCount()),
-          m_points(m_columns * m_rows, 3) {
+          m_points(m_columns * m_rows, 3),
+          m_tolerances(task.tolerances) {
         for (int vertex = 0; vertex < m_points.rows(); ++vertex)
             m_points.row(vertex) = Eigen::Map<const Vector3d>(cv(vertex)) / weight(vertex);
         m_size = (m_points.colwise().maxCoeff() - m_points.colwise().minCoeff()).norm();
@@ -80,12 +151,29 @@ class Net {
         addEvenness();
     }
 
+    /// Ends as soon as the conditions hold or hardly come nearer: what they barely determine would drift away.
     bool solve() {
-        for (int pass = 0; pass < 12; ++pass) {
-            const double moved = improve();
-            if (!(moved < 1e3 * m_size)) return false;
-            if (moved < 1e-8 * m_size) break;
+        MatrixXd best = m_points;
+        double least = INFINITY, damping = 600;
+        bool tooFar = false;
+        for (int pass = 0; pass < 20; ++pass) {
+            MatrixXd before = m_points;
+            const auto [worst, sum] = improve(damping);
+            if (!m_points.allFinite()) return false;
+            if (sum > least) {
+                if (tooFar) break;
+                m_points = best;
+                damping *= 25;
+                tooFar = true;
+                continue;
+            }
+            const bool further = worst > 0.05 && (sum < 0.8 * least || tooFar);
+            best = std::move(before), least = sum;
+            if (!further) break;
+            damping *= tooFar ? 1 : 0.2;
+            tooFar = false;
         }
+        m_points = best;
         for (int vertex = 0; vertex < m_points.rows(); ++vertex)
             if (unknown(vertex) >= 0)
                 Eigen::Map<Vector3d>(cv(vertex)) = m_points.row(vertex) * weight(vertex);
@@ -119,12 +207,16 @@ class Net {
 
     void addJoint(int edge, const PatchNeighbour& neighbour);
     void addEvenness();
-    double improve();
+    struct Off {
+        double worst, sum;
+    };
+    Off improve(double damping);
 
     zq_surface& m_patch;
     const int m_columns, m_rows;
     double m_size;
     MatrixXd m_points;
+    const JointDeviation m_tolerances;
     std::vector<JointSpan> m_spans;
     std::vector<Eigen::Triplet<double>> m_evenness;
 };
@@ -168,6 +260,11 @@ void Net::addJoint(int edge, const PatchNeighbour& neighbour) {
             basis.row(2) = (basis.row(2) - 2 * w[1] * basis.row(1) - w[2] * basis.row(0)) / w[0];
             span.first.row(span.places.size()) = basis.row(1);
             span.second.row(span.places.size()) = basis.row(2);
+            const double fixed = atEnd ? across.end() : across.start();
+            Vector3d P, Pu, Pv;
+            zq_eval2_1(constantV ? t : fixed, constantV ? fixed : t, &m_patch, P.data(), Pu.data(),
+                       Pv.data());
+            place.tangent = (constantV ? Pu : Pv).normalized();
             span.places.push_back(place);
         }
         span.first.conservativeResize(span.places.size(), count);
@@ -178,7 +275,7 @@ void Net::addJoint(int edge, const PatchNeighbour& neighbour) {
 
 /// A vertex should move as far as the ones on both sides of it, in either direction.
 void Net::addEvenness() {
-    const double weight = 1e-8 / (m_size * m_size);
+    const double weight = 1 / (m_size * m_size);
     for (int vertex = 0; vertex < m_points.rows(); ++vertex) {
         if (unknown(vertex) < 0) continue;
         for (const int step : {1, m_columns}) {
@@ -192,10 +289,12 @@ void Net::addEvenness() {
     }
 }
 
-/// One step towards the conditions of all joints at once. Answers how far the vertices moved.
-double Net::improve() {
+/// One step towards the conditions of all joints at once. Answers how far off they were before, in tolerances.
+Net::Off Net::improve(double damping) {
+    Off result{0, 0};
     const int unknowns = 3 * (m_columns - 2) * (m_rows - 2);
-    std::vector<Eigen::Triplet<double>> entries = m_evenness;
+    std::vector<Eigen::Triplet<double>> entries;
+    for (const auto& e : m_evenness) entries.emplace_back(e.row(), e.col(), damping * damping * e.value());
     Eigen::VectorXd right = Eigen::VectorXd::Zero(unknowns);
     for (const JointSpan& span : m_spans) {
         const MatrixXd points = pointsOf(span), across = span.first * points, across2 = span.second * points;
@@ -205,19 +304,24 @@ double Net::improve() {
         for (int k = 0; k < places; ++k) {
             const Opposite& place = span.places[k];
             const Vector3d speed = across.row(k);
-            const double length = speed.norm();
+            // A derivative that leans or grows is no way out of a tangent plane that can't be met.
+            const double length = speed.cross(place.tangent).norm();
             if (!(length > 0)) continue;
-            off[k] = place.normal.dot(speed) / length;
+            const double perAngle = 1 / (length * m_tolerances.angle);
+            off[k] = perAngle * place.normal.dot(speed);
             for (int v = 0; v < count; ++v)
-                equations.block<1, 3>(k, 3 * v) = span.first(k, v) / length * place.normal;
+                equations.block<1, 3>(k, 3 * v) = perAngle * span.first(k, v) * place.normal;
             if (!span.curvature) continue;
             const Vector3d turned = place.bending * speed;
-            const double scale = m_size / (length * length);
-            off[places + k] = scale * (place.normal.dot(across2.row(k)) - speed.dot(turned));
+            const double bend = speed.dot(turned), flat = 0.01 / m_size * length * length;
+            const double scale = 1 / (std::max(std::abs(bend), flat) * m_tolerances.curvature);
+            off[places + k] = scale * (place.normal.dot(across2.row(k)) - bend);
             for (int v = 0; v < count; ++v)
                 equations.block<1, 3>(places + k, 3 * v) =
                     scale * (span.second(k, v) * place.normal - 2 * span.first(k, v) * turned);
         }
+        result.sum += off.squaredNorm();
+        result.worst = std::max(result.worst, off.lpNorm<Eigen::Infinity>());
         const MatrixXd products = equations.transpose() * equations;
         const Eigen::VectorXd pull = equations.transpose() * off;
         for (int a = 0; a < 3 * count; ++a) {
@@ -236,7 +340,7 @@ double Net::improve() {
     const Eigen::VectorXd moves = Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>>(matrix).solve(right);
     for (int vertex = 0; vertex < m_points.rows(); ++vertex)
         if (unknown(vertex) >= 0) m_points.row(vertex) += moves.segment<3>(3 * unknown(vertex));
-    return moves.allFinite() ? moves.lpNorm<Eigen::Infinity>() : INFINITY;
+    return result;
 }
 
 /// The inner vertices follow the edges, as a surface between four curves would.
@@ -260,7 +364,9 @@ void follow(zq_surface& patch, zq_surface& before) {
                                    t * moved(i, top) - (1 - s) * (1 - t) * moved(0, 0) -
                                    s * (1 - t) * moved(right, 0) - (1 - s) * t * moved(0, top) -
                                    s * t * moved(right, top);
-            Eigen::Map<Vector3d>(patch.cv(i, j)) += shift * (patch.rational ? patch.cv(i, j)[3] : 1);
+            // Knots that came in after an edge had moved mixed its row with the next one.
+            Eigen::Map<Vector3d>(patch.cv(i, j)) = Eigen::Map<const Vector3d>(before.cv(i, j)) +
+                                                   shift * (patch.rational ? patch.cv(i, j)[3] : 1);
         }
 }
 
@@ -269,8 +375,13 @@ void fitEdges(zq_surface& patch, const PatchTask& task) {
     bool moved = false;
     for (int edge = 0; edge < 4; ++edge) {
         const JointNeighbour& joint = task.neighbours[edge].joint;
-        if (!joint.surface || measureJoint(patch, edgeOf(edge), joint).gap <= task.tolerances.gap) continue;
-        alignEdge(patch, edgeOf(edge), joint, JointOrder::Position, task.tolerances, task.mostSpans);
+        if (!joint.surface) continue;
+        // An edge that swings about its neighbour's leaves the tangent planes.
+        const ZqOwned<zq_spline> own(zq_bs_srf_e(&patch, edge));
+        JointDeviation tolerances = task.tolerances;
+        tolerances.gap = std::min(tolerances.gap, 0.01 * tolerances.angle * zq_len_bs(own.get(), 0));
+        if (measureJoint(patch, edgeOf(edge), nearest(joint, patch, edge)).gap <= tolerances.gap) continue;
+        alignEdge(patch, edgeOf(edge), byLength(joint), JointOrder::Position, tolerances, task.mostSpans);
         moved = true;
     }
     if (moved) follow(patch, *before);
@@ -326,14 +437,17 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
     ZqOwned<zq_surface> patch(zq_srf_copy(start));
     if (!makeRoom(*patch, task)) return best;
     fitEdges(*patch, task);
+    PatchTask near = task;
+    for (int edge = 0; edge < 4; ++edge)
+        near.neighbours[edge].joint = nearest(task.neighbours[edge].joint, *patch, edge);
     for (;;) {
         CornerPatch next;
         next.surface.reset(zq_srf_copy(patch.get()));
-        Net net(*next.surface, task);
+        Net net(*next.surface, near);
         if (!net.solve()) return best;
         net.findFolds(next.folded);
         for (int edge = 0; edge < 4; ++edge)
-            if (const JointNeighbour& joint = task.neighbours[edge].joint; joint.surface)
+            if (const JointNeighbour& joint = near.neighbours[edge].joint; joint.surface)
                 next.joints[edge] = measureJoint(*next.surface, edgeOf(edge), joint);
         const double off[] = {worstAlong(false, next, task), worstAlong(true, next, task)};
         const double worst = std::max(off[0], off[1]);
@@ -343,7 +457,6 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
             worst > 0.5 * std::max(worstAlong(false, best, task), worstAlong(true, best, task)))
             return best;
         best = std::move(next);
-        patch.reset(zq_srf_copy(best.surface.get()));
         for (const bool v : {false, true})
             if (off[v] > 1) halveSpans(*patch, v);
         if (worst <= 1 || std::max(patch->u.spans, patch->v.spans) > task.mostSpans) return best;
