@@ -157,8 +157,8 @@ class VOREL_API VoSurface : public VoObject {
     /// Clamps the ends of the directions whose code is 0; -2 leaves one as it is. A periodic one is closed then.
     VoStatusCode periodicToNonPeriodic(int uCode, int vCode);
     VoStatusCode periodicToNonPeriodic();
-    /// Turns directions round; the range of the parameters stays. kFailure without a node. This can't be undone where there are
-    /// trims or curves on the surface.
+    /// Turns directions round, with the trims and curves on the surface; the range of the parameters stays. kFailure without a
+    /// node.
     VoStatusCode reverseDirection(bool u, bool v);
     /// A surface close to this one, with even spans in the directions asked for and without weights, on a new node for the caller to
     /// delete. Trims and curves on surface come along.

@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "nurbs/surfaces/surfaces.h"
 
 ZqNodeHooks zq_node_hooks;
 
@@ -165,6 +166,15 @@ struct zq_snodes : NodeStore<zq_snode> {
             }
         order.swap(grid);
         (alongV ? rows : columns) -= count;
+    }
+    void exchangeDirections() {
+        std::vector<zq_snode*> grid;
+        grid.reserve(order.size());
+        for (int i = 0; i < columns; ++i)
+            for (int j = 0; j < rows; ++j) grid.push_back(order[static_cast<size_t>(j) * columns + i]);
+        order.swap(grid);
+        std::swap(columns, rows);
+        std::swap(degreeU, degreeV);
     }
     void fitDirection(bool alongV, int oldDegree, const zq_surface::Direction& d) {
         int& size = alongV ? rows : columns;
@@ -351,6 +361,14 @@ void rowsInserted(zq_surface& surface, bool alongV, int at, int count) {
     nodes.insert(alongV, at + (alongV ? nodes.degreeV : nodes.degreeU) - 1, count);
     nodes.stride = 0;
     nodes.fit(surface);
+}
+
+void directionsExchanged(zq_surface& surface) {
+    if (!surface.nodes) return;
+    const ZqKernelLock lock;
+    surface.nodes->exchangeDirections();
+    surface.nodes->stride = 0;
+    surface.nodes->fit(surface);
 }
 
 void rowsRemoved(zq_surface& surface, bool alongV, int at, int count) {

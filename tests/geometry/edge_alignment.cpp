@@ -8,8 +8,9 @@ namespace {
 
 struct Case {
     const char* name;
-    bool rational, closed, reversed,
-        inside;  ///< inside: the neighbour is met on a curve across it, as at a trim edge
+    bool rational, closed, reversed;
+    bool inside;              ///< the neighbour is met on a curve across it, as at a trim edge
+    bool doubleKnot = false;  ///< the neighbour has one
 };
 
 /// A gently waved sheet, or a waved pipe; x runs along it from 0 to 1, y across.
@@ -19,14 +20,16 @@ void place(double x, double y, double wave, bool closed, double* cv) {
     if (closed)
         cv[0] = (4 + height) * std::cos(angle), cv[1] = (4 + height) * std::sin(angle), cv[2] = y;
     else
-        cv[0] = 10 * x, cv[1] = y, cv[2] = height;
+        cv[0] = 10 * x + 0.3 * std::max(y, 0.0), cv[1] = y, cv[2] = height;
 }
 
-Surface sheet(const Case& c, SurfaceEdge edge, double from, double to, double wave, bool reversed) {
+Surface sheet(const Case& c, SurfaceEdge edge, double from, double to, double wave, bool reversed,
+              bool doubleKnot = false) {
     const Kind along{3, 3, c.rational, c.closed ? Kind::Periodic : Kind::Clamped},
         across{4, 3, c.rational, Kind::Clamped};
     Surface s = edge.constantV ? makeSurface(along, across, 4, 4) : makeSurface(across, along, 4, 4);
-    const auto& a = edge.constantV ? s->u : s->v;
+    auto& a = edge.constantV ? s->u : s->v;
+    if (doubleKnot) a.knots[a.degree] = a.knots[a.degree + 1];
     const auto& b = edge.constantV ? s->v : s->u;
     const auto middle = [](const zq_surface::Direction& d, int i) {
         double sum = 0;
@@ -52,12 +55,12 @@ TEST(EdgeAlignment, MeetsTheNeighbourAndMovesNoOtherRows) {
     for (const Case& c :
          {Case{"plain", false, false, false, false}, Case{"rational", true, false, false, false},
           Case{"reversed", false, false, true, false}, Case{"closed", false, true, false, false},
-          Case{"trimmed", true, false, true, true}})
+          Case{"trimmed", true, false, true, true}, Case{"double knot", false, false, false, false, true}})
         for (int number = 0; number < 12; ++number) {
             const SurfaceEdge edge{number % 2 == 1, number / 2 % 2 == 1};
             const auto order = static_cast<JointOrder>(number / 4);
             SCOPED_TRACE(testing::Message() << c.name << ", edge " << number % 4 << ", order " << number / 4);
-            const Surface other = sheet(c, {true, true}, 0, -8, 0.3, false);
+            const Surface other = sheet(c, {true, true}, 0, -8, 0.3, false, c.doubleKnot);
             const Surface before = sheet(c, edge, 0.2, 8, -0.2, c.reversed);
             const Surface after(zq_copy(before.get()));
             const JointNeighbour neighbour{
@@ -76,7 +79,9 @@ TEST(EdgeAlignment, MeetsTheNeighbourAndMovesNoOtherRows) {
 
             // The same knots in the old surface make the rows comparable.
             const auto& knots = (edge.constantV ? after->u : after->v).knots;
-            for (const double t : knots) zq_srf_add_kn(t, 1, edge.constantV ? 0 : 1, before.get(), 1e-9);
+            for (const double t : knots)
+                zq_srf_add_kn(t, static_cast<int>(std::ranges::count(knots, t)), edge.constantV ? 0 : 1,
+                              before.get(), 1e-9);
             ASSERT_EQ(before->cvs.size(), after->cvs.size());
             const int rows = (edge.constantV ? after->v : after->u).cvCount();
             double moved = 0;
