@@ -182,3 +182,32 @@ TEST(CornerPatch, TellsOfAFoldOverANeighbour) {
     EXPECT_LT(result.joints[0].angle, c.task.tolerances.angle);
     EXPECT_FALSE(result.closed);
 }
+
+TEST(CornerPatch, LeansAsItIsAsked) {
+    RoundedCorner c;
+    const Surface start(zq_srf_copy(c.torus.get()));
+    zq_srf_up_mu_mv(start.get(), 4, 4);
+    for (int i = 1; i < 4; ++i) start->cv(i, 1)[0] += 2 * start->cv(i, 1)[3];
+    const double upright[] = {0, 0};
+    for (const double* leans : {static_cast<const double*>(nullptr), upright}) {
+        c.task.neighbours[0].leans = leans;
+        const CornerPatch result = MS_fit_corner_patch(start.get(), c.task);
+        EXPECT_TRUE(result.closed);
+        double P[3], along[3], across[3];
+        const auto& u = result.surface->u;
+        zq_eval2_1((u.start() + u.end()) / 2, result.surface->v.start(), result.surface.get(), P, along,
+                   across);
+        const double lean = std::asin(zq_v_dot(along, across, 3) / zq_v_len(along, 3) / zq_v_len(across, 3));
+        if (leans)
+            EXPECT_NEAR(lean, 0, 2e-3);
+        else
+            EXPECT_GT(std::abs(lean), 0.1);
+    }
+}
+
+TEST(CornerPatch, TakesJointsInEitherDirection) {
+    RoundedCorner c;
+    for (PatchNeighbour& n : c.task.neighbours)
+        n.joint.at = [at = n.joint.at](double share, double* uv) { at(1 - share, uv); };
+    EXPECT_TRUE(MS_fit_corner_patch(c.torus.get(), c.task).closed);
+}

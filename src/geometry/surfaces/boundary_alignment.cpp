@@ -61,8 +61,9 @@ Point placeOn(const zq_spline& curve, double t) {
 
 // ---- What boundaries are brought to
 
-/// A contact as it is now, whatever becomes of its node.
-JointNeighbour contactAt(const MoContact& contact) {
+}  // namespace
+
+JointNeighbour contactAsNeighbour(const MoContact& contact) {
     if (!contact.isOnSurface()) {
         const zq_spline& curve = *contact.xyzCurve(true);
         return curveAsNeighbour(curve, curve.start(), curve.end());
@@ -76,9 +77,11 @@ JointNeighbour contactAt(const MoContact& contact) {
             }};
 }
 
-/// The same, but the places are those next to the moving contact where the two touch all along.
+namespace {
+
+/// The contact, but with the places next to the moving contact where the two touch all along.
 JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
-    const JointNeighbour sameShares = contactAt(contact);
+    const JointNeighbour sameShares = contactAsNeighbour(contact);
     const EdgeSampler places(contact);
     const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
         const zq_spline& own = *moving.xyzCurve(true);
@@ -356,7 +359,7 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
         targets[i] = move.direction ? alongLines(*contacts[i], move.direction,
                                                  move.wholeCurves ? wholeLine(other)
                                                                   : Spline(zq_copy(other.xyzCurve(true))))
-                                    : contactAt(other);
+                                    : contactAsNeighbour(other);
     }
     for (const int i : {0, 1}) {
         if (!(moving & (1 << i))) continue;
@@ -421,7 +424,7 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     side.follow(lines, JointOrder::Position);
     result.newVertices[0] = side.store();
     Moving other(second);
-    other.follow(contactAt(first), JointOrder::Position);
+    other.follow(contactAsNeighbour(first), JointOrder::Position);
     result.newVertices[1] = other.store();
     first.clearCurves();
     result.joint.left = Moving(first).measure(touchedAt(first, second));

@@ -9,6 +9,9 @@
 
 class MoContact;
 
+/// A contact as it is now in the world, whatever becomes of its node. It needs a curve.
+JointNeighbour contactAsNeighbour(const MoContact& contact);
+
 /// Beside those of `MO_AlignStatus`. Nothing has changed where there is one.
 enum MS_AlignStatus : int {
     ALIGN_IS_POINT = 0x2000,  ///< a boundary has no length

@@ -16,8 +16,9 @@ namespace {
 /// A neighbour at one place of the joint.
 struct Opposite {
     Vector3d normal;
-    Matrix3d bending;  ///< the second fundamental form, for vectors in space
-    Vector3d tangent;  ///< of the joint, of length 1
+    Matrix3d bending;                   ///< the second fundamental form, for vectors in space
+    Vector3d tangent;                   ///< of the joint, of length 1
+    Vector3d aside = Vector3d::Zero();  ///< where the patch must not lean to, if that is asked
     Vector3d outward;  ///< leaves the neighbour at right angles to its edge; 0 where it has none or a corner
 
     bool read(const JointNeighbour& neighbour, double share) {
@@ -173,7 +174,8 @@ void Net::addJoint(int edge, const PatchNeighbour& neighbour) {
         for (int k = 0; k <= steps; ++k) {
             const double t = from + (to - from) * k / steps;
             Opposite place;
-            if (!place.read(neighbour.joint, (t - along.start()) / (along.end() - along.start()))) continue;
+            const double share = (t - along.start()) / (along.end() - along.start());
+            if (!place.read(neighbour.joint, share)) continue;
             nurbs::basisValues(along.knots.data(), p, number, t, alongTable);
             // With weights the basis functions are quotients.
             Eigen::Matrix3Xd basis(3, count);
@@ -194,6 +196,12 @@ void Net::addJoint(int edge, const PatchNeighbour& neighbour) {
             zq_eval2_1(constantV ? t : fixed, constantV ? fixed : t, &m_patch, P.data(), Pu.data(),
                        Pv.data());
             place.tangent = (constantV ? Pu : Pv).normalized();
+            if (neighbour.leans) {
+                const double lean = std::lerp(neighbour.leans[0], neighbour.leans[1], share);
+                Vector3d upright = place.normal.cross(place.tangent);
+                if (upright.dot(constantV ? Pv : Pu) < 0) upright = -upright;
+                place.aside = std::cos(lean) * place.normal.cross(upright) - std::sin(lean) * upright;
+            }
             span.places.push_back(place);
         }
         span.first.conservativeResize(span.places.size(), count);
@@ -230,7 +238,7 @@ Net::Off Net::improve(double damping) {
         const MatrixXd points = pointsOf(span), across = span.first * points, across2 = span.second * points;
         const int count = points.rows(), places = span.places.size();
         const bool curvature = span.order == JointOrder::Curvature;
-        MatrixXd equations = MatrixXd::Zero(curvature ? 2 * places : places, 3 * count);
+        MatrixXd equations = MatrixXd::Zero(3 * places, 3 * count);
         Eigen::VectorXd off = Eigen::VectorXd::Zero(equations.rows());
         for (int k = 0; k < places; ++k) {
             const Opposite& place = span.places[k];
@@ -242,6 +250,11 @@ Net::Off Net::improve(double damping) {
             off[k] = perAngle * place.normal.dot(speed);
             for (int v = 0; v < count; ++v)
                 equations.block<1, 3>(k, 3 * v) = perAngle * span.first(k, v) * place.normal;
+            // Where both can't be had, a tangent plane is worth more than a direction in it.
+            const double perLean = 0.01 * perAngle;
+            off[2 * places + k] = perLean * place.aside.dot(speed);
+            for (int v = 0; v < count; ++v)
+                equations.block<1, 3>(2 * places + k, 3 * v) = perLean * span.first(k, v) * place.aside;
             if (!curvature) continue;
             const Vector3d turned = place.bending * speed;
             const double bend = speed.dot(turned), flat = 0.01 / m_size * length * length;

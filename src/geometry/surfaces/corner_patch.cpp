@@ -47,6 +47,20 @@ struct JointCurve {
     }
 };
 
+/// The joint in the direction of the patch's edge.
+JointNeighbour turned(const JointNeighbour& joint, const zq_surface& patch, int number) {
+    if (!joint.surface) return joint;
+    const ZqOwned<zq_spline> edge(zq_bs_srf_e(&patch, number));
+    Vector3d start = Vector3d::Zero(), end = start;
+    zq_eval_bs_0(edge->start(), edge.get(), start.data());
+    zq_eval_bs_0(edge->end(), edge.get(), end.data());
+    const JointCurve curve{joint};
+    const Vector3d first = curve.at(0), last = curve.at(1);
+    if ((first - start).norm() + (last - end).norm() <= (first - end).norm() + (last - start).norm())
+        return joint;
+    return {joint.surface, [joint](double share, double* uv) { joint.at(1 - share, uv); }};
+}
+
 /// The same joint for an edge whose parameters run differently: each place of the edge meets the nearest one.
 JointNeighbour nearest(const JointNeighbour& joint, const zq_surface& patch, int number) {
     if (!joint.surface) return joint;
@@ -174,10 +188,12 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
             return best;
     ZqOwned<zq_surface> patch(zq_srf_copy(start));
     if (!makeRoom(*patch, task)) return best;
-    fitEdges(*patch, task);
     PatchTask near = task;
     for (int edge = 0; edge < 4; ++edge)
-        near.neighbours[edge].joint = nearest(task.neighbours[edge].joint, *patch, edge);
+        near.neighbours[edge].joint = turned(task.neighbours[edge].joint, *patch, edge);
+    fitEdges(*patch, near);
+    for (int edge = 0; edge < 4; ++edge)
+        near.neighbours[edge].joint = nearest(near.neighbours[edge].joint, *patch, edge);
     for (;;) {
         CornerPatch next;
         next.surface.reset(zq_srf_copy(patch.get()));

@@ -4,8 +4,12 @@
 #include "nurbs/build.h"
 
 struct PatchNeighbour {
-    JointNeighbour joint;  ///< without a surface the edge is free
+    /// Without a surface the edge is free. The joint may run in either direction.
+    JointNeighbour joint;
     JointOrder order = JointOrder::Tangent;
+    /// How far the patch's parameter lines lean over from the right angle to the edge, at its start and its end: see `JointManner`.
+    /// Null lets them.
+    const double* leans = nullptr;
 };
 
 /// Edges are numbered 0 v start, 1 u end, 2 v end, 3 u start.
