@@ -205,6 +205,28 @@ TEST(CornerPatch, LeansAsItIsAsked) {
     }
 }
 
+TEST(CornerPatch, KeepsRowsInPlanes) {
+    RoundedCorner c;
+    const Surface start(zq_srf_copy(c.torus.get()));
+    zq_srf_up_mu_mv(start.get(), 5, 5);
+    for (int i = 1; i < 5; ++i)
+        for (int j = 1; j < 5; ++j) start->cv(i, j)[2] += 0.5 * std::sin(5 * i + j) * start->cv(i, j)[3];
+    for (const bool planar : {false, true}) {
+        c.task.planarRows = planar;
+        const CornerPatch result = MS_fit_corner_patch(start.get(), c.task);
+        EXPECT_TRUE(result.closed);
+        double points[6][3], normal[3], off = 0;
+        for (int i = 0; i < 6; ++i)
+            for (int c = 0; c < 3; ++c)
+                points[i][c] = result.surface->cv(i, 2)[c] / result.surface->cv(i, 2)[3] -
+                               (i > 0 ? 1 : 0) * points[0][c];
+        zq_V_AxB(points[5], points[2], normal);
+        for (const int i : {1, 3, 4})
+            off = std::max(off, std::abs(zq_v_dot(points[i], normal, 3)) / zq_v_len(normal, 3));
+        EXPECT_EQ(off < 0.005, planar) << off;
+    }
+}
+
 TEST(CornerPatch, TakesJointsInEitherDirection) {
     RoundedCorner c;
     for (PatchNeighbour& n : c.task.neighbours)

@@ -4,6 +4,7 @@
 #include <Eigen/SparseCholesky>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
@@ -60,6 +61,15 @@ struct JointSpan {
     MatrixXd first, second;  ///< a row for each place, a column for each vertex
 };
 
+/// How far some conditions are off, and how that changes with the vertices they are about.
+struct Conditions {
+    Conditions(int count, int vertices)
+        : off(Eigen::VectorXd::Zero(count)), changes(MatrixXd::Zero(count, 3 * vertices)) {}
+    auto change(int condition, int vertex) { return changes.block<1, 3>(condition, 3 * vertex).transpose(); }
+    Eigen::VectorXd off;
+    MatrixXd changes;
+};
+
 /// The control vertices of a patch, of which the inner ones move until the joints' conditions hold. What the conditions
 /// leave free moves as evenly as possible.
 class Net {
@@ -69,7 +79,7 @@ class Net {
           m_columns(patch.u.cvCount()),
           m_rows(patch.v.cvCount()),
           m_points(m_columns * m_rows, 3),
-          m_tolerances(task.tolerances) {
+          m_task(task) {
         for (int vertex = 0; vertex < m_points.rows(); ++vertex)
             m_points.row(vertex) = Eigen::Map<const Vector3d>(cv(vertex)) / weight(vertex);
         m_size = (m_points.colwise().maxCoeff() - m_points.colwise().minCoeff()).norm();
@@ -140,13 +150,15 @@ class Net {
     struct Off {
         double worst, sum;
     };
+    Conditions conditionsOf(const JointSpan& span) const;
+    Conditions planeOf(const std::vector<int>& row) const;
     Off improve(double damping);
 
     zq_surface& m_patch;
     const int m_columns, m_rows;
     double m_size;
     MatrixXd m_points;
-    const JointDeviation m_tolerances;
+    const PatchTask& m_task;
     std::vector<JointSpan> m_spans;
     std::vector<Eigen::Triplet<double>> m_evenness;
 };
@@ -226,58 +238,87 @@ void Net::addEvenness() {
     }
 }
 
-/// One step towards the conditions of all joints at once. Answers how far off they were before, in tolerances. No step is
-/// taken where that is close enough.
+/// What a span's vertices are asked, a row for each place: its tangent plane, its curvature and its direction, in
+/// tolerances.
+Conditions Net::conditionsOf(const JointSpan& span) const {
+    const MatrixXd points = pointsOf(span), across = span.first * points, across2 = span.second * points;
+    const int count = points.rows(), places = span.places.size();
+    Conditions all(3 * places, count);
+    for (int k = 0; k < places; ++k) {
+        const Opposite& place = span.places[k];
+        const Vector3d speed = across.row(k);
+        // A derivative that leans or grows is no way out of a tangent plane that can't be met.
+        const double length = speed.cross(place.tangent).norm();
+        if (!(length > 0)) continue;
+        const double perAngle = 1 / (length * m_task.tolerances.angle);
+        // Where both can't be had, a tangent plane is worth more than a direction in it.
+        const double perLean = 0.01 * perAngle;
+        all.off[k] = perAngle * place.normal.dot(speed);
+        all.off[2 * places + k] = perLean * place.aside.dot(speed);
+        for (int v = 0; v < count; ++v) {
+            all.change(k, v) = perAngle * span.first(k, v) * place.normal;
+            all.change(2 * places + k, v) = perLean * span.first(k, v) * place.aside;
+        }
+        if (span.order < JointOrder::Curvature) continue;
+        const Vector3d turned = place.bending * speed;
+        const double bend = speed.dot(turned), flat = 0.01 / m_size * length * length;
+        const double scale = 1 / (std::max(std::abs(bend), flat) * m_task.tolerances.curvature);
+        all.off[places + k] = scale * (place.normal.dot(across2.row(k)) - bend);
+        for (int v = 0; v < count; ++v)
+            all.change(places + k, v) =
+                scale * (span.second(k, v) * place.normal - 2 * span.first(k, v) * turned);
+    }
+    return all;
+}
+
+/// All vertices of a row should lie in the plane through its ends that comes nearest to them.
+Conditions Net::planeOf(const std::vector<int>& row) const {
+    MatrixXd points(row.size(), 3);
+    for (size_t i = 0; i < row.size(); ++i) points.row(i) = m_points.row(row[i]) - m_points.row(row[0]);
+    const Vector3d chord = points.row(row.size() - 1).normalized();
+    const Matrix3d spread = points.transpose() * points;
+    const Vector3d normal =
+        Eigen::SelfAdjointEigenSolver<Matrix3d>(spread + 10 * spread.trace() * chord * chord.transpose())
+            .eigenvectors()
+            .col(0);
+    const double weight = 1e3 / m_size;
+    Conditions all(row.size(), row.size());
+    for (size_t i = 0; i < row.size(); ++i) {
+        all.off[i] = weight * normal.dot(points.row(i));
+        all.change(i, i) = weight * normal;
+    }
+    return all;
+}
+
+/// One step towards all conditions at once. Answers how far off they were before, in tolerances. No step is taken where that is
+/// close enough.
 Net::Off Net::improve(double damping) {
     Off result{0, 0};
     const int unknowns = 3 * (m_columns - 2) * (m_rows - 2);
     std::vector<Eigen::Triplet<double>> entries;
     for (const auto& e : m_evenness) entries.emplace_back(e.row(), e.col(), damping * damping * e.value());
     Eigen::VectorXd right = Eigen::VectorXd::Zero(unknowns);
-    for (const JointSpan& span : m_spans) {
-        const MatrixXd points = pointsOf(span), across = span.first * points, across2 = span.second * points;
-        const int count = points.rows(), places = span.places.size();
-        const bool curvature = span.order == JointOrder::Curvature;
-        MatrixXd equations = MatrixXd::Zero(3 * places, 3 * count);
-        Eigen::VectorXd off = Eigen::VectorXd::Zero(equations.rows());
-        for (int k = 0; k < places; ++k) {
-            const Opposite& place = span.places[k];
-            const Vector3d speed = across.row(k);
-            // A derivative that leans or grows is no way out of a tangent plane that can't be met.
-            const double length = speed.cross(place.tangent).norm();
-            if (!(length > 0)) continue;
-            const double perAngle = 1 / (length * m_tolerances.angle);
-            off[k] = perAngle * place.normal.dot(speed);
-            for (int v = 0; v < count; ++v)
-                equations.block<1, 3>(k, 3 * v) = perAngle * span.first(k, v) * place.normal;
-            // Where both can't be had, a tangent plane is worth more than a direction in it.
-            const double perLean = 0.01 * perAngle;
-            off[2 * places + k] = perLean * place.aside.dot(speed);
-            for (int v = 0; v < count; ++v)
-                equations.block<1, 3>(2 * places + k, 3 * v) = perLean * span.first(k, v) * place.aside;
-            if (!curvature) continue;
-            const Vector3d turned = place.bending * speed;
-            const double bend = speed.dot(turned), flat = 0.01 / m_size * length * length;
-            const double scale = 1 / (std::max(std::abs(bend), flat) * m_tolerances.curvature);
-            off[places + k] = scale * (place.normal.dot(across2.row(k)) - bend);
-            for (int v = 0; v < count; ++v)
-                equations.block<1, 3>(places + k, 3 * v) =
-                    scale * (span.second(k, v) * place.normal - 2 * span.first(k, v) * turned);
-        }
-        result.sum += off.squaredNorm();
-        result.worst = std::max(result.worst, off.lpNorm<Eigen::Infinity>());
-        const MatrixXd products = equations.transpose() * equations;
-        const Eigen::VectorXd pull = equations.transpose() * off;
-        for (int a = 0; a < 3 * count; ++a) {
-            const int row = unknown(span.vertices[a / 3]);
+    const auto add = [&](const std::vector<int>& vertices, const Conditions& conditions) {
+        result.sum += conditions.off.squaredNorm();
+        result.worst = std::max(result.worst, conditions.off.lpNorm<Eigen::Infinity>());
+        const MatrixXd products = conditions.changes.transpose() * conditions.changes;
+        const Eigen::VectorXd pull = conditions.changes.transpose() * conditions.off;
+        for (int a = 0; a < pull.size(); ++a) {
+            const int row = unknown(vertices[a / 3]);
             if (row < 0) continue;
             right[3 * row + a % 3] -= pull[a];
-            for (int b = 0; b < 3 * count; ++b) {
-                const int column = unknown(span.vertices[b / 3]);
+            for (int b = 0; b < pull.size(); ++b) {
+                const int column = unknown(vertices[b / 3]);
                 if (column >= 0 && 3 * column + b % 3 <= 3 * row + a % 3)
                     entries.emplace_back(3 * row + a % 3, 3 * column + b % 3, products(a, b));
             }
         }
+    };
+    for (const JointSpan& span : m_spans) add(span.vertices, conditionsOf(span));
+    for (int j = 1; j < m_rows - 1 && m_task.planarRows; ++j) {
+        std::vector<int> row(m_columns);
+        std::iota(row.begin(), row.end(), j * m_columns);
+        add(row, planeOf(row));
     }
     if (result.worst <= enough) return result;
     Eigen::SparseMatrix<double> matrix(unknowns, unknowns);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/system.h"
 #include "geometry/surfaces/corner_net.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -189,6 +190,7 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
     ZqOwned<zq_surface> patch(zq_srf_copy(start));
     if (!makeRoom(*patch, task)) return best;
     PatchTask near = task;
+    near.planarRows = task.planarRows && !qxOS::GetEnv("VOREL_BALLCORNER_DISABLE_PLANARIZE_INTERIOR");
     for (int edge = 0; edge < 4; ++edge)
         near.neighbours[edge].joint = turned(task.neighbours[edge].joint, *patch, edge);
     fitEdges(*patch, near);
@@ -211,6 +213,8 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
         best = std::move(next);
         for (const bool v : {false, true})
             if (off[v] > 1) halveSpans(*patch, v);
-        if (worst <= 1 || std::max(patch->u.spans, patch->v.spans) > task.mostSpans) return best;
+        if (worst <= 1) return best;
+        best.lacksSpans = std::max(patch->u.spans, patch->v.spans) > task.mostSpans;
+        if (best.lacksSpans) return best;
     }
 }

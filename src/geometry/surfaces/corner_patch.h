@@ -17,6 +17,8 @@ struct PatchTask {
     PatchNeighbour neighbours[4];
     JointDeviation tolerances{1e-3, 1.7e-4, 0.01};  ///< the angle is a hundredth of a degree
     int mostSpans = 16;                             ///< in either direction
+    bool planarRows =
+        false;  ///< inner control vertices of the same row in u lie in a plane, as far as the joints let them
 };
 
 struct CornerPatch {
@@ -24,7 +26,8 @@ struct CornerPatch {
     JointDeviation joints[4];
     /// The patch runs back over its neighbour somewhere along the joint. Only known where that one ends there.
     bool folded[4] = {};
-    bool closed = false;  ///< all joints are within the tolerances, and none is folded
+    bool closed = false;      ///< all joints are within the tolerances, and none is folded
+    bool lacksSpans = false;  ///< more of them than allowed would perhaps have closed it
 };
 
 /// Fits the edges of the start to the neighbours where they aren't there yet, and moves the inner control vertices until
