@@ -205,6 +205,25 @@ TEST(CornerPatch, LeansAsItIsAsked) {
     }
 }
 
+// The fourth edge is a point, in which two joints end.
+TEST(CornerPatch, ClosesBetweenThreeNeighbours) {
+    const double centre[3] = {}, east[] = {10, 0, 0}, north[] = {0, 0, 10}, side[] = {0, 10, 0};
+    const Surface sphere(zq_srf_sph(centre, 10)), start(zq_srf_bilin(east, north, side, north));
+    zq_srf_up_mu_mv(start.get(), 5, 5);
+    PatchTask task;
+    const double quarter = std::numbers::pi / 2, equator = (sphere->v.start() + sphere->v.end()) / 2;
+    const auto up = [&](double share) { return std::lerp(equator, sphere->v.end(), share); };
+    task.neighbours[0].joint = {sphere.get(),
+                                [&](double share, double* uv) { uv[0] = quarter * share, uv[1] = equator; }};
+    task.neighbours[1].joint = {sphere.get(),
+                                [&](double share, double* uv) { uv[0] = quarter, uv[1] = up(share); }};
+    task.neighbours[3].joint = {sphere.get(),
+                                [&](double share, double* uv) { uv[0] = 0, uv[1] = up(share); }};
+    const CornerPatch result = MS_fit_corner_patch(start.get(), task);
+    ASSERT_TRUE(result.surface);
+    EXPECT_TRUE(result.closed);
+}
+
 TEST(CornerPatch, KeepsRowsInPlanes) {
     RoundedCorner c;
     const Surface start(zq_srf_copy(c.torus.get()));

@@ -48,7 +48,8 @@ struct Opposite {
     }
     static int endOf(const zq_surface::Direction& d, double t) {
         const double near = 1e-9 * (d.end() - d.start());
-        return d.form == ZQ_FORM_PERIODIC ? 0 : t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
+        if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED) return 0;  // it runs on across its seam
+        return t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
     }
 };
 
@@ -249,7 +250,7 @@ Conditions Net::conditionsOf(const JointSpan& span) const {
         const Vector3d speed = across.row(k);
         // A derivative that leans or grows is no way out of a tangent plane that can't be met.
         const double length = speed.cross(place.tangent).norm();
-        if (!(length > 0)) continue;
+        if (!(length > 1e-9 * m_size)) continue;  // the joint ends in a point
         const double perAngle = 1 / (length * m_task.tolerances.angle);
         // Where both can't be had, a tangent plane is worth more than a direction in it.
         const double perLean = 0.01 * perAngle;

@@ -129,10 +129,12 @@ void fitEdges(zq_surface& patch, const PatchTask& task) {
     for (int edge = 0; edge < 4; ++edge) {
         const JointNeighbour& joint = task.neighbours[edge].joint;
         if (!joint.surface) continue;
-        // An edge that swings about its neighbour's leaves the tangent planes.
         const ZqOwned<zq_spline> own(zq_bs_srf_e(&patch, edge));
+        const double length = zq_len_bs(own.get(), 0);
         JointDeviation tolerances = task.tolerances;
-        tolerances.gap = std::min(tolerances.gap, 0.01 * tolerances.angle * zq_len_bs(own.get(), 0));
+        // An edge that swings about its neighbour's leaves the tangent planes.
+        if (task.neighbours[edge].order > JointOrder::Position && length > tolerances.gap)
+            tolerances.gap = std::min(tolerances.gap, 0.01 * tolerances.angle * length);
         if (measureJoint(patch, patchEdge(edge), nearest(joint, patch, edge)).gap <= tolerances.gap) continue;
         alignEdge(patch, patchEdge(edge), byLength(joint), JointOrder::Position, tolerances, task.mostSpans);
         moved = true;

@@ -21,15 +21,17 @@ constexpr double kInfinite = std::numeric_limits<double>::infinity();
 struct SurfacePoint {
     Vector3d p, u, v, uu, uv, vv;
     Vector3d normal;  ///< of length 1, or 0 where there is none
+    bool pole;        ///< a derivative is 0; the normal is the one that the places beside it tend to
 
     SurfacePoint(const zq_surface& s, const double* at) {
         if (zq_eval2_2(at[0], at[1], &s, p.data(), u.data(), v.data(), uu.data(), uv.data(), vv.data()) != 0)
             p.setConstant(kInfinite), u.setZero(), v.setZero();
         normal = u.cross(v);
         const double area = normal.norm();
-        if (area > 1e-12 * u.norm() * v.norm())
+        pole = std::min(u.norm(), v.norm()) <= 1e-9 * std::max(u.norm(), v.norm());
+        if (!pole && area > 1e-12 * u.norm() * v.norm())
             normal /= area;
-        else
+        else if (!pole || zq_eval2_normal(at[0], at[1], &s, ZQ_AFTER, normal.data()) != 0)
             normal.setZero();
     }
     /// The second derivative along the normal on a way that leaves with this speed.
@@ -101,6 +103,7 @@ JointDeviation compare(const SurfacePoint& own, const SurfacePoint& other, const
     if (own.normal.isZero() || other.normal.isZero()) return {gap, kInfinite, kInfinite};
     const double cosine = own.normal.dot(other.normal);
     const double angle = std::atan2(own.normal.cross(other.normal).norm(), std::abs(cosine));
+    if (own.pole || other.pole) return {gap, angle, 0};
     const Vector3d across = other.normal.cross(tangent).normalized();
     const double a = own.bend(across) * (cosine < 0 ? -1 : 1), b = other.bend(across);
     return {gap, angle, std::abs(a - b) / std::max({std::abs(a), std::abs(b), flat})};
@@ -205,6 +208,7 @@ Vector3d missing(const SurfacePoint& own, const SurfacePoint& other, bool consta
     const Vector3d& n = other.normal;
     const Vector3d way = direction ? Vector3d(direction).normalized() : n;
     if (order == 0) return direction ? Vector3d((other.p - own.p).dot(way) * way) : Vector3d(other.p - own.p);
+    if (own.pole || other.pole) return Vector3d::Zero();
     const Vector3d& first = constantV ? own.v : own.u;
     const double slope = n.dot(way);
     if (std::abs(slope) < 1e-3) return Vector3d::Zero();  // no way leads there
