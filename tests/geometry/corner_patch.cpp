@@ -85,6 +85,8 @@ TEST(CornerPatch, TellsHowFarContradictingNeighboursAreOff) {
     }
     EXPECT_GT(worst, cut.task.tolerances.angle);
     EXPECT_NEAR(result.joints[0].angle, worst, 0.02 * worst);
+    cut.task.mostSpans = 1;
+    EXPECT_TRUE(MS_fit_corner_patch(cut.patch.get(), cut.task).lacksSpans);
 }
 
 // The start is flat and its edges are chords; the neighbour is all around.

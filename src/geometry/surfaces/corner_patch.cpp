@@ -213,9 +213,9 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
             worst > 0.5 * std::max(worstAlong(false, best, task), worstAlong(true, best, task)))
             return best;
         best = std::move(next);
+        if (worst <= 1) return best;
         for (const bool v : {false, true})
             if (off[v] > 1) halveSpans(*patch, v);
-        if (worst <= 1) return best;
         best.lacksSpans = std::max(patch->u.spans, patch->v.spans) > task.mostSpans;
         if (best.lacksSpans) return best;
     }

@@ -17,8 +17,7 @@ struct PatchTask {
     PatchNeighbour neighbours[4];
     JointDeviation tolerances{1e-3, 1.7e-4, 0.01};  ///< the angle is a hundredth of a degree
     int mostSpans = 16;                             ///< in either direction
-    bool planarRows =
-        false;  ///< inner control vertices of the same row in u lie in a plane, as far as the joints let them
+    bool planarRows = false;  ///< inner rows along u lie in planes, as far as the joints let them
 };
 
 struct CornerPatch {
