@@ -263,7 +263,7 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
         targets[i] = move.direction ? alongLines(*contacts[i], move.direction,
                                                  move.wholeCurves ? wholeLine(other)
                                                                   : Spline(zq_copy(other.xyzCurve(true))))
-                                    : contactAt(other);
+                                    : contactAsNeighbour(other);
     }
     for (const int i : {0, 1}) {
         if (!(moving & (1 << i))) continue;
@@ -338,7 +338,7 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     side.follow(lines, JointOrder::Position);
     result.newVertices[0] = side.store();
     Moving other(second);
-    other.follow(contactAt(first), JointOrder::Position);
+    other.follow(contactAsNeighbour(first), JointOrder::Position);
     result.newVertices[1] = other.store();
     first.clearCurves();
     result.joint.left = Moving(first).measure(touchedAt(first, second));

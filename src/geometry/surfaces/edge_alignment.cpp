@@ -24,15 +24,17 @@ constexpr double kInfinite = std::numeric_limits<double>::infinity();
 struct SurfacePoint {
     Vector3d p, u, v, uu, uv, vv;
     Vector3d normal;  ///< of length 1, or 0 where there is none
+    bool pole;        ///< a derivative is 0; the normal is the one that the places beside it tend to
 
     SurfacePoint(const zq_surface& s, const double* at) {
         if (zq_eval2_2(at[0], at[1], &s, p.data(), u.data(), v.data(), uu.data(), uv.data(), vv.data()) != 0)
             p.setConstant(kInfinite), u.setZero(), v.setZero();
         normal = u.cross(v);
         const double area = normal.norm();
-        if (area > 1e-12 * u.norm() * v.norm())
+        pole = std::min(u.norm(), v.norm()) <= 1e-9 * std::max(u.norm(), v.norm());
+        if (!pole && area > 1e-12 * u.norm() * v.norm())
             normal /= area;
-        else
+        else if (!pole || zq_eval2_normal(at[0], at[1], &s, ZQ_AFTER, normal.data()) != 0)
             normal.setZero();
     }
     /// The second derivative along the normal on a way that leaves with this speed.
@@ -116,7 +118,8 @@ double leavingSide(const EdgeView<Surface>& view, const JointNeighbour& neighbou
             const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
             const double near = 1e-9 * (d.end() - d.start());
             const Vector3d onwards = (c == 0 ? other.u : other.v).normalized();
-            if (d.form == ZQ_FORM_PERIODIC) continue;
+            if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED)
+                continue;  // it goes on behind its seam
             if (uv[c] > d.end() - near) side += left.dot(onwards);
             if (uv[c] < d.start() + near) side -= left.dot(onwards);
         }
@@ -133,6 +136,7 @@ JointDeviation compare(const SurfacePoint& own, const SurfacePoint& other, const
     const double cosine = own.normal.dot(other.normal);
     const double sine = own.normal.cross(other.normal).norm();
     const double angle = std::atan2(sine, turnsBack ? -std::abs(cosine) : std::abs(cosine));
+    if (own.pole || other.pole) return {gap, angle, 0};
     const Vector3d across = other.normal.cross(tangent).normalized();
     const double a = own.bend(across) * (cosine < 0 ? -1 : 1), b = other.bend(across);
     return {gap, angle, std::abs(a - b) / std::max({std::abs(a), std::abs(b), flat})};
@@ -148,7 +152,7 @@ std::vector<JointDeviation> measureSpans(const EdgeView<Surface>& view, const Jo
         length += (own.p - last).norm();
         last = own.p;
         const Vector3d& tangent = view.tangent(own);
-        if (!other.normal.isZero())
+        if (!other.normal.isZero() && !other.pole)
             bend = std::max(bend, std::abs(other.bend(other.normal.cross(tangent).normalized())));
     });
     // Where a curvature changes its sign, the smallest difference would be a large share of it.
@@ -215,6 +219,7 @@ Vector3d missing(const EdgeView<zq_surface>& view, const SurfacePoint& own, cons
     const Vector3d way = rule.direction ? Vector3d(rule.direction).normalized() : n;
     if (order == 0)
         return rule.direction ? Vector3d((other.p - own.p).dot(way) * way) : Vector3d(other.p - own.p);
+    if (own.pole || other.pole) return Vector3d::Zero();
     const Vector3d& first = view.acrossEdge(own);
     const double slope = n.dot(way);
     if (std::abs(slope) < 1e-3) return Vector3d::Zero();  // no way leads there

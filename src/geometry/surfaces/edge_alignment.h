@@ -27,7 +27,8 @@ struct JointNeighbour {
 /// The largest ones along a joint; infinite where one of the two has no tangent plane.
 struct JointDeviation {
     double gap = 0;
-    double angle = 0;  ///< between the tangent planes, in radians
+    /// Between the tangent planes, in radians. Pi where the surface folds back over its neighbour.
+    double angle = 0;
     /// Across the joint, as a share of the larger one. What is below a tenth of the largest one along the joint, or a radius
     /// beyond 100 joint lengths, counts as flat.
     double curvature = 0;

@@ -47,7 +47,7 @@ JointNeighbour withTrims(JointNeighbour neighbour, const MoContact& contact) {
 
 }  // namespace
 
-JointNeighbour contactAt(const MoContact& contact) {
+JointNeighbour contactAsNeighbour(const MoContact& contact) {
     if (!contact.isOnSurface()) {
         const zq_spline& curve = *contact.xyzCurve(true);
         return curveAsNeighbour(curve, curve.start(), curve.end());
@@ -63,7 +63,7 @@ JointNeighbour contactAt(const MoContact& contact) {
 }
 
 JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
-    const JointNeighbour sameShares = contactAt(contact);
+    const JointNeighbour sameShares = contactAsNeighbour(contact);
     const EdgeSampler places(contact);
     const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
         const zq_spline& own = *moving.xyzCurve(true);
