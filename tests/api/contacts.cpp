@@ -1,9 +1,11 @@
 // Programs ask commands where they touch what they are built on.
 #include <cmath>
+#include <cstdio>
 #include <functional>
 
 #include "../nurbs/face_fixtures.h"
 #include "api/core/guards.h"
+#include "base/files.h"
 #include "commands/commands.h"
 #include "construction/contact_chain.h"
 #include "construction/pick_item.h"
@@ -46,8 +48,9 @@ struct Contacts : Nodes {
         EXPECT_EQ(node.create(&pipe), kSuccess);
         const Dag_node* const record = VoFriend::getDagNode(&node);
         const zq_surface& surface = *DAG_get_zq_surface(record);
-        middle = (surface.v.start() + surface.v.end()) / 2;
-        place = MoContact(DagNodeInstance(const_cast<Dag_node*>(record)), MO_CmdContact::AtV, middle);
+        low = std::lerp(surface.v.start(), surface.v.end(), 0.25);
+        high = std::lerp(surface.v.start(), surface.v.end(), 0.75);
+        place = MoContact(DagNodeInstance(const_cast<Dag_node*>(record)), MO_CmdContact::AtV, low);
     }
     ~Contacts() override { VoCommand::remove("Reader"); }
 
@@ -58,7 +61,7 @@ struct Contacts : Nodes {
         return Owned<VoCommandRef>(command.userCommand()->firstConstructorRef());
     }
     VoSurfaceNode node;
-    double middle = 0;
+    double low = 0, high = 0;
     MoContact place;
 };
 
@@ -68,7 +71,7 @@ TEST_F(Contacts, TellWhereCommandsTouch) {
     const Owned<VoContact> contact(reference->contact()), twin(reference->contact());
     ASSERT_TRUE(contact);
     EXPECT_EQ(contact->contactType(), kContactVIso);
-    EXPECT_EQ(contact->paramValue(), middle);
+    EXPECT_EQ(contact->paramValue(), low);
     EXPECT_LT(contact->nonisoparamMin(), contact->nonisoparamMax());
     EXPECT_TRUE(contact->areEqual(&node, twin.get(), &node));
     EXPECT_EQ(contact->calculate(&node, 1e-4, true), kSuccess);
@@ -96,6 +99,39 @@ TEST_F(Contacts, TellWhereCommandsTouch) {
     command.deleteObject();
     EXPECT_FALSE(VoIsValid(contact.get()) || VoIsValid(twin.get()));
     second.deleteObject();
+}
+
+TEST_F(Contacts, AreStoredWithTheirCommand) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    {
+        VoCommand command;
+        named(command);
+        ASSERT_EQ(command.install(), kSuccess);
+    }
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    VoUniverse::deleteAll();
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+    const MO_CmdReference* input = nullptr;
+    for (const MO_Command* command : MO_commands()) input = command->constructors;
+    ASSERT_TRUE(input && input->contact);
+    EXPECT_EQ(input->contact->contact().type, MO_CmdContact::AtV);
+    EXPECT_EQ(input->contact->contact().value, low);
+    EXPECT_NEAR(zq_len_bs(input->contact->xyzCurve(true), 1e-6), 4 * M_PI, 1e-4);
+}
+
+TEST_F(Contacts, FollowTheirSurface) {
+    VoCommand command;
+    named(command);
+    ASSERT_EQ(command.install(), kSuccess);
+    ASSERT_EQ(Owned<VoSurface>(node.surface())->reverseDirection(false, true), kSuccess);
+    const Owned<VoCommandRef> reference(command.userCommand()->firstConstructorRef());
+    const Owned<VoContact> contact(reference->contact());
+    ASSERT_TRUE(contact);
+    EXPECT_NEAR(contact->paramValue(), high, 1e-9);
+    double point[3], tangent[3];
+    EXPECT_EQ(Owned<VoCurve>(contact->curve())->eval(0, true, point, tangent), kSuccess);
+    EXPECT_NEAR(point[2], 1, 1e-9) << "in space it is where it was";
 }
 
 TEST_F(Contacts, StartEmpty) {

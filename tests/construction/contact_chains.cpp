@@ -192,6 +192,14 @@ TEST_F(ContactChains, GoAroundSurfacesThatNoNodeShows) {
     EXPECT_TRUE(chain.isClosed());
     EXPECT_NEAR(*chain.lengthFractionAt(0.25, 1e-9), 0.25, 1e-9);
     EXPECT_FALSE(MO_contacts_around(nullptr)[0].isValid());
+
+    const double from[] = {0, 0, 0}, to[] = {sheet->u.end(), sheet->v.end(), 0};
+    MO_Curve_on_Surface* diagonal = MO_cos_alloc(nullptr);
+    diagonal->spline = zq_bs_line_2pt(from, to);
+    const MoContact across(sheet, diagonal);
+    EXPECT_TRUE(across.hasPlace());
+    EXPECT_LT(distance(*across.middlePoint(), Point(5, 5, 0)), 1e-9);
+    MO_cos_free(&diagonal);
 }
 
 TEST_F(ContactChains, OnOneSurfaceRunInItsParameters) {
