@@ -157,8 +157,8 @@ class VOREL_API VoSurface : public VoObject {
     /// Clamps the ends of the directions whose code is 0; -2 leaves one as it is. A periodic one is closed then.
     VoStatusCode periodicToNonPeriodic(int uCode, int vCode);
     VoStatusCode periodicToNonPeriodic();
-    /// Turns directions round; the range of the parameters stays. kFailure without a node. This can't be undone where there are
-    /// trims or curves on the surface.
+    /// Turns directions round, with the trims and curves on the surface; the range of the parameters stays. kFailure without a
+    /// node.
     VoStatusCode reverseDirection(bool u, bool v);
     /// A surface close to this one, with even spans in the directions asked for and without weights, on a new node for the caller to
     /// delete. Trims and curves on surface come along.
@@ -176,6 +176,16 @@ class VOREL_API VoSurface : public VoObject {
     /// Takes one off again, unless it bounds a trim: kInvalidArgument. It goes on existing. This can't be undone.
     VoStatusCode removeCurveOnSurface(VoCurveOnSurface* curve);
 
+    // Curves that follow from others are drawn on the surface, which needs a node. With `keepHistory` they are drawn anew whenever
+    // what they come from changes. kFailure where there are none.
+
+    /// The curve moved along the direction, forwards and back, to wherever it meets the surface.
+    VoStatusCode project(const VoCurveNode* curve, const double direction[3], bool keepHistory = false);
+    /// Where the surface's normals lead to the curve.
+    VoStatusCode projectNormal(const VoCurveNode* curve, bool keepHistory = false);
+    /// Where the surfaces meet. The curves are drawn on both.
+    VoStatusCode intersect(const VoSurface* other, bool keepHistory = false);
+
     /// Leaves what the curves bound: each is closed, by a line where it has to be, and the one around the largest area is the
     /// outline, the others are holes. More calls add more regions. The curves count as bounding a trim then. kFailure, and the
     /// surface as it was, where they bound nothing. The last argument has no effect. This can't be undone, here and below.
@@ -184,6 +194,8 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;
+    /// The region of such a surface.
+    VoTrimRegion* trimSurfaceToRegion() const;
 
     // ---- Boundaries as curves. Each call puts a new curve into the scene, on a node of its own, and answers it. Null, and
     // nothing new, where there is none.

@@ -6,6 +6,7 @@
 #include "nurbs/node_store.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "nurbs/surfaces/surfaces.h"
 
 ZqNodeHooks zq_node_hooks;
 
@@ -340,6 +341,21 @@ void rowsInserted(zq_surface& surface, bool alongV, int at, int count) {
 }
 void rowsRemoved(zq_surface& surface, bool alongV, int at, int count) {
     change(surface.nodes.get(), surface, alongV, at, -count);
+}
+
+void directionsExchanged(zq_surface& surface) {
+    if (!surface.nodes) return;
+    const ZqKernelLock lock;
+    zq_snodes& nodes = *surface.nodes;
+    std::vector<zq_snode*> order;
+    order.reserve(nodes.order.size());
+    const size_t columns = nodes.columns();
+    for (size_t i = 0; i < columns; ++i)
+        for (size_t at = i; at < nodes.order.size(); at += columns) order.push_back(nodes.order[at]);
+    nodes.order.swap(order);
+    std::swap(nodes.u, nodes.v);
+    nodes.stride = 0;
+    currentNodes(surface);
 }
 
 }  // namespace nurbs

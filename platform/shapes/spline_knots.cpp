@@ -45,9 +45,13 @@ int MS_knot_start_multiplicity(const zq_cnode* node, double tolerance) {
 
 double MC_snap_to_knot(const zq_spline* spline, double t, double relativeTolerance) {
     if (!nurbs::isSound(spline)) return t;
-    if (!(t > spline->start())) return std::isnan(t) ? t : spline->start();
-    if (t >= spline->end()) return spline->end();
-    const auto& knots = spline->knots;
+    return snapToKnot(spline->knots, spline->start(), spline->end(), t, relativeTolerance);
+}
+
+double snapToKnot(const std::vector<double>& knots, double start, double end, double t,
+                  double relativeTolerance) {
+    if (!(t > start)) return std::isnan(t) ? t : start;
+    if (t >= end) return end;
     const double tolerance = relativeTolerance * std::max(std::abs(knots.front()), std::abs(knots.back()));
     const auto above = std::lower_bound(knots.begin(), knots.end(), t);
     if (*above == t) return t;

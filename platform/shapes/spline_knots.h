@@ -15,6 +15,9 @@ int MC_query_knot_uniform(const zq_spline* spline);
 int MS_knot_start_multiplicity(const zq_cnode* node, double tolerance);
 /// t, moved to an end it lies beyond or to a neighbouring knot. The tolerance is relative to the largest knot.
 double MC_snap_to_knot(const zq_spline* spline, double t, double relativeTolerance);
+/// The same for any list of knots, with the domain from start to end.
+double snapToKnot(const std::vector<double>& knots, double start, double end, double t,
+                  double relativeTolerance);
 
 /// Takes away knots in excess of the degree, one control point each: of those that lie at the knot one of the two nearest to
 /// each other. Knots closer than the tolerance become one. 1 when something went. A periodic spline with such knots is open

@@ -108,16 +108,17 @@ int surplusAtStart(const zq_surface::Direction& d) {
     return std::min(static_cast<int>(other - d.knots.begin()) - d.degree, d.spans - 1);
 }
 
-void dropRowsAtStart(zq_surface& surface, bool v) {
+bool dropRowsAtStart(zq_surface& surface, bool v) {
     zq_surface::Direction& d = directionOf(surface, v);
     const int surplus = surplusAtStart(d);
-    if (surplus <= 0) return;
+    if (surplus <= 0) return false;
     nurbs::Polygon p = nurbs::polygonOf(surface, v);
     p.cvs.erase(p.cvs.begin(), p.cvs.begin() + static_cast<std::ptrdiff_t>(surplus) * p.size);
     p.knots.erase(p.knots.begin(), p.knots.begin() + surplus);
     p.spans -= surplus;
     nurbs::setPolygon(surface, v, std::move(p));
     nurbs::rowsRemoved(surface, v, 0, surplus);
+    return true;
 }
 
 bool hasRoom(const zq_surface* s) {
@@ -134,26 +135,60 @@ void MS_mirror_fallen_knots(zq_surface* surface) {
     for (const bool v : {false, true}) mirrorFallenKnots(directionOf(*surface, v).knots);
 }
 
+bool MS_drop_excess_start_knots(zq_surface* surface) {
+    if (!hasRoom(surface)) return false;
+    const bool inU = dropRowsAtStart(*surface, false), inV = dropRowsAtStart(*surface, true);
+    if (inU || inV) zq_boxdel(surface);
+    return inU || inV;
+}
+
 void MS_verify_surface(zq_surface* surface) {
-    if (!hasRoom(surface)) return;
-    for (const bool v : {false, true}) dropRowsAtStart(*surface, v);
+    MS_drop_excess_start_knots(surface);
     MS_mirror_fallen_knots(surface);
     zq_boxdel(surface);
 }
 
-int MS_subdivide_spans(zq_surface* surface) {
+// Knots
+
+namespace {
+
+int subdivideSpans(zq_surface* surface, bool v) {
     if (!nurbs::isSound(surface)) return -1;
+    const zq_surface::Direction& d = directionOf(*surface, v);
+    const std::vector<double> knots(d.knots.begin() + d.degree - 1, d.knots.end() - d.degree + 1);
     int added = 0;
-    for (const int direction : {0, 1}) {
-        const zq_surface::Direction& d = directionOf(*surface, direction);
-        const std::vector<double> knots(d.knots.begin() + d.degree - 1, d.knots.end() - d.degree + 1);
-        for (size_t i = 1; i < knots.size(); ++i) {
-            const double middle = knots[i - 1] + (knots[i] - knots[i - 1]) / 2;
-            if (middle <= knots[i - 1] || middle >= knots[i]) continue;
-            const int count = zq_srf_add_kn(middle, 1, direction, surface, ZQ_tol_knot);
-            if (count < 0) return -1;
-            added += count;
-        }
+    for (size_t i = 1; i < knots.size(); ++i) {
+        const double middle = knots[i - 1] + (knots[i] - knots[i - 1]) / 2;
+        if (middle <= knots[i - 1] || middle >= knots[i]) continue;
+        const int count = zq_srf_add_kn(middle, 1, v, surface, ZQ_tol_knot);
+        if (count < 0) return -1;
+        added += count;
     }
     return added;
+}
+
+}  // namespace
+
+int MS_subdivide_spans_u(zq_surface* surface) {
+    return subdivideSpans(surface, false);
+}
+int MS_subdivide_spans_v(zq_surface* surface) {
+    return subdivideSpans(surface, true);
+}
+int MS_subdivide_spans(zq_surface* surface) {
+    const int inU = MS_subdivide_spans_u(surface);
+    const int inV = inU < 0 ? -1 : MS_subdivide_spans_v(surface);
+    return inV < 0 ? -1 : inU + inV;
+}
+
+int MS_knot_count_near(double t, const zq_surface* surface, bool alongV, double tolerance) {
+    if (!surface) return 0;
+    return static_cast<int>(std::ranges::count_if(
+        directionOf(*surface, alongV).knots, [=](double knot) { return std::abs(knot - t) <= tolerance; }));
+}
+
+double MS_snap_to_knot(const zq_surface* surface, double t, double relativeTolerance, bool alongV) {
+    if (!nurbs::isSound(surface)) return t;
+    const zq_surface::Direction& d = directionOf(*surface, alongV);
+    return snapToKnot(d.knots, d.start(), d.end(), t, relativeTolerance);
 }

@@ -45,7 +45,16 @@ int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int d
 
 /// Knots that fall back are mirrored at the one before.
 void MS_mirror_fallen_knots(zq_surface* surface);
-/// Puts a damaged surface right: the same, and surplus rows at its start go.
+/// Takes rows away whose knots at the start are more than clamp it. True when there were any.
+bool MS_drop_excess_start_knots(zq_surface* surface);
+/// Puts a damaged surface right: both of these.
 void MS_verify_surface(zq_surface* surface);
-/// Puts a knot in the middle of every span, in both directions; how many there were to put, -1 for an unusable surface.
+/// Puts a knot in the middle of every span; how many there were to put, -1 for an unusable surface.
 int MS_subdivide_spans(zq_surface* surface);
+int MS_subdivide_spans_u(zq_surface* surface);
+int MS_subdivide_spans_v(zq_surface* surface);
+
+/// How many knots lie within the tolerance of t, each as often as it occurs.
+int MS_knot_count_near(double t, const zq_surface* surface, bool alongV, double tolerance);
+/// t, moved to an end that it lies beyond or to a neighbouring knot. The tolerance is relative to the largest knot.
+double MS_snap_to_knot(const zq_surface* surface, double t, double relativeTolerance, bool alongV);

@@ -4,6 +4,7 @@
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
 #include "display/displayables.h"
+#include "scene/layers/categories.h"
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
 #include "universe/universe.h"
@@ -12,9 +13,9 @@ constinit const RecordKinds recordKinds = {
     .ofDisplayable = [](const VO_Displayable* displayable) { return static_cast<int>(displayable->kind()); },
     .dependentOf = notBuilt,  // construction/
     .ofAction = [](const Aa_Action* action) { return static_cast<int>(action->kind); },
-    .ofConstraint = notBuilt,                                 // animation/skeletons/
-    .constraintOf = notBuilt,                                 // animation/skeletons/
-    .preTransformsOf = notBuilt,                              // animation/clusters/
+    .ofConstraint = notBuilt,     // animation/skeletons/
+    .constraintOf = notBuilt,     // animation/skeletons/
+    .preTransformsOf = notBuilt,  // animation/clusters/
     .ofLight =
         [](const AR_LightInfo* light) {
             return Ir_light_type_name(light->look ? light->look->type : AR_LightType::Point);
@@ -33,8 +34,8 @@ constinit const SceneRecords sceneRecords = {
     .clouds = {notBuilt, notBuilt},    // clouds/
     .clusters = {notBuilt, notBuilt},  // animation/clusters/
     .shaderEntries = {VO_getShaderList, [](const IR_ShaderEntry* entry) { return entry->next; }},
-    .blendCurves = {notBuilt, notBuilt},        // construction/
-    .categories = {notBuilt, notBuilt},         // scene/
+    .blendCurves = {notBuilt, notBuilt},  // construction/
+    .categories = {MO_first_category, MO_next_category},
     .referenceFileSets = {notBuilt, notBuilt},  // references/
     .canvases = {notBuilt, notBuilt},           // display/
     .displayables = {DISP_first_shown, DISP_next_shown},

@@ -10,6 +10,7 @@ void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
+void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
@@ -32,7 +33,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,
-    notBuilt,  // categories
+    VO_mergeCategories,
     notBuilt,  // clouds
     VO_mergeEmbeddedFiles,
     notBuilt,  // view bookmarks

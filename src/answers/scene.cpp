@@ -6,6 +6,7 @@
 #include "display/windows.h"
 #include "geometry/node_transforms.h"
 #include "geometry/trim_curves.h"
+#include "scene/layers/categories.h"
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "shading/lights.h"
@@ -21,7 +22,7 @@ constinit const SceneAsks sceneAsks = {
     .newRenderInfo = IR_newRenderInfo,
     .renderInfoBelongsTo = IR_set_render_owner,
     .orientationIn = [](AR_ObjectInfo* info) { return &info->turned; },
-    .dropRenderBitmaps = notBuilt,      // render/
+    .dropRenderBitmaps = notBuilt,  // render/
     .showLightInShaderList = Ir_show_light,
     .emptyLight = Ir_free_light_look,
     .copyLight = Ir_copy_light_look,
@@ -40,7 +41,7 @@ constinit const SceneAsks sceneAsks = {
     .membersOfCluster = notBuilt,  // animation/clusters/
     .followersOf = notBuilt,       // animation/skeletons/
 
-    .isHiddenByCategories = notBuilt,  // categories
+    .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },
     .displayablesOn = DISP_kinds_on_layer,
     .layerGone = DISP_leave_layer,
     .makeMirroredCopies = MO_symm_allow_all,

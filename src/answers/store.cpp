@@ -7,6 +7,7 @@ void hpfStoreControlHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreEnvironmentSettings(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCategories(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
@@ -23,7 +24,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::EnvironmentSettings, hpfStoreEnvironmentSettings},
     {hpfStep::UnitsTolerances, hpfStoreUnits},
     {hpfStep::Layers, hpfStoreLayers},
-    {hpfStep::Categories, notBuilt},
+    {hpfStep::Categories, hpfStoreCategories},
     {hpfStep::Clusters, notBuilt},
     {hpfStep::RenderGlobals, notBuilt},
     {hpfStep::SceneGraph, hpfStoreSceneGraph},

@@ -5,17 +5,17 @@
 #include "commands/commands.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
+#include "scene/layers/categories.h"
 #include "shading/shader_entries.h"
 
 constinit const UniverseAsks universeAsks = {
     .environmentIn = IR_first_environment,
-    .shaderName =
-        [](const IR_ShaderEntry* entry) -> const char* {
-            const bool isShader = entry->kind == IR_RenderInfoType::Shader ||
-                                  entry->kind == IR_RenderInfoType::LayeredShader ||
-                                  entry->kind == IR_RenderInfoType::SwitchShader;
-            return isShader ? Ir_get_entry_name(entry) : nullptr;
-        },
+    .shaderName = [](const IR_ShaderEntry* entry) -> const char* {
+        const bool isShader = entry->kind == IR_RenderInfoType::Shader ||
+                              entry->kind == IR_RenderInfoType::LayeredShader ||
+                              entry->kind == IR_RenderInfoType::SwitchShader;
+        return isShader ? Ir_get_entry_name(entry) : nullptr;
+    },
     .seedReservedNames = IR_seed_reserved_names,
     .isAnimated =
         [](int kind, const void* item) {
@@ -38,7 +38,7 @@ constinit const NewMembers newMembers = {
     .cameras = notBuilt,      // display/
     .attachments = notBuilt,  // commands/deform/
     .clouds = notBuilt,       // clouds/
-    .categories = notBuilt,   // scene/layers/
+    .categories = [] { return std::make_shared<CategoryList>(); },
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,
     .hardwareShading = notBuilt,  // display/

@@ -1,7 +1,5 @@
 #include "commands/command.h"
 
-#include <algorithm>
-
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "geometry/curves/uv_clip.h"
@@ -24,14 +22,8 @@ void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
     const zq_surface* surface = DAG_get_zq_surface(node);
     if (!record || !surface) return;
     double before[4], after[4];
-    if (zq_domain(surface, before) != 0 || zq_domain(&replacement, after) != 0 ||
-        std::ranges::equal(before, after))
-        return;
-    const double u = (after[2] - after[0]) / (before[2] - before[0]);
-    const double v = (after[3] - after[1]) / (before[3] - before[1]);
-    qxLinear::AffineMatrix map;
-    map.set(u, 0, 0, 0, v, 0, 0, 0, 1, after[0] - before[0] * u, after[1] - before[1] * v, 0);
-    MO_remap_uv(record, map);
+    if (zq_domain(surface, before) == 0 && zq_domain(&replacement, after) == 0)
+        MO_map_uv_box(record, before, after);
 }
 
 }  // namespace

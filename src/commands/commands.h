@@ -103,6 +103,8 @@ MO_Command* MO_cmd_current();
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
 /// The surface's parameters had another range before, or ran the other way: what reads lines of them keeps its places.
 void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before);
+/// Its u and v have changed places.
+void MO_cmd_follow_exchange(Dag_node* surface);
 /// Between commands of one kind. False when there is nothing to take over.
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to);
 

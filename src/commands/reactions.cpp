@@ -343,6 +343,12 @@ void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before)
     });
 }
 
+void MO_cmd_follow_exchange(Dag_node* surface) {
+    eachCommand("Dag replace geometry", surface, Reads, [&](MO_Command& command) {
+        moveContacts(command, surface, [](MoContact& contact) { return contact.followExchange(), true; });
+    });
+}
+
 void MO_cmd_listen() {
     MSG_connect_delete_all([](int, int) { MO_cmd_free_all(); });
     MSG_connect_dag_modified(onNodeMoved);

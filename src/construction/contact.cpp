@@ -428,6 +428,12 @@ bool MoContact::followRange(const std::array<double, 4>& before) {
     return m_contact != last || from > to;
 }
 
+void MoContact::followExchange() {
+    if (isIsoparam(m_contact))
+        m_contact.type = m_contact.type == MO_CmdContact::AtU ? MO_CmdContact::AtV : MO_CmdContact::AtU;
+    clearCurves();
+}
+
 bool MoContact::isBoundary() const {
     if (m_contact.type == MO_CmdContact::TrimEdge) return true;
     if (m_contact.type == MO_CmdContact::CurveOnSurface) return m_contact.curve->flags & COS_TRIM_EDGE;

@@ -152,6 +152,8 @@ class MoContact {
     /// The surface's parameters had another range before (from u and v, to u and v): a line of constant u or v keeps its share.
     /// Where they fell, they have been turned round since. False when nothing changes.
     bool followRange(const std::array<double, 4>& before);
+    /// The surface's u and v have changed places.
+    void followExchange();
     /// Lets go of what was drawn from the node. False when the contact isn't there.
     bool releaseCurvesOf(const Dag_node* node);
     void reverse();

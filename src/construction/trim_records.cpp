@@ -176,11 +176,12 @@ void MO_trim_record_clear_side_two_stages(Trim_info* trims) {
 }
 
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
-    for (const auto& selector : MO_trim_record_selectors(trims)) {
-        const double u = selector->u, v = selector->v;
-        selector->u = u * matrix[0][0] + v * matrix[1][0] + matrix[3][0];
-        selector->v = u * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
-    }
+    for (const auto& list : {MO_trim_record_selectors(trims), MO_trim_record_saved(trims)})
+        for (const auto& selector : list) {
+            const double u = selector->u, v = selector->v;
+            selector->u = u * matrix[0][0] + v * matrix[1][0] + matrix[3][0];
+            selector->v = u * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
+        }
 }
 
 // ---- What a stage leaves behind

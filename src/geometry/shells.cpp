@@ -1,8 +1,15 @@
 #include "geometry/shells.h"
 
+#include <cmath>
+
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
 
@@ -51,4 +58,51 @@ void MO_shell_remove_marked_loops(zq_shell* shell) {
         zq_delete(&face);
     });
     shell->first = kept;
+}
+
+void MO_shell_flip_normals(zq_shell* shell) {
+    zq_sh_flipnrm(shell);
+    zq_sh_no_flipnrm(shell);
+}
+
+bool MO_face_lies_on_shell(const zq_shell* shell, const zq_face* face) {
+    constexpr double kOnShell = 1e-4;
+    constexpr int kEnough = 10, kRounds = 10;
+    if (!shell || !shell->first || !face || !face->surface) return false;
+    const nurbs::Region region(face);
+    if (region.empty()) return false;
+    const double *low = region.min(), *high = region.max();
+
+    const zq_face* under = nullptr;
+    int inside = 0;
+    // Grids ever finer, until enough places lie inside of the face
+    for (int round = 0, steps = 6; round < kRounds && inside < kEnough; ++round, steps += 3)
+        for (int i = 1; i < steps; ++i)
+            for (int j = 1; j < steps; ++j) {
+                const double u = std::lerp(low[0], high[0], static_cast<double>(i) / steps),
+                             v = std::lerp(low[1], high[1], static_cast<double>(j) / steps);
+                if (!region.contains(u, v, ZQ_tol_knot)) continue;
+                ++inside;
+                double point[3], uv[2], distance = 0;
+                if (zq_eval_srf_0(u, v, face->surface, point) != 0) return false;
+                const zq_face* nearest = zq_cls_pt_sh(shell, point, uv, &distance);
+                if (!nearest || !(distance <= kOnShell) || (under && nearest != under)) return false;
+                under = nearest;
+            }
+    return inside >= kEnough;
+}
+
+void MS_shrink_to_trim_box(zq_surface* surface, const zq_face* face) {
+    double d[4];
+    if (!surface || !face || zq_domain(surface, d) != 0) return;
+    const nurbs::Region region(face);
+    if (region.empty()) return;
+    double low[2], high[2];
+    for (const int c : {0, 1}) {
+        low[c] = region.min()[c], high[c] = region.max()[c];
+        // Boundaries that run on over a seam need both of its sides.
+        if (low[c] < d[c] - ZQ_tol_knot || high[c] > d[c + 2] + ZQ_tol_knot)
+            low[c] = d[c], high[c] = d[c + 2];
+    }
+    zq_srf_sub_trim(surface, low[0], low[1], high[0], high[1]);
 }

@@ -35,7 +35,7 @@ struct WinlayerList;
     MEMBER(CameraList, cameras, VO_getCameras, VO_setCameras)                                              \
     MEMBER(AttachmentList, attachments, VO_getDeformAttachments, VO_setDeformAttachments)                  \
     MEMBER(CD_Cloud, clouds, VO_getCloudList, VO_setCloudList)                                             \
-    MEMBER(MO_Category, categories, VO_getCategoryList, VO_setCategoryList)                                \
+    MEMBER(CategoryList, categories, VO_getCategoryList, VO_setCategoryList)                               \
     MEMBER(EmbeddedFileList, embeddedFiles, VO_getEmbeddedFiles, VO_setEmbeddedFiles)                      \
     MEMBER(EnvironmentSettings, environmentSettings, VO_getEnvironmentSettings, VO_setEnvironmentSettings) \
     MEMBER(HardwareShadeOptions, hardwareShading, VO_getHardwareShadeOptions, VO_setHardwareShadeOptions)

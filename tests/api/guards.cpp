@@ -8,6 +8,7 @@
 #include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoKeyframe.h"
 #include "vorel/VoParamAction.h"
@@ -140,6 +141,15 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
           &Ext::copyObject);
 
+    const auto newCategory = [] {
+        auto* category = new VoCategory;
+        category->create();
+        return category;
+    };
+    using C = VoCategory;
+    check("VoCategory", new C, newCategory(), &C::name, &C::setName, &C::copyWrapper, &C::description,
+          &C::setDescription, &C::addMember, &C::removeMember, &C::numberOfMembers, &C::members, &C::isPicked,
+          &C::pick, &C::deleteObject);
     check("VoLayer", new VoLayer, VoFriend::constructLayer(LY_create(false)), &VoLayer::number,
           &VoLayer::name, &VoLayer::setName, &VoLayer::copyWrapper, &VoLayer::isFolder, &VoLayer::nextLayer,
           &VoLayer::prevLayer, &VoLayer::childLayer, &VoLayer::parentLayer, &VoLayer::assignChild,
@@ -187,9 +197,11 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoSurface::getModelSpaceSurfaceBoundary, &VoSurface::getParamSpaceSurfaceBoundary,
           &VoSurface::localBoundary, &VoSurface::parameterBoundary, &VoSurface::surfaceNode,
           &VoSurface::firstCurveOnSurface, &VoSurface::firstTrimRegion, &VoSurface::trimmed,
-          &VoSurface::firstAttribute, &VoSurface::isConstructionHistoryResultingSurface,
-          &VoSurface::isTargetSurface, &VoSurface::isDisplayModeSet, &VoSurface::setDisplayMode,
-          &VoSurface::doUpdates, &VoSurface::deleteObject);
+          &VoSurface::project, &VoSurface::projectNormal, &VoSurface::intersect,
+          &VoSurface::trimSurfaceToRegion, &VoSurface::firstAttribute,
+          &VoSurface::isConstructionHistoryResultingSurface, &VoSurface::isTargetSurface,
+          &VoSurface::isDisplayModeSet, &VoSurface::setDisplayMode, &VoSurface::doUpdates,
+          &VoSurface::deleteObject);
 
     check("VoSurfaceNode", new VoSurfaceNode, newSurfaceNode(), &VoSurfaceNode::copyWrapper,
           &VoSurfaceNode::create, of<>(&VoSurfaceNode::surface), of<VoTM&>(&VoSurfaceNode::surface),

@@ -98,9 +98,12 @@ TEST_F(SurfaceEdits, TakeTrimsAlong) {
     EXPECT_NEAR(areaOf(surface), area, 1e-6);
     EXPECT_TRUE(surface.isPointActive(2.5, 4));
     EXPECT_FALSE(surface.isPointActive(0.5, 4));
-    ASSERT_EQ(surface.reverseDirection(true, true), kSuccess);
+    edit([&] { ASSERT_EQ(surface.reverseDirection(true, true), kSuccess); });
     EXPECT_NEAR(areaOf(surface), area, 1e-6);
     EXPECT_TRUE(surface.isPointActive(0.5, 4));
+    undo();
+    EXPECT_FALSE(surface.isPointActive(0.5, 4));
+    redo();
 
     for (const bool keeps : {true, false}) {
         VoSurfaceNode* made = nullptr;

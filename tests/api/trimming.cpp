@@ -5,12 +5,14 @@
 #include <numbers>
 
 #include "api/surfaces/extension.h"
+#include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/surface_curves.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
@@ -133,7 +135,63 @@ TEST_F(Trimming, CurvesLieOnTheSurfaceAndBoundIt) {
     EXPECT_EQ(surface->removeCurveOnSurface(first.get()), kInvalidArgument) << "it bounds the trim";
 }
 
+double lengthOf(const VoCurveOnSurface& drawn) {
+    int count = 0;
+    VoCurve** curves = nullptr;
+    EXPECT_EQ(drawn.worldSpace3DCopies(count, curves), kSuccess);
+    double all = 0;
+    for (int i = 0; i < count; ++i) {
+        double length = 0;
+        EXPECT_EQ(curves[i]->length(length, true, 1e-6), kSuccess);
+        all += length;
+        delete curves[i];
+    }
+    delete[] curves;
+    return all;
+}
+
+TEST_F(Trimming, CurvesAreProjectedAndFollow) {
+    const double from[] = {1, 1, 5}, to[] = {3, 2, 5}, down[] = {0, 0, -7}, none[] = {0, 0, 0};
+    VoCurve line;
+    VoCurveNode above;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(above.create(&line), kSuccess);
+    const auto drawn = [&] { return std::unique_ptr<VoCurveOnSurface>(surface->firstCurveOnSurface()); };
+    EXPECT_EQ(surface->project(&above, none), kInvalidArgument);
+    EXPECT_EQ(surface->project(nullptr, down), kInvalidArgument);
+    ASSERT_EQ(surface->project(&above, down), kSuccess);
+    ASSERT_TRUE(drawn());
+    EXPECT_NEAR(lengthOf(*drawn()), std::sqrt(5), 1e-4);
+    EXPECT_EQ(surface->removeCurveOnSurface(drawn().get()), kSuccess);
+
+    ASSERT_EQ(surface->projectNormal(&above, true), kSuccess);
+    above.setScale(0.5, 0.5, 1);
+    MSG_send_update();
+    EXPECT_NEAR(lengthOf(*drawn()), std::sqrt(5) / 2, 1e-4);
+    above.setTranslation(10, 0, 0);
+    EXPECT_EQ(surface->project(&above, down), kFailure) << "it lies beside the surface";
+}
+
+TEST_F(Trimming, SurfacesDrawWhereTheyMeet) {
+    const double normal[] = {1, 0, 0}, low[] = {1, -1, -1}, high[] = {1, 9, 1};
+    std::unique_ptr<VoSurface> wall(VoSurfaceExt::createPlane(low, normal, low, high));
+    EXPECT_EQ(surface->intersect(wall.get()), kInvalidArgument) << "it has no node";
+    VoSurfaceNode wallNode;
+    ASSERT_EQ(wallNode.create(wall.get()), kSuccess);
+    ASSERT_EQ(surface->intersect(wall.get()), kSuccess);
+    for (const VoSurface* each : {surface.get(), wall.get()}) {
+        const std::unique_ptr<VoCurveOnSurface> curve(each->firstCurveOnSurface());
+        ASSERT_TRUE(curve);
+        EXPECT_NEAR(lengthOf(*curve), 3, 1e-4);
+    }
+    wallNode.setTranslation(20, 0, 0);
+    EXPECT_EQ(surface->intersect(wall.get()), kFailure);
+}
+
 TEST_F(Trimming, WholeSurfacesCanHaveTheirEdgesAsATrim) {
+    const std::unique_ptr<VoTrimRegion> region(surface->trimSurfaceToRegion());
+    ASSERT_NE(region, nullptr);
+    EXPECT_EQ(region->uDegree(), surface->uDegree());
     const std::unique_ptr<VoSurface> copy(surface->untrimmedToTrimmedSurface());
     ASSERT_NE(copy, nullptr);
     EXPECT_TRUE(copy->trimmed());

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "../nurbs/face_fixtures.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
 
@@ -67,6 +68,38 @@ TEST_F(Shells, BecomeRational) {
     ASSERT_TRUE(face->surface->rational);
     EXPECT_EQ(face->surface->cvs.size(), 16U);
     EXPECT_EQ(face->surface->cv(1, 1)[3], 1);
+}
+
+TEST(FacesOnShells, LieOnOneFaceOfTheShell) {
+    using namespace face_tests;
+    const auto flat = [](double, double) { return 0.0; };
+    Surface left = makeSheet(4, 10, flat), right = makeSheet(4, 10, flat);
+    for (int i = 0; i < 16; ++i) right->cvs[i * right->stride()] += 10;
+    ZqOwned<zq_shell> shell(zq_sh_srf(left.get()));
+    zq_bld_face(nullptr, nullptr, shell.get(), right.get(), 0, 0);
+
+    // Parameters run from 0 to 1 over ten units.
+    const auto lies = [&](const Surface& surface, const std::vector<std::array<double, 2>>& corners) {
+        return MO_face_lies_on_shell(shell.get(), makeFace(surface.get(), {makeLoop(corners)}).get());
+    };
+    EXPECT_TRUE(lies(left, {{0.1, 0.1}, {0.8, 0.2}, {0.3, 0.9}}));
+    EXPECT_FALSE(lies(left, {{0.1, 0.1}, {0.9, 0.1}, {0.9, 0.9}, {0.899, 0.101}})) << "too narrow";
+    const Surface wide = makeSheet(4, 20, flat),
+                  above = makeSheet(4, 10, [](double, double) { return 1e-3; });
+    EXPECT_FALSE(lies(wide, {{0.1, 0.1}, {0.9, 0.1}, {0.5, 0.4}})) << "on both";
+    EXPECT_TRUE(lies(wide, {{0.1, 0.1}, {0.4, 0.1}, {0.3, 0.4}}));
+    EXPECT_FALSE(lies(above, {{0.1, 0.1}, {0.8, 0.2}, {0.3, 0.9}}));
+}
+
+TEST(FacesOnShells, SurfacesAreCutDownToTheirTrims) {
+    using namespace face_tests;
+    const Surface plane = makePlane(5, 10);
+    const Face face = makeFace(plane.get(), {makeLoop({{0.5, 0.25}, {1.5, 0.5}, {1, 1.75}})});
+    MS_shrink_to_trim_box(plane.get(), face.get());
+    double d[4];
+    ASSERT_EQ(zq_domain(plane.get(), d), 0);
+    for (const auto& [i, expected] : {std::pair{0, 0.5}, {1, 0.25}, {2, 1.5}, {3, 1.75}})
+        EXPECT_NEAR(d[i], expected, 1e-9);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/metadata.h"
 #include "scene/hanging/program_data.h"
+#include "scene/layers/categories.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
@@ -134,6 +135,9 @@ inline void showEverything() {
     layer.symmetryPlane = {.origin = {0, 0.1, 0}, .normal = {1, 0, 0}};
     layer_set_pickable(table, *layer_table_find(table, second), false);
     layer_table_set_creation_layer(table, second);
+    MO_Category* category = MO_category_new("shiny");
+    MO_category_add_member(category, folder);
+    category->colour = colour;
 
     Dag_node* plate = showTrimmedPlate();
     showShell();

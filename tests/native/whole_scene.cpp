@@ -23,6 +23,7 @@
 #include "scene/described/described_curves.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
+#include "scene/layers/categories.h"
 #include "scene/layers/table.h"
 #include "scene/look/render_info.h"
 #include "scene/places/local_axes.h"
@@ -34,6 +35,7 @@
 #include "scene/symmetry/symmetry.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "universe/merge.h"
 
 namespace {
 
@@ -108,6 +110,37 @@ TEST_F(WholeScene, TheOuterSideOfEachShape) {
         EXPECT_EQ(DAG_get_surface_orientation(back), DAG_get_surface_orientation(node)) << node->name;
     }
     EXPECT_TRUE(DAG_get_surface_orientation(read->world->next));
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(WholeScene, CategoriesJoinThoseOfTheSameName) {
+    LayerTable& table = *scene->layers;
+    const int folder = layer_table_create_folder(table), layer = layer_table_create_layer(table);
+    MO_Category* body = MO_category_new("body");
+    MO_category_set_description(body, "what is seen");
+    body->colour = LayerColour{1, 2, 3, 4};
+    body->uuid = qxOS::Uuid::generate();
+    for (const int number : {folder, layer}) MO_category_add_member(body, number);
+    MO_category_set_on(body, false);
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    ASSERT_TRUE(read->categories);
+    EXPECT_EQ(read->categories->all.size(), 4u);
+
+    layer_table_delete_layer(table, layer);
+    MO_category_set_on(body, true);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    EXPECT_EQ(scene->categories->all.size(), 4u);
+    EXPECT_FALSE(body->on);
+    EXPECT_EQ(MO_category_members(body).size(), 2u);
+    MO_category_delete(body);
+    VO_freeUniverse(&read, false);
+
+    MO_Category* other = MO_category_new("other");
+    read = storeAndRead();
+    MO_category_delete(other);
+    ASSERT_TRUE(mergeUniverseInto(read, scene));
+    EXPECT_NE(MO_category_find_by_name("other"), nullptr);
     VO_freeUniverse(&read, false);
 }
 

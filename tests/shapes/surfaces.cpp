@@ -58,6 +58,18 @@ TEST(ShapeSurfaces, EverySpanIsHalved) {
     EXPECT_LT(deviation(*before, *s), 1e-12);
 }
 
+TEST(ShapeSurfaces, ParametersFindTheirKnots) {
+    const Surface s = makeSurface({3, 3, false, Clamped}, {2, 2, false, Clamped});
+    const double inner = s->u.knots[3], next = s->u.knots[4];
+    ASSERT_EQ(zq_srf_add_knu(inner, 2, s.get(), 1e-9), 1);
+    EXPECT_EQ(MS_knot_count_near(inner + 1e-4, s.get(), false, 1e-3), 2);
+    EXPECT_EQ(MS_knot_count_near(s->v.start(), s.get(), true, 1e-3), 2);
+    EXPECT_EQ(MS_snap_to_knot(s.get(), inner + 1e-8, 1e-6, false), inner);
+    EXPECT_EQ(MS_snap_to_knot(s.get(), next - 1e-8, 1e-6, false), next);
+    EXPECT_EQ(MS_snap_to_knot(s.get(), (inner + next) / 2, 1e-6, false), (inner + next) / 2);
+    EXPECT_EQ(MS_snap_to_knot(s.get(), 1e9, 1e-6, true), s->v.end());
+}
+
 TEST(ShapeSurfaces, NodesAreFoundByTheirKnot) {
     const Surface s = makeSurface({3, 3, false, Clamped}, {2, 3, false, Clamped});
     for (const bool v : {false, true}) {

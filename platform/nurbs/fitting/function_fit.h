@@ -1,8 +1,10 @@
-// Splines that follow a function at each parameter: curves on surfaces, offsets, rows of surfaces.
+// Splines and surfaces that follow a function at each parameter: curves on surfaces, offsets, rebuilt shapes.
 #pragma once
 #include <functional>
 #include <optional>
+#include <vector>
 
+#include "nurbs/build.h"
 #include "nurbs/numbers/span_search.h"
 
 namespace nurbs {
@@ -27,5 +29,26 @@ struct FittedFunction {
 /// most.
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000,
                                    double* deviation = nullptr);
+
+/// A surface that is known by its points alone. It goes over the parameters of one that is there, has its forms, and is smooth
+/// but at its knots.
+struct SurfaceFunction {
+    const zq_surface& over;
+    /// Writes the points of a line at one u (or v); false where there is one missing.
+    using Line = std::function<bool(double constant, double* out)>;
+    /// Lines through these places along v, or along u.
+    std::function<Line(bool alongV, std::vector<double> places)> lines;
+    /// At simple knots it may be a little less smooth than a cubic. It is then made as smooth, where that doesn't take more spans.
+    bool hasSoftJoints = false;
+};
+SurfaceFunction functionOf(const zq_surface& surface);
+
+/// A bicubic without weights. Null where it takes more spans than that in a direction. `deviation` tells how far it is off at most,
+/// which may be more than the tolerance where the function's own knots don't tell what happens between them.
+ZqOwned<zq_surface> fitFunction(const SurfaceFunction& function, double tolerance, int mostU, int mostV,
+                                double& deviation);
+/// The nearest surface with the degrees, knots and weights of another one, over the same parameters. The corners are exact, and
+/// the edges depend on the function's edges alone.
+ZqOwned<zq_surface> fitLike(const zq_surface& other, const SurfaceFunction& function, double& deviation);
 
 }  // namespace nurbs

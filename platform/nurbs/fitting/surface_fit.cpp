@@ -1,9 +1,11 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/normal_equations.h"
@@ -16,17 +18,24 @@ using Direction = zq_surface::Direction;
 
 namespace {
 
+using Rows = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+
+/// So many places inside of each span, and the ends of a direction that has any.
+std::vector<double> placesIn(const Polygon& layout, bool periodic, int inSpan) {
+    std::vector<double> places;
+    const double* knot = layout.knots.data() + layout.degree - 1;
+    for (int i = 0; i < layout.spans; ++i)
+        for (int k = 0; k < inSpan && knot[i + 1] > knot[i]; ++k)
+            places.push_back(knot[i] + (knot[i + 1] - knot[i]) * (k + 0.5) / inSpan);
+    if (!periodic) places.insert(places.begin(), layout.start()), places.push_back(layout.end());
+    return places;
+}
+
 /// What turns samples along one direction into the control points of the nearest spline with its knots.
 struct Projection {
     /// The polygon tells degree, spans and knots.
-    Projection(Polygon layout, bool periodic) {
-        const double* knot = layout.knots.data() + layout.degree - 1;
-        const int inSpan = layout.degree + 2;
-        for (int i = 0; i < layout.spans; ++i)
-            for (int k = 0; k < inSpan && knot[i + 1] > knot[i]; ++k)
-                places.push_back(knot[i] + (knot[i + 1] - knot[i]) * (k + 0.5) / inSpan);
-        if (!periodic) places.insert(places.begin(), layout.start()), places.push_back(layout.end());
-
+    Projection(Polygon layout, bool periodic, int inSpan) {
+        places = placesIn(layout, periodic, inSpan);
         const int count = static_cast<int>(places.size()), points = layout.cvCount();
         layout.size = count;
         layout.cvs.assign(static_cast<size_t>(points) * count, 0.0);
@@ -42,8 +51,7 @@ struct Projection {
             equations.hold(0), equations.hold(points - 1);
         }
         isUsable = equations.solve(layout);
-        matrix = Eigen::Map<const Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>>(
-            layout.cvs.data(), points, count);
+        matrix = Eigen::Map<const Rows>(layout.cvs.data(), points, count);
     }
 
     std::vector<double> places;
@@ -62,89 +70,121 @@ Polygon layoutOf(const Direction& d) {
     return p;
 }
 
-void setDirection(Direction& to, const Direction& from, const Polygon& layout) {
-    to.degree = layout.degree, to.spans = layout.spans, to.knots = layout.knots;
-    to.form = from.form;
+/// Places between the knots of both, dense enough to tell how far two surfaces are apart.
+std::vector<double> denseIn(const Direction& one, const Direction& other) {
+    std::vector<double> bounds;
+    for (const Direction* d : {&one, &other})
+        bounds.insert(bounds.end(), d->knots.begin() + d->degree - 1, d->knots.end() - d->degree + 1);
+    std::sort(bounds.begin(), bounds.end());
+    std::vector<double> result;
+    for (size_t i = 1; i < bounds.size(); ++i)
+        for (int k = 0; k < 5 && bounds[i] > bounds[i - 1]; ++k)
+            result.push_back(bounds[i - 1] + (bounds[i] - bounds[i - 1]) * (k + 0.03) / 5);
+    result.push_back(bounds.back());
+    return result;
 }
 
-/// The largest distance between two surfaces at the same parameters, and the largest turn between their normals.
-struct Difference {
-    double distance = 0, turn = 0;
-};
-Difference difference(const zq_surface& a, const zq_surface& b, bool normals) {
-    const auto places = [](const Direction& one, const Direction& other) {
-        std::vector<double> bounds;
-        for (const Direction* d : {&one, &other})
-            bounds.insert(bounds.end(), d->knots.begin() + d->degree - 1, d->knots.end() - d->degree + 1);
-        std::sort(bounds.begin(), bounds.end());
-        std::vector<double> result;
-        for (size_t i = 1; i < bounds.size(); ++i)
-            for (int k = 0; k < 5 && bounds[i] > bounds[i - 1]; ++k)
-                result.push_back(bounds[i - 1] + (bounds[i] - bounds[i - 1]) * (k + 0.03) / 5);
-        result.push_back(bounds.back());
-        return result;
-    };
-    Difference most;
-    for (const double v : places(a.v, b.v))
-        for (const double u : places(a.u, b.u)) {
-            double P[3], Q[3], M[3], N[3];
-            if (zq_eval_srf_0(u, v, &a, P) != 0 || zq_eval_srf_0(u, v, &b, Q) != 0)
-                return {HUGE_VAL, HUGE_VAL};
-            most.distance = std::max(most.distance, zq_v_dist(P, Q, 3));
-            if (normals && zq_eval_srf_n(u, v, &a, M) == 0 && zq_eval_srf_n(u, v, &b, N) == 0)
-                most.turn = std::max(most.turn, 2 * std::asin(std::min(1.0, zq_v_dist(M, N, 3) / 2)));
+double largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
+    const std::vector<double> u = denseIn(function.over.u, fit.u);
+    const auto exact = function.lines(false, u);
+    SurfaceLines made(fit, false, u);
+    std::vector<double> there(3 * u.size()), here(3 * u.size());
+    double most = 0;
+    for (const double v : denseIn(function.over.v, fit.v)) {
+        if (!exact(v, there.data())) return HUGE_VAL;
+        made.at(v, false, here.data());
+        for (size_t i = 0; i < there.size(); i += 3)
+            most = std::max(most, zq_v_dist2(&there[i], &here[i], 3));
+    }
+    return std::sqrt(most);
+}
+
+/// The largest turn between the normals of two surfaces.
+double largestTurn(const zq_surface& a, const zq_surface& b) {
+    double most = 0;
+    const std::vector<double> places = denseIn(a.u, b.u);
+    for (const double v : denseIn(a.v, b.v))
+        for (const double u : places) {
+            double M[3], N[3];
+            if (zq_eval_srf_n(u, v, &a, M) == 0 && zq_eval_srf_n(u, v, &b, N) == 0)
+                most = std::max(most, 2 * std::asin(std::min(1.0, zq_v_dist(M, N, 3) / 2)));
         }
     return most;
 }
 
-/// Samples of the surface along one direction, at places across it.
-bool sample(const SurfaceView& view, bool alongV, double across, const std::vector<double>& places,
-            double* out) {
-    for (const double t : places) {
-        if (!evaluate(view, alongV ? across : t, alongV ? t : across, 0, out)) return false;
-        out += view.dim;
+/// The derivative that a function has at both ends of its domain, where it runs on from one into the other.
+std::vector<double> derivativeAtSeam(const FittedFunction& f, double step) {
+    constexpr double kDifferences[] = {-11 / 6.0, 3, -1.5, 1 / 3.0};
+    std::vector<double> value(f.size), start(f.size), end(f.size);
+    for (int k = 0; k < 4; ++k) {
+        if (!f.value(f.from + k * step, value.data())) return {};
+        zq_V_ApbB(start.data(), kDifferences[k] / step, value.data(), start.data(), f.size);
+        if (!f.value(f.to - k * step, value.data())) return {};
+        zq_V_ApbB(end.data(), -kDifferences[k] / step, value.data(), end.data(), f.size);
     }
-    return true;
+    constexpr double kSmooth = 1e-5;
+    if (!(zq_v_dist(start.data(), end.data(), f.size) < kSmooth * zq_v_len(start.data(), f.size))) return {};
+    for (int c = 0; c < f.size; ++c) start[c] = (start[c] + end[c]) / 2;
+    return start;
 }
 
-std::optional<Polygon> fitAcross(const zq_surface& surface, bool v, double tolerance,
-                                 const std::function<bool(double, double*)>& value, int size) {
-    const Direction& d = directionOf(surface, v);
+/// Rows of points as a function of one direction.
+std::optional<Polygon> fitAlong(const SurfaceFunction& function, bool v, double tolerance, int mostSpans,
+                                const std::function<bool(double, double*)>& value, size_t size) {
+    const Direction& d = directionOf(function.over, v);
     FittedFunction rows;
     rows.value = value;
     rows.from = d.start(), rows.to = d.end();
-    rows.size = size, rows.dim = surface.dim;
+    rows.size = static_cast<int>(size), rows.dim = 3;
     rows.periodic = d.form == ZQ_FORM_PERIODIC;
-    rows.joints.assign(d.knots.begin() + d.degree, d.knots.end() - d.degree);
-    return fitFunction(rows, tolerance, 500);
+    std::vector<double> atSeam;
+    if (d.form == ZQ_FORM_CLOSED) atSeam = derivativeAtSeam(rows, 1e-3 * (rows.to - rows.from) / d.spans);
+    if (!atSeam.empty()) rows.startDerivative = rows.endDerivative = atSeam.data();
+
+    const std::span<const double> knots(d.knots.data() + d.degree, d.spans - 1);
+    const auto fit = [&](int leastCopies, int most) {
+        rows.joints.clear();
+        for (auto knot = knots.begin(); knot != knots.end();) {
+            const auto next = std::upper_bound(knot, knots.end(), *knot);
+            if (next - knot >= leastCopies) rows.joints.push_back(*knot);
+            knot = next;
+        }
+        auto polygon = fitFunction(rows, tolerance, most);
+        if (polygon && polygon->spans > most) polygon.reset();
+        return polygon;
+    };
+    if (!function.hasSoftJoints || d.degree < 3 || d.spans < 2) return fit(1, mostSpans);
+    // A spline as smooth as cubics are needs short spans beside such joints, one with double knots needs those everywhere.
+    auto smooth = fit(d.degree - 1, std::min(8 * d.spans, mostSpans));
+    const int fewer = smooth ? smooth->spans - 1 : mostSpans;
+    auto jointed = fewer < 2 * d.spans ? std::nullopt : fit(1, fewer);
+    return jointed ? std::move(jointed) : std::move(smooth);
 }
 
 /// First the lines along u, at places across that are dense enough to tell all of them; then their control points as
 /// functions of v.
-zq_surface* fitBicubic(const zq_surface& surface, double tolerance) {
-    const SurfaceView view(surface);
-    const int dim = surface.dim;
+ZqOwned<zq_surface> fitBicubic(const SurfaceFunction& function, double tolerance, int mostU, int mostV,
+                               int linesInSpan) {
+    const zq_surface& over = function.over;
     const std::vector<double> across =
-        Projection(layoutOf(surface.v), surface.v.form == ZQ_FORM_PERIODIC).places;
-    const auto alongU = fitAcross(
-        surface, false, tolerance / 2,
-        [&](double u, double* out) { return sample(view, true, u, across, out); },
-        static_cast<int>(across.size()) * dim);
+        placesIn(layoutOf(over.v), over.v.form == ZQ_FORM_PERIODIC, linesInSpan);
+    const auto alongU =
+        fitAlong(function, false, tolerance, mostU, function.lines(true, across), 3 * across.size());
     if (!alongU) return nullptr;
 
-    const Projection toPoints(*alongU, surface.u.form == ZQ_FORM_PERIODIC);
+    const Projection toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC, alongU->degree);
     if (!toPoints.isUsable) return nullptr;
-    using Rows = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
-    Rows samples(toPoints.places.size(), dim);
+    Rows samples(toPoints.places.size(), 3);
+    const auto line = function.lines(false, toPoints.places);
     const auto controlPoints = [&](double v, double* out) {
-        if (!sample(view, false, v, toPoints.places, samples.data())) return false;
-        Eigen::Map<Rows>(out, toPoints.matrix.rows(), dim).noalias() = toPoints.matrix * samples;
+        if (!line(v, samples.data())) return false;
+        Eigen::Map<Rows>(out, toPoints.matrix.rows(), 3).noalias() = toPoints.matrix * samples;
         return true;
     };
-    auto alongV = fitAcross(surface, true, tolerance / 2, controlPoints, alongU->cvCount() * dim);
+    auto alongV = fitAlong(function, true, tolerance, mostV, controlPoints, 3 * alongU->cvCount());
     if (!alongV) return nullptr;
 
-    zq_surface* fit = zq_bld_srf(dim, 3, 3, alongU->spans, alongV->spans, 0, surface.u.form, surface.v.form);
+    ZqOwned<zq_surface> fit(zq_bld_srf(3, 3, 3, alongU->spans, alongV->spans, 0, over.u.form, over.v.form));
     if (!fit) return nullptr;
     fit->u.knots = alongU->knots;
     fit->v.knots = std::move(alongV->knots);
@@ -154,29 +194,101 @@ zq_surface* fitBicubic(const zq_surface& surface, double tolerance) {
 
 }  // namespace
 
+SurfaceFunction nurbs::functionOf(const zq_surface& surface) {
+    return {surface, [&surface](bool alongV, std::vector<double> places) -> SurfaceFunction::Line {
+                return [lines = SurfaceLines(surface, alongV, std::move(places))](double constant,
+                                                                                  double* out) mutable {
+                    lines.at(constant, false, out);
+                    return true;
+                };
+            }};
+}
+
+ZqOwned<zq_surface> nurbs::fitFunction(const SurfaceFunction& function, double tolerance, int mostU,
+                                       int mostV, double& deviation) {
+    // What both directions are off adds up only in a few places.
+    constexpr double kShare = 1;
+    constexpr int kRounds = 5;
+    double asked = kShare * tolerance;
+    ZqOwned<zq_surface> best;
+    for (int round = 0; round < kRounds; ++round) {
+        const int linesInSpan = function.over.v.degree + 2 + 2 * round;
+        ZqOwned<zq_surface> fit = fitBicubic(function, asked, mostU, mostV, linesInSpan);
+        if (!fit) break;
+        const double off = largestDistance(function, *fit);
+        if (!best || off < deviation) deviation = off, best = std::move(fit);
+        if (off <= tolerance || !std::isfinite(off)) break;
+        asked *= std::clamp(0.9 * tolerance / off, 0.3, 0.9);
+    }
+    if (best) zq_set_poleuv(best.get());
+    return best;
+}
+
+ZqOwned<zq_surface> nurbs::fitLike(const zq_surface& other, const SurfaceFunction& function,
+                                   double& deviation) {
+    const Polygon layoutU = layoutOf(other.u), layoutV = layoutOf(other.v);
+    const Projection alongU(layoutU, other.u.form == ZQ_FORM_PERIODIC, layoutU.degree + 2),
+        alongV(layoutV, other.v.form == ZQ_FORM_PERIODIC, layoutV.degree + 2);
+    ZqOwned<zq_surface> result(zq_srf_copy(&other));
+    if (!result || !alongU.isUsable || !alongV.isUsable) return nullptr;
+    result->u.knots = layoutU.knots, result->v.knots = layoutV.knots;
+
+    // With weights it is the weighted points that are sums of basis functions.
+    const size_t countU = alongU.places.size(), countV = alongV.places.size();
+    const auto line = function.lines(false, alongU.places);
+    Eigen::MatrixXd samples[3];
+    for (Eigen::MatrixXd& coordinate : samples) coordinate.resize(countU, countV);
+    std::vector<double> points(3 * countU);
+    for (size_t j = 0; j < countV; ++j) {
+        if (!line(alongV.places[j], points.data())) return nullptr;
+        for (size_t i = 0; i < countU; ++i)
+            for (int c = 0; c < 3; ++c) samples[c](i, j) = points[3 * i + c];
+    }
+    if (other.rational) {
+        Eigen::MatrixXd weights(countU, countV);
+        const ZqOwned<zq_surface> plain(zq_srf_copy(result.get()));
+        zq_srf_to_hom(plain.get());
+        for (size_t j = 0; j < countV; ++j)
+            for (size_t i = 0; i < countU; ++i) {
+                double homogeneous[4];
+                if (zq_eval_srf_0(alongU.places[i], alongV.places[j], plain.get(), homogeneous) != 0)
+                    return nullptr;
+                weights(i, j) = homogeneous[3];
+            }
+        for (Eigen::MatrixXd& coordinate : samples) coordinate = coordinate.cwiseProduct(weights);
+    }
+    for (int c = 0; c < 3; ++c) {
+        const Eigen::MatrixXd controls = alongU.matrix * samples[c] * alongV.matrix.transpose();
+        for (int j = 0; j < result->v.cvCount(); ++j)
+            for (int i = 0; i < result->u.cvCount(); ++i) result->cv(i, j)[c] = controls(i, j);
+    }
+    zq_boxdel(result.get());
+    zq_set_poleuv(result.get());
+    deviation = largestDistance(function, *result);
+    return result;
+}
+
 zq_surface* zq_srf_fit_pts_norm_lsq(const zq_surface* surface, double tolerance, double cosine) {
     if (!isSound(surface) || surface->dim != 3 || !(tolerance > 0) || std::isnan(cosine)) return nullptr;
     const double turn = std::acos(std::clamp(cosine, -1.0, 1.0));
-    constexpr int kRounds = 12;
+    constexpr int kRounds = 12, kMostSpans = 500;
     double lastTurn = HUGE_VAL;
     // Normals follow once the surface is near enough, but for places where there are none.
     for (int round = 0; round < kRounds; ++round) {
-        zq_surface* fit = fitBicubic(*surface, std::ldexp(tolerance, -round));
-        if (!fit) return nullptr;
-        const Difference off = difference(*surface, *fit, turn < M_PI);
-        if (off.distance <= tolerance && off.turn <= turn) {
-            zq_set_poleuv(fit);
-            return fit;
-        }
-        zq_delete(&fit);
-        if (off.distance <= tolerance && off.turn > 0.8 * lastTurn) return nullptr;
-        lastTurn = off.turn;
+        double off = 0;
+        ZqOwned<zq_surface> fit =
+            fitFunction(functionOf(*surface), std::ldexp(tolerance, -round), kMostSpans, kMostSpans, off);
+        if (!fit || off > tolerance) return nullptr;
+        const double turned = turn < M_PI ? largestTurn(*surface, *fit) : 0;
+        if (turned <= turn) return fit.release();
+        if (turned > 0.8 * lastTurn) return nullptr;
+        lastTurn = turned;
     }
     return nullptr;
 }
 
 zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation) {
-    if (!isSound(&surface)) return nullptr;
+    if (!isSound(&surface) || surface.dim != 3) return nullptr;
     const auto layout = [](const Direction& d, EvenSpans even) {
         if (even.spans < 1 || even.degree < 1 || even.degree > kMaxDegree) return layoutOf(d);
         Polygon p;
@@ -192,33 +304,14 @@ zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, 
         return p;
     };
     const Polygon layoutU = layout(surface.u, u), layoutV = layout(surface.v, v);
-    const Projection alongU(layoutU, surface.u.form == ZQ_FORM_PERIODIC);
-    const Projection alongV(layoutV, surface.v.form == ZQ_FORM_PERIODIC);
-    zq_surface* result = zq_bld_srf(surface.dim, layoutU.degree, layoutV.degree, layoutU.spans, layoutV.spans,
-                                    0, surface.u.form, surface.v.form);
-    if (!result || !alongU.isUsable || !alongV.isUsable) {
-        zq_delete(&result);
-        return nullptr;
-    }
-    setDirection(result->u, surface.u, layoutU);
-    setDirection(result->v, surface.v, layoutV);
-
-    const SurfaceView view(surface);
-    Eigen::MatrixXd samples(alongU.places.size(), alongV.places.size());
-    std::vector<double> points(alongU.places.size() * alongV.places.size() * surface.dim);
-    for (size_t j = 0; j < alongV.places.size(); ++j)
-        sample(view, false, alongV.places[j], alongU.places,
-               points.data() + j * alongU.places.size() * surface.dim);
-    for (int c = 0; c < surface.dim; ++c) {
-        for (Eigen::Index j = 0, k = c; j < samples.cols(); ++j)
-            for (Eigen::Index i = 0; i < samples.rows(); ++i, k += surface.dim) samples(i, j) = points[k];
-        const Eigen::MatrixXd controls = alongU.matrix * samples * alongV.matrix.transpose();
-        for (int j = 0; j < result->v.cvCount(); ++j)
-            for (int i = 0; i < result->u.cvCount(); ++i) result->cv(i, j)[c] = controls(i, j);
-    }
-    zq_set_poleuv(result);
-    if (deviation) *deviation = difference(surface, *result, false).distance;
-    return result;
+    const ZqOwned<zq_surface> like(zq_bld_srf(3, layoutU.degree, layoutV.degree, layoutU.spans, layoutV.spans,
+                                              0, surface.u.form, surface.v.form));
+    if (!like) return nullptr;
+    like->u.knots = layoutU.knots, like->v.knots = layoutV.knots;
+    double off = 0;
+    ZqOwned<zq_surface> result = fitLike(*like, functionOf(surface), off);
+    if (deviation) *deviation = off;
+    return result.release();
 }
 
 zq_surface* zq_srf_hrm_knot(const zq_surface* surface) {

@@ -353,7 +353,9 @@ zq_surface* zq_srf_merge(const zq_surface* a, const zq_surface* b, int mode) {
 int zq_srf_trns(zq_surface* surface) {
     if (!isSound(surface)) return -1;
     zq_surface* turned = swapUV(*surface);
-    return zq_srf_transfer(&turned, surface);
+    zq_srf_transfer(&turned, surface);
+    directionsExchanged(*surface);
+    return 0;
 }
 
 int zq_srf_rev_dir_u(zq_surface* surface) {

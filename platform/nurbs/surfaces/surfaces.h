@@ -78,6 +78,8 @@ namespace nurbs {
 
 /// Cuts a direction down to [from, to]. A periodic one may be cut across its seam.
 int partIn(zq_surface& surface, bool v, double from, double to);
+/// Like `rowsInserted`, for u and v that have changed places.
+void directionsExchanged(zq_surface& surface);
 /// Gives two surfaces the same degree, domain (a's) and knots in one direction. Both keep their shape.
 bool makeCompatible(zq_surface& a, zq_surface& b, bool v);
 

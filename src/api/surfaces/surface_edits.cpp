@@ -16,7 +16,7 @@
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/end_knots.h"
-#include "geometry/surfaces/uv_remap.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/build.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -197,46 +197,13 @@ VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
 
 // ---- With all that lies in the parameters
 
-namespace {
-
-/// Leads trims and curves on surface from one range of parameters to another. Ranges that run backwards turn them round.
-void moveParameters(Spline_surface* record, const double* from, const double* to) {
-    double matrix[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
-    for (const int k : {0, 1}) {
-        matrix[k][k] = (to[k + 2] - to[k]) / (from[k + 2] - from[k]);
-        matrix[3][k] = to[k] - from[k] * matrix[k][k];
-    }
-    MO_remap_uv(record, qxLinear::AffineMatrix(matrix));
-}
-
-}  // namespace
-
 VoStatusCode VoSurface::reverseDirection(bool u, bool v) {
     if (!VoIsValid(this)) return kInvalidWrapper;
-    Spline_surface* record = recordOf<Spline_surface>(this);
-    double d[4];
-    if (!record->node || zq_domain(api::surfaceUnder(this), d) != 0) return kFailure;
-    const auto turn = [&](zq_surface& changed) {
-        if (u && (zq_srf_rev_dir_u(&changed) != 0 || zq_srf_chv_lnu(&changed, d[0], d[2]) != 0)) return false;
-        return !v || (zq_srf_rev_dir_v(&changed) == 0 && zq_srf_chv_lnv(&changed, d[1], d[3]) == 0);
-    };
-    const std::array turned = {d[u ? 2 : 0], d[v ? 3 : 1], d[u ? 0 : 2], d[v ? 1 : 3]};
-    const nurbs::SurfaceReport vertices = {u ? Vertices::Reverse : Vertices::Keep,
-                                           v ? Vertices::Reverse : Vertices::Keep};
-    if (!trimmed() && !record->curvesOnSurface) {
-        const VoStatusCode status = change(vertices, 0, turn);
-        if (status == kSuccess) MO_cmd_follow_range(record->node, turned);
-        return status;
-    }
-
-    qxHearthBase::undoForget(record);
-    const qxHearthBase::Unrecorded unrecorded;
-    const VoStatusCode status = change(vertices, 0, turn);
-    if (status != kSuccess) return status;
-    moveParameters(record, d, turned.data());
-    MO_cmd_follow_range(record->node, turned);
-    MSG_send_dag_modified_geometry(record->node);
-    return kSuccess;
+    Dag_node* node = recordOf<Spline_surface>(this)->node;
+    if (!DAG_get_zq_surface(node)) return kFailure;
+    if (!u && !v) return kSuccess;
+    const UvChange change = u && v ? UvChange::ReverseBoth : u ? UvChange::ReverseU : UvChange::ReverseV;
+    return mo_srf_node_reverse_dir(node, change) ? kSuccess : kFailure;
 }
 
 VoStatusCode VoSurface::uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int vSpans, bool inU, bool inV,
@@ -263,7 +230,7 @@ VoStatusCode VoSurface::uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int 
     Spline_surface* copy = VoFriend::getSplineSurfacePtr(made.get());
     MO_cos_copy_list(record, copy);
     if (trimmed()) MO_copy_trim_faces(copy->node, record->trimInfo.get());
-    if (!std::equal(before, before + 4, after)) moveParameters(copy, before, after);
+    MO_map_uv_box(copy, before, after);
     if (copy->trimInfo) MO_trim_record_reshape(copy->trimInfo.get(), api::surfaceUnder(made.get()));
     DAG_update_trim_info(copy->node);
     newNode = node.release();

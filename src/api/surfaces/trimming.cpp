@@ -311,6 +311,11 @@ VoSurface* VoSurface::untrimmedToTrimmedSurface() const {
     return made;
 }
 
+VoTrimRegion* VoSurface::trimSurfaceToRegion() const {
+    const std::unique_ptr<VoSurface> copy(untrimmedToTrimmedSurface());
+    return copy ? copy->firstTrimRegion() : nullptr;
+}
+
 // ---- Curves on surface
 
 VoStatusCode VoSurface::addCurveOnSurface(VoCurveOnSurface* curve) {

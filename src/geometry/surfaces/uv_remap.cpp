@@ -56,3 +56,12 @@ void MO_remap_uv(Spline_surface* record, const AffineMatrix& map) {
     MO_trim_faces_remap_uv(trims->face, map);
     for (zq_face* faces : trims->stageFaces) MO_trim_faces_remap_uv(faces, map);
 }
+
+bool MO_map_uv_box(Spline_surface* record, const double from[4], const double to[4]) {
+    const double low[] = {from[0], from[1], 0}, high[] = {from[2], from[3], 0};
+    const double toLow[] = {to[0], to[1], 0}, toHigh[] = {to[2], to[3], 0};
+    double m[4][4];
+    if (!MO_box_map_matrix(m, low, high, toLow, toHigh)) return false;
+    MO_remap_uv(record, AffineMatrix(m));
+    return true;
+}

@@ -20,3 +20,6 @@ void MO_cos_list_remap_uv(MO_Curve_on_Surface* first, const qxLinear::AffineMatr
                           const void* ownerKey = nullptr);
 /// All of that for a surface, with its earlier trim stages and the points that they were picked with.
 void MO_remap_uv(Spline_surface* record, const qxLinear::AffineMatrix& map);
+/// What lies in one range of the parameters, least u and v and then the greatest, goes to another one. Ranges that run
+/// backwards turn it round. False when they agree.
+bool MO_map_uv_box(Spline_surface* record, const double from[4], const double to[4]);

@@ -11,6 +11,7 @@
 #include "scene/asks.h"
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
+#include "scene/layers/categories.h"
 #include "scene/layers/places.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
@@ -55,6 +56,7 @@ MO_Layer* make(LayerTable& table, int number, bool folder) {
     MO_Layer* layer = makeRecord(number, folder).release();
     layer->put(kNewFlags, true);
     layer->put(LY_SYMMETRIC, folder);  // so that a folder never keeps its layers from being symmetric
+    if (&table == VO_getLayerData()) MO_categories_forget_layer(number);
     placeLayer(table, layer, endOfFolder(table, nullptr));
     return layer;
 }

@@ -1,0 +1,38 @@
+// A surface at a distance from another one: each point lies on the other's normal.
+#pragma once
+#include <vector>
+
+#include "nurbs/build.h"
+
+struct SurfaceOffset {
+    double distance =
+        0;  ///< towards the normal, which is u direction cross v direction; away from it when negative
+    double tolerance = 1e-3;
+    /// A direction may have so many times its spans; then the offset is as near as these allow.
+    double spanFactor = 5;
+};
+
+struct OffsetSurface {
+    enum Status {
+        Made,
+        Folded,   ///< the surface bends more sharply somewhere than the distance allows
+        Creased,  ///< its sides come apart at a crease: it has to be cut there first
+        Failed,   ///< unusable input, or places without a normal
+    };
+    Status status = Failed;
+    ZqOwned<zq_surface> surface;  ///< null, unless it was made
+    double deviation = 0;         ///< how far it is off at most, as measured
+};
+
+/// Over the same parameters. Where they do, it has the surface's own knots and weights, otherwise it is a bicubic; periodic
+/// directions stay periodic.
+OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset);
+
+/// The largest angle of a crease, in radians, over which an offset still hangs together within its tolerance. At most a degree.
+double MS_crease_angle(const SurfaceOffset& offset);
+/// The inner knots in u (or v) along which the surface has a crease of more than an angle.
+std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle);
+
+/// Moves each control point along the normal of the net there. Knots, weights and periodic directions stay. False, and no change,
+/// where the net has no normal.
+bool MO_offset_control_net(zq_surface& surface, double distance);

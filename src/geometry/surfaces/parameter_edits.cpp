@@ -1,0 +1,229 @@
+#include "geometry/surfaces/parameter_edits.h"
+
+#include <array>
+#include <cmath>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "application/redraw.h"
+#include "commands/commands.h"
+#include "construction/trim_records.h"
+#include "events/events.h"
+#include "geometry/kernel_records.h"
+#include "geometry/meshes.h"
+#include "geometry/shells.h"
+#include "nurbs/build.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/vertices.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
+#include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/undo.h"
+
+using qxHearthBase::ModelCommand;
+using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
+
+namespace {
+
+// ---- Changes, each of which has a way back but for rounding
+
+void turnSurface(Spline_surface* record, UvChange change) {
+    zq_surface* surface = DAG_ss_get_zq_surface(record);
+    double d[4];
+    if (zq_domain(surface, d) != 0) return;
+    if (change == UvChange::Swap) zq_srf_trns(surface);
+    if (change == UvChange::ReverseU || change == UvChange::ReverseBoth)
+        nurbs::editVertices(*surface, {Vertices::Reverse, Vertices::Keep}, [&] {
+            zq_srf_rev_dir_u(surface);
+            return zq_srf_chv_lnu(surface, d[0], d[2]);
+        });
+    if (change == UvChange::ReverseV || change == UvChange::ReverseBoth)
+        nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Reverse}, [&] {
+            zq_srf_rev_dir_v(surface);
+            return zq_srf_chv_lnv(surface, d[1], d[3]);
+        });
+    MO_remap_uv(record, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
+}
+
+void setRange(Spline_surface* record, const std::array<double, 4>& range) {
+    zq_surface* surface = DAG_ss_get_zq_surface(record);
+    std::array<double, 4> before{};
+    if (zq_domain(surface, before.data()) != 0) return;
+    if (range[0] != before[0] || range[2] != before[2]) zq_srf_reparamU(surface, range[0], range[2]);
+    if (range[1] != before[1] || range[3] != before[3]) zq_srf_reparamV(surface, range[1], range[3]);
+    MO_map_uv_box(record, before.data(), range.data());
+}
+
+void turn(Dag_node* node, UvChange change) {
+    if (MO_Mesh* mesh = DAG_get_mesh(node)) return qxGeom::meshReverse(mesh->mesh);
+    if (zq_shell* shell = DAG_get_zq_shell(node)) return MO_shell_flip_normals(shell);
+    turnSurface(DAG_get_spline_surface(node), change);
+}
+
+// ---- The numbers that rounding may touch
+
+using Numbers = std::span<double>;
+
+template <class Visit>
+void forEachOf(zq_spline* spline, Visit visit) {
+    if (!spline) return;
+    visit(Numbers(spline->knots));
+    visit(Numbers(spline->cvs));
+    zq_boxdel(spline);
+}
+
+template <class Visit>
+void forEachOf(zq_surface* surface, Visit visit) {
+    if (!surface) return;
+    for (std::vector<double>* numbers : {&surface->u.knots, &surface->v.knots, &surface->cvs})
+        visit(Numbers(*numbers));
+    zq_boxdel(surface);
+}
+
+template <class Visit>
+void forEachOf(zq_face* ring, Visit visit) {
+    zq_for_ring(ring, [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+                if (!edge->pedge) return;
+                zq_for_ring(edge->pedge->first, [&](zq_spline* piece) { forEachOf(piece, visit); });
+                zq_boxdel(edge->pedge);
+            });
+            zq_boxdel(boundary);
+        });
+    });
+}
+
+template <class Visit>
+void forEachNumbers(Dag_node* node, Visit visit) {
+    if (const zq_shell* shell = DAG_get_zq_shell(node)) {
+        zq_for_ring(shell->first, [&](const zq_face* face) { forEachOf(face->surface, visit); });
+        return forEachOf(shell->first, visit);
+    }
+    const Spline_surface* record = DAG_get_spline_surface(node);
+    if (!record) return;
+    forEachOf(DAG_ss_get_zq_surface(record), visit);
+    for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next) {
+        forEachOf(curve->spline, visit);
+        visit(Numbers(curve->uvPoint));
+    }
+    const Trim_info* trims = record->trimInfo.get();
+    if (!trims) return;
+    for (const auto& list : {MO_trim_record_selectors(trims), MO_trim_record_saved(trims)})
+        for (const auto& selector : list) visit(Numbers(&selector->u, 1)), visit(Numbers(&selector->v, 1));
+    forEachOf(trims->face, visit);
+    for (zq_face* faces : trims->stageFaces) forEachOf(faces, visit);
+}
+
+/// The numbers of a node at one time. Those that come back to them but for rounding can be made the very same again, and
+/// others, which somebody has changed for good in the meantime, stay.
+class FormerNumbers {
+ public:
+    void take(Dag_node* node) {
+        m_all.clear();
+        forEachNumbers(node, [&](Numbers numbers) { m_all.emplace_back(numbers.begin(), numbers.end()); });
+    }
+    void restore(Dag_node* node) const {
+        size_t at = 0;
+        forEachNumbers(node, [&](Numbers numbers) {
+            if (at < m_all.size()) restore(numbers, m_all[at]);
+            ++at;
+        });
+    }
+    size_t bytes() const {
+        size_t bytes = 0;
+        for (const auto& numbers : m_all) bytes += numbers.size() * sizeof(double);
+        return bytes;
+    }
+
+ private:
+    static void restore(Numbers numbers, const std::vector<double>& former) {
+        if (numbers.size() != former.size()) return;
+        double size = 0;
+        for (const double number : former) size = std::max(size, std::abs(number));
+        const double rounding = 1e-12 * size;
+        for (size_t i = 0; i < former.size(); ++i)
+            if (std::abs(numbers[i] - former[i]) <= rounding) numbers[i] = former[i];
+    }
+
+    std::vector<std::vector<double>> m_all;
+};
+
+/// One way, or back.
+using Change = std::function<void(Dag_node* node, bool back)>;
+
+class ParametersCommand final : public ModelCommand<ParametersCommand> {
+ public:
+    ParametersCommand(qxUndo::Group* group, Dag_node* node, Change change)
+        : ModelCommand(group), m_node(this, node), m_change(std::move(change)) {
+        Touched(this, node->down);
+    }
+    bool apply() override {
+        m_before.take(m_node);
+        m_change(m_node, false);
+        return announce();
+    }
+    bool undo() override {
+        m_change(m_node, true);
+        m_before.restore(m_node);
+        return announce();
+    }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_before.bytes(); }
+
+ private:
+    bool announce() {
+        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
+        MSG_send_dag_modified_geometry(m_node);
+        create_itermats(m_node);
+        dag_undo_refresh(m_node);
+        return true;
+    }
+
+    Touched<Dag_node> m_node;
+    const Change m_change;
+    FormerNumbers m_before;
+};
+
+}  // namespace
+
+bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
+    const auto turned = [=](Dag_node* each, bool) { turn(each, change); };
+    if (DAG_get_zq_shell(node) || DAG_get_mesh(node)) return runCommand<ParametersCommand>(node, turned);
+    zq_surface* surface = DAG_get_zq_surface(node);
+    std::array<double, 4> d{};
+    if (!nurbs::isSound(surface) || zq_domain(surface, d.data()) != 0) return false;
+    // An edited surface is no longer what it was built as.
+    if (DAG_attributes_hanger(surface))
+        DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
+                            [](zq_surface&) { return true; });
+    runCommand<ParametersCommand>(node, turned);
+    if (change == UvChange::Swap) {
+        MO_cmd_follow_exchange(node);
+        return true;
+    }
+    if (change != UvChange::ReverseV) std::swap(d[0], d[2]);
+    if (change != UvChange::ReverseU) std::swap(d[1], d[3]);
+    MO_cmd_follow_range(node, d);
+    return true;
+}
+
+bool MO_reparam_surface_node(Dag_node* node, bool inU, double a, double b) {
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    std::array<double, 4> before{};
+    if (!nurbs::isSound(surface) || zq_domain(surface, before.data()) != 0) return false;
+    if (!(b - a > ZQ_tol_knot) || !std::isfinite(b - a)) return false;
+    std::array<double, 4> after = before;
+    after[inU ? 0 : 1] = a, after[inU ? 2 : 3] = b;
+    runCommand<ParametersCommand>(node, [=](Dag_node* each, bool back) {
+        setRange(DAG_get_spline_surface(each), back ? before : after);
+    });
+    MO_cmd_follow_range(node, before);
+    return true;
+}

@@ -1,0 +1,170 @@
+#include "geometry/engines/offset_surface.h"
+
+#include "../nurbs/surface_fixtures.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/transform.h"
+
+using namespace surface_tests;
+using enum Kind::Ends;
+
+namespace {
+
+const double O[] = {0, 0, 0}, Z[] = {0, 0, 1};
+
+/// Hills over a plane, whose sharpest bends have a radius of about `size`.
+Surface hills(double size, const Kind& u, const Kind& v, int spans = 6) {
+    Surface s = makeSurface(u, v, spans, spans);
+    zq_set_srf_sim_knu(s.get()), zq_set_srf_sim_knv(s.get());
+    for (int j = 0; j < s->v.cvCount(); ++j)
+        for (int i = 0; i < s->u.cvCount(); ++i) {
+            double* cv = s->cv(i, j);
+            const double weight = s->rational ? cv[3] : 1;
+            const double place[] = {size * i, size * j, 0.4 * size * std::sin(1.7 * i) * std::cos(1.3 * j)};
+            zq_V_aA(weight, place, cv, 3);
+        }
+    return s;
+}
+
+/// How far the offset's points are from where they have to be, and from the distance to the whole surface.
+struct Off {
+    double place = 0, distance = 0;
+};
+Off off(const zq_surface& surface, const zq_surface& offset, double distance, bool search = false) {
+    Off most;
+    const nurbs::SurfaceSearch nearest(&surface);
+    constexpr int kPlaces = 83;
+    for (int i = 0; i <= kPlaces; ++i)
+        for (int j = 0; j <= kPlaces; ++j) {
+            const double u = std::lerp(surface.u.start(), surface.u.end(), double(i) / kPlaces),
+                         v = std::lerp(surface.v.start(), surface.v.end(), double(j) / kPlaces);
+            double P[3], N[3], Q[3];
+            if (zq_eval_srf_0_n(u, v, &surface, P, N) != 0 || zq_eval_srf_0(u, v, &offset, Q) != 0)
+                return {HUGE_VAL, HUGE_VAL};
+            zq_V_ApbB(P, distance, N, P, 3);
+            most.place = std::max(most.place, zq_v_dist(P, Q, 3));
+            nurbs::SurfacePoint found;
+            if (search && nearest.closest(Q, found))
+                most.distance = std::max(most.distance, std::abs(found.distance - std::abs(distance)));
+        }
+    return most;
+}
+
+}  // namespace
+
+TEST(SurfaceOffset, KnownShapesKeepTheirKind) {
+    const double end[] = {0, 0, 5}, P[] = {1, 0, 0}, Q[] = {0, 1, 0};
+    struct Case {
+        const char* name;
+        Surface surface, grown;
+    };
+    const auto cone = [&](double by) {
+        // Radii 4 and 2 over a height of 5; each point moves along its normal.
+        const double slope = std::atan2(2, 5), out = by * std::cos(slope), up = by * std::sin(slope);
+        const double from[] = {0, 0, up}, to[] = {0, 0, 5 + up};
+        return Surface(zq_srf_cne(from, to, 4 + out, 2 + out));
+    };
+    for (const double distance : {0.5, -0.5, 100.0}) {
+        const Case cases[] = {
+            {"sphere", Surface(zq_srf_sph(O, 3)), Surface(zq_srf_sph(O, 3 + distance))},
+            {"cylinder", Surface(zq_srf_cyl(O, end, 3)), Surface(zq_srf_cyl(O, end, 3 + distance))},
+            {"cone", cone(0), cone(distance)},
+            {"torus", Surface(zq_srf_tor(O, Z, 200, 3)), Surface(zq_srf_tor(O, Z, 200, 3 + distance))},
+            {"plane", Surface(zq_srf_pln(O, P, Q)), nullptr}};
+        for (const Case& c : cases) {
+            const OffsetSurface made = MS_offset_surface_fit(*c.surface, {.distance = distance});
+            ASSERT_EQ(made.status, OffsetSurface::Made) << c.name << distance;
+            EXPECT_EQ(made.surface->cvs.size(), c.surface->cvs.size()) << c.name;
+            EXPECT_LT(made.deviation, 1e-11 * 200) << c.name;
+            if (c.grown) {
+                EXPECT_LT(deviation(*made.surface, *c.grown), 1e-9) << c.name << distance;
+            }
+            // Where they are round the same way all along, their nets are offset with them.
+            if (c.name == std::string("cone")) continue;
+            const Surface net(zq_srf_copy(c.surface.get()));
+            ASSERT_TRUE(MO_offset_control_net(*net, distance)) << c.name;
+            EXPECT_LT(deviation(*made.surface, *net), 1e-9) << c.name << distance;
+        }
+    }
+}
+
+TEST(SurfaceOffset, KeepsItsDistanceEverywhere) {
+    struct Case {
+        const char* name;
+        Kind u, v;
+    };
+    const Case cases[] = {{"bicubic", {3, 3, false, Clamped}, {3, 3, false, Clamped}},
+                          {"weighted", {3, 3, true, Clamped}, {4, 3, true, Clamped}},
+                          {"quintic", {5, 3, false, Clamped}, {2, 3, false, Clamped}}};
+    for (const double size : {1e-2, 1.0, 1e3})
+        for (const Case& c : cases)
+            for (const double share : {0.3, -0.3}) {
+                const Surface s = hills(size, c.u, c.v);
+                const double tolerance = 1e-4 * size;
+                const OffsetSurface made = MS_offset_surface_fit(
+                    *s, {.distance = share * size, .tolerance = tolerance, .spanFactor = 20});
+                ASSERT_EQ(made.status, OffsetSurface::Made) << c.name << size;
+                EXPECT_LE(made.deviation, tolerance) << c.name << size;
+                const Off most = off(*s, *made.surface, share * size, size == 1);
+                EXPECT_LE(most.place, 1.1 * tolerance) << c.name << size;
+                EXPECT_LE(most.distance, 1.1 * tolerance) << c.name << size;
+            }
+}
+
+TEST(SurfaceOffset, SeamsStaySmoothAndPolesPoints) {
+    const Surface egg(zq_srf_sph(O, 3));
+    for (int i = 2; i < static_cast<int>(egg->cvs.size()); i += 4) egg->cvs[i] *= 1.5;
+    const Surface ring = makeSurface({3, 3, false, Periodic}, {3, 3, false, Periodic}, 12, 8);
+    zq_set_srf_sim_knu(ring.get()), zq_set_srf_sim_knv(ring.get());
+    for (int j = 0; j < ring->v.cvCount(); ++j)
+        for (int i = 0; i < ring->u.cvCount(); ++i) {
+            const double about = M_PI * i / 6, in = M_PI * j / 4, tube = 3 + 0.3 * std::sin(2 * about + in),
+                         r = 10 + tube * std::cos(in);
+            const double place[] = {r * std::cos(about), r * std::sin(about), tube * std::sin(in)};
+            std::copy_n(place, 3, ring->cv(i, j));
+        }
+    for (const Surface* s : {&egg, &ring})
+        for (const double distance : {0.7, -0.7}) {
+            const OffsetSurface made =
+                MS_offset_surface_fit(**s, {.distance = distance, .tolerance = 1e-3, .spanFactor = 20});
+            ASSERT_EQ(made.status, OffsetSurface::Made);
+            EXPECT_LE(made.deviation, 1e-3);
+            EXPECT_LE(off(**s, *made.surface, distance, true).distance, 1.1e-3);
+            EXPECT_EQ(made.surface->u.form, (*s)->u.form);
+            EXPECT_EQ(made.surface->v.pole, (*s)->v.pole);
+            const zq_surface::Direction& u = made.surface->u;
+            for (int k = 1; k < 100; ++k) {
+                const double v = std::lerp(made.surface->v.start(), made.surface->v.end(), k / 100.0);
+                double P[3], Q[3], M[3], N[3];
+                zq_eval_srf_0_n(u.start(), v, made.surface.get(), P, M);
+                ASSERT_EQ(zq_eval2_normal(u.end(), v, made.surface.get(), ZQ_BEFORE_U, N), 0);
+                zq_eval_srf_0(u.end(), v, made.surface.get(), Q);
+                EXPECT_LT(zq_v_dist(P, Q, 3), 1e-9);
+                EXPECT_LT(zq_v_dist(M, N, 3), 1e-4) << v;
+            }
+        }
+}
+
+TEST(SurfaceOffset, NeverFolds) {
+    const double end[] = {0, 0, 5};
+    const Surface sphere(zq_srf_sph(O, 3)), cylinder(zq_srf_cyl(O, end, 3)), torus(zq_srf_tor(O, Z, 10, 3)),
+        cone(zq_srf_cne(O, end, 3, 0));
+    struct Case {
+        const zq_surface* surface;
+        double least, most;  ///< between these distances it doesn't
+    };
+    for (const Case& c :
+         {Case{sphere.get(), -3, 1e9}, {cylinder.get(), -3, 1e9}, {torus.get(), -3, 7}, {cone.get(), 0, 1e9}})
+        for (const double share : {0.999, 1.001, 2.5})
+            for (const double limit : {c.least, c.most}) {
+                const OffsetSurface made = MS_offset_surface_fit(*c.surface, {.distance = limit * share});
+                const bool fits = limit != 0 && (share < 1 || limit > 100);
+                EXPECT_EQ(made.status, fits         ? OffsetSurface::Made
+                                       : limit == 0 ? OffsetSurface::Made
+                                                    : OffsetSurface::Folded)
+                    << limit * share;
+                EXPECT_EQ(made.surface != nullptr, made.status == OffsetSurface::Made);
+            }
+    EXPECT_EQ(MS_offset_surface_fit(*cone, {.distance = -0.1}).status, OffsetSurface::Folded);
+}
