@@ -8,6 +8,7 @@
 #include "commands/playback.h"
 #include "commands/trace.h"
 #include "events/events.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "kinds.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
@@ -100,6 +101,32 @@ TEST_F(Reactions, ContactsFollowParametersThatAreTurnedRound) {
     MO_cmd_follow_range(surface, {0, 1, 4, 0});
     EXPECT_EQ(line.contact->contact().value, 3);
     EXPECT_TRUE(line.contact->isReversed()) << "it runs as it did";
+}
+
+TEST_F(Reactions, LinesStayWhereTheyAreWhenSurfacesAreTurnedRound) {
+    Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
+    const Trace& line = trace(surface, 1);
+    const auto ends = [&] {
+        MSG_send_update();
+        const zq_spline* curve = DAG_get_zq_spline(line.result);
+        const double *first = curve->cv(0), *last = curve->cv(curve->cvCount() - 1);
+        return std::array{first[0], first[1], last[0], last[1]};
+    };
+    const auto before = ends();
+    for (const UvChange change :
+         {UvChange::ReverseU, UvChange::ReverseV, UvChange::ReverseBoth, UvChange::Swap}) {
+        SCOPED_TRACE(static_cast<int>(change));
+        const int runs = line.runs;
+        edit([&] {
+            mo_srf_node_reverse_dir(surface, change);
+            EXPECT_THAT(ends(), testing::Pointwise(testing::DoubleNear(1e-12), before));
+        });
+        EXPECT_GT(line.runs, runs);
+        undo();
+        EXPECT_EQ(ends(), before);
+        EXPECT_EQ(line.contact->contact().type, MO_CmdContact::AtU);
+        EXPECT_EQ(line.contact->contact().value, 1);
+    }
 }
 
 TEST_F(Reactions, TrimsRunWhoeverAsksForThat) {

@@ -72,9 +72,9 @@ ZqOwned<zq_surface> MS_bilinear_sample_surface(const Spline_surface* record) {
 
 // ---- What lies where
 
-std::optional<UvPlace> MS_classify_uv_point(const Spline_surface* record, zq_face* faces, const double uv[2],
-                                            double tolerance) {
-    std::optional<UvPlace> found;
+std::optional<UvLandmark> MS_classify_uv_point(const Spline_surface* record, zq_face* faces,
+                                               const double uv[2], double tolerance) {
+    std::optional<UvLandmark> found;
     int face = 0;
     zq_for_ring(faces, [&](const zq_face* eachFace) {
         int loop = 0;
@@ -85,7 +85,7 @@ std::optional<UvPlace> MS_classify_uv_point(const Spline_surface* record, zq_fac
                 if (!found && edge->pedge && rma_clspt_crv(edge->pedge, uv, &t) == 0 &&
                     zq_eval1_0(t, edge->pedge, near) == 0 &&
                     std::hypot(near[0] - uv[0], near[1] - uv[1]) < tolerance)
-                    found = UvPlace{edge, face, loop, number, t};
+                    found = UvLandmark{edge, face, loop, number, t};
                 ++number;
             });
             ++loop;
@@ -96,7 +96,7 @@ std::optional<UvPlace> MS_classify_uv_point(const Spline_surface* record, zq_fac
     for (const bool isV : {false, true}) {
         if (!(std::abs(MS_snap_param_to_sample(record, isV, uv[isV]) - uv[isV]) < tolerance)) continue;
         if (!DAG_ss_get_zq_surface(record)) continue;
-        UvPlace line;
+        UvLandmark line;
         line.alongU = isV, line.value = uv[isV];
         return line;
     }

@@ -19,7 +19,7 @@ double MS_sample_interval_mid(const Spline_surface* record, bool alongV, double 
 ZqOwned<zq_surface> MS_bilinear_sample_surface(const Spline_surface* record);
 
 /// What a place in the parameters lies on.
-struct UvPlace {
+struct UvLandmark {
     // A trim edge, with its place among the others, each counted from 0
     zq_tedge* edge = nullptr;
     int face = 0, loop = 0, number = 0;
@@ -29,7 +29,7 @@ struct UvPlace {
     double value = 0;     ///< of the other parameter, where the place is
 };
 /// Trim edges count before lines, and lines of constant u before the others. `faces` may be null.
-std::optional<UvPlace> MS_classify_uv_point(const Spline_surface* record, zq_face* faces, const double uv[2],
+std::optional<UvLandmark> MS_classify_uv_point(const Spline_surface* record, zq_face* faces, const double uv[2],
                                             double tolerance);
 
 /// The control point of a curve that lies nearest to a surface.

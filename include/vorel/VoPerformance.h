@@ -1,0 +1,69 @@
+// What follows a change, and when: at once, while something is dragged, and while animation plays. The switches belong to the
+// process.
+#pragma once
+#include "vorel/export.h"
+
+/// Of how much detail is drawn. Nothing is drawn here.
+enum VoPrecisionType : int { kPrecisionNone = 0 };
+
+class VOREL_API VoPerformance {
+ public:
+    static bool expressionsAfterModification();
+    static void setExpressionsAfterModification(bool on);
+    static bool expressionsDuringXform();  ///< off from the start
+    static void setExpressionsDuringXform(bool on);
+    static bool expressionsDuringPlayback();
+    static void setExpressionsDuringPlayback(bool on);
+
+    static bool constraintsAfterModification();
+    static void setConstraintsAfterModification(bool on);
+    static bool constraintsDuringXform();
+    static void setConstraintsDuringXform(bool on);
+    static bool constraintsDuringPlayback();
+    static void setConstraintsDuringPlayback(bool on);
+
+    static bool ikAfterModification();
+    static void setIkAfterModification(bool on);
+    static bool ikDuringXform();
+    static void setIkDuringXform(bool on);
+    static bool ikDuringPlayback();
+    static void setIkDuringPlayback(bool on);
+
+    static bool constructionHistoryAfterModification();
+    static void setConstructionHistoryAfterModification(bool on);
+    static bool constructionHistoryDuringXform();  ///< off from the start
+    static void setConstructionHistoryDuringXform(bool on);
+    static bool constructionHistoryDuringPlayback();
+    static void setConstructionHistoryDuringPlayback(bool on);
+    static bool constructionHistoryRound();  ///< off from the start
+    static void setConstructionHistoryRound(bool on);
+
+    static bool displayablesAfterModification();
+    static void setDisplayablesAfterModification(bool on);
+    static bool displayablesDuringXform();
+    static void setDisplayablesDuringXform(bool on);
+    static bool displayablesDuringPlayback();
+    static void setDisplayablesDuringPlayback(bool on);
+
+    static bool actionWindowAfterModification();  ///< off from the start
+    static void setActionWindowAfterModification(bool on);
+    static bool actionWindowDuringXform();  ///< off from the start
+    static void setActionWindowDuringXform(bool on);
+
+    static bool blendDuringPlayback();
+    static void setBlendDuringPlayback(bool on);
+    static bool drawTrimBoundaries();
+    static void setDrawTrimBoundaries(bool on);
+    static bool trimBoundariesDuringPlayback();  ///< off from the start
+    static void setTrimBoundariesDuringPlayback(bool on);
+
+    static int evaluationsPerUpdate();
+    /// At least 1.
+    static void setEvaluationsPerUpdate(int count);
+
+    // These have no effect, and answer kPrecisionNone.
+    static VoPrecisionType motionPrecision();
+    static void setMotionPrecision(VoPrecisionType precision);
+    static VoPrecisionType redrawPrecision();
+    static void setRedrawPrecision(VoPrecisionType precision);
+};
