@@ -339,9 +339,6 @@ void pointsRemoved(zq_spline& spline, int at, int count) {
 void rowsInserted(zq_surface& surface, bool alongV, int at, int count) {
     change(surface.nodes.get(), surface, alongV, at, count);
 }
-void rowsRemoved(zq_surface& surface, bool alongV, int at, int count) {
-    change(surface.nodes.get(), surface, alongV, at, -count);
-}
 
 void directionsExchanged(zq_surface& surface) {
     if (!surface.nodes) return;
@@ -349,13 +346,15 @@ void directionsExchanged(zq_surface& surface) {
     zq_snodes& nodes = *surface.nodes;
     std::vector<zq_snode*> order;
     order.reserve(nodes.order.size());
-    const size_t columns = nodes.columns();
-    for (size_t i = 0; i < columns; ++i)
-        for (size_t at = i; at < nodes.order.size(); at += columns) order.push_back(nodes.order[at]);
+    for (int i = 0; i < nodes.columns(); ++i)
+        for (size_t k = i; k < nodes.order.size(); k += nodes.columns()) order.push_back(nodes.order[k]);
     nodes.order.swap(order);
     std::swap(nodes.u, nodes.v);
-    nodes.stride = 0;
-    currentNodes(surface);
+    linkNodes(nodes, surface);
+}
+
+void rowsRemoved(zq_surface& surface, bool alongV, int at, int count) {
+    change(surface.nodes.get(), surface, alongV, at, -count);
 }
 
 }  // namespace nurbs

@@ -41,15 +41,13 @@ void turnSurface(Spline_surface* record, UvChange change) {
     double d[4];
     if (zq_domain(surface, d) != 0) return;
     if (change == UvChange::Swap) zq_srf_trns(surface);
-    if (change == UvChange::ReverseU || change == UvChange::ReverseBoth)
-        nurbs::editVertices(*surface, {Vertices::Reverse, Vertices::Keep}, [&] {
-            zq_srf_rev_dir_u(surface);
-            return zq_srf_chv_lnu(surface, d[0], d[2]);
-        });
-    if (change == UvChange::ReverseV || change == UvChange::ReverseBoth)
-        nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Reverse}, [&] {
-            zq_srf_rev_dir_v(surface);
-            return zq_srf_chv_lnv(surface, d[1], d[3]);
+    const bool u = change == UvChange::ReverseU || change == UvChange::ReverseBoth;
+    const bool v = change == UvChange::ReverseV || change == UvChange::ReverseBoth;
+    nurbs::editVertices(
+        *surface, {u ? Vertices::Reverse : Vertices::Keep, v ? Vertices::Reverse : Vertices::Keep}, [&] {
+            if (u) zq_srf_rev_dir_u(surface), zq_srf_chv_lnu(surface, d[0], d[2]);
+            if (v) zq_srf_rev_dir_v(surface), zq_srf_chv_lnv(surface, d[1], d[3]);
+            return true;
         });
     MO_remap_uv(record, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
 }
