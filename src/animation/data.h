@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "animation/items.h"
+#include "animation/controls.h"
 
 struct Aa_Action;
 struct Aa_Channel;
@@ -36,6 +36,8 @@ struct AnimationData {
     std::unordered_map<const void*, std::list<AI_AnimNode>::iterator> byItem;
     std::map<uint64_t, std::unique_ptr<Aa_Channel>>
         unattached;  ///< channels that drive nothing, by their serial numbers
+
+    std::unordered_map<const void*, AI_Parm_ctrl> controls;  ///< of items that have one of their own
 
     std::map<int64_t, Aa_Channel*> expressions;  ///< in an order in which each comes behind what it reads
     std::unordered_map<const void*, AX_Readers> readers;  ///< by the item

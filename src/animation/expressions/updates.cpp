@@ -130,8 +130,8 @@ void evaluate(Aa_Channel* channel, int update) {
     double current;
     if (!Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current)) return;
     if (current == channel->value) return;
-    AI_Value value = {channel->field->id, channel->value};
-    AI_write(channel->item, {&value, 1});
+    AI_Value value = {channel->item, channel->field->id, channel->value};
+    AI_write({&value, 1});
     MSG_requestUpdatePass(1);
     markReaders(announcerOf(channel->item));
 }

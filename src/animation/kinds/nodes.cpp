@@ -40,8 +40,8 @@ bool read(const AI_Item& item, int32_t field, double& value) {
     return true;
 }
 
-void write(const AI_Item& item, std::span<AI_Value> values) {
-    Dag_node* node = nodeOf(item);
+void write(std::span<AI_Value> values) {
+    Dag_node* node = nodeOf(values.front().item);
     DagTransform transform = DAG_transform_get(node);
     bool isMoved = false;
     for (const AI_Value& each : values) {
