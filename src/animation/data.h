@@ -10,6 +10,7 @@
 
 struct Aa_Action;
 struct Aa_Channel;
+struct Aa_MotionPath;
 struct AnimationData;
 
 /// The channels of one item, by the numbers of the fields that they drive.
@@ -32,6 +33,8 @@ struct AnimationData {
     ~AnimationData();
 
     Aa_Action* firstAction = nullptr;
+    std::unordered_map<const Dag_node*, std::vector<Aa_MotionPath*>>
+        paths;                     ///< by the curves that they follow
     std::list<AI_AnimNode> items;  ///< as they were first animated; never one without channels
     std::unordered_map<const void*, std::list<AI_AnimNode>::iterator> byItem;
     std::map<uint64_t, std::unique_ptr<Aa_Channel>>

@@ -7,6 +7,7 @@
 #include "animation/controls.h"
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
+#include "animation/motion_path.h"
 #include "events/events.h"
 #include "universe/universe.h"
 
@@ -14,8 +15,9 @@ namespace {
 
 bool knows(const VO_Universe& universe, const void* record) {
     const AnimationData* data = universe.animation.get();
-    return data && (data->byItem.contains(record) || data->readers.contains(record) ||
-                    data->controls.contains(record));
+    return data &&
+           (data->byItem.contains(record) || data->readers.contains(record) ||
+            data->controls.contains(record) || data->paths.contains(static_cast<const Dag_node*>(record)));
 }
 
 void forget(VO_Universe& universe, const AI_Item& item) {
@@ -24,6 +26,12 @@ void forget(VO_Universe& universe, const AI_Item& item) {
     VO_setUniverse(&universe);
     AI_anim_node_delete_channels(item);
     AX_item_freed(item.record);
+    if (item.kind == ITEM_NODE) {
+        const std::vector<Aa_MotionPath*> paths =
+            AI_motion_path_actions_of_curve(static_cast<Dag_node*>(item.record));
+        for (Aa_MotionPath* path : paths) path->follow(nullptr);
+        for (Aa_MotionPath* path : paths) Aa_action_delete(path);
+    }
     AI_parm_ctrl_remove_own(item);
     VO_setUniverse(current);
 }

@@ -103,6 +103,7 @@ bool Aa_ParamCurve::limits(Range& range) const {
 Aa_Action* Aa_ParamCurve::copy(bool) const {
     auto* copy = new Aa_ParamCurve;
     copy->name = name;
+    copy->comment = comment;
     copy->before = before;
     copy->after = after;
     Aa_KeyframeList keysOfCopy(keys);
