@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "animation/copies.h"
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/item_life.h"
@@ -18,6 +19,7 @@ bool AN_init() {
             AR_create_symbol(name, AR_EXP_TYPE_SCALAR, {&value, 1});
         AX_connect();
         AI_connect_item_life();
+        AN_connect_copies();
         return true;
     }();
     return isStarted;

@@ -55,6 +55,11 @@ qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_node
     return signal;
 }
 
+qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_copy_made() {
+    static qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*> signal;
+    return signal;
+}
+
 // ---- Branches
 
 namespace {
@@ -158,7 +163,9 @@ Dag_node* copyBranch(const char* label, Dag_node* node, const MO_DupOptions* opt
         const qxHearthBase::Unrecorded unrecorded;
         copy = branch.copyBranch(node);
     }
-    if (copy) DAG_record_new_branch(label, branch.takeNodes());
+    if (!copy) return nullptr;
+    DAG_record_new_branch(label, branch.takeNodes());
+    DAG_signal_copy_made().send(node, copy, options);
     return copy;
 }
 
@@ -173,6 +180,7 @@ Dag_node* copyAlone(const char* label, Dag_node* node, const MO_DupOptions* opti
         branch.finish(node, copy);
     }
     DAG_record_new_branch(label, branch.takeNodes());
+    DAG_signal_copy_made().send(node, copy, options);
     return copy;
 }
 
