@@ -27,9 +27,9 @@ class Store {
         m_isUsed[key] = false;
         m_free.push_back(key);
     }
-    Aa_Keyframe* at(uint32_t key) {
-        return key < m_used && m_isUsed[key] ? &(*m_blocks[key / kBlock])[key % kBlock] : nullptr;
-    }
+    Aa_Keyframe* at(uint32_t key) { return key < m_used && m_isUsed[key] ? &known(key) : nullptr; }
+    /// For numbers that are in use.
+    Aa_Keyframe& known(uint32_t key) { return (*m_blocks[key / kBlock])[key % kBlock]; }
 
  private:
     static constexpr uint32_t kBlock = 1024;
@@ -123,8 +123,18 @@ void Aa_KeyframeList::sort() {
     m_keys.resize(kept);
 }
 
+const Aa_Keyframe& Aa_KeyframeList::at(size_t index) const {
+    return store().known(m_keys[index]);
+}
+
 size_t Aa_KeyframeList::firstFrom(float time) const {
-    return std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
+    const auto isRight = [&](size_t place) {
+        return place <= count() && (place == 0 || at(place - 1).time < time) &&
+               (place == count() || at(place).time >= time);
+    };
+    if (isRight(m_lastPlace)) return m_lastPlace;
+    if (isRight(m_lastPlace + 1)) return ++m_lastPlace;
+    return m_lastPlace = std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
 }
 
 std::optional<size_t> Aa_KeyframeList::findKeyByTime(float time) const {

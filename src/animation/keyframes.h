@@ -73,6 +73,8 @@ class Aa_KeyframeList {
     size_t count() const { return m_keys.size(); }
     bool isEmpty() const { return m_keys.empty(); }
     uint32_t operator[](size_t index) const { return index < m_keys.size() ? m_keys[index] : AA_NO_KEY; }
+    /// There has to be one.
+    const Aa_Keyframe& at(size_t index) const;
 
     /// Frees the key that stood at its time.
     void addKey(uint32_t key);
@@ -104,4 +106,5 @@ class Aa_KeyframeList {
  private:
     void sort();
     std::vector<uint32_t> m_keys;
+    mutable size_t m_lastPlace = 0;  ///< answered by firstFrom: the next question is mostly for a time near it
 };

@@ -13,7 +13,7 @@ constexpr float kFlat = 1e-6F;
 const float kSteepest = std::tan(89.9F * static_cast<float>(M_PI) / 180);  // stands for a tangent straight up
 
 const Aa_Keyframe& record(const Aa_ParamCurve& curve, size_t place) {
-    return *Aa_keyframe_record(curve.keys[place]);
+    return curve.keys.at(place);
 }
 
 double slopeOf(const float (&tangent)[2]) {
@@ -74,15 +74,16 @@ bool Aa_ParamCurve::evaluate(float time, int, double& value) const {
     if (keys.isEmpty() || !std::isfinite(time)) return false;
     double at = time;
     double offset = 0;
-    if (time < record(*this, 0).time || time > record(*this, keys.count() - 1).time) {
+    size_t place = keys.firstFrom(time);
+    if (place == keys.count() || (place == 0 && time < record(*this, 0).time)) {
         bool isValue;
         at = outside(*this, time, offset, isValue);
         if (isValue) {
             value = at;
             return true;
         }
+        place = std::min(keys.firstFrom(static_cast<float>(at)), keys.count() - 1);
     }
-    const size_t place = std::min(keys.firstFrom(static_cast<float>(at)), keys.count() - 1);
     const Aa_Keyframe& next = record(*this, place);
     value =
         offset + (place == 0 || next.time <= at ? next.value : between(record(*this, place - 1), next, at));

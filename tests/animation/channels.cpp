@@ -160,6 +160,29 @@ TEST_F(Channels, TextsMeanWhatTheySay) {
     }
 }
 
+TEST_F(Channels, NamesAreFoundWhateverBecomesOfTheirNodes) {
+    Aa_Channel* const channel = Aa_channel_create({}, 0);
+    const auto means = [&](const char* text) { return AX_channel_set_expression_string(channel, text) == 0; };
+    Dag_node* const a = make("a");
+    EXPECT_TRUE(means("a:X_Translate"));
+    Dag_node* const group = make("group");
+    Dag_node* const b = make("b", group);
+    EXPECT_TRUE(means("b:X_Translate"));
+    scene_test::edit([&] { DAG_set_name(b, "c"); });
+    EXPECT_TRUE(means("c:X_Translate"));
+    EXPECT_FALSE(means("b:X_Translate"));
+    scene_test::undo();
+    EXPECT_TRUE(means("b:X_Translate"));
+    scene_test::edit([&] { DAG_delete_node(group); });
+    EXPECT_FALSE(means("b:X_Translate"));
+    Dag_node* const other = make("b");
+    EXPECT_TRUE(means("b:X_Translate"));
+    EXPECT_TRUE(means("a:X_Translate"));
+    DAG_delete_node(a);
+    EXPECT_FALSE(means("a:X_Translate"));
+    DAG_delete_node(other);
+}
+
 TEST_F(Channels, AHundredThousandComeAndGo) {
     std::vector<Dag_node*> nodes;
     Aa_ParamCurve* const shared = AN_create_two_key_action(0, 0, 100, 100);
@@ -169,8 +192,11 @@ TEST_F(Channels, AHundredThousandComeAndGo) {
             Aa_channel_link(Aa_channel_create(itemOf(each), field), shared);
     AN_view_frame(50);
     EXPECT_EQ(x(nodes.back()), 50);
+    for (Dag_node* each : nodes) expression(each, 6, (each->name + ":X_Translate / 25").c_str());
+    MSG_send_update();
+    EXPECT_EQ(DAG_transform_get(nodes.back()).scale[0], 2);
     Aa_action_delete(shared);
-    EXPECT_EQ(Aa_first_channel(), nullptr);
+    EXPECT_EQ(Aa_first_channel()->field->id, 6);
 }
 
 }  // namespace

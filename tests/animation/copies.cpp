@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "scene/copies/duplicate.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -86,9 +87,9 @@ TEST_F(CopiedMotion, SharesThePathOrRunsBesideIt) {
     AN_view_frame(50);
     EXPECT_NEAR(x(beside), 15, 1e-3);
     EXPECT_NEAR(DAG_transform_get(beside).translation[1], 10, 1e-3);
-    const std::string before = children();
+    const Dag_node* const curveBeside = pathOf(beside, 0)->curve();
     scene_test::undo();
-    EXPECT_EQ(children().find("curve#2"), std::string::npos) << before << "its curve goes with it";
+    EXPECT_TRUE(DAG_get_state_0040(curveBeside)) << "its curve goes with it";
 }
 
 }  // namespace

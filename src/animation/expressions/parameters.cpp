@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "animation/expressions/node_names.h"
 #include "render/expressions/sdl_writer.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
@@ -12,18 +13,6 @@
 #include "universe/universe.h"
 
 namespace {
-
-/// The first node of that name, as texts can spell it. Names are unique but for what texts can't hold.
-Dag_node* findNode(const std::string& name) {
-    Dag_node* found = nullptr;
-    const auto look = [&](Dag_node* node) {
-        if (found || node->name.empty()) return;
-        if (node->name == name || Ir_sdl_clean_name(node->name) == name) found = node;
-    };
-    DAG_for_each_below(VO_getWorld(), look);
-    DAG_for_each_behind(VO_getWorld(), look);
-    return found;
-}
 
 /// Takes a letter and the number behind it off the text. False where they aren't there.
 bool takeNumber(std::string_view& text, char letter, int& number) {
@@ -109,10 +98,10 @@ AN_ParamStatus AN_param_from_string(const std::string& text, const AI_Item& cont
         param = {context, 0, levelOf(item)};
     } else {
         // A node's name may hold points itself.
-        Dag_node* node = findNode(item);
+        Dag_node* node = AN_find_node(item);
         param = {{ITEM_NODE, node}, 0, AN_Param::kAbsolute};
         if (const size_t point = item.rfind('.'); !node && point != std::string::npos) {
-            node = findNode(item.substr(0, point));
+            node = AN_find_node(item.substr(0, point));
             if (node) param.item = findVertex(node, std::string_view(item).substr(point + 1));
             if (node && !param.item) return AN_ParamStatus::NoVertex;
         }
