@@ -7,6 +7,7 @@
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/asks.h"
+#include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
@@ -196,8 +197,14 @@ void pruneRun(const DagRun& run, DagRange range) {
     runCommand<dagUndoPruneCommand>(label, run);
 }
 
+/// A message handler may have deleted either meanwhile: nothing that is out of the scene gets back but by undo.
+bool areThere(const Target& target, const Dag_node* node) {
+    return target.anchor && node && !DAG_get_state_0040(target.anchor) && !DAG_get_state_0040(node);
+}
+
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
-    if (!wanted.anchor || !node) return;
+    if (!areThere(wanted, node)) return;
+    const qxHearthBase::RecordsStay stay;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
@@ -205,6 +212,7 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
         dag_undo_rearranging(label);
     if (!run.isLoose()) pruneRun(run, range);
+    if (!areThere(target, node)) return;
     templateLike(target.parent(), run);
     VO_undo_call_supported(label);
     runCommand<dagUndoInsertCommand>(label, run, target);
@@ -231,7 +239,7 @@ void keepWorldPlacement(const DagRun& run, Dag_node* newParent) {
 }
 
 void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
-    if (!wanted.anchor || !node) return;
+    if (!areThere(wanted, node)) return;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;

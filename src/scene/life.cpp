@@ -316,24 +316,16 @@ void deleteBranch(Dag_node* top) {
     }
 }
 
-Dag_node* nextInRange(const Dag_node* node, DagRange range) {
-    if (range == DagRange::Node) return nullptr;
-    return range == DagRange::Instances ? node->nextInstance : node->next;
-}
-
+/// Listeners may delete some of them, move them or add others.
 void deleteRange(const char* label, Dag_node* node, DagRange range) {
     if (!node || DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
     VO_undo_call_supported(label);
-    node = DagRun(node, range).first;
-    while (node) {
-        Dag_node* next = nextInRange(node, range);
-        if (next) next->state |= DAG_STATE_DOOMED;  // nobody else deletes it meanwhile
-        if (DAG_get_type(node) == DAG_TEXTURE)
-            node->state &= ~DAG_STATE_DOOMED;
-        else
-            deleteBranch(node);
-        node = DAG_test_state(next, DAG_STATE_DOOMED) ? next : nullptr;
-    }
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Dag_node*> nodes;
+    DagRun(node, range).forEach([&](Dag_node* each) { nodes.push_back(each); });
+    for (Dag_node* each : nodes)
+        if (DAG_get_type(each) != DAG_TEXTURE && !DAG_test_state(each, DAG_STATE_DOOMED | DAG_STATE_DELETED))
+            deleteBranch(each);
 }
 
 }  // namespace

@@ -8,6 +8,18 @@ inline constinit int32_t operations = 0;
 inline constinit int32_t second = 0;
 /// How many message handlers of programs are at work, one inside another.
 inline constinit int32_t programHandlers = 0;
+
+/// While one lives, programs hear of nothing: for what is half made, or goes with all around it.
+struct Silence {
+    Silence() { ++s_count; }
+    ~Silence() { --s_count; }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+    static bool now() { return s_count > 0; }
+
+ private:
+    static inline constinit int32_t s_count = 0;
+};
 }  // namespace nesting
 
 inline void MO_nest_count_enter() {

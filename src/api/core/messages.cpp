@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "api/core/classes.h"
+#include "api/core/deleted_records.h"
 #include "api/core/friend.h"
 #include "api/core/handlers.h"
 #include "api/core/kinds.h"
 #include "api/core/notify.h"
+#include "application/undo.h"
 #include "events/asks.h"
 #include "events/events.h"
 #include "scene/node.h"
@@ -52,10 +54,21 @@ struct Nothing : Delivery {
     }
 };
 
+/// What handlers change in the update cycle leads to another one within it.
+struct Update : Delivery {
+    static bool send(const Handlers& handlers, int serial) {
+        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
+        handlers.list.forEachIdle(
+            [&](void* f) { reinterpret_cast<void (*)(int, int)>(f)(handlers.type, serial); });
+        return true;
+    }
+};
+
 struct UpdatePass : Delivery {
     static bool send(const Handlers& handlers, int serial) {
+        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         int passes = 0;
-        handlers.list.forEach(
+        handlers.list.forEachIdle(
             [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });
         MSG_requestUpdatePass(passes);
         return true;
@@ -195,7 +208,8 @@ struct ProgramAtWork {
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
-    if (code != event || !How::concerns(args...)) return;  // two events can share a signal
+    if (code != event || nesting::Silence::now() || !How::concerns(args...))
+        return;  // two events can share a signal
     const ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
@@ -204,10 +218,9 @@ void forward(int code, Args... args) {
 template <class How, int type, int event, class... Args>
 void listen(bool on, qxRTB::Connection* (*connect)(void (*)(int, Args...)),
             void (*disconnect)(void (*)(int, Args...))) {
-    if (on)
-        connect(forward<How, type, event, Args...>);
-    else
-        disconnect(forward<How, type, event, Args...>);
+    if (!on) return disconnect(forward<How, type, event, Args...>);
+    connect(forward<How, type, event, Args...>);
+    invalidateBehindPrograms(event);
 }
 
 struct Route {

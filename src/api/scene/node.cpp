@@ -7,6 +7,7 @@
 #include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
+#include "application/undo.h"
 #include "display/drawable.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -29,10 +30,12 @@ Dag_node* VoDagNode::dagNode() const {
 VoStatusCode VoDagNode::create() {
     Dag_node* world = VO_getWorld();
     if (!world) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     Dag_node* node = DAG_new_node(nullptr);
     if (!node) return kNotCreated;
-    setData(node);
     DAG_insert_beside(world, node);
+    if (DAG_get_state_0040(node)) return kNotCreated;  // a message handler deleted it
+    setData(node);
     return kSuccess;
 }
 
@@ -40,6 +43,7 @@ VoStatusCode VoDagNode::deleteObject() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (node == VO_getWorld()) return fail(20000);
+    const qxHearthBase::RecordsStay stay;
     PK_unpick_node(node);
     if (!DI_is_node_drawable(node)) {
         DAG_insert_beside(VO_getWorld(), node);
@@ -63,7 +67,9 @@ VoStatusCode VoDagNode::setName(const char* name) {
     if (!node) return kInvalidWrapper;
     if (!name) return kInvalidArgument;
     const std::string request = name;  // it may be the node's own
+    const qxHearthBase::RecordsStay stay;
     DAG_set_name(node, request.c_str());
+    if (DAG_get_state_0040(node)) return kInvalidWrapper;  // a handler deleted it
     if (node->name.empty()) return kFailure;
     if (node->name == request) return kSuccess;
     return node->name.starts_with(request) ? kNameMadeUnique : kFailure;

@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "api/core/guards.h"
+#include "application/undo.h"
 #include "scene/copies/duplicate.h"
+#include "scene/flags.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
 #include "vorel/VoDagNode.h"
@@ -110,8 +112,10 @@ VoDagNode* VoDagNode::copyObject(const VoCopyOptions* options) {
     Dag_node* node = dagNode();
     if (!node || DAG_type_is_single(DAG_get_type(node))) return nullptr;
     MO_DupOptions own = options ? *options->m_options : MO_DupOptions();
+    const qxHearthBase::RecordsStay stay;
     const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, own.instanceCopy, &own);
-    return copies.empty() ? nullptr : VoFriend::constructDagNode(copies.back());
+    const bool isThere = !copies.empty() && !DAG_get_state_0040(copies.back());  // handlers may delete it
+    return isThere ? VoFriend::constructDagNode(copies.back()) : nullptr;
 }
 
 namespace {

@@ -103,7 +103,9 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double ma
     const AffineMatrix affine(VoFriend::getMatrix(rows));
     Point translation;
     Vector scale, rotation, shear;
-    if (!hearthDecompose(affine, translation, scale, rotation, shear)) return kFailure;
+    constexpr double kNoShear = 1e-9;
+    const bool canHold = hearthDecompose(affine, translation, scale, rotation, shear);
+    if (!canHold || shear.length() > kNoShear) return kFailure;
     return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
 }
 

@@ -31,6 +31,11 @@ VoObject* VoShell::copyWrapper() const {
     return VoFriend::construct<VoShell>(key());
 }
 
+VoStatusCode VoShell::deleteObject() {
+    const std::unique_ptr<VoShellNode> node(shellNode());
+    return node ? node->deleteObject() : kInvalidWrapper;
+}
+
 // ---- Stitching
 
 namespace {

@@ -67,6 +67,7 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
 
 VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance,
                         int type = VODTessParams::Accurate) {
+    if (!(tolerance > 0)) return out = nullptr, kInvalidArgument;
     return showTessellated(out, wrapper, result, [=](Dag_node* node) {
         return std::move(MO_tessellate_nodes({&node, 1}, paramsFor(tolerance, type))[0]);
     });
@@ -100,12 +101,19 @@ nurbs::MeshLimits cells(int alongU, int alongV) {
     return limits;
 }
 
+/// No memory holds more.
+bool areTooMany(int alongU, int alongV) {
+    constexpr double kMostCells = 1e7;
+    return double(alongU) * alongV > kMostCells;
+}
+
 }  // namespace
 
 VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int alongU,
                                   int alongV) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
-    if (alongU < 1 || alongV < 1) return outdag = nullptr, fail(50001, kInvalidArgument);
+    if (alongU < 1 || alongV < 1 || areTooMany(alongU, alongV))
+        return outdag = nullptr, fail(50001, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset,
                            [=](Dag_node* node) { return tessellated(node, cells(alongU, alongV)); });
 }
@@ -113,7 +121,7 @@ VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, 
 VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int min,
                                    int max, double threshold, int) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50002, kInvalidArgument);
-    if (min < 1 || max < 1 || !(threshold >= 0 && threshold <= 1))
+    if (min < 1 || max < 1 || areTooMany(min, min) || !(threshold >= 0 && threshold <= 1))
         return outdag = nullptr, fail(50003, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) -> MeshOwner {
         const MeshOwner coarse = tessellated(node, cells(min, min));

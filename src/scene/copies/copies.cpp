@@ -21,6 +21,7 @@
 #include "scene/undo.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "system/nesting.h"
 
 // ---- What is copied together
 
@@ -161,6 +162,7 @@ Dag_node* copyBranch(const char* label, Dag_node* node, const MO_DupOptions* opt
     Dag_node* copy = nullptr;
     {
         const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
         copy = branch.copyBranch(node);
     }
     if (!copy) return nullptr;
@@ -175,6 +177,7 @@ Dag_node* copyAlone(const char* label, Dag_node* node, const MO_DupOptions* opti
     Dag_node* copy = nullptr;
     {
         const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
         copy = branch.copyNode(node);
         if (type > DAG_GROUP) TalgorithmDag::setTypeCode(copy, type);
         branch.finish(node, copy);

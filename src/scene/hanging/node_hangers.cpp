@@ -1,10 +1,13 @@
 // Hangers of nodes and geometry records come and go as commands; those of control nodes follow their owner.
 #include <utility>
 
+#include "application/application.h"
 #include "events/deletions.h"
+#include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/contents.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/undo.h"
 
@@ -82,10 +85,19 @@ bool MO_inhibit_db_cnode_snode_callback_value() {
 }
 
 void MO_control_node_deleted(zq_cnode* cv) {
-    if (!isInhibited) api_notify_curve_cv_deleted(cv);
+    if (!isInhibited) DAG_vertex_left(cv);
 }
 void MO_control_node_deleted(zq_snode* cv) {
-    if (!isInhibited) api_notify_surface_cv_deleted(cv);
+    if (!isInhibited) DAG_vertex_left(cv);
+}
+
+void MO_control_node_freed(zq_cnode* cv) {
+    if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_CURVE_CV, cv);
+    free_hanger_list(std::exchange(cv->hangers, nullptr));
+}
+void MO_control_node_freed(zq_snode* cv) {
+    if (VO_isModelThread()) MSG_send_vertex_freed(ITEM_SURFACE_CV, cv);
+    free_hanger_list(std::exchange(cv->hangers, nullptr));
 }
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data) {

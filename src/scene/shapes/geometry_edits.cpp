@@ -16,6 +16,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/geometry_change.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 
@@ -99,6 +100,8 @@ class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
 
         const uint32_t type = std::exchange(m_type, DAG_get_type(m_node));
         DAG_put_contents(m_node, type, std::exchange(m_contents, m_node->down));
+        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
+            DAG_return_cvs(ss->geometry);
 
         if (!getsContents)
             MSG_send_dag_modified(m_node);
@@ -144,6 +147,7 @@ class dagTypeSplineAddZQSpline final : public qxDMD::UndoCommand<dagTypeSplineAd
     }
     bool apply() override {
         linkRecord(m_node, m_record, nullptr, DAG_FACE);
+        DAG_return_cvs(m_record->geometry);
         return announce();
     }
     bool undo() override {
@@ -246,8 +250,10 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
         declare(ss->node);
         declare(ss);
     }
-    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, FewNumbers cvs)
-        : UndoCommand(group, label), m_record(ss), m_change(std::move(cvs)) {
+    /// What else makes a change: a changed surface with its report, or a few control vertices.
+    template <class... Change>
+    dagReplaceGeometry(qxUndo::Group* group, const char* label, Spline_surface* ss, Change... change)
+        : UndoCommand(group, label), m_record(ss), m_change(std::move(change)...) {
         declare(ss->node);
         declare(ss);
     }
@@ -260,10 +266,12 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
         Dag_node* node = m_record->node;
         const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
         MSG_send_dag_replace_geometry_pre(node, sameRange);
-        if (!m_change.lends()) DAG_release_cvs(node, m_record->geometry);
+        if (m_change.takesNodesAlong()) DAG_release_cvs(node, m_record->geometry);
         m_record->drawCache.reset();
         m_change.exchange(m_record->geometry);
         MO_trim_record_reshape(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
+        m_change.announce();
+        if (m_change.takesNodesAlong()) DAG_return_cvs(m_record->geometry);
         showNewGeometry(node);
         MSG_send_dag_replace_geometry(node);
         return true;
@@ -349,11 +357,37 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
     }
 }
 
+bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
+                         const std::function<bool(zq_surface&)>& edit) {
+    zq_surface* surface = DAG_ss_get_zq_surface(ss);
+    zq_surface* changed = zq_copy(surface);
+    if (!changed || !edit(*changed)) return zq_delete(&changed), false;
+    zq_boxdel(changed);
+    DAG_prepare_zq_surface(changed);
+    constexpr const char* kLabel = "DAG_edit_zq_surface";
+    if (!ss->node) {
+        GeometryChange change(changed, vertices);
+        change.exchange(ss->geometry);
+        MO_trim_record_reshape(ss->trimInfo.get(), DAG_ss_get_zq_surface(ss));
+        change.announce();
+        return true;
+    }
+    VO_undo_call_supported(kLabel);
+    const bool keeps = vertices.u == Vertices::Keep && vertices.v == Vertices::Keep;
+    if (keeps && canLend(changed, surface))
+        runCommand<dagReplaceGeometry>(kLabel, ss, changed, true);
+    else
+        runCommand<dagReplaceGeometry>(kLabel, ss, changed, vertices);
+    return true;
+}
+
 void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
     zq_surface* surface = DAG_get_zq_surface(node);
     if (!surface) return;
-    // The surface is no longer what it was built as. Copies know nothing of that.
-    if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
+    // The surface is no longer what it was built as.
+    if (DAG_attributes_hanger(surface))
+        DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
+                            [](zq_surface&) { return true; });
     const auto apart = [](const zq_surface::Direction& d) {
         return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
     };
@@ -440,6 +474,7 @@ class dagSplineSurfaceDeleteUndo final : public qxDMD::UndoCommand<dagSplineSurf
     bool undo() override {
         linkRecord(m_node, m_record, m_next, m_type);
         passRenderInfo();
+        DAG_return_cvs(m_record->geometry);
         MSG_send_spline_surface_undeleted(m_node, m_record);
         return announce();
     }
