@@ -11,6 +11,7 @@
 #include "animation/item_channels.h"
 #include "animation/motion_path.h"
 #include "base/signals.h"
+#include "nurbs/records.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
 #include "scene/node.h"
@@ -73,6 +74,31 @@ void copyChannel(const Aa_Channel& from, const AI_Item& item, ActionsOfCopy& act
     if (curve) Aa_action_set_name(curve, AI_get_name(item) + "." + copy->field->name);
 }
 
+/// The vertex at the same place of a copied curve or surface.
+AI_Item sameVertex(const AI_Item& vertex, zq_ob* shape) {
+    int i, j;
+    if (vertex.kind == ITEM_CURVE_CV)
+        return {vertex.kind, zq_cv_node(static_cast<zq_spline*>(shape),
+                                        zq_cv_index(static_cast<const zq_cnode*>(vertex.record)))};
+    if (!zq_cv_place(static_cast<const zq_snode*>(vertex.record), i, j)) return {};
+    return {vertex.kind, zq_cv_node(static_cast<zq_surface*>(shape), i, j)};
+}
+
+/// What a node holds that has animation of its own.
+void copyContents(const Dag_node* from, Dag_node* to, const MO_DupOptions& options) {
+    AR_camera_info* const camera = DAG_get_camera(from);
+    AR_camera_info* const copy = DAG_get_camera(to);
+    if (camera && copy && camera->eyeNode == from)
+        AN_copy_item_animation({ITEM_CAMERA, camera}, {ITEM_CAMERA, copy}, options, false);
+    const Spline_surface* ss = DAG_get_spline_surface(from);
+    const Spline_surface* other = DAG_get_spline_surface(to);
+    for (; ss && other; ss = ss->next, other = other->next) {
+        if (!ss->geometry || !other->geometry || ss->geometry->kind != other->geometry->kind) continue;
+        for (const AI_Item& vertex : AI_animated_vertices(ss->geometry))
+            AN_copy_item_animation(vertex, sameVertex(vertex, other->geometry), options, false);
+    }
+}
+
 /// Nodes of the copy that is being made, each behind its original.
 std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
 
@@ -85,10 +111,7 @@ void onCopyMade(const Dag_node* top, Dag_node*, const MO_DupOptions* options) {
     for (const auto& [from, to] : std::exchange(copied, {})) {
         if (from != top && !(options->hierarchy & kBelow)) continue;
         AN_copy_item_animation({ITEM_NODE, const_cast<Dag_node*>(from)}, {ITEM_NODE, to}, *options, from == top);
-        AR_camera_info* const camera = DAG_get_camera(from);
-        AR_camera_info* const copy = DAG_get_camera(to);
-        if (camera && copy && camera->eyeNode == from)
-            AN_copy_item_animation({ITEM_CAMERA, camera}, {ITEM_CAMERA, copy}, *options, false);
+        copyContents(from, to, *options);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "events/deletions.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
+#include "nurbs/records.h"
 #include "scene/node.h"
 #include "scene/viewing/cameras.h"
 #include "universe/universe.h"
@@ -34,6 +35,8 @@ class Around {
         DAG_for_each_below(top, [&](Dag_node* node) {
             if (node != top) item({ITEM_NODE, node});
             if (AR_camera_info* camera = DAG_get_camera(node)) item({ITEM_CAMERA, camera});
+            for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
+                for (const AI_Item& vertex : AI_animated_vertices(ss->geometry)) item(vertex);
         });
     }
 
@@ -69,6 +72,25 @@ void AI_for_each_animated(const AI_Item& item, uint32_t reach,
     if (reach & AI_REACH_INSTANCES) around.instances(item);
     if (reach & AI_REACH_ABOVE) around.above(item);
     if ((reach & AI_REACH_BELOW) && item.kind == ITEM_NODE) around.below(static_cast<Dag_node*>(item.record));
+}
+
+/// Where nobody has asked for a vertex yet, none is animated.
+std::vector<AI_Item> AI_animated_vertices(zq_ob* shape) {
+    std::vector<AI_Item> found;
+    const AnimationData* data = VO_getAnimationData();
+    if (!shape || !data) return found;
+    const auto look = [&](const AI_Item& vertex) {
+        if (data->byItem.contains(vertex.record)) found.push_back(vertex);
+    };
+    if (auto* curve = shape->kind == ZqKind::Spline ? static_cast<zq_spline*>(shape) : nullptr;
+        curve && curve->nodes)
+        for (int i = 0; i < curve->cvCount(); ++i) look({ITEM_CURVE_CV, zq_cv_node(curve, i)});
+    if (auto* surface = shape->kind == ZqKind::Surface ? static_cast<zq_surface*>(shape) : nullptr;
+        surface && surface->nodes)
+        for (int j = 0; j < surface->v.cvCount(); ++j)
+            for (int i = 0; i < surface->u.cvCount(); ++i)
+                look({ITEM_SURFACE_CV, zq_cv_node(surface, i, j)});
+    return found;
 }
 
 bool AI_item_is_animated(const AI_Item& item, uint32_t reach, AI_Level level) {

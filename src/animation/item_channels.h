@@ -4,6 +4,7 @@
 
 #include "animation/channels.h"
 #include "animation/controls.h"
+#include "nurbs/fwd.h"
 
 /// How far a question or an edit reaches from an item.
 enum AI_Reach : uint32_t {
@@ -16,6 +17,9 @@ enum AI_Reach : uint32_t {
 /// Each item that has channels, once. Channels may go meanwhile.
 void AI_for_each_animated(const AI_Item& item, uint32_t reach,
                           const std::function<void(const AI_Item&)>& visit);
+
+/// The control vertices of a curve or surface that have channels.
+std::vector<AI_Item> AI_animated_vertices(zq_ob* shape);
 
 /// A channel drives a field that counts at the level.
 bool AI_item_is_animated(const AI_Item& item, uint32_t reach, AI_Level level = AI_Level::All);

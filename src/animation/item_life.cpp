@@ -1,5 +1,6 @@
 #include "animation/item_life.h"
 
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -18,6 +19,16 @@ bool knows(const VO_Universe& universe, const void* record) {
     return data &&
            (data->byItem.contains(record) || data->readers.contains(record) ||
             data->controls.contains(record) || data->paths.contains(static_cast<const Dag_node*>(record)));
+}
+
+/// Of those that anybody here knows.
+std::unordered_set<const void*>& awayVertices() {
+    static auto& vertices = *new std::unordered_set<const void*>;  // scenes may go after static objects
+    return vertices;
+}
+
+void onVertexLeft(int, void* vertex) {
+    if (VO_getUniverse() && knows(*VO_getUniverse(), vertex)) awayVertices().insert(vertex);
 }
 
 void forget(VO_Universe& universe, const AI_Item& item) {
@@ -55,6 +66,10 @@ void AI_item_gone(const AI_Item& item) {
         forget(*universe, item);
 }
 
+bool AI_is_vertex_away(const void* vertex) {
+    return awayVertices().contains(vertex);
+}
+
 void AI_exchange_animation(const AI_Item& a, const AI_Item& b) {
     if (!a || !b || a.kind != b.kind || a == b) return;
     const auto ofA = takeChannels(a);
@@ -80,5 +95,11 @@ bool AI_replace_key_values(const AI_Item& item, int32_t field, double from, doub
 
 void AI_connect_item_life() {
     MSG_connect_dag_destroyed([](int, Dag_node* node) { AI_item_gone({ITEM_NODE, node}); });
+    MSG_connect_vertex_left(onVertexLeft);
+    MSG_connect_vertex_returned([](int, void* vertex) { awayVertices().erase(vertex); });
+    MSG_connect_vertex_freed([](int kind, void* vertex) {
+        AI_item_gone({kind, vertex});
+        awayVertices().erase(vertex);
+    });
     MSG_connect_window_deleted([](VO_Window* window) { AI_item_gone({ITEM_WINDOW, window}); });
 }

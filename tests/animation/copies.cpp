@@ -66,6 +66,19 @@ TEST_F(CopiedMotion, ComesLaterAndBeside) {
     EXPECT_EQ(countChannels(), 5);
 }
 
+TEST_F(CopiedMotion, BendsTheCopyToo) {
+    const double knots[] = {0, 1}, cvs[] = {0, 0, 0, 1, 30, 0, 0, 1};
+    Dag_node* const curve = DAG_new_spline_node(zq_bs_data(3, 1, 1, 1, knots, cvs), "curve");
+    DAG_insert_beside(VO_getWorld(), curve);
+    const AI_Item end{ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(curve), 1)};
+    Aa_channel_link(Aa_channel_create(end, 2), AN_create_two_key_action(0, 0, 10, 10));
+    int status = 0;
+    const Dag_node* const copy = MO_duplicate_dag(curve, false, 1, &options, &status);
+    AN_view_frame(10);
+    EXPECT_EQ(DAG_get_zq_spline(copy)->cv(1)[2], 10);
+    EXPECT_EQ(DAG_get_zq_spline(copy)->cv(0)[2], 0);
+}
+
 TEST_F(CopiedMotion, SharesThePathOrRunsBesideIt) {
     const double knots[] = {0, 1}, cvs[] = {0, 0, 0, 1, 30, 0, 0, 1};
     Dag_node* const curve = DAG_new_spline_node(zq_bs_data(3, 1, 1, 1, knots, cvs), "curve");

@@ -6,11 +6,18 @@
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "animation/playback.h"
+#include "base/signals.h"
 #include "base/undo.h"
 #include "display/camera_list.h"
 #include "display/windows.h"
+#include "events/events.h"
+#include "nurbs/build.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/viewing/cameras.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
@@ -67,6 +74,76 @@ TEST_F(Animated, CamerasKeepTheirLimitsAndWaitForUndo) {
     qxUndo::getInstalledManager()->clear();
     EXPECT_EQ(Aa_first_channel()->item.record, follower);
     EXPECT_EQ(Aa_next_channel(Aa_first_channel()), nullptr);
+}
+
+TEST_F(Animated, VerticesMoveTheirCurveOnceAFrame) {
+    const double knots[] = {0, 1, 2, 3}, cvs[] = {0, 0, 0, 1, 1, 0, 0, 1, 2, 0, 0, 1, 3, 0, 0, 1};
+    Dag_node* const node = DAG_new_spline_node(zq_bs_data(3, 1, 3, 1, knots, cvs), "curve");
+    DAG_insert_beside(VO_getWorld(), node);
+    const auto cv = [&](int i) { return AI_Item{ITEM_CURVE_CV, zq_cv_node(DAG_get_zq_spline(node), i)}; };
+    animate(cv(1), 1);
+    animate(cv(2), 1);
+    animate(cv(3), 3, 1, 2);
+    const auto y = [&](int i) { return DAG_get_zq_spline(node)->cv(i)[1]; };
+    int changes = 0;
+    qxRTB::SignalClient client;
+    MSG_signal_dag_modified_geometry().connect(&client, [&](int, Dag_node*) { ++changes; });
+    AN_view_frame(10);
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(y(1), 10);
+    EXPECT_EQ(y(2), 10);
+    double x = 0;
+    AI_read(cv(3), 0, x);
+    EXPECT_EQ(x, 3) << "another weight moves nothing";
+    EXPECT_EQ(DAG_get_zq_spline(node)->cv(3)[3], 2);
+
+    Dag_node* const reader = make("reader");
+    Aa_Channel* reads = Aa_channel_create({ITEM_NODE, reader}, 0);
+    ASSERT_EQ(AX_channel_set_expression_string(reads, "curve.u2:Y_Position * 2"), 0U);
+    EXPECT_EQ(AX_channel_expression_string(reads), "( curve.u2:Y_Position * 2 )");
+    AN_view_frame(5);
+    EXPECT_EQ(DAG_transform_get(reader).translation[0], 2 * y(2));
+
+    // The last vertices go, come back, and go for good.
+    const auto cut = [&] {
+        DAG_edit_zq_spline(DAG_get_spline_surface(node), Vertices::Keep, [](zq_spline* spline) {
+            const double knots[] = {0, 1}, cvs[] = {0, 0, 0, 1, 1, 0, 0, 1};
+            zq_spline* shorter = zq_bs_data(3, 1, 1, 1, knots, cvs);
+            return zq_bs_transfer(&shorter, spline) == 0;
+        });
+    };
+    scene_test::edit(cut);
+    AN_view_frame(10);
+    EXPECT_EQ(y(1), 10);
+    scene_test::undo();
+    AN_view_frame(0);
+    EXPECT_EQ(y(2), 0);
+    cut();
+    qxUndo::getInstalledManager()->clear();
+    int channels = 0;
+    for (Aa_Channel* each = Aa_first_channel(); each; each = Aa_next_channel(each)) ++channels;
+    EXPECT_EQ(channels, 1) << "of the second vertex; the expression went with what it read";
+}
+
+TEST_F(Animated, SurfacesFollowTheirVertices) {
+    const double p[] = {0, 0, 0}, q[] = {1, 0, 0}, r[] = {0, 1, 0};
+    Dag_node* const node = DAG_new_surface_node(zq_srf_pln(p, q, r), "surface");
+    DAG_insert_beside(VO_getWorld(), node);
+    zq_snode* const corner = zq_cv_node(DAG_get_zq_surface(node), 1, 1);
+    animate({ITEM_SURFACE_CV, corner}, 2);
+    for (const int frame : {10, 5, 10}) AN_view_frame(static_cast<float>(frame));
+    EXPECT_EQ(DAG_get_zq_surface(node)->cv(1, 1)[2], 10);
+    EXPECT_EQ(DAG_get_zq_surface(node)->cv(0, 1)[2], 0);
+    EXPECT_EQ(AI_get_name({ITEM_SURFACE_CV, corner}), "surface.u1v1");
+
+    scene_test::edit([&] { DAG_delete_node(node); });
+    AN_view_frame(0);
+    scene_test::undo();
+    AN_view_frame(0);
+    EXPECT_EQ(DAG_get_zq_surface(node)->cv(1, 1)[2], 0);
+    DAG_delete_node(node);
+    qxUndo::getInstalledManager()->clear();
+    EXPECT_EQ(Aa_first_channel(), nullptr);
 }
 
 TEST_F(Animated, WindowsLookThroughOneCameraAfterTheOther) {

@@ -5,11 +5,10 @@
 #include <cstring>
 
 #include "animation/expressions/node_names.h"
+#include "nurbs/records.h"
 #include "render/expressions/sdl_writer.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/splines.h"
-#include "shapes/surfaces.h"
 #include "universe/universe.h"
 
 namespace {
@@ -32,16 +31,11 @@ AI_Item findVertex(Dag_node* node, std::string_view text) {
     if (!takeNumber(text, 'u', u)) return {};
     if (zq_surface* surface = DAG_get_zq_surface(node)) {
         if (curve != 1 || !takeNumber(text, 'v', v) || !text.empty()) return {};
-        zq_snode* cv = zq_corner_node(surface);
-        while (cv && u-- > 0) cv = MS_cv_u_next(cv);
-        while (cv && v-- > 0) cv = MS_cv_v_next(cv);
-        return {ITEM_SURFACE_CV, cv};
+        return {ITEM_SURFACE_CV, zq_cv_node(surface, u, v)};
     }
-    zq_spline* spline = DAG_get_spline_n(node, curve - 1);
+    zq_spline* spline = DAG_get_spline_n(node, curve);
     if (!spline || !text.empty()) return {};
-    zq_cnode* cv = startt_node(spline);
-    while (cv && u-- > 0) cv = MC_cv_next(cv);
-    return {ITEM_CURVE_CV, cv};
+    return {ITEM_CURVE_CV, zq_cv_node(spline, u)};
 }
 
 /// "tx", "XT", "t_x" and "x_translate" all mean X Translate; "px" is a vertex's X Position.

@@ -97,6 +97,7 @@ void watch(Aa_Channel* channel) {
         const auto* read = dynamic_cast<const AX_FieldNode*>(&node);
         if (!read) return;
         add(announcerOf(read->param.item));
+        add(read->param.item.record);  // vertices can go by themselves
         if (read->param.level == AN_Param::kAbsolute) return;
         channel->isRelative = true;
         for (AI_Item item = read->param.item; item; item = AI_walk(item, AI_Way::Up)) add(item.record);
