@@ -16,6 +16,7 @@
 #include "scene/copies/duplicate.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/vertices.h"
 #include "scene/viewing/cameras.h"
 
 namespace {
@@ -94,7 +95,9 @@ void copyContents(const Dag_node* from, Dag_node* to, const MO_DupOptions& optio
     const Spline_surface* other = DAG_get_spline_surface(to);
     for (; ss && other; ss = ss->next, other = other->next) {
         if (!ss->geometry || !other->geometry || ss->geometry->kind != other->geometry->kind) continue;
-        for (const AI_Item& vertex : AI_animated_vertices(ss->geometry))
+        const std::vector<AI_Item> vertices = AI_animated_vertices(ss->geometry);
+        if (!vertices.empty()) MO_cache_node_owners(to);  // it isn't in the scene yet
+        for (const AI_Item& vertex : vertices)
             AN_copy_item_animation(vertex, sameVertex(vertex, other->geometry), options, false);
     }
 }
