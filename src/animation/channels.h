@@ -35,7 +35,7 @@ struct Aa_Channel {
     double value = 0;                 ///< of the last evaluation
     std::optional<double> baseValue;  ///< what the field held when it was last bound or written
 
-    uint64_t serial;             ///< the order in which channels were made
+    uint64_t serial;                   ///< the order in which channels were made
     int64_t order = 0;                 ///< among the expressions of the scene
     std::vector<const void*> watched;  ///< items that the expression reads, or may
     bool dependsOnTime = false;

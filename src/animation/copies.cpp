@@ -6,14 +6,15 @@
 #include <utility>
 #include <vector>
 
-#include "animation/expressions/expressions.h"
 #include "animation/data.h"
+#include "animation/expressions/expressions.h"
 #include "animation/item_channels.h"
 #include "animation/motion_path.h"
 #include "base/signals.h"
 #include "nurbs/records.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
+#include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/vertices.h"
@@ -112,15 +113,18 @@ void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* optio
 void onCopyMade(const Dag_node* top, Dag_node*, const MO_DupOptions* options) {
     constexpr int kBelow = 2;  // and 3: above as well, which copies don't have
     for (const auto& [from, to] : std::exchange(copied, {})) {
+        if (DAG_get_state_0040(to)) continue;  // a message handler was quicker
         if (from != top && !(options->hierarchy & kBelow)) continue;
-        AN_copy_item_animation({ITEM_NODE, const_cast<Dag_node*>(from)}, {ITEM_NODE, to}, *options, from == top);
+        AN_copy_item_animation({ITEM_NODE, const_cast<Dag_node*>(from)}, {ITEM_NODE, to}, *options,
+                               from == top);
         copyContents(from, to, *options);
     }
 }
 
 }  // namespace
 
-bool AN_copy_item_animation(const AI_Item& from, const AI_Item& to, const MO_DupOptions& options, bool isTop) {
+bool AN_copy_item_animation(const AI_Item& from, const AI_Item& to, const MO_DupOptions& options,
+                            bool isTop) {
     if (!from || !to || from.kind != to.kind || from == to) return false;
     AN_copy_item_parm_ctrl(from, to);
     const AI_AnimNode* node = AI_anim_node(from);

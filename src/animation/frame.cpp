@@ -135,8 +135,7 @@ void AN_Player::write(const Whole& whole) {
     for (size_t i = 0; i < whole.channels.size(); ++i) {
         Aa_Channel* const channel = whole.channels[i];
         double current;
-        if (!channel || !Aa_channel_evaluate(channel) ||
-            !AI_read(channel->item, channel->field->id, current))
+        if (!channel || !Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current))
             continue;
         channel->baseValue = current;
         if (current == channel->value) continue;

@@ -12,7 +12,7 @@ namespace qxRTB {
 template <class... Args>
 class Signal;
 class SignalClient;
-}
+}  // namespace qxRTB
 
 /// Starts the animation, once in a process.
 bool AN_init();
@@ -58,7 +58,7 @@ class AN_Player {
 
     std::vector<Whole> m_scenes;  ///< their own frames
     std::vector<Whole> m_moving;
-    std::vector<Whole> m_still;  ///< written already
+    std::vector<Whole> m_still;                                    ///< written already
     std::unordered_map<const Aa_Channel*, Aa_Channel**> m_places;  ///< made when the first channel goes
     std::vector<AI_Value> m_values;  ///< being written, and where their channels stand
     std::vector<size_t> m_written;

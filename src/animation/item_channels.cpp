@@ -5,9 +5,9 @@
 
 #include "animation/data.h"
 #include "events/deletions.h"
+#include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
-#include "nurbs/records.h"
 #include "scene/node.h"
 #include "scene/viewing/cameras.h"
 #include "universe/universe.h"
@@ -88,8 +88,7 @@ std::vector<AI_Item> AI_animated_vertices(zq_ob* shape) {
     if (auto* surface = shape->kind == ZqKind::Surface ? static_cast<zq_surface*>(shape) : nullptr;
         surface && surface->nodes)
         for (int j = 0; j < surface->v.cvCount(); ++j)
-            for (int i = 0; i < surface->u.cvCount(); ++i)
-                look({ITEM_SURFACE_CV, zq_cv_node(surface, i, j)});
+            for (int i = 0; i < surface->u.cvCount(); ++i) look({ITEM_SURFACE_CV, zq_cv_node(surface, i, j)});
     return found;
 }
 

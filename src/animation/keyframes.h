@@ -106,5 +106,6 @@ class Aa_KeyframeList {
  private:
     void sort();
     std::vector<uint32_t> m_keys;
-    mutable size_t m_lastPlace = 0;  ///< answered by firstFrom: the next question is mostly for a time near it
+    mutable size_t m_lastPlace =
+        0;  ///< answered by firstFrom: the next question is mostly for a time near it
 };

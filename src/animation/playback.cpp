@@ -12,8 +12,8 @@ AN_Anim_UIdata& AN_get_anim_ui_data() {
 
 AN_FrameRange AN_get_frame_range() {
     const AN_Anim_UIdata& settings = AN_get_anim_ui_data();
-    AN_FrameRange range = settings.rangeEnabled ? AN_FrameRange{settings.startFrame, settings.endFrame}
-                                                : AN_get_anim_range();
+    AN_FrameRange range =
+        settings.rangeEnabled ? AN_FrameRange{settings.startFrame, settings.endFrame} : AN_get_anim_range();
     range.by = std::abs(settings.byFrame);
     return range;
 }
@@ -23,7 +23,8 @@ AN_FrameRange AN_get_anim_range() {
     bool isFound = false;
     for (const Aa_Channel* channel = Aa_first_channel(); channel; channel = Aa_next_channel(channel)) {
         float from, to;
-        if (!channel->home || AI_is_resting(channel->item) || !Aa_channel_time_range(channel, from, to)) continue;
+        if (!channel->home || AI_is_resting(channel->item) || !Aa_channel_time_range(channel, from, to))
+            continue;
         all.from = isFound ? std::min(all.from, from) : from;
         all.to = isFound ? std::max(all.to, to) : to;
         isFound = true;

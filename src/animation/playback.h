@@ -4,9 +4,9 @@
 struct AN_Anim_UIdata {
     float startFrame = 1;
     float endFrame = 30;
-    float byFrame = 1;            ///< from one frame to the next; below 0: backwards
-    bool rangeEnabled = false;    ///< plays from start to end. Else whatever is animated is played.
-    bool globalAnimation = false; ///< the scene's own frame follows its channel
+    float byFrame = 1;             ///< from one frame to the next; below 0: backwards
+    bool rangeEnabled = false;     ///< plays from start to end. Else whatever is animated is played.
+    bool globalAnimation = false;  ///< the scene's own frame follows its channel
 };
 
 AN_Anim_UIdata& AN_get_anim_ui_data();

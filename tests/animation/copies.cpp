@@ -1,6 +1,8 @@
 // Copies take animation along.
+#include "scene/copies/copies.h"
 #include "../scene/scene.h"
 #include "animation/channels.h"
+#include "animation/dynamics.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "animation/motion_path.h"
@@ -8,6 +10,7 @@
 #include "scene/copies/duplicate.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/hanging/hangers.h"
 #include "scene/node.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -64,6 +67,18 @@ TEST_F(CopiedMotion, ComesLaterAndBeside) {
     options.copyAnimation = false;
     MO_duplicate_dag(group, false, 1, &options, &status);
     EXPECT_EQ(countChannels(), 5);
+}
+
+TEST_F(CopiedMotion, GivesTheCopyItsOwnDynamics) {
+    Dag_node* const body = make("body");
+    auto* data = new DY_ObjectData{{1, 2, 3, 4}};
+    DAG_add_hanger(body, HL_DYNAMICS, DY_OBJECT_DATA, data);
+    Dag_node* const copy = DAG_copy_node(body);
+    const Hanger* const copied = DAG_find_hanger(copy, HL_DYNAMICS, DY_OBJECT_DATA);
+    ASSERT_TRUE(copied);
+    data->words[3] = 0;
+    EXPECT_EQ(static_cast<const DY_ObjectData*>(copied->data)->words[3], 4U);
+    DAG_delete_node(copy);
 }
 
 TEST_F(CopiedMotion, BendsTheCopyToo) {

@@ -132,9 +132,10 @@ void evaluate(Aa_Channel* channel, int update) {
     if (!Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current)) return;
     if (current == channel->value) return;
     AI_Value value = {channel->item, channel->field->id, channel->value};
-    AI_write({&value, 1});
+    const void* const changed = announcerOf(channel->item);
+    AI_write({&value, 1});  // handlers may delete the channel
     MSG_requestUpdatePass(1);
-    markReaders(announcerOf(channel->item));
+    markReaders(changed);
 }
 
 void onPrepass(int, int update) {

@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr const AI_Kind* kKinds[] = {&AI_nodes, &AI_curveVertices, &AI_surfaceVertices, &AI_cameras, &AI_windows, &AI_universes};
+constexpr const AI_Kind* kKinds[] = {&AI_nodes,   &AI_curveVertices, &AI_surfaceVertices,
+                                     &AI_cameras, &AI_windows,       &AI_universes};
 
 }  // namespace
 

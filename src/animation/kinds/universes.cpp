@@ -19,8 +19,10 @@ constinit const AI_Kind AI_universes = {
             value = AN_get_current_frame();
             return true;
         },
-    .write = [](std::span<AI_Value> values) { AN_set_current_frame(static_cast<float>(values.back().value)); },
+    .write =
+        [](std::span<AI_Value> values) { AN_set_current_frame(static_cast<float>(values.back().value)); },
     .nodeOf = nullptr,
     .nameOf = [](const AI_Item& item) { return static_cast<const VO_Universe*>(item.record)->name; },
-    .shown = [](const AI_Item&) { return AN_get_anim_ui_data().globalAnimation ? AI_Shown::Yes : AI_Shown::No; },
+    .shown =
+        [](const AI_Item&) { return AN_get_anim_ui_data().globalAnimation ? AI_Shown::Yes : AI_Shown::No; },
 };

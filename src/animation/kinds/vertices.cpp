@@ -134,8 +134,8 @@ void write(std::span<AI_Value> values) {
     if (!moved.empty())
         Kind::edit(ss, [&](typename Kind::Shape& changed) {
             for (const auto& [place, value] : moved)
-                Kind::forEachRepeated(changed, place,
-                                      [&](double* numbers) { setField(numbers, value->field, value->value); });
+                Kind::forEachRepeated(
+                    changed, place, [&](double* numbers) { setField(numbers, value->field, value->value); });
             return true;
         });
     MSG_send_dag_modified_geometry(node);

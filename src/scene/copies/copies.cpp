@@ -166,6 +166,7 @@ Dag_node* copyBranch(const char* label, Dag_node* node, const MO_DupOptions* opt
         copy = branch.copyBranch(node);
     }
     if (!copy) return nullptr;
+    const qxHearthBase::RecordsStay stay;
     DAG_record_new_branch(label, branch.takeNodes());
     DAG_signal_copy_made().send(node, copy, options);
     return copy;
@@ -182,6 +183,7 @@ Dag_node* copyAlone(const char* label, Dag_node* node, const MO_DupOptions* opti
         if (type > DAG_GROUP) TalgorithmDag::setTypeCode(copy, type);
         branch.finish(node, copy);
     }
+    const qxHearthBase::RecordsStay stay;
     DAG_record_new_branch(label, branch.takeNodes());
     DAG_signal_copy_made().send(node, copy, options);
     return copy;
