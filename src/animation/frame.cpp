@@ -10,6 +10,7 @@
 #include "events/events.h"
 #include "render/expressions/symbols.h"
 #include "scene/node.h"
+#include "scene/shapes/vertices.h"
 #include "universe/universe.h"
 
 bool AN_init() {
@@ -85,33 +86,39 @@ AN_Player::AN_Player(const AN_Selection& selection) : m_client(std::make_unique<
     const AnimationData* data = VO_getAnimationData();
     if (!data) return;
 
-    AN_Selected selected(selection);
-    std::unordered_map<const void*, bool> takesPart;  // the parts of a whole do, or don't, together
-    std::unordered_map<const void*, size_t> places;
-    for (const AI_AnimNode& node : data->items) {
-        const void* whole = AI_whole_of(node.item);
-        const auto [known, isNew] = takesPart.try_emplace(whole);
-        if (isNew)
-            known->second = !AI_is_resting(node.item) && AI_get_display_state(node.item) != AI_Shown::No;
-        if (!known->second || !selected.contains(node.item)) continue;
-        const bool isScene = node.item.kind == ITEM_UNIVERSE;
-        const size_t place = isScene ? 0 : places.try_emplace(whole, m_moving.size()).first->second;
-        if (isScene) m_scenes.resize(1);
-        if (!isScene && place == m_moving.size()) m_moving.emplace_back(), m_still.emplace_back();
-        for (const auto& channel : node.channels) {
-            if (channel->data() != Aa_Channel::Keyframed) continue;  // expressions follow by themselves
-            if (!passes(selection.filter, *channel)) continue;
-            const bool isStill = !isScene && selection.skipConstant && isConstant(*channel);
-            (isScene ? m_scenes : isStill ? m_still : m_moving)[place].channels.push_back(channel.get());
-        }
-    }
-    for (std::vector<Whole>* wholes : {&m_moving, &m_still})
-        std::erase_if(*wholes, [](const Whole& each) { return each.channels.empty(); });
-
+    collect(*data, selection);
     AN_signal_channel_changed().connect(m_client.get(), [this](const Aa_Channel* channel, AN_Change change) {
         if (change == AN_Change::Deleted || change == AN_Change::Leaving) forget(channel);
     });
     for (const Whole& whole : m_still) write(whole);
+}
+
+void AN_Player::collect(const AnimationData& data, const AN_Selection& selection) {
+    constexpr size_t kNone = SIZE_MAX;
+    const MO_OwnersStay owners;
+    AN_Selected selected(selection);
+    std::unordered_map<const void*, size_t>
+        places;  // of the wholes; none for those that rest or aren't shown
+    for (const AI_AnimNode& node : data.items) {
+        if (AI_is_vertex_away(node.item.record)) continue;
+        const auto [place, isNew] = places.try_emplace(AI_whole_of(node.item), kNone);
+        if (isNew && !AI_is_resting(node.item) && AI_get_display_state(node.item) != AI_Shown::No) {
+            place->second = m_moving.size();
+            m_moving.emplace_back();
+            m_still.emplace_back();
+        }
+        if (place->second == kNone || !selected.contains(node.item)) continue;
+        for (const auto& channel : node.channels) {
+            if (channel->data() != Aa_Channel::Keyframed) continue;  // expressions follow by themselves
+            if (!passes(selection.filter, *channel)) continue;
+            const bool isStill = selection.skipConstant && isConstant(*channel);
+            Whole& whole =
+                node.item.kind == ITEM_UNIVERSE ? m_scene : (isStill ? m_still : m_moving)[place->second];
+            whole.channels.push_back(channel.get());
+        }
+    }
+    for (std::vector<Whole>* wholes : {&m_moving, &m_still})
+        std::erase_if(*wholes, [](const Whole& each) { return each.channels.empty(); });
 }
 
 AN_Player::~AN_Player() {
@@ -120,10 +127,14 @@ AN_Player::~AN_Player() {
 }
 
 void AN_Player::forget(const Aa_Channel* channel) {
-    if (m_places.empty())
-        for (std::vector<Whole>* wholes : {&m_scenes, &m_moving, &m_still})
-            for (Whole& whole : *wholes)
-                for (Aa_Channel*& place : whole.channels) m_places.emplace(place, &place);
+    const auto note = [this](Whole& whole) {
+        for (Aa_Channel*& place : whole.channels) m_places.emplace(place, &place);
+    };
+    if (m_places.empty()) {
+        note(m_scene);
+        std::ranges::for_each(m_moving, note);
+        std::ranges::for_each(m_still, note);
+    }
     const auto found = m_places.find(channel);
     if (found != m_places.end()) *found->second = nullptr;
 }
@@ -150,10 +161,10 @@ void AN_Player::write(const Whole& whole) {
 /// A scene's own frame, if it follows a channel, is the frame of everything else in it.
 void AN_Player::viewFrame(float frame) {
     AN_set_current_frame(frame);
-    for (const Whole& scene : m_scenes) write(scene);
+    write(m_scene);
     for (const Whole& whole : m_moving) write(whole);
     MSG_send_update();
-    if (!m_scenes.empty()) AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&frame, 1});
+    if (!m_scene.channels.empty()) AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&frame, 1});
 }
 
 void AN_view_frame(float frame) {

@@ -53,10 +53,11 @@ class AN_Player {
     struct Whole {
         std::vector<Aa_Channel*> channels;  ///< null for those that went meanwhile
     };
+    void collect(const AnimationData& data, const AN_Selection& selection);
     void write(const Whole& whole);
     void forget(const Aa_Channel* channel);
 
-    std::vector<Whole> m_scenes;  ///< their own frames
+    Whole m_scene;  ///< its own frame
     std::vector<Whole> m_moving;
     std::vector<Whole> m_still;                                    ///< written already
     std::unordered_map<const Aa_Channel*, Aa_Channel**> m_places;  ///< made when the first channel goes

@@ -1,5 +1,6 @@
 // Cameras with perspective: their lens, clipping planes and film. Where they stand is a matter of their nodes.
 #include "scene/viewing/cameras.h"
+
 #include "animation/kinds/kinds.h"
 #include "application/change.h"
 #include "scene/viewing/lens.h"

@@ -5,6 +5,7 @@
 #include "display/camera_list.h"
 #include "display/windows.h"
 #include "events/events.h"
+#include "scene/viewing/cameras.h"
 
 namespace {
 
@@ -22,6 +23,7 @@ void write(std::span<AI_Value> values) {
     for (const AI_Value& each : values) {
         VO_Window* const window = windowOf(each.item);
         AR_camera_info* const camera = CAM_find_by_id(AI_whole_number(each.value));
+        if (camera && !camera->eyeNode) continue;  // deleted, and undo may bring it back
         if (std::exchange(window->camera, camera) != camera) MSG_send_window_camera_changed(window);
     }
 }
