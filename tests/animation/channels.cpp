@@ -160,6 +160,47 @@ TEST_F(Channels, TextsMeanWhatTheySay) {
     }
 }
 
+/// A text with brackets wherever they could matter.
+std::string randomText(std::mt19937& random, int depth) {
+    const auto pick = [&](std::initializer_list<const char*> texts) {
+        return std::string(texts.begin()[random() % texts.size()]);
+    };
+    const auto inner = [&] { return "( " + randomText(random, depth - 1) + " )"; };
+    if (depth == 0) return pick({"frame", "a:tx", ".5", "1e3", "7", "-2", "-frame", "a:Z_Scale"});
+    switch (random() % 4) {
+        case 0:
+            return pick({"sin", "cos", "fabs", "exp", "-"}) + inner();
+        case 1:
+            return "pow( " + randomText(random, depth - 1) + ", " + randomText(random, depth - 1) + " )";
+        case 2:
+            return "! " + inner();
+        default:
+            return inner() + pick({" + ", " - ", " * ", " / ", " < ", " >= ", " == ", " != ", " && ", " || "}) +
+                   inner();
+    }
+}
+
+TEST_F(Channels, WhatIsPrintedMeansTheSame) {
+    make("a");
+    Aa_Channel* const channel = Aa_channel_create({}, 0);
+    std::mt19937 random(5);
+    for (int i = 0; i < 500; ++i) {
+        const std::string text = randomText(random, i % 6);
+        const uint32_t status = AX_channel_set_expression_string(channel, text);
+        if (status == 14) continue;  // a part that never has a value
+        ASSERT_EQ(status, 0U) << text;
+        const bool hasValue = Aa_channel_evaluate(channel);
+        const double value = channel->value;
+        const std::string printed = AX_channel_expression_string(channel);
+        ASSERT_EQ(AX_channel_set_expression_string(channel, printed), 0U) << printed;
+        EXPECT_EQ(AX_channel_expression_string(channel), printed) << text;
+        ASSERT_EQ(Aa_channel_evaluate(channel), hasValue) << text;
+        if (hasValue && std::isfinite(value)) {
+            EXPECT_EQ(channel->value, value) << text;
+        }
+    }
+}
+
 TEST_F(Channels, NamesAreFoundWhateverBecomesOfTheirNodes) {
     Aa_Channel* const channel = Aa_channel_create({}, 0);
     const auto means = [&](const char* text) { return AX_channel_set_expression_string(channel, text) == 0; };
