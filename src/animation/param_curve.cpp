@@ -71,22 +71,23 @@ double outside(const Aa_ParamCurve& curve, double time, double& offset, bool& is
 }  // namespace
 
 bool Aa_ParamCurve::evaluate(float time, int, double& value) const {
-    if (keys.isEmpty() || !std::isfinite(time)) return false;
+    if (!std::isfinite(time)) return false;
     double at = time;
     double offset = 0;
-    size_t place = keys.firstFrom(time);
-    if (place == keys.count() || (place == 0 && time < record(*this, 0).time)) {
+    Aa_KeyframeList::Span span = keys.spanAt(time);
+    if (!span.before && !span.behind) return false;
+    if (!span.behind || (!span.before && time < span.behind->time)) {
         bool isValue;
         at = outside(*this, time, offset, isValue);
         if (isValue) {
             value = at;
             return true;
         }
-        place = std::min(keys.firstFrom(static_cast<float>(at)), keys.count() - 1);
+        span = keys.spanAt(static_cast<float>(at));
     }
-    const Aa_Keyframe& next = record(*this, place);
-    value =
-        offset + (place == 0 || next.time <= at ? next.value : between(record(*this, place - 1), next, at));
+    if (!span.behind) span.behind = span.before;  // rounding put it behind the last key
+    value = offset + (!span.before || span.behind->time <= at ? span.behind->value
+                                                              : between(*span.before, *span.behind, at));
     return true;
 }
 
