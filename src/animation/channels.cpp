@@ -337,6 +337,13 @@ Aa_Action* Aa_channel_first_action(const Aa_Channel* channel) {
     return channel && !channel->applied.empty() ? channel->applied.front().action : nullptr;
 }
 
+Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool onPath) {
+    if (!channel || channel->data() != Aa_Channel::Keyframed) return nullptr;
+    const std::vector<Aa_Action*> actions = Aa_channel_actions(channel);
+    const bool isTimedPath = onPath && actions.size() == 2 && actions[0]->kind == Aa_Action::MotionPath;
+    return actions.size() == 1 || isTimedPath ? Aa_param_curve(actions.back()) : nullptr;
+}
+
 std::vector<Aa_Action*> Aa_channel_actions(const Aa_Channel* channel) {
     std::vector<Aa_Action*> actions;
     const auto add = [&](Aa_Action* action) {

@@ -98,6 +98,9 @@ AA_Status Aa_channel_bake(Aa_Channel* channel, float from, float to, float step)
 /// At the current frame. False, and the value stays, where there is none.
 bool Aa_channel_evaluate(Aa_Channel* channel);
 Aa_Action* Aa_channel_first_action(const Aa_Channel* channel);
+/// The one curve whose keys users edit; with `onPath`, also the one that says when the item is where on its path. Null for anything
+/// more complicated.
+Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool onPath);
 /// Every action that it depends on, each once.
 std::vector<Aa_Action*> Aa_channel_actions(const Aa_Channel* channel);
 /// The frames between which something happens. False without any.

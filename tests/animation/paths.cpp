@@ -70,6 +70,19 @@ TEST_F(Paths, AreRunThroughEvenlyAndOutsideAsTold) {
     }
 }
 
+TEST_F(Paths, AreTimedByASecondCurve) {
+    Dag_node* const node = follower("node");
+    Aa_Channel* const channel = AI_find_channel_for_field({ITEM_NODE, node}, 0);
+    EXPECT_EQ(Ae_get_channel_editable_action(channel, true), nullptr);
+    Aa_ParamCurve* const timing = AN_create_two_key_action(0, 0, 10, 100);
+    for (int i = 0; i < 3; ++i)
+        Aa_channel_apply_warp(AI_find_channel_for_field({ITEM_NODE, node}, i), timing);
+    EXPECT_EQ(Ae_get_channel_editable_action(channel, true), timing);
+    EXPECT_EQ(Ae_get_channel_editable_action(channel, false), nullptr);
+    AN_view_frame(5);
+    expectAt(node, 20, 0);
+}
+
 TEST_F(Paths, FollowTheirCurveWhateverBecomesOfIt) {
     Dag_node* const node = follower("node");
     EXPECT_EQ(DAG_get_type(curve), DAG_CURVE_2);
