@@ -202,8 +202,7 @@ TEST_F(Channels, WhatIsPrintedMeansTheSame) {
 }
 
 TEST_F(Channels, NamesAreFoundWhateverBecomesOfTheirNodes) {
-    Aa_Channel* const channel = Aa_channel_create({}, 0);
-    const auto means = [&](const char* text) { return AX_channel_set_expression_string(channel, text) == 0; };
+    const auto means = [](const char* text) { return AX_parse_expression(text, {}).status == 0; };
     Dag_node* const a = make("a");
     EXPECT_TRUE(means("a:X_Translate"));
     Dag_node* const group = make("group");
