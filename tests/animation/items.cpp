@@ -19,6 +19,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/viewing/cameras.h"
+#include "scene/viewing/lens.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 
@@ -60,6 +61,11 @@ TEST_F(Animated, CamerasKeepTheirLimitsAndWaitForUndo) {
     EXPECT_EQ(camera->filmOffset[0], 0.5F);
     EXPECT_EQ(camera->filmOffset[1], 10);
     EXPECT_LT(camera->nearClip, camera->farClip);
+
+    ASSERT_EQ(AX_channel_set_expression_string(Aa_channel_create(item, 3), ".:FStop * 2"), 0U);
+    CAM_set_fstop(camera, 8);
+    MSG_send_update();
+    EXPECT_EQ(camera->stereoOffset, 16);
 
     scene_test::edit([&] { DAG_delete_node(camera->eyeNode); });
     AN_view_frame(0);

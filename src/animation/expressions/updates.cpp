@@ -217,4 +217,6 @@ void AX_connect() {
     MSG_connect_dag_group_modified(onNodeChanged<bool>);
     MSG_connect_dag_pivot_modified(onNodeChanged<>);
     MSG_connect_dag_visible(onNodeChanged<int>);
+    MSG_connect_camera_modified([](int, AR_camera_info* camera) { markReaders(camera); });
+    MSG_connect_window_camera_changed([](VO_Window* window) { markReaders(window); });
 }
