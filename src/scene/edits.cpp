@@ -11,6 +11,7 @@
 #include "scene/graph.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::runCommand;
@@ -204,7 +205,7 @@ bool areThere(const Target& target, const Dag_node* node) {
 
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!areThere(wanted, node)) return;
-    const qxHearthBase::RecordsStay stay;
+    const nesting::Postponed messages;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
@@ -212,7 +213,6 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
         dag_undo_rearranging(label);
     if (!run.isLoose()) pruneRun(run, range);
-    if (!areThere(target, node)) return;
     templateLike(target.parent(), run);
     VO_undo_call_supported(label);
     runCommand<dagUndoInsertCommand>(label, run, target);
@@ -240,6 +240,7 @@ void keepWorldPlacement(const DagRun& run, Dag_node* newParent) {
 
 void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
     if (!areThere(wanted, node)) return;
+    const nesting::Postponed messages;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;

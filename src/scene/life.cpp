@@ -17,6 +17,7 @@
 #include "scene/naming.h"
 #include "scene/node_object.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::runCommand;
@@ -91,6 +92,7 @@ Dag_node* DAG_new_node(const char* name) {
     Dag_node* node = DAG_alloc();
     node->extraFlags = 0x4 | 0x8 | 0x10;  // no matrices yet, and its own is the identity
     MSG_send_dag_type_changed(node);
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     DAG_name_new_node(node, name);
     DAG_signal_new_node().send(node);
     run<dagUndoNewNode>("TalgorithmDagUndo::newNode", node);

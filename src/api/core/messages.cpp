@@ -2,6 +2,7 @@
 
 #include <iterator>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 #include "api/core/classes.h"
@@ -210,6 +211,10 @@ void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || nesting::Silence::now() || !How::concerns(args...))
         return;  // two events can share a signal
+    constexpr bool canWait = ((std::is_arithmetic_v<Args> || std::is_same_v<Args, Dag_node*>)&&...);
+    if constexpr (canWait)
+        if (nesting::Postponed::now())
+            return nesting::Postponed::add([=] { forward<How, type, event, Args...>(code, args...); });
     const ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);

@@ -28,15 +28,9 @@ Dag_node* VoDagNode::dagNode() const {
 }
 
 VoStatusCode VoDagNode::create() {
-    Dag_node* world = VO_getWorld();
-    if (!world) return kFailure;
-    const qxHearthBase::RecordsStay stay;
-    Dag_node* node = DAG_new_node(nullptr);
-    if (!node) return kNotCreated;
-    DAG_insert_beside(world, node);
-    if (DAG_get_state_0040(node)) return kNotCreated;  // a message handler deleted it
-    setData(node);
-    return kSuccess;
+    if (!VO_getWorld()) return kFailure;
+    Dag_node* node = api::showNew(DAG_new_node(nullptr));
+    return node && setData(node) ? kSuccess : kNotCreated;
 }
 
 VoStatusCode VoDagNode::deleteObject() {

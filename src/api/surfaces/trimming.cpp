@@ -7,6 +7,7 @@
 
 #include "api/core/guards.h"
 #include "api/curves/kernel_objects.h"
+#include "api/scene/graph.h"
 #include "api/surfaces/records.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
@@ -79,15 +80,12 @@ bool isWholeSurface(const zq_face* face, double tolerance) {
     return true;
 }
 
-/// On a new node at the top level; the surface goes there whatever happens.
+/// On a new node at the top level, unless a handler deletes it at once; the surface goes there whatever happens.
 Dag_node* showSurface(zq_surface* surface, const char* name) {
-    Dag_node* const world = VO_getWorld();
-    Dag_node* const node = world ? DAG_new_surface_node(surface, name) : nullptr;
-    if (node)
-        DAG_insert_beside(world, node);
-    else
-        zq_delete(&surface);
-    return node;
+    Dag_node* const node = VO_getWorld() ? DAG_new_surface_node(surface, name) : nullptr;
+    if (node) return api::showNew(node);
+    zq_delete(&surface);
+    return nullptr;
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <functional>
 
 #include "api/core/guards.h"
+#include "api/scene/graph.h"
+#include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
@@ -56,6 +58,7 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
     auto* source = recordOf<Dag_node>(wrapper);
     if (!source || !MO_shown_geometry(source)) return kInvalidArgument;
     if (!VO_getWorld()) return kFailure;
+    const qxHearthBase::RecordsStay stay;
     const MeshOwner mesh = tessellated(source);
     if (!mesh) return kFailure;
     Dag_node* node = result == Result::Polyset ? DAG_new_polyset(new PS_Polyset(*mesh), "pset")
@@ -237,9 +240,8 @@ VoStatusCode VoTesselateExt::createMeshFromExistingTessellation(VoMeshNode*& out
     qxGeom::CompactMesh all;
     numFailed = joinInWorld(records, usualTolerance(), all);
     if (all.triangles.empty() || !VO_getWorld()) return kFailure;
-    Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(all)), "SurfaceTesselationMesh");
-    DAG_insert_beside(VO_getWorld(), node);
-    out = VoFriend::constructMeshNode(node);
+    out = VoFriend::constructMeshNode(
+        api::showNew(DAG_new_mesh(MO_meshCreate(std::move(all)), "SurfaceTesselationMesh")));
     return out ? kSuccess : kNotCreated;
 }
 

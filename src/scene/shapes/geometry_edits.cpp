@@ -10,6 +10,7 @@
 #include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
+#include "scene/flags.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/graph.h"
@@ -19,6 +20,7 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 
 using qxHearthBase::runCommand;
 
@@ -90,8 +92,10 @@ class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
 
  private:
     bool exchange() {
+        if (m_isVoid) return true;
         const bool hadContents = m_node->down, getsContents = m_contents;
         if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
+        if (DAG_get_state_0040(m_node)) return m_isVoid = true;  // a listener deleted it
         api_notify_contents_deleted(m_node);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             releaseRecord(m_node, ss);
@@ -118,6 +122,7 @@ class dagSwapContents final : public qxDMD::UndoCommand<dagSwapContents> {
     uint32_t m_type;  ///< of what the node doesn't show
     void* m_contents;
     size_t m_bytes = 0;
+    bool m_isVoid = false;
 };
 
 }  // namespace
@@ -195,6 +200,7 @@ namespace {
 
 Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry,
                   const char* label) {
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : defaultName);
     DAG_swap_contents(node, type, newRecord(node, geometry), label);
     pk_reset_display_toggles(node);
@@ -263,9 +269,11 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
 
  private:
     bool exchange() {
+        if (m_isVoid) return true;
         Dag_node* node = m_record->node;
         const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
         MSG_send_dag_replace_geometry_pre(node, sameRange);
+        if (DAG_get_state_0040(node)) return m_isVoid = true;  // a listener deleted it
         if (m_change.takesNodesAlong()) DAG_release_cvs(node, m_record->geometry);
         m_record->drawCache.reset();
         m_change.exchange(m_record->geometry);
@@ -279,6 +287,7 @@ class dagReplaceGeometry final : public qxDMD::UndoCommand<dagReplaceGeometry> {
 
     Spline_surface* m_record;
     GeometryChange m_change;
+    bool m_isVoid = false;
 };
 
 struct ReplaceLabels {
