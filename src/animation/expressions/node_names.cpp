@@ -77,24 +77,24 @@ class NodeNames {
     std::unordered_set<Dag_node*> m_changed;                          ///< with what lies below them
 };
 
-constinit NodeNames* names = nullptr;
+/// Listens from the first question on, until the process ends: scenes may go after static objects.
+NodeNames& names() {
+    static NodeNames& instance = []() -> NodeNames& {
+        const auto change = [](int, Dag_node* node, auto...) { names().noteChange(node); };
+        MSG_connect_dag_inserted(change);
+        MSG_connect_dag_undeleted(change);
+        MSG_connect_dag_name_modified(change);
+        MSG_connect_dag_destroyed([](int, Dag_node* node) { names().forget(node); });
+        const auto clear = [](int, VO_Universe*, auto...) { names().clear(); };
+        MSG_connect_universe_merged(clear);
+        MSG_connect_universe_deleted(clear);
+        return *new NodeNames;
+    }();
+    return instance;
+}
 
 }  // namespace
 
 Dag_node* AN_find_node(const std::string& name) {
-    if (!names) AN_connect_node_names();
-    return VO_getWorld() ? names->find(name) : nullptr;
-}
-
-void AN_connect_node_names() {
-    if (names) return;
-    names = new NodeNames;  // until the process ends: scenes may go after static objects
-    const auto change = [](int, Dag_node* node, auto...) { names->noteChange(node); };
-    MSG_connect_dag_inserted(change);
-    MSG_connect_dag_undeleted(change);
-    MSG_connect_dag_name_modified(change);
-    MSG_connect_dag_destroyed([](int, Dag_node* node) { names->forget(node); });
-    const auto clear = [](int, VO_Universe*, auto...) { names->clear(); };
-    MSG_connect_universe_merged(clear);
-    MSG_connect_universe_deleted(clear);
+    return VO_getWorld() ? names().find(name) : nullptr;
 }

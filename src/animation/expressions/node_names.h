@@ -7,6 +7,3 @@ struct Dag_node;
 
 /// Names are unique but for what expressions can't spell; there, the one that is spelt so itself goes first.
 Dag_node* AN_find_node(const std::string& name);
-
-/// Listens for changes of names.
-void AN_connect_node_names();
