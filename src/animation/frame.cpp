@@ -153,7 +153,7 @@ void AN_Player::write(const Whole& whole) {
         m_values.push_back({channel->item, channel->field->id, channel->value});
         m_written.push_back(i);
     }
-    AI_write(m_values);
+    if (!m_values.empty()) AI_write(m_values.front().item, m_values);
     for (size_t i = 0; i < m_written.size(); ++i)
         if (Aa_Channel* channel = whole.channels[m_written[i]]) channel->baseValue = m_values[i].value;
 }

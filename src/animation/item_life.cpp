@@ -101,5 +101,7 @@ void AI_connect_item_life() {
         AI_item_gone({kind, vertex});
         awayVertices().erase(vertex);
     });
+    MSG_connect_camera_modified([](int, AR_camera_info* camera) { AX_item_changed(camera); });
+    MSG_connect_window_camera_changed([](VO_Window* window) { AX_item_changed(window); });
     MSG_connect_window_deleted([](VO_Window* window) { AI_item_gone({ITEM_WINDOW, window}); });
 }

@@ -11,5 +11,5 @@ void AI_exchange_animation(const AI_Item& a, const AI_Item& b);
 /// Keys of the field's curve that hold one value get another one. False when there are none.
 bool AI_replace_key_values(const AI_Item& item, int32_t field, double from, double to);
 
-/// Listens for items that are freed.
+/// Listens for items that are freed or changed.
 void AI_connect_item_life();

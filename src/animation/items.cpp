@@ -23,9 +23,8 @@ bool AI_read(const AI_Item& item, int32_t field, double& value) {
     return item && AI_get_field(item.kind, field) && AI_kind(item.kind)->read(item, field, value);
 }
 
-void AI_write(std::span<AI_Value> values) {
-    if (values.empty() || !values.front().item) return;
-    if (const AI_Kind* row = AI_kind(values.front().item.kind)) row->write(values);
+void AI_write(const AI_Item& item, std::span<AI_Value> values) {
+    if (const AI_Kind* row = AI_kind(item.kind); row && item && !values.empty()) row->write(item, values);
 }
 
 const void* AI_whole_of(const AI_Item& item) {

@@ -45,8 +45,9 @@ struct AI_Kind {
     std::span<const AI_Field> fields;
 
     bool (*read)(const AI_Item& item, int32_t field, double& value);
-    /// Values of one item, or of parts of one whole: many cost as much as one. They answer what the items made of them.
-    void (*write)(std::span<AI_Value> values);
+    /// Several fields at once cost as much as one, and so do those of all parts of one whole: each value names its item. They
+    /// answer what the items made of them.
+    void (*write)(const AI_Item& item, std::span<AI_Value> values);
     /// What its parts are written with, such as a curve for its vertices. Null: each item by itself.
     const void* (*wholeOf)(const AI_Item& item) = nullptr;
     /// The node that it belongs to. An item rests while it has none, or one that is out of the scene.
@@ -66,8 +67,8 @@ int32_t AI_whole_number(double value);
 
 const AI_Field* AI_get_field(int32_t kind, int32_t field);
 bool AI_read(const AI_Item& item, int32_t field, double& value);
-/// All of one whole.
-void AI_write(std::span<AI_Value> values);
+/// All of the item, or of the whole that it is a part of.
+void AI_write(const AI_Item& item, std::span<AI_Value> values);
 /// The item itself, unless it is written with others.
 const void* AI_whole_of(const AI_Item& item);
 /// The name of the item, or of its kind.

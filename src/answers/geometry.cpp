@@ -4,6 +4,9 @@
 #include "animation/item_life.h"
 
 constinit const GeometryAsks geometryAsks = {
-    .exchangeItems = [](int kind, void* a, void* b) { AI_exchange_animation({kind, a}, {kind, b}); },
+    .exchangeItems =
+        [](int kind, void* a, void* b) {
+            AI_exchange_animation({kind, a}, {kind, b});
+        },
     .unmovedPosition = notBuilt,  // animation/clusters/
 };

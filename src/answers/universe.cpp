@@ -16,8 +16,10 @@ constinit const UniverseAsks universeAsks = {
         [](int kind, const void* item) {
             return AI_anim_node({kind, const_cast<void*>(item)}) != nullptr;
         },
-    .replaceKeyframes = [](int kind, void* item, int channel, double from,
-                           double to) { return AI_replace_key_values({kind, item}, channel, from, to); },
+    .replaceKeyframes =
+        [](int kind, void* item, int channel, double from, double to) {
+            return AI_replace_key_values({kind, item}, channel, from, to);
+        },
 };
 
 /// The room makes the member itself, when there is something to keep.

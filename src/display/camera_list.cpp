@@ -46,7 +46,8 @@ AR_camera_info* CAM_find_by_id(int32_t number) {
 void CAM_unlist(const AR_camera_info* camera) {
     for (VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next)
         if (universe->cameras)
-            std::erase_if(universe->cameras->byNumber, [=](const auto& entry) { return entry.second == camera; });
+            std::erase_if(universe->cameras->byNumber,
+                          [=](const auto& entry) { return entry.second == camera; });
 }
 
 /// A camera whose number is taken gets another one, and the animation of its windows follows.

@@ -175,7 +175,8 @@ std::string randomText(std::mt19937& random, int depth) {
         case 2:
             return "! " + inner();
         default:
-            return inner() + pick({" + ", " - ", " * ", " / ", " < ", " >= ", " == ", " != ", " && ", " || "}) +
+            return inner() +
+                   pick({" + ", " - ", " * ", " / ", " < ", " >= ", " == ", " != ", " && ", " || "}) +
                    inner();
     }
 }

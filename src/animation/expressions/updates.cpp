@@ -133,7 +133,7 @@ void evaluate(Aa_Channel* channel, int update) {
     if (current == channel->value) return;
     AI_Value value = {channel->item, channel->field->id, channel->value};
     const void* const changed = announcerOf(channel->item);
-    AI_write({&value, 1});  // handlers may delete the channel
+    AI_write(value.item, {&value, 1});  // handlers may delete the channel
     MSG_requestUpdatePass(1);
     markReaders(changed);
 }
@@ -197,6 +197,10 @@ void AX_item_freed(const void* item) {
         Aa_channel_delete(found->second.channels.begin()->second);
 }
 
+void AX_item_changed(const void* item) {
+    markReaders(item);
+}
+
 void AX_mark_frame_changed() {
     hasFrameChanged = true;
 }
@@ -217,6 +221,4 @@ void AX_connect() {
     MSG_connect_dag_group_modified(onNodeChanged<bool>);
     MSG_connect_dag_pivot_modified(onNodeChanged<>);
     MSG_connect_dag_visible(onNodeChanged<int>);
-    MSG_connect_camera_modified([](int, AR_camera_info* camera) { markReaders(camera); });
-    MSG_connect_window_camera_changed([](VO_Window* window) { markReaders(window); });
 }

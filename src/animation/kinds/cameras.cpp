@@ -117,10 +117,10 @@ void writeField(AR_camera_info* camera, int32_t field, double value) {
     }
 }
 
-void write(std::span<AI_Value> values) {
+void write(const AI_Item& item, std::span<AI_Value> values) {
     for (AI_Value& each : values) {
-        writeField(cameraOf(each.item), each.field, each.value);
-        read(each.item, each.field, each.value);
+        writeField(cameraOf(item), each.field, each.value);
+        read(item, each.field, each.value);
     }
 }
 

@@ -2,9 +2,9 @@
 #pragma once
 #include "animation/items.h"
 
-extern const AI_Kind AI_nodes;
 extern const AI_Kind AI_curveVertices;
 extern const AI_Kind AI_surfaceVertices;
 extern const AI_Kind AI_cameras;
 extern const AI_Kind AI_windows;
 extern const AI_Kind AI_universes;
+extern const AI_Kind AI_nodes;

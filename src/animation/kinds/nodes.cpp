@@ -39,8 +39,8 @@ bool read(const AI_Item& item, int32_t field, double& value) {
     return true;
 }
 
-void write(std::span<AI_Value> values) {
-    Dag_node* node = nodeOf(values.front().item);
+void write(const AI_Item& item, std::span<AI_Value> values) {
+    Dag_node* node = nodeOf(item);
     DagTransform transform = DAG_transform_get(node);
     bool isMoved = false;
     for (const AI_Value& each : values) {

@@ -20,7 +20,9 @@ constinit const AI_Kind AI_universes = {
             return true;
         },
     .write =
-        [](std::span<AI_Value> values) { AN_set_current_frame(static_cast<float>(values.back().value)); },
+        [](const AI_Item&, std::span<AI_Value> values) {
+            AN_set_current_frame(static_cast<float>(values.back().value));
+        },
     .nodeOf = nullptr,
     .nameOf = [](const AI_Item& item) { return static_cast<const VO_Universe*>(item.record)->name; },
     .shown =

@@ -115,9 +115,9 @@ bool read(const AI_Item& item, int32_t field, double& value) {
 
 /// One edit of the shape, however many of its vertices move.
 template <class Kind>
-void write(std::span<AI_Value> values) {
-    const typename Kind::Shape* const shape = Kind::shapeOf(values.front().item);
-    Dag_node* const node = nodeOf<Kind>(values.front().item);
+void write(const AI_Item& item, std::span<AI_Value> values) {
+    const typename Kind::Shape* const shape = Kind::shapeOf(item);
+    Dag_node* const node = nodeOf<Kind>(item);
     Spline_surface* ss = DAG_get_spline_surface(node);
     while (ss && ss->geometry != shape) ss = ss->next;
     if (!ss) return;
