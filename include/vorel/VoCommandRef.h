@@ -10,6 +10,7 @@ class VOREL_API VoCommandRef : public VoObject {
     // What it names, as new wrappers. Null for a thing of another kind.
     VoDagNode* dagNode() const;
     VoCurveOnSurface* curveOnSurface() const;
+    VoContact* contact() const;
 
     // The command's others, of the same list: the next one was named before this one. Null at the end.
     VoCommandRef* nextRef() const;

@@ -26,6 +26,7 @@
 class ProgramCommand;
 class VoCommand;
 class VoCommandRef;
+class VoContact;
 class VoCurveOnSurface;
 class VoDagNode;
 class VoInput;
@@ -85,8 +86,11 @@ class VOREL_API VoUserCommand {
 
     VoStatusCode addConstructorRef(const VoDagNode* node);
     VoStatusCode addConstructorRef(const VoCurveOnSurface* curve);
+    /// The place on the node that a contact of another command tells.
+    VoStatusCode addConstructorContact(const VoDagNode* node, const VoContact* contact);
     VoStatusCode addTargetRef(const VoDagNode* node);
     VoStatusCode addTargetRef(const VoCurveOnSurface* curve);
+    VoStatusCode addTargetContact(const VoDagNode* node, const VoContact* contact);
     VoStatusCode deleteAllReferences();
 
     /// The one that was named last; VoCommandRef::nextRef answers those before it. New wrappers, null when there is none.

@@ -7,6 +7,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/spline_knots.h"
@@ -191,4 +192,43 @@ double MS_snap_to_knot(const zq_surface* surface, double t, double relativeToler
     if (!nurbs::isSound(surface)) return t;
     const zq_surface::Direction& d = directionOf(*surface, alongV);
     return snapToKnot(d.knots, d.start(), d.end(), t, relativeTolerance);
+}
+
+bool MS_single_span_folds(const zq_surface* surface, int direction, double tolerance) {
+    if (!nurbs::isMesh(surface)) return false;
+    const zq_surface::Direction &along = direction == 0 ? surface->u : surface->v,
+                                &across = direction == 0 ? surface->v : surface->u;
+    if (along.spans != 1 || along.degree == 1) return false;
+    if (!(direction == 0 ? zq_q_srf_mek_u(surface) : zq_q_srf_mek_v(surface))) return true;
+    const double least = std::max(tolerance, ZQ_tol_dist);
+    const int dim = surface->dim;
+    const auto placeOf = [&](int i, int row, double* place) {
+        const double* cv = direction == 0 ? surface->cv(i, row) : surface->cv(row, i);
+        for (int c = 0; c < dim; ++c) place[c] = surface->rational ? cv[c] / cv[dim] : cv[c];
+    };
+    for (int row = 0; row < across.cvCount(); ++row) {
+        double first[5], second[5], next[5];
+        placeOf(0, row, first), placeOf(1, row, second);
+        const double leg = zq_v_dist(first, second, dim);
+        if (leg < least) return true;
+        double run = leg;
+        for (int i = 2; i < along.cvCount(); ++i) {
+            placeOf(i, row, next);
+            double here = 0;
+            for (int c = 0; c < dim; ++c) here += (next[c] - first[c]) * (second[c] - first[c]) / leg;
+            if (here - run < least) return true;
+            run = here;
+        }
+    }
+    return false;
+}
+
+void MS_split_folded_single_span(zq_surface* surface, double tolerance) {
+    for (const int direction : {0, 1}) {
+        if (!MS_single_span_folds(surface, direction, tolerance)) continue;
+        const zq_surface::Direction& d = direction == 0 ? surface->u : surface->v;
+        const double middle = 0.5 * (d.start() + d.end());
+        direction == 0 ? zq_srf_add_knu(middle, 1, surface, ZQ_tol_knot)
+                       : zq_srf_add_knv(middle, 1, surface, ZQ_tol_knot);
+    }
 }

@@ -58,3 +58,8 @@ int MS_subdivide_spans_v(zq_surface* surface);
 int MS_knot_count_near(double t, const zq_surface* surface, bool alongV, double tolerance);
 /// t, moved to an end that it lies beyond or to a neighbouring knot. The tolerance is relative to the largest knot.
 double MS_snap_to_knot(const zq_surface* surface, double t, double relativeTolerance, bool alongV);
+
+/// Whether a lone span's rows of points turn back on themselves in a direction (0 for u, 1 for v), or hardly leave their start.
+bool MS_single_span_folds(const zq_surface* surface, int direction, double tolerance);
+/// Halves such a span, in the same shape: its halves are easier to search.
+void MS_split_folded_single_span(zq_surface* surface, double tolerance);

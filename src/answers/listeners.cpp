@@ -7,6 +7,7 @@
 void AN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
+void IK_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_playback_listen();
@@ -18,7 +19,7 @@ void VO_listenToRetrieves();
 static constinit const Question<void()> listeners[] = {
     AN_listen,
     notBuilt,  // clusters
-    notBuilt,  // inverse kinematics and constraints
+    IK_listen,
     notBuilt,  // their solvers
     notBuilt,  // curve networks
     Dependent::listen,

@@ -8,6 +8,7 @@ extern const DAG_Contents DAG_polygonContents;  // scene/shapes/polysets.cpp
 extern const DAG_Contents DAG_cameraContents;   // scene/viewing/cameras.cpp
 extern const DAG_Contents DAG_lightContents;    // scene/viewing/lights.cpp
 extern const DAG_Contents DAG_handleContents;
+extern const DAG_Contents DAG_ikHandleContents;  // animation/skeletons/handles.cpp
 
 DAG_NodeKind kindOfNode(DagType type) {
     switch (type) {
@@ -39,7 +40,7 @@ DAG_NodeKind kindOfNode(DagType type) {
         case DAG_TEXTURE:
             return {.name = "texture", .hasDisplayToggles = true};
         case DAG_IK_HANDLE:
-            return {.name = "ik_handle", .hasDisplayToggles = true};
+            return {.name = "ik_handle", .hasDisplayToggles = true, .contents = &DAG_ikHandleContents};
         case DAG_NO_TYPE:
             break;
     }

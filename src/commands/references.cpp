@@ -21,7 +21,11 @@ CommandThing::CommandThing(const MoContact& c) {
     if (!c.isValid()) return;
     node = c.node();
     if (c.contact().type == MO_CmdContact::CurveOnSurface) curve = c.contact().curve;
-    contact = std::make_shared<const MoContact>(c);
+    // Programs may hold on to it.
+    contact = std::shared_ptr<const MoContact>(new MoContact(c), [](const MoContact* last) {
+        api_notify_contact_deleted(last);
+        delete last;
+    });
 }
 
 CommandThing::CommandThing(const qxDMD::PickItem& item) {

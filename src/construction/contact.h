@@ -37,6 +37,7 @@ struct MO_CmdContact {
     /// both are 0.
     double min = 0, max = 0;
 
+    bool isLine() const { return type == AtU || type == AtV; }
     /// The same place: what its type doesn't ask for doesn't count.
     bool operator==(const MO_CmdContact& other) const;
 };
@@ -60,6 +61,9 @@ class MoContact {
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value);
     MoContact(const DagNodeInstance& surface, MO_CmdContact::Type atUOrV, double value,
               const std::array<double, 2>& part);
+    /// On a surface in the world that no node shows, as while a construction is being worked out.
+    MoContact(std::shared_ptr<const zq_surface> surface, MO_CmdContact::Type atUOrV, double value);
+    MoContact(std::shared_ptr<const zq_surface> surface, MO_Curve_on_Surface* curve);
     MoContact(XSection* section, int curveNumber);
     /// Invalid for what is no curve. Trim edges go when the surface is trimmed again: with `lasting`, the contact is with
     /// what the edge runs along.
@@ -77,6 +81,10 @@ class MoContact {
     const zq_spline* uvCurve() const;  ///< in the surface's parameters
     const zq_spline* xyzCurve(bool inWorld) const;
     const zq_surface* surface(bool inWorld) const;
+    /// With another contact on the same node, which lends its copy of the surface.
+    void drawWith(const MoContact& other) const;
+    /// Which of the two was asked for last; the world at first.
+    bool isDrawnInWorld() const;
     void clearCurves() { m_drawn.reset(); }
 
     // ---- Questions
@@ -173,11 +181,16 @@ class MoContact {
     void dump() const;
 
  private:
-    bool coversLine() const;  ///< of constant u or v, from side to side
+    void setLine(MO_CmdContact::Type atUOrV, double value, const std::array<double, 2>& part);
+    const zq_surface* ownSurface() const;  ///< the one that it lies on, as that is kept
+    bool coversLine() const;               ///< of constant u or v, from side to side
     struct Drawn;
-    const Drawn* draw(bool inWorld) const;
+    const Drawn* draw(bool inWorld, std::shared_ptr<const zq_surface> surface = nullptr) const;
+    template <class Change>
+    void changeDrawn(Change change);
 
     DagNodeInstance m_node;
+    std::shared_ptr<const zq_surface> m_loose;  ///< instead of a node's
     MO_CmdContact m_contact;
     bool m_reversed = false;
     bool m_chained = false;
@@ -188,3 +201,6 @@ class MoContact {
     int m_trimStage = 0;
     mutable std::shared_ptr<const Drawn> m_drawn;
 };
+
+/// The four sides of a surface that no node shows: at the highest v, the highest u, the lowest v and the lowest u.
+std::array<MoContact, 4> MO_contacts_around(const std::shared_ptr<const zq_surface>& surface);

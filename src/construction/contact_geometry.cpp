@@ -144,8 +144,7 @@ void reportEnd(char name, const std::optional<MoContact::EndPoint>& end) {
 
 void MoContact::dump() const {
     const MO_CmdContact& place = m_contact;
-    const bool isLine = place.type == MO_CmdContact::AtU || place.type == MO_CmdContact::AtV;
-    const bool isPart = isOnSurface() && !(isLine && coversLine());
+    const bool isPart = isOnSurface() && !(place.isLine() && coversLine());
     rptError("contact %d:0x%zx:%c:%c %c:%f[%f,%f]\n", static_cast<int>(place.type),
              reinterpret_cast<uintptr_t>(this), m_reversed ? 'r' : 'n', m_chained ? 'c' : 'd',
              isPart ? 't' : 'n', place.value, place.min, place.max);

@@ -15,6 +15,7 @@
 #include "events/events.h"
 #include "geometry/meshes.h"
 #include "geometry/transforms.h"
+#include "geometry/unmoved_places.h"
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -233,7 +234,9 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
             m_numbers->exchange(m_node);
         } else {
             m_numbers.emplace(m_node);
+            UnmovedPlaces unmoved(m_node);
             transform(matrix);
+            unmoved.exchange(m_node);  // these have a command of their own
         }
         m_stamp = OtherNumbers::stamp(m_node);
         // A surface's own outer side follows from its parameters, which a reflection turns round.
@@ -267,14 +270,20 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
 }  // namespace
 
 void MO_transform_dag_geometry(const AffineMatrix& matrix, Dag_node* node) {
-    if (matrix == AffineMatrix()) return;
-    if (DAG_get_zq_spline(node)) {
+    const bool isCurve = DAG_get_zq_spline(node);
+    const bool holdsGeometry = DAG_get_spline_surface(node) || DAG_get_polyset(node) || DAG_get_mesh(node);
+    if (matrix == AffineMatrix() || !holdsGeometry) return;
+    UnmovedPlaces unmoved(node);
+    if (isCurve) {
         for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) transformCurve(ss, matrix);
-        MSG_send_dag_modified_geometry(node);
-        return;
+        UnmovedPlaces(unmoved).exchange(node);
     }
-    if (!DAG_get_spline_surface(node) && !DAG_get_polyset(node) && !DAG_get_mesh(node)) return;
-    qxHearthBase::runCommand<TransformGeometryCommand>(node, matrix);
+    unmoved.transform(matrix);
+    MO_set_unmoved_places(node, unmoved);
+    if (isCurve)
+        MSG_send_dag_modified_geometry(node);
+    else
+        qxHearthBase::runCommand<TransformGeometryCommand>(node, matrix);
 }
 
 // ---- Transforms that go

@@ -26,8 +26,8 @@ Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
 CL_Cluster* DAG_get_cluster(const Dag_node* node) {
     return recordOf<CL_Cluster>(node, DAG_CLUSTER);
 }
-CL_IkHandle* DAG_get_ik_handle(const Dag_node* node) {
-    return recordOf<CL_IkHandle>(node, DAG_IK_HANDLE);
+IK_handle* DAG_get_ik_handle(const Dag_node* node) {
+    return recordOf<IK_handle>(node, DAG_IK_HANDLE);
 }
 AR_TextureInfo* DAG_get_texture(const Dag_node* node) {
     return recordOf<AR_TextureInfo>(node, DAG_TEXTURE);

@@ -4,7 +4,7 @@
 
 struct AR_TextureInfo;
 struct CL_Cluster;
-struct CL_IkHandle;
+struct IK_handle;
 
 /// An unlinked node that holds the record, named after its type unless told otherwise. Null for a null record.
 Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name = nullptr);
@@ -24,5 +24,5 @@ Dag_node* DAG_new_texture_node(Texture* texture, const char* name = nullptr) {
 }
 
 CL_Cluster* DAG_get_cluster(const Dag_node* node);
-CL_IkHandle* DAG_get_ik_handle(const Dag_node* node);
+IK_handle* DAG_get_ik_handle(const Dag_node* node);
 AR_TextureInfo* DAG_get_texture(const Dag_node* node);

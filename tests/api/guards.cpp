@@ -118,8 +118,17 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     const std::unique_ptr<K> command(newCommand());
     check("VoCommandRef", VoFriend::allocate<VoCommandRef>(), command->userCommand()->firstConstructorRef(),
           &VoCommandRef::copyWrapper, &VoCommandRef::dagNode, &VoCommandRef::curveOnSurface,
-          &VoCommandRef::nextRef, &VoCommandRef::prevRef, &VoCommandRef::nextRefD, &VoCommandRef::prevRefD);
+          &VoCommandRef::contact, &VoCommandRef::nextRef, &VoCommandRef::prevRef, &VoCommandRef::nextRefD,
+          &VoCommandRef::prevRefD);
     command->deleteObject();
+    using Contact = VoContact;
+    auto* const contact = new Contact;
+    contact->create();
+    check("VoContact", new Contact, contact, &Contact::copyWrapper, &Contact::calculate, &Contact::areEqual,
+          &Contact::contactType, &Contact::curve, &Contact::curveUV, &Contact::curveOnSurface,
+          &Contact::trimCurve, &Contact::paramValue, &Contact::curveOnSurfaceParam, &Contact::nonisoparamMin,
+          &Contact::nonisoparamMax, &Contact::freeCurveIndex, &Contact::numberContacts, &Contact::nextContact,
+          &Contact::prevContact, &Contact::deleteObject);
     check("VoCommand", new K, newCommand(), &K::copyWrapper, &K::create, &K::install, &K::modified,
           &K::execute, &K::undo, &K::status, &K::userCommand, &K::surfaceType, &K::setSurfaceType,
           &K::uninstall, &K::deleteObject);

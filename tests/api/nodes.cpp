@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "animation/skeletons/handles.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "nodes.h"
@@ -65,7 +66,7 @@ TEST_F(Nodes, TellWhatBecameOfTheirNames) {
 
 TEST_F(Nodes, ThatProgramsDontSeeArePassedByAndStay) {
     const Group car = make("car"), first = make("first", car.get());
-    int handle = 0;
+    IK_handle handle;
     const Node hidden = wrap(DAG_new_leaf_node(&handle, DAG_IK_HANDLE, "handle"), car.get());
     const Group last = make("last", car.get());
     EXPECT_EQ(scene(), "car(first last)");

@@ -10,13 +10,16 @@
 #include "geometry/surfaces/edge_samples.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
 #include "scene/places/placement.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -254,4 +257,31 @@ TEST_F(BoundaryAlignments, NearestPlacesNeedNoKnots) {
         EXPECT_EQ(DAG_get_zq_surface(a), before);
         EXPECT_EQ(before->cv(3, 5)[1] != far, option == ALIGN_MOVE_FIRST);
     }
+}
+
+TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
+    Dag_node *a = sheet("a", 0.2, 8, 0.4), *b = sheet("b", -8, 0, 0.5);
+    const double from[] = {0.1, 1.5}, to[] = {3.8, 1.7};
+    MoContact edge = contact(a, MO_CmdContact::AtV, false),
+              onSurface(DagNodeInstance(b), DAG_create_curve_on_surface(b, zq_bs_line_2pt(from, to)));
+    EXPECT_TRUE(MS_align_boundary_C0(edge, onSurface, ALIGN_FIRST).joint.reached);
+    EXPECT_TRUE(MS_align_boundary_G2(edge, onSurface, ALIGN_FIRST).joint.reached);
+    EXPECT_LT(check(edge, onSurface).gap, 0.002);
+    EXPECT_LT(check(edge, onSurface).angle, degrees_to_radians(0.11));
+    EXPECT_EQ(MS_align_boundary_G2(edge, onSurface, ALIGN_SECOND).status, ALIGN_SECOND_NO_EDGE);
+
+    // Rings whose seams lie apart
+    const double bottom[] = {0, 0, 0}, middle[] = {0, 0, 4}, top[] = {0, 0, 9};
+    Dag_node* pipe = DAG_new_surface_node(zq_srf_cyl(bottom, middle, 2));
+    Dag_node* funnel = DAG_new_surface_node(zq_srf_cne(middle, top, 2, 5));
+    for (Dag_node* node : {pipe, funnel}) DAG_insert_below(VO_getWorld(), node);
+    MO_set_node_rotation(funnel, {0, 0, 70});
+    MoContact rim = contact(funnel, MO_CmdContact::AtV, false), end = contact(pipe, MO_CmdContact::AtV, true);
+    EXPECT_GT(check(rim, end).angle, 0.5);
+    for (const auto align : {MS_align_boundary_G1, MS_align_boundary_G2}) {
+        EXPECT_TRUE(align(rim, end, ALIGN_FIRST, {}).joint.reached);
+        EXPECT_LT(check(rim, end).gap, 0.002);
+        EXPECT_LT(check(rim, end).angle, degrees_to_radians(0.11));
+    }
+    EXPECT_LT(check(rim, end).curvature, 0.02);
 }

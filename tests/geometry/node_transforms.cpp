@@ -1,8 +1,14 @@
 #include "geometry/node_transforms.h"
 
+#include <array>
+#include <map>
+
+#include "../answered.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "base/linear.h"
+#include "geometry/asks.h"
+#include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
@@ -11,6 +17,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/viewing/cameras.h"
 #include "universe/universe.h"
 
@@ -88,4 +95,32 @@ TEST_F(NodeTransforms, GroupsTakeAlongWhatLiesInThem) {
     const Point start = MO_get_node_translation(camera);
     MO_transform_node_geometry(turn, camera);
     expectNear(MO_get_node_translation(camera), start + qxLinear::Vector(5, 6, 7));
+}
+
+TEST_F(NodeTransforms, PlacesWithoutClustersFollow) {
+    static std::map<void*, std::array<double, 4>> unmoved;
+    const Answered<double*(int, void*)> clusters(geometryAsks.unmovedPosition, [](int, void* vertex) {
+        const auto found = unmoved.find(vertex);
+        return found == unmoved.end() ? nullptr : found->second.data();
+    });
+    auto* triangle = new PS_Polyset;
+    for (const int corner : {0, 1, 2}) triangle->newVertex(corner, corner * corner, 1);
+    Dag_node *curve = DAG_new_spline_node(newSpline()), *surface = DAG_new_surface_node(newSurface()),
+             *polyset = DAG_new_polyset(triangle);
+    for (Dag_node* node : {curve, surface, polyset}) DAG_insert_below(VO_getWorld(), node);
+    unmoved[zq_cv_node(DAG_get_zq_spline(curve), 2)] = {1, 0.1, 0, 1};
+    unmoved[zq_cv_node(DAG_get_zq_surface(surface), 1, 1)] = {1, 0.1, 0, 1};
+    unmoved[triangle->vertexRecord(1)] = {1, 0.1, 0, 1};
+    const auto before = unmoved;
+    AffineMatrix turn;
+    turn.set(0, 2, 0, -2, 0, 0, 0, 0, 2, 5, 6, 7);
+    for (Dag_node* node : {curve, surface, polyset}) edit([&] { MO_transform_dag_geometry(turn, node); });
+    for (int i = 0; i < 2; ++i) {
+        for (const auto& [vertex, place] : unmoved)
+            EXPECT_LT((Point(place.data()) - Point(4.8, 8, 7)).length(), 1e-12);
+        for (int k = 0; k < 3; ++k) undo();
+        EXPECT_EQ(unmoved, before) << "the very numbers";
+        for (int k = 0; k < 3; ++k) redo();
+    }
+    unmoved.clear();
 }

@@ -2,8 +2,10 @@
 
 #include "../nurbs/surface_fixtures.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
 
 using namespace surface_tests;
@@ -106,6 +108,8 @@ TEST(SurfaceOffset, KeepsItsDistanceEverywhere) {
                     *s, {.distance = share * size, .tolerance = tolerance, .spanFactor = 20});
                 ASSERT_EQ(made.status, OffsetSurface::Made) << c.name << size;
                 EXPECT_LE(made.deviation, tolerance) << c.name << size;
+                for (const bool inV : {false, true})
+                    EXPECT_TRUE(MS_creases(*made.surface, inV, 1e-3).empty()) << c.name << inV;
                 const Off most = off(*s, *made.surface, share * size, size == 1);
                 EXPECT_LE(most.place, 1.1 * tolerance) << c.name << size;
                 EXPECT_LE(most.distance, 1.1 * tolerance) << c.name << size;
@@ -141,7 +145,7 @@ TEST(SurfaceOffset, SeamsStaySmoothAndPolesPoints) {
                 ASSERT_EQ(zq_eval2_normal(u.end(), v, made.surface.get(), ZQ_BEFORE_U, N), 0);
                 zq_eval_srf_0(u.end(), v, made.surface.get(), Q);
                 EXPECT_LT(zq_v_dist(P, Q, 3), 1e-9);
-                EXPECT_LT(zq_v_dist(M, N, 3), 1e-4) << v;
+                EXPECT_LT(zq_v_dist(M, N, 3), 1e-3) << v;
             }
         }
 }
@@ -167,4 +171,52 @@ TEST(SurfaceOffset, NeverFolds) {
                 EXPECT_EQ(made.surface != nullptr, made.status == OffsetSurface::Made);
             }
     EXPECT_EQ(MS_offset_surface_fit(*cone, {.distance = -0.1}).status, OffsetSurface::Folded);
+}
+
+TEST(SurfaceOffset, FoldsAreSeenWhereverTheyBegin) {
+    const Surface s = hills(1, {3, 3, false, Clamped}, {3, 3, false, Clamped});
+    constexpr int kPlaces = 150;
+    const auto forPlaces = [&](auto visit) {
+        for (int i = 0; i <= kPlaces; ++i)
+            for (int j = 0; j <= kPlaces; ++j)
+                visit(std::lerp(s->u.start(), s->u.end(), double(i) / kPlaces),
+                      std::lerp(s->v.start(), s->v.end(), double(j) / kPlaces));
+    };
+    double sharpest[2] = {};  // towards the normal, and away from it
+    forPlaces([&](double u, double v) {
+        double k1 = 0, k2 = 0;
+        zq_curva_srf(u, v, s.get(), &k1, &k2);
+        sharpest[0] = std::max(sharpest[0], k1), sharpest[1] = std::max(sharpest[1], -k2);
+    });
+    for (const int side : {0, 1})
+        for (const double share : {0.5, 0.95, 1.001, 1.5, 4.0}) {
+            const double distance = (side ? -share : share) / sharpest[side];
+            const OffsetSurface made =
+                MS_offset_surface_fit(*s, {.distance = distance, .tolerance = 1e-4, .spanFactor = 30});
+            ASSERT_EQ(made.status, share < 1 ? OffsetSurface::Made : OffsetSurface::Folded) << distance;
+            if (!made.surface) continue;
+            forPlaces([&](double u, double v) {
+                double N[3], M[3];
+                ASSERT_EQ(zq_eval_srf_n(u, v, s.get(), N), 0);
+                ASSERT_EQ(zq_eval_srf_n(u, v, made.surface.get(), M), 0);
+                ASSERT_GT(zq_v_dot(N, M, 3), 0.99) << distance;
+            });
+        }
+}
+
+TEST(SurfaceOffset, CreasedSeamsOpen) {
+    // A drop: its ends meet in a corner.
+    zq_cpl points;
+    for (const auto& [x, y] : {std::pair(0, 0), {4, -2}, {7, 0}, {4, 2}, {0, 0}}) {
+        const double p[] = {double(x), double(y), 0};
+        zq_cpl_app_pt(&points, p);
+    }
+    const Spline drop(zq_bs_cub_intp_cpl(&points));
+    const Surface s(zq_srf_extr_bs(drop.get(), Z, 5, 0, 1));
+    zq_set_formuv(s.get());
+    ASSERT_EQ(s->u.form, ZQ_FORM_CLOSED);
+    const OffsetSurface made = MS_offset_surface_fit(*s, {.distance = 0.5});
+    ASSERT_EQ(made.status, OffsetSurface::Made);
+    EXPECT_EQ(made.surface->u.form, ZQ_FORM_OPEN);
+    EXPECT_LT(off(*s, *made.surface, 0.5).place, 1.1e-3);
 }

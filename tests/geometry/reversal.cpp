@@ -174,6 +174,18 @@ TEST_F(Reversal, ShellsAndMeshesTurnInsideOut) {
         return (dot(cross(u, v), Vector(p)) > 0) != bool(face->flipNormal);
     };
     const bool before = outwards();
+    zq_face* face = DAG_get_shell_first_face(shell);
+    for (const int flipped : {1, 0}) {
+        face->flipNormal = flipped;
+        const auto numbers = face->surface->cvs;
+        const bool side = outwards();
+        edit([&] { mo_srf_node_reverse_dir(shell, UvChange::Swap); });
+        EXPECT_NE(outwards(), side);
+        EXPECT_FALSE(face->flipNormal);
+        undo();
+        EXPECT_EQ(outwards(), side);
+        EXPECT_EQ(face->surface->cvs, numbers);
+    }
     edit([&] {
         EXPECT_TRUE(MO_reverse_node_normals(shell, UvChange::ReverseU));
         EXPECT_TRUE(MO_reverse_node_normals(mesh, UvChange::ReverseU));

@@ -104,6 +104,8 @@ TEST_F(Sampling, OtherRangesTakeCurvesAlong) {
     EXPECT_EQ(DAG_get_zq_surface(node)->v.end(), 2);
     EXPECT_FALSE(MO_reparam_surface_node(node, true, 5, 5));
     undo();
+    edit([&] { EXPECT_TRUE(MO_reparam_surface_node(node, false, 1e7, 1e7 + 1)); });  // rounding has its say
+    undo();
     EXPECT_EQ(DAG_get_cos_spline_n(node, 1)->cvs, before);
     EXPECT_EQ(DAG_get_zq_surface(node)->u.end(), 2);
 }

@@ -10,6 +10,7 @@
 #include "fixture.h"
 #include "nurbs/surfaces/primitives.h"
 #include "options/global.h"
+#include "scene/places/placement.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -74,6 +75,11 @@ TEST_F(Safety, FailuresLeaveTheOldFile) {
     EXPECT_FALSE(store(path));
     EXPECT_EQ(contentsOf(path), "old");
     surface->cvs[5] = 0;
+    Dag_node* node = DAG_get_next(VO_getWorld());
+    MO_set_node_translation(node, {std::nan(""), 0, 0});
+    EXPECT_FALSE(store(path));
+    EXPECT_EQ(contentsOf(path), "old");
+    MO_set_node_translation(node, {0, 0, 0});
     EXPECT_TRUE(store(path));
     EXPECT_NE(contentsOf(path), "old");
 }

@@ -10,6 +10,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -122,10 +123,11 @@ constexpr double kFitted = 1e-4;
 
 const Way kWays[] = {
     {"by itself", {}},
-    {"bounded surfaces", {}, [] { dt_options.store.iges_surface_type = 1; }, kFitted},
-    {"bounded, with parameters",
-     {{"IGES_OUT_2D_BOUNDARY", "1"}},
-     [] { dt_options.store.iges_surface_type = 1; }},
+    {"bounded surfaces", {}, [] { dt_options.store.iges_surface_type = 1; }},
+    {"bounded, in space alone",
+     {{"IGES_OUT_2D_BOUNDARY", "0"}},
+     [] { dt_options.store.iges_surface_type = 1; },
+     kFitted},
     {"trims in space alone", {{"IGES_OUT_2D_TRIM", "2"}}, [] {}, kFitted},
     {"trims in parameters alone", {{"IGES_OUT_2D_TRIM", "1"}}},
     {"all as trimmed", {{"IGES_OUT_SURF_AS_TRIM", "1"}}},
@@ -143,6 +145,10 @@ const Way kWays[] = {
          dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F;
      },
      1e-3},
+    {"powers of even length",
+     {{"IGES_OUT_UNIFORM_POLYSEG", "1"}},
+     [] { dt_options.iges.parametricSplines = true, dt_options.iges.rebuildTolerance = 1e-4F; },
+     1e-3},
     {"inches", {}, [] { dt_options.store.iges_units = 1; }},
     {"kilometres", {}, [] { dt_options.store.iges_units = 7; }},
     {"microns", {}, [] { dt_options.store.iges_units = 9; }},
@@ -150,6 +156,41 @@ const Way kWays[] = {
 };
 
 class Surfaces : public IgesScene {};
+
+TEST_F(Surfaces, KeepHolesBetweenPoles) {
+    const Shape ball{"ball with a hole", [] { return makeSphere(3); },
+                     [] {
+                         return Loops{makeLoop({{0, 0}, {4, 0}, {4, 2}, {0, 2}}), makeCircle(2, 1, 0.3)};
+                     }};
+    const double area = addShape(ball, [](Dag_node* node) { add(node); });
+    for (const int bounded : {0, 1}) {
+        dt_options.store.iges_surface_type = bounded;
+        EXPECT_NEAR(stored().area(), area, 1e-6 * area) << bounded;
+    }
+}
+
+TEST_F(Surfaces, KeepTheirTrimsWhereTheyAreStraightAlready) {
+    const auto flat = [] {
+        const double corners[] = {0, 0, 0, 2, 0, 0, 0, 2, 0, 2, 2, 0}, ends[] = {0, 2};
+        return Surface(zq_srf_from_array(3, 0, 1, 1, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN, corners, ends, ends));
+    };
+    const Shape plate{"plate with a hole", flat, [] {
+                          return Loops{makeLoop({{0, 0}, {2, 0}, {2, 2}, {0, 2}}), makeCircle(1, 1, 0.5)};
+                      }};
+    const double area = addShape(plate, [](Dag_node* node) { add(node); });
+    const Variables lines(Values{{"IGES_OUT_POLY", "1"}});
+    EXPECT_NEAR(stored().area(), area, 1e-6 * area);
+}
+
+TEST_F(Surfaces, HaveNoLoopsWithoutEdges) {
+    const double area =
+        addShape({"ring", [] { return makeTorus(3, 1); }, {}}, [](Dag_node* node) { add(node); });
+    const Variables noSeams(Values{{"IGES_OUT_SURF_AS_TRIM", "1"}, {"IGES_OUT_DEGEN_TRIM", "0"}});
+    for (const int bounded : {0, 1}) {
+        dt_options.store.iges_surface_type = bounded;
+        EXPECT_NEAR(stored().area(), area, 1e-6 * area) << bounded;
+    }
+}
 
 TEST_F(Surfaces, KeepTheirAreas) {
     for (const Way& way : kWays) {

@@ -1,4 +1,5 @@
 // Whatever happens to a store, a whole scene stays readable, and the caller hears of it.
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -175,6 +176,17 @@ TEST_F(Saving, ReplacesWhatALinkLeadsToAndKeepsItsRights) {
     EXPECT_TRUE(std::filesystem::is_symlink(link));
     EXPECT_GT(load(path).size(), 100U);
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0640));
+}
+
+TEST_F(Saving, NeverReplacesPipesAndDevices) {
+    const std::string pipe = folder + "/pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::filesystem::create_symlink("pipe", path);
+    for (const std::string& name : {pipe, path}) {
+        hearthPacketFile file;
+        EXPECT_FALSE(file.storeAllModel(name, true));
+        EXPECT_TRUE(std::filesystem::is_fifo(pipe)) << name;
+    }
 }
 
 }  // namespace

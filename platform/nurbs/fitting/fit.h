@@ -8,7 +8,7 @@
 // finite. Status results are 0 or -1, with nothing changed.
 #pragma once
 #include "nurbs/curves/points.h"
-#include "nurbs/fwd.h"
+#include "nurbs/records.h"
 
 // Through all points
 
@@ -88,6 +88,7 @@ Polygon cubicThrough(std::vector<double> parameters, const zq_cpl& points, bool 
 struct EvenSpans {
     int degree = 0, spans = 0;
 };
+zq_surface::Direction spacedEvenly(const zq_surface::Direction& direction, EvenSpans even);
 /// The nearest surface of that kind by least squares; its corners are exact. `deviation` (may be null) tells how near.
 zq_surface* rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation = nullptr);
 

@@ -42,6 +42,8 @@ struct SurfaceFunction {
     bool hasSoftJoints = false;
 };
 SurfaceFunction functionOf(const zq_surface& surface);
+/// How far a surface is off at most, at equal parameters.
+double largestDistance(const SurfaceFunction& function, const zq_surface& surface);
 
 /// A bicubic without weights. Null where it takes more spans than that in a direction. `deviation` tells how far it is off at most,
 /// which may be more than the tolerance where the function's own knots don't tell what happens between them.

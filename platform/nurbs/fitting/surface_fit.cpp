@@ -84,7 +84,9 @@ std::vector<double> denseIn(const Direction& one, const Direction& other) {
     return result;
 }
 
-double largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
+}  // namespace
+
+double nurbs::largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
     const std::vector<double> u = denseIn(function.over.u, fit.u);
     const auto exact = function.lines(false, u);
     SurfaceLines made(fit, false, u);
@@ -98,6 +100,8 @@ double largestDistance(const SurfaceFunction& function, const zq_surface& fit) {
     }
     return std::sqrt(most);
 }
+
+namespace {
 
 /// The largest turn between the normals of two surfaces.
 double largestTurn(const zq_surface& a, const zq_surface& b) {
@@ -154,11 +158,10 @@ std::optional<Polygon> fitAlong(const SurfaceFunction& function, bool v, double 
         return polygon;
     };
     if (!function.hasSoftJoints || d.degree < 3 || d.spans < 2) return fit(1, mostSpans);
-    // A spline as smooth as cubics are needs short spans beside such joints, one with double knots needs those everywhere.
-    auto smooth = fit(d.degree - 1, std::min(8 * d.spans, mostSpans));
-    const int fewer = smooth ? smooth->spans - 1 : mostSpans;
-    auto jointed = fewer < 2 * d.spans ? std::nullopt : fit(1, fewer);
-    return jointed ? std::move(jointed) : std::move(smooth);
+    // A spline with double knots at such joints, or one as smooth as cubics are, which needs short spans beside them.
+    auto jointed = fit(1, mostSpans);
+    auto smooth = fit(d.degree - 1, jointed ? jointed->spans - 1 : mostSpans);
+    return smooth ? std::move(smooth) : std::move(jointed);
 }
 
 /// First the lines along u, at places across that are dense enough to tell all of them; then their control points as
@@ -212,7 +215,7 @@ ZqOwned<zq_surface> nurbs::fitFunction(const SurfaceFunction& function, double t
     double asked = kShare * tolerance;
     ZqOwned<zq_surface> best;
     for (int round = 0; round < kRounds; ++round) {
-        const int linesInSpan = function.over.v.degree + 2 + 2 * round;
+        const int linesInSpan = std::max(2, function.over.v.degree) + 2 * round;
         ZqOwned<zq_surface> fit = fitBicubic(function, asked, mostU, mostV, linesInSpan);
         if (!fit) break;
         const double off = largestDistance(function, *fit);
@@ -287,27 +290,27 @@ zq_surface* zq_srf_fit_pts_norm_lsq(const zq_surface* surface, double tolerance,
     return nullptr;
 }
 
+Direction nurbs::spacedEvenly(const Direction& d, EvenSpans even) {
+    Direction spaced = d;
+    if (even.spans < 1 || even.degree < 1 || even.degree > kMaxDegree) return spaced;
+    spaced.degree = even.degree, spaced.spans = even.spans;
+    spaced.knots.clear();
+    const double span = (d.end() - d.start()) / even.spans;
+    for (int i = 0; i < spaced.knotCount(); ++i) {
+        int place = i - even.degree + 1;
+        if (d.form != ZQ_FORM_PERIODIC) place = std::clamp(place, 0, even.spans);
+        spaced.knots.push_back(place == even.spans ? d.end() : d.start() + span * place);
+    }
+    return spaced;
+}
+
 zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation) {
     if (!isSound(&surface) || surface.dim != 3) return nullptr;
-    const auto layout = [](const Direction& d, EvenSpans even) {
-        if (even.spans < 1 || even.degree < 1 || even.degree > kMaxDegree) return layoutOf(d);
-        Polygon p;
-        p.degree = even.degree, p.spans = even.spans;
-        const double span = (d.end() - d.start()) / even.spans;
-        for (int i = 0; i < even.spans + 2 * even.degree - 1; ++i) {
-            const int place = i - even.degree + 1;
-            const bool periodic = d.form == ZQ_FORM_PERIODIC;
-            p.knots.push_back(place == even.spans
-                                  ? d.end()
-                                  : d.start() + span * (periodic ? place : std::clamp(place, 0, even.spans)));
-        }
-        return p;
-    };
-    const Polygon layoutU = layout(surface.u, u), layoutV = layout(surface.v, v);
-    const ZqOwned<zq_surface> like(zq_bld_srf(3, layoutU.degree, layoutV.degree, layoutU.spans, layoutV.spans,
-                                              0, surface.u.form, surface.v.form));
+    const Direction alongU = spacedEvenly(surface.u, u), alongV = spacedEvenly(surface.v, v);
+    const ZqOwned<zq_surface> like(
+        zq_bld_srf(3, alongU.degree, alongV.degree, alongU.spans, alongV.spans, 0, alongU.form, alongV.form));
     if (!like) return nullptr;
-    like->u.knots = layoutU.knots, like->v.knots = layoutV.knots;
+    like->u.knots = alongU.knots, like->v.knots = alongV.knots;
     double off = 0;
     ZqOwned<zq_surface> result = fitLike(*like, functionOf(surface), off);
     if (deviation) *deviation = off;

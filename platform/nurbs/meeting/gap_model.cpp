@@ -42,6 +42,16 @@ GapModel::Range GapModel::range() const {
     return range;
 }
 
+bool GapModel::rises(double hidden) const {
+    const double size = std::hypot(slope[0], slope[1]);
+    for (const double s : {-1.0, 1.0})
+        for (const double t : {-1.0, 1.0}) {
+            const double here[2] = {slope[0] + bend[0] * s + twist * t, slope[1] + bend[1] * t + twist * s};
+            if (!(here[0] * slope[0] + here[1] * slope[1] > size * hidden)) return false;
+        }
+    return true;
+}
+
 GapModel::Axes GapModel::axes() const {
     const double angle = 0.5 * std::atan2(2 * twist, bend[0] - bend[1]), c = std::cos(angle),
                  s = std::sin(angle);

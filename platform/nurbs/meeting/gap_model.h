@@ -1,4 +1,5 @@
-// The gap between two surfaces over a square of parameters, as the quadratic that comes nearest to it.
+// The gap between two surfaces over a square of parameters, or any other function of them, as the quadratic that comes
+// nearest to it.
 #pragma once
 #include <array>
 
@@ -21,6 +22,8 @@ struct GapModel {
         double low, high;
     };
     Range range() const;
+    /// Whether it grows in one direction all over, by more than an error over the whole square could hide.
+    bool rises(double hidden) const;
 
     /// Where the gap changes least, as two directions across each other, and how fast it bends along them. The first
     /// one bends it most.

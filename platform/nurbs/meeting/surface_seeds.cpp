@@ -247,7 +247,7 @@ class SeedSearch {
                 if (isInDomain(gaps.places[2][2])) m_seeds.places.push_back(gaps.places[2][2]);
                 return true;
             }
-            if (!rises(model, 2 * error) && !addRidge(a, gaps, model)) return false;
+            if (!model.rises(2 * error) && !addRidge(a, gaps, model)) return false;
             addSignChanges(a, gaps);
         }
         Window feet{{HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL}};
@@ -257,18 +257,6 @@ class SeedSearch {
                     feet.from[c] = std::min(feet.from[c], x[2 + c]),
                     feet.to[c] = std::max(feet.to[c], x[2 + c]);
         known.push_back(feet);
-        return true;
-    }
-
-    /// Whether the gap grows in one direction all over, by more than an error over the whole square could hide.
-    static bool rises(const GapModel& m, double error) {
-        const double size = std::hypot(m.slope[0], m.slope[1]);
-        for (const double s : {-1.0, 1.0})
-            for (const double t : {-1.0, 1.0}) {
-                const double here[2] = {m.slope[0] + m.bend[0] * s + m.twist * t,
-                                        m.slope[1] + m.bend[1] * t + m.twist * s};
-                if (!(here[0] * m.slope[0] + here[1] * m.slope[1] > size * error)) return false;
-            }
         return true;
     }
 

@@ -3,6 +3,7 @@
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
 #include "commands/references.h"
+#include "vorel/VoContact.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
 
@@ -21,6 +22,11 @@ VoDagNode* VoCommandRef::dagNode() const {
 VoCurveOnSurface* VoCommandRef::curveOnSurface() const {
     const auto* reference = recordOf<MO_CmdReference>(this);
     return reference ? VoFriend::constructCurveOnSurface(reference->curve) : nullptr;
+}
+
+VoContact* VoCommandRef::contact() const {
+    const auto* reference = recordOf<MO_CmdReference>(this);
+    return reference ? VoFriend::constructContact(const_cast<MoContact*>(reference->contact.get())) : nullptr;
 }
 
 VoCommandRef* VoCommandRef::nextRef() const {

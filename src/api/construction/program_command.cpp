@@ -1,5 +1,6 @@
 #include "api/construction/program_command.h"
 
+#include <algorithm>
 #include <tuple>
 
 #include "api/construction/program_data.h"
@@ -81,6 +82,22 @@ void ProgramCommand::onInstanced(Dag_node* node, Dag_node* instance) {
     tell(*m_program, &VoUserCommand::instanceDag, VoFriend::constructDagNode(node),
          VoFriend::constructDagNode(instance));
 }
+bool ProgramCommand::replace(const CommandThing& input, const CommandThing& replacement) {
+    if (!input.contact || !replacement.contact) return false;
+    const auto listed = [](const MO_CmdReference* newest) {
+        std::vector<CommandThing> things;
+        for (const MO_CmdReference* entry = VO_ll_last(newest); entry; entry = entry->prev)
+            things.push_back(*entry);
+        return things;
+    };
+    std::vector<CommandThing> inputs = listed(command()->constructors);
+    const auto place = std::ranges::find(inputs, input);
+    if (place == inputs.end()) return false;
+    *place = replacement;
+    MO_cmd_set_references(command(), inputs, listed(command()->targets));
+    return true;
+}
+
 void ProgramCommand::onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*),
                                     void* data) {
     const VoNotifyDagNode_UserFunc notifier(notify, data);
@@ -102,6 +119,11 @@ void writeThings(ioWriteContext& io, const MO_CmdReference* newest) {
     for (const MO_CmdReference* entry : entries) {
         io.writeReference(entry->node);
         io.writeReference(entry->curve);
+        io(entry->contact != nullptr);
+        if (entry->contact) {
+            MoContact contact = *entry->contact;
+            fields(io, contact);
+        }
     }
 }
 
@@ -111,6 +133,13 @@ bool readThings(ioReadContext& io, std::vector<CommandThing>& things) {
     for (size_t count = io.getCount(); count > 0; --count) {
         CommandThing& thing = things.emplace_back(io.getReference<Dag_node>());
         thing.curve = io.lookAtReference<MO_Curve_on_Surface>();
+        bool isContact = false;
+        io(isContact);
+        if (isContact) {
+            MoContact contact;
+            fields(io, contact);
+            thing = contact;
+        }
         areThere = areThere && (thing.curve ? thing.curve->surfaceNode != nullptr : thing.node != nullptr);
     }
     return areThere;

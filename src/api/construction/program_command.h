@@ -30,6 +30,8 @@ class ProgramCommand final : public BaseCommand {
     void onGeometryModified(Dag_node* node) override;
     void onCosModified(MO_Curve_on_Surface* curve) override;
     void onInstanced(Dag_node* node, Dag_node* instance) override;
+    /// Contacts follow their surface. Other inputs are the program's to replace.
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     void onListModified(int itemKind, void* item, long (*notify)(void* data, Dag_node*), void* data) override;
 
     void print(const char* prefix) const override { m_program->debug(prefix); }

@@ -5,6 +5,7 @@
 #include "api/construction/program_command.h"
 #include "api/core/guards.h"
 #include "vorel/VoCommandRef.h"
+#include "vorel/VoContact.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoInput.h"
@@ -104,6 +105,33 @@ VoStatusCode VoUserCommand::addTargetRef(const VoDagNode* node) {
 }
 VoStatusCode VoUserCommand::addTargetRef(const VoCurveOnSurface* curve) {
     return ::name(commandOf(m_owner), VoFriend::getCurveOnSurfacePtr(curve), MO_cmd_add_target);
+}
+
+namespace {
+
+template <class Add>
+VoStatusCode nameContact(MO_Command* command, Dag_node* node, const MoContact* place, Add add) {
+    if (!command) return kInvalidWrapper;
+    if (!node || !place || !place->isValid()) return kInvalidArgument;
+    MoContact contact = *place;
+    if (place->node() != node) {
+        if (place->contact().curve || place->contact().edge) return kInvalidArgument;  // they are that node's
+        contact = MoContact(PickRecord{place->contact(), DagNodeInstance(node)});
+    }
+    if (!contact.hasPlace()) return kInvalidArgument;
+    add(command, CommandThing(contact));
+    return kSuccess;
+}
+
+}  // namespace
+
+VoStatusCode VoUserCommand::addConstructorContact(const VoDagNode* node, const VoContact* contact) {
+    return nameContact(commandOf(m_owner), VoFriend::getDagNode(node), recordOf<MoContact>(contact),
+                       kAddConstructor);
+}
+VoStatusCode VoUserCommand::addTargetContact(const VoDagNode* node, const VoContact* contact) {
+    return nameContact(commandOf(m_owner), VoFriend::getDagNode(node), recordOf<MoContact>(contact),
+                       MO_cmd_add_target);
 }
 
 VoStatusCode VoUserCommand::deleteAllReferences() {

@@ -25,6 +25,7 @@ struct MO_Blend_Curve;
 struct MO_Blend_Curve_Pt;
 struct MO_Category;
 struct MO_CmdReference;
+class MoContact;
 struct MO_Command;
 struct MO_constraint_s;
 struct MO_Curve_on_Surface;

@@ -127,7 +127,10 @@ void addSurfaceNode(NodeJob& job, const Options& options) {
     const zq_surface* surface = DAG_get_zq_surface(job.node);
     if (!surface) return;
     const zq_face* trims = DAG_ss_get_first_trim_region(DAG_get_spline_surface(job.node));
-    if (options.surfacesAsCurves || options.linearize || !(trims || options.surfacesAsTrimmed)) {
+    // A mesh of lines has no trims; what consists of straight lines already keeps them.
+    const bool becomesMesh = options.linearize && std::max(surface->u.degree, surface->v.degree) > 1;
+    const bool isTrimmed = trims || (options.surfacesAsTrimmed && !options.linearize);
+    if (options.surfacesAsCurves || becomesMesh || !isTrimmed) {
         addUntrimmed(job, *surface, options);
     } else if (trims) {
         addTrimmed(job, *trims, true, options);
@@ -247,6 +250,8 @@ bool areFinite(const std::vector<double>& numbers) {
 }
 
 bool isFinite(const NodeJob& job) {
+    for (const auto& row : job.placement.matrix)
+        if (!std::ranges::all_of(row, [](double number) { return std::isfinite(number); })) return false;
     const zq_surface* surface = job.face ? job.face->surface : DAG_get_zq_surface(job.node);
     if (surface) return areFinite(surface->cvs) && areFinite(surface->u.knots) && areFinite(surface->v.knots);
     const zq_spline* curve = DAG_get_zq_spline(job.node);

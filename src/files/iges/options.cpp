@@ -75,6 +75,8 @@ struct Row {
 constexpr bool kSetting = true, kSwitch = false;
 /// Without the edges along seams, readers can't tell what a boundary on a closed surface encloses.
 constexpr char kSeamEdges[] = "2";
+/// From curves in space alone they can't tell it where a surface has poles either: a ball with a hole shrinks to the hole.
+constexpr char kInParametersToo[] = "1";
 #define MEANING(text) [](const Options& o) -> std::string { return text; }
 constexpr Row kRows[] = {
     {"IGES_OUT_VERSION", &Options::version, kSetting, "IGES Version Number", MEANING(versionText(o.version))},
@@ -104,7 +106,8 @@ constexpr Row kRows[] = {
     {"IGES_OUT_2D_BOUNDARY", &Options::boundaryParameters, kSwitch, "Bounded Surface Boundaries",
      MEANING(!o.boundedSurfaces     ? "N/A for Trimmed Surface (144)"
              : o.boundaryParameters ? "Both model and parameter space boundaries"
-                                    : "Model space boundaries only")},
+                                    : "Model space boundaries only"),
+     kInParametersToo},
     {"IGES_OUT_INSTANCE_COPIES", &Options::instanceCopies, kSwitch, "Instanced Geometry",
      MEANING(o.instanceCopies ? "Duplicated/transformed" : "Ignored"), "1"},
     {"IGES_OUT_MONOTONE_2D_TRIM", &Options::keepTrimPieces, kSwitch, "Monotone Parameter Space Trim Curves",

@@ -92,6 +92,7 @@ class EdgeWriter {
 
     /// For 144: all edges of a loop as one curve in the parameters, and as one in space.
     Ref addLoop(const zq_boundary& loop) {
+        m_edges = edgesFor(loop);
         const Ref inSpace =
             m_options.trimSpaces == 1 ? Ref::None : joined(loop, kPart, &EdgeWriter::addInSpace);
         const Ref inParameters = m_options.trimSpaces == 2
@@ -103,9 +104,10 @@ class EdgeWriter {
 
     /// For 143: each edge by itself.
     Ref addBoundary(const zq_boundary& loop) {
+        m_edges = edgesFor(loop);
         std::vector<BoundaryEdge> edges;
         zq_for_ring(loop.first, [&](const zq_tedge* edge) {
-            const DT_EdgeCurve inSpace = DT_edgeModelCurve(edge, m_options.edges);
+            const DT_EdgeCurve inSpace = DT_edgeModelCurve(edge, m_edges);
             const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(inSpace.curve));
             if (!whole) return;
             BoundaryEdge& added = edges.emplace_back();
@@ -117,6 +119,15 @@ class EdgeWriter {
     }
 
  private:
+    /// A loop that consists of seams keeps them whatever the switches say: readers crash on one without edges.
+    int edgesFor(const zq_boundary& loop) const {
+        bool isEmpty = true;
+        zq_for_ring(loop.first, [&](const zq_tedge* edge) {
+            isEmpty &= !DT_edgeModelCurve(edge, m_options.edges).curve;
+        });
+        return isEmpty ? m_options.edges | DT_SEAM_EDGES : m_options.edges;
+    }
+
     using AddEdge = void (EdgeWriter::*)(const zq_tedge&, std::vector<Ref>&);
     Ref joined(const zq_boundary& loop, Role role, AddEdge add) {
         std::vector<Ref> pieces;
@@ -125,7 +136,7 @@ class EdgeWriter {
     }
 
     void addInSpace(const zq_tedge& edge, std::vector<Ref>& pieces) {
-        const DT_EdgeCurve found = DT_edgeModelCurve(&edge, m_options.edges);
+        const DT_EdgeCurve found = DT_edgeModelCurve(&edge, m_edges);
         const ZqOwned<zq_curve> curve(zq_crv_copy(found.curve));
         if (!curve) return;
         if (found.reversed) zq_crv_dir_rev(curve.get());
@@ -134,7 +145,7 @@ class EdgeWriter {
 
     /// Edges that have no curve in space on purpose have none here either.
     void addInParameters(const zq_tedge& edge, std::vector<Ref>& pieces) {
-        if (!(m_options.edges & DT_SEAM_EDGES) && DT_isSeamEdge(&edge)) return;
+        if (!(m_edges & DT_SEAM_EDGES) && DT_isSeamEdge(&edge)) return;
         ZqOwned<zq_curve> curve(zq_crv_copy(edge.pedge));
         if (!curve) return;
         if (curve->pieces > 1 && !m_options.keepTrimPieces)
@@ -156,6 +167,7 @@ class EdgeWriter {
     EntityList& m_list;
     const Ref m_surface;
     const Options& m_options;
+    int m_edges = 0;  ///< of EdgeFlags, for the loop at hand
 };
 
 }  // namespace
@@ -163,7 +175,10 @@ class EdgeWriter {
 void addFaces(EntityList& list, const PlacedFaces& faces, const Options& options) {
     const bool isBlank = std::exchange(list.isBlank, list.isBlank || options.forCatia);
     constexpr Role kHiddenPart{.subordinate = 3};
-    const Ref surface = addSurface(list, faces.surface(), options, options.forCatia ? kHiddenPart : kPart);
+    Options withOwnParameters = options;  // the trims are curves in them
+    withOwnParameters.uniformPowers = 0;
+    const Ref surface =
+        addSurface(list, faces.surface(), withOwnParameters, options.forCatia ? kHiddenPart : kPart);
     list.isBlank = isBlank;
     EdgeWriter writer(list, surface, options);
     zq_for_ring(faces.first(), [&](const zq_face* face) {

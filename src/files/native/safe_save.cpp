@@ -62,9 +62,12 @@ int32_t writeAside(const std::string& path, bool verify,
 
 std::string findSaveTarget(const std::string& path) {
     const std::string target = behindLinks(path);
+    // A device or a pipe would be gone, for all programs, with a file in its place.
+    std::error_code failed;
+    const fs::file_status type = fs::status(target, failed);
     qxOS::FileStatus old;
-    const bool isRefused =
-        !qxOS::File(target).query(old) && old.exists && (old.isDirectory || !old.isWritable);
+    const bool isRefused = (fs::exists(type) && !fs::is_regular_file(type)) ||
+                           (!qxOS::File(target).query(old) && old.exists && !old.isWritable);
     return isRefused ? std::string() : target;
 }
 

@@ -14,7 +14,7 @@ int32_t saveSafely(const std::string& target, bool verify,
 
 // Its steps, for files that aren't written through such a stream.
 
-/// The file that will be replaced, which links may lead to. Empty when it is a folder or write-protected.
+/// The file that will be replaced, which links may lead to. Empty when that is no ordinary file, or write-protected.
 std::string findSaveTarget(const std::string& path);
 
 /// The new file while it is being written, beside the target. It goes with this object unless it took the target's place.

@@ -283,6 +283,14 @@ void close(zq_spline* piece, const MC_Offset& offset) {
 }  // namespace
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
+    return MC_offset_bs(
+        spline, offset,
+        [&](const zq_spline& segment, double* off) { return MC_offset_segment(&segment, offset, off); },
+        deviation);
+}
+
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
+                               double* deviation) {
     if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
     const bool isClosed = zq_q_bs_clsd(spline);
     std::vector<ZqOwned<zq_spline>> pieces;
@@ -297,7 +305,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
         bool isWhole = true;
         zq_for_ring(segments->first, [&](const zq_spline* segment) {
             double off = 0;
-            pieces.push_back(MC_offset_segment(segment, offset, &off));
+            pieces.push_back(move(*segment, &off));
             isWhole &= pieces.back() != nullptr;
             worst = std::max(worst, off);
         });

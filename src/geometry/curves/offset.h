@@ -1,5 +1,7 @@
 // Curves at a distance from others: each point lies on the curve's normal.
 #pragma once
+#include <functional>
+
 #include "base/linear/points.h"
 #include "geometry/curves/connect.h"
 #include "nurbs/build.h"
@@ -24,7 +26,13 @@ struct MC_Offset {
 /// aside. Null for unusable curves, and for those that run along the normal.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
-/// The same for a curve without corners, loops and all.
+/// The same where something else moves the parts between corners, as on surfaces. The distance then only tells how far these may
+/// run on until they meet again.
+using MC_MoveSegment = std::function<ZqOwned<zq_spline>(const zq_spline& segment, double* deviation)>;
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
+                               double* deviation = nullptr);
+
+/// The first one for a curve without corners, loops and all.
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset,
                                      double* deviation = nullptr);
 

@@ -225,18 +225,22 @@ std::vector<MO_Curve_on_Surface*> MO_cos_create_from_uv_pieces(Dag_node* surface
     return made;
 }
 
-std::vector<CurveStretch> MO_meeting_within_faces(const Dag_node* a, const zq_spline& onA, const Dag_node* b,
+std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
                                                   const zq_spline& onB) {
-    const auto shown = [](const Dag_node* node, const zq_spline& curve) {
-        const zq_face* faces = DAG_get_first_trim_region(node);
+    const auto within = [](const zq_face* faces, const zq_spline& curve) {
         return faces ? MO_uv_stretches_in_faces(&curve, faces)
                      : std::vector{CurveStretch{curve.start(), curve.end()}};
     };
     std::vector<CurveStretch> common;
-    for (const CurveStretch& one : shown(a, onA))
-        for (const CurveStretch& other : shown(b, onB)) {
+    for (const CurveStretch& one : within(a, onA))
+        for (const CurveStretch& other : within(b, onB)) {
             const CurveStretch both{std::max(one.from, other.from), std::min(one.to, other.to)};
             if (both.to > both.from) common.push_back(both);
         }
     return common;
+}
+
+std::vector<CurveStretch> MO_meeting_within_faces(const Dag_node* a, const zq_spline& onA, const Dag_node* b,
+                                                  const zq_spline& onB) {
+    return MO_meeting_within_faces(DAG_get_first_trim_region(a), onA, DAG_get_first_trim_region(b), onB);
 }

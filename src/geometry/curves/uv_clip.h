@@ -20,7 +20,10 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
 /// Of a ring of faces on one surface.
 std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
 
-/// Two curves with one parameter, each on its node's surface: where both lie on what the nodes show.
+/// Two curves with one parameter, each on its own surface: where both lie in their faces. Without any, all of the surface counts.
+std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
+                                                  const zq_spline& onB);
+/// The same for what two nodes show.
 std::vector<CurveStretch> MO_meeting_within_faces(const Dag_node* a, const zq_spline& onA, const Dag_node* b,
                                                   const zq_spline& onB);
 

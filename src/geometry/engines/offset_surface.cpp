@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using nurbs::SurfaceView;
@@ -110,6 +111,85 @@ bool isFolded(const zq_surface& surface, double distance) {
     return false;
 }
 
+/// Whether the tangent planes on both sides differ somewhere by more than the angle. The sides are those before and behind a knot, or
+/// both ends of a closed direction.
+bool isCrease(const zq_surface& surface, bool inV, double before, double behind, double angle) {
+    const SurfaceView view(surface);
+    const auto normalAt = [&](double t, double across, nurbs::Side side, Vector& normal) {
+        double p[9];
+        const bool found = inV ? nurbs::evaluate(view, across, t, 1, p, nurbs::Side::Right, side)
+                               : nurbs::evaluate(view, t, across, 1, p, side, nurbs::Side::Right);
+        normal = found ? cross(Vector(p + 3), Vector(p + 6)) : Vector();
+        return normal.normalize();
+    };
+    return std::ranges::any_of(placesFor(nurbs::directionOf(surface, !inV)), [&](double across) {
+        Vector a, b;
+        return normalAt(before, across, nurbs::Side::Left, a) &&
+               normalAt(behind, across, nurbs::Side::Right, b) &&
+               (a - b).length() > 2 * std::sin(std::min(angle, M_PI) / 2);
+    });
+}
+
+/// A surface within the tolerance may have slight creases where the original has none. People see a tenth of a degree.
+bool isAsSmooth(const zq_surface& made, const zq_surface& original) {
+    const double seen = degrees_to_radians(0.05);
+    for (const bool inV : {false, true}) {
+        const Direction& d = nurbs::directionOf(made, inV);
+        if (!MS_creases(made, inV, seen).empty()) return false;
+        if (d.form == ZQ_FORM_CLOSED && isCrease(made, inV, d.end(), d.start(), seen) &&
+            !isCrease(original, inV, d.end(), d.start(), seen))
+            return false;
+    }
+    return true;
+}
+
+/// The bicubic within the tolerance or, with too few spans for that, the nearest that they can do.
+ZqOwned<zq_surface> fitSmoothly(const nurbs::SurfaceFunction& exact, const SurfaceOffset& offset,
+                                double& deviation) {
+    constexpr int kFewest = 8, kCoarser = 30, kFiner = 4;
+    const auto most = [&](const Direction& d) {
+        return std::max(kFewest, static_cast<int>(std::min(offset.spanFactor, 1e3) * d.spans));
+    };
+    const auto fit = [&](double tolerance, double& off) {
+        return nurbs::fitFunction(exact, tolerance, most(exact.over.u), most(exact.over.v), off);
+    };
+    double tolerance = offset.tolerance;
+    ZqOwned<zq_surface> best = fit(tolerance, deviation);
+    for (int i = 0; i < kCoarser && !best; ++i) best = fit(tolerance *= 2, deviation);
+
+    // The offset's speed jumps where the curvature does. There the fit may have a crease, which goes as it comes nearer.
+    for (int i = 0; i < kFiner && best && !isAsSmooth(*best, exact.over); ++i) {
+        double off = 0;
+        ZqOwned<zq_surface> finer = fit(tolerance /= 4, off);
+        if (!finer) break;
+        best = std::move(finer), deviation = off;
+    }
+    return best;
+}
+
+/// The facets of a net, each moved along its own normal and as large as it has to be to meet its neighbours.
+OffsetSurface offsetFacets(const zq_surface& surface, double distance) {
+    OffsetSurface made;
+    ZqOwned<zq_surface> net(zq_srf_copy(&surface));
+    if (!MO_offset_control_net(*net, distance)) return made;
+    const std::vector<double> inU = placesFor(surface.u);
+    for (const double v : placesFor(surface.v))
+        for (const double u : inU) {
+            Vector P, N, Q, M;
+            if (zq_eval2_0normal(u, v, &surface, P.data(), N.data()) != 0 ||
+                zq_eval2_0normal(u, v, net.get(), Q.data(), M.data()) != 0)
+                continue;
+            if (!(dot(N, M) > 0)) {
+                made.status = OffsetSurface::Folded;
+                return made;
+            }
+            made.deviation = std::max(made.deviation, std::abs(dot(Q - P, N) - distance));
+        }
+    made.surface = std::move(net);
+    made.status = OffsetSurface::Made;
+    return made;
+}
+
 }  // namespace
 
 OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset) {
@@ -120,6 +200,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
     const auto finish = [&](ZqOwned<zq_surface> result) {
         made.surface = std::move(result);
         made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
+        zq_set_formuv(made.surface.get());  // seams with a crease come apart
         return std::move(made);
     };
     if (offset.distance == 0) return finish(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
@@ -130,6 +211,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
 
     for (const bool inV : {false, true})
         if (!MS_creases(surface, inV, MS_crease_angle(offset)).empty()) {
+            if (surface.u.degree == 1 && surface.v.degree == 1) return offsetFacets(surface, offset.distance);
             made.status = OffsetSurface::Creased;
             return made;
         }
@@ -137,22 +219,14 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
     // Offsets of planes, cylinders, cones, spheres and tori have the same knots and weights, and many others nearly so.
     const nurbs::SurfaceFunction exact = exactOffset(surface, offset.distance);
     ZqOwned<zq_surface> like = nurbs::fitLike(surface, exact, made.deviation);
+    if (like && !isAsSmooth(*like, surface)) like.reset();
     if (like && made.deviation <= offset.tolerance) return finish(std::move(like));
 
-    // With too few spans for the tolerance, the nearest that they can do.
-    constexpr int kFewest = 8, kAttempts = 30;
-    const auto most = [&](const Direction& d) {
-        return std::max(kFewest, static_cast<int>(std::min(offset.spanFactor, 1e3) * d.spans));
-    };
-    double tolerance = offset.tolerance, off = 0;
-    for (int i = 0; i < kAttempts; ++i, tolerance *= 2) {
-        ZqOwned<zq_surface> fit = nurbs::fitFunction(exact, tolerance, most(surface.u), most(surface.v), off);
-        if (!fit) continue;
-        if (like && made.deviation <= off) break;
-        made.deviation = off;
-        return finish(std::move(fit));
-    }
-    return finish(std::move(like));
+    double off = 0;
+    ZqOwned<zq_surface> fit = fitSmoothly(exact, offset, off);
+    if (!fit || (like && made.deviation <= off)) return finish(std::move(like));
+    made.deviation = off;
+    return finish(std::move(fit));
 }
 
 double MS_crease_angle(const SurfaceOffset& offset) {
@@ -161,25 +235,11 @@ double MS_crease_angle(const SurfaceOffset& offset) {
 
 std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle) {
     std::vector<double> creases;
-    const Direction &d = nurbs::directionOf(surface, inV), &other = nurbs::directionOf(surface, !inV);
-    const SurfaceView view(surface);
-    const auto normalAt = [&](double t, double across, nurbs::Side side, Vector& normal) {
-        double p[9];
-        const bool found = inV ? nurbs::evaluate(view, across, t, 1, p, nurbs::Side::Right, side)
-                               : nurbs::evaluate(view, t, across, 1, p, side, nurbs::Side::Right);
-        normal = found ? cross(Vector(p + 3), Vector(p + 6)) : Vector();
-        return normal.normalize();
-    };
-    const std::vector<double> places = placesFor(other);
-    for (auto knot = d.knots.begin() + d.degree; knot != d.knots.end() - d.degree;) {
-        const auto next = std::upper_bound(knot, d.knots.end() - d.degree, *knot);
-        const bool isCrease = next - knot >= d.degree && std::ranges::any_of(places, [&](double across) {
-                                  Vector before, behind;
-                                  return normalAt(*knot, across, nurbs::Side::Left, before) &&
-                                         normalAt(*knot, across, nurbs::Side::Right, behind) &&
-                                         (before - behind).length() > 2 * std::sin(std::min(angle, M_PI) / 2);
-                              });
-        if (isCrease) creases.push_back(*knot);
+    const Direction& d = nurbs::directionOf(surface, inV);
+    const auto end = d.knots.end() - d.degree;
+    for (auto knot = d.knots.begin() + d.degree; knot < end;) {
+        const auto next = std::upper_bound(knot, end, *knot);
+        if (next - knot >= d.degree && isCrease(surface, inV, *knot, *knot, angle)) creases.push_back(*knot);
         knot = next;
     }
     return creases;

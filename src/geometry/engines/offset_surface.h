@@ -25,7 +25,7 @@ struct OffsetSurface {
 };
 
 /// Over the same parameters. Where they do, it has the surface's own knots and weights, otherwise it is a bicubic; periodic
-/// directions stay periodic.
+/// directions stay periodic. Flat facets are moved each along its own normal, and stay joined.
 OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset);
 
 /// The largest angle of a crease, in radians, over which an offset still hangs together within its tolerance. At most a degree.

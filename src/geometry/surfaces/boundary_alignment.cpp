@@ -13,6 +13,7 @@
 #include "geometry/curves/refit.h"
 #include "geometry/surfaces/boundary_rows.h"
 #include "geometry/surfaces/edge_samples.h"
+#include "geometry/surfaces/joint_neighbours.h"
 #include "geometry/surfaces/world_copies.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -50,101 +51,6 @@ JointDeviation tolerances() {
             get_continuity_angle_tolerance(), get_curvature_tolerance()};
 }
 
-double along(const zq_spline& curve, double share) {
-    return std::lerp(curve.start(), curve.end(), share);
-}
-Point placeOn(const zq_spline& curve, double t) {
-    Point place;
-    zq_eval_bs_0(t, &curve, place.data());
-    return place;
-}
-
-// ---- What boundaries are brought to
-
-/// A contact as it is now, whatever becomes of its node.
-JointNeighbour contactAt(const MoContact& contact) {
-    if (!contact.isOnSurface()) {
-        const zq_spline& curve = *contact.xyzCurve(true);
-        return curveAsNeighbour(curve, curve.start(), curve.end());
-    }
-    return {contact.surface(true), [contact](double share, double* uv) {
-                const zq_spline& line = *contact.uvCurve();
-                const zq_surface& surface = *contact.surface(true);
-                zq_eval_bs_0(along(line, share), &line, uv);
-                uv[0] = std::clamp(uv[0], surface.u.start(), surface.u.end());
-                uv[1] = std::clamp(uv[1], surface.v.start(), surface.v.end());
-            }};
-}
-
-/// The same, but the places are those next to the moving contact where the two touch all along.
-JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
-    const JointNeighbour sameShares = contactAt(contact);
-    const EdgeSampler places(contact);
-    const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
-        const zq_spline& own = *moving.xyzCurve(true);
-        const double t = places.nearest(placeOn(own, along(own, s)), gap);
-        return (t - places.start()) / (places.end() - places.start());
-    };
-    constexpr int kPlaces = 32;
-    for (int i = 0; i <= kPlaces; ++i) {
-        double gap = 0;
-        nearestShare(static_cast<double>(i) / kPlaces, &gap);
-        if (gap > get_max_continuity_gap()) return sameShares;
-    }
-    // Ends that nearly meet do meet: cut off there, the places would stand still for a moment.
-    const auto toEnd = [&](double s) {
-        const double share = nearestShare(s), end = share < 0.5 ? 0 : 1;
-        return std::abs(share - end) < 1e-2 ? end - share : 0;
-    };
-    return {sameShares.surface, [=, atStart = toEnd(0), atEnd = toEnd(1)](double s, double* uv) {
-                sameShares.at(std::clamp(nearestShare(s) + std::lerp(atStart, atEnd, s), 0.0, 1.0), uv);
-            }};
-}
-
-/// The places at a share of the way from one curve to another.
-JointNeighbour between(Spline a, Spline b, std::function<double(double share)> way) {
-    for (const Spline* curve : {&a, &b}) zq_bs_chv_ln01(curve->get());
-    const std::shared_ptr<zq_surface> sheet(zq_srf_rule(a.get(), b.get(), 0, 1), ZqDelete());
-    return {sheet.get(), [sheet, way = std::move(way)](double share, double* uv) {
-                const auto at = [&](double v) {
-                    Point place;
-                    zq_eval_srf_0(share, v, sheet.get(), place.data());
-                    return place;
-                };
-                // Weights pull the middle of a line to one side.
-                const double length = distance(at(0), at(1)), middle = distance(at(0), at(0.5)),
-                             w = way(share);
-                const double pull = length > 0 && middle < length ? middle / (length - middle) : 1;
-                uv[0] = share;
-                uv[1] = w / (pull * (1 - w) + w);
-            }};
-}
-
-/// Where lines through the moving curve come nearest to the other one.
-JointNeighbour alongLines(const MoContact& moving, const double* direction, Spline target) {
-    const std::shared_ptr<const zq_spline> from(zq_copy(moving.xyzCurve(true)), ZqDelete()),
-        to(target.release(), ZqDelete());
-    Vector unit(direction);
-    unit.normalize();
-    const auto way = [from, to, unit](double t) {
-        const Point place = placeOn(*from, t);
-        Point onLine = place;
-        MO_cls_pt_bs_along_dir(to.get(), place.data(), unit.data(), nullptr, nullptr, onLine.data());
-        return dot(onLine - place, unit);
-    };
-    double reach = 1;
-    for (int i = 0; i <= 64; ++i) reach = std::max(reach, 2 * std::abs(way(along(*from, i / 64.0))));
-    const Spline start(zq_copy(from.get()));
-    const Vector back = unit * -reach;
-    zq_translate(start.get(), back.data());
-    const std::shared_ptr<zq_surface> sheet(
-        zq_srf_extr_bs(start.get(), unit.data(), 2 * reach, -reach, reach), ZqDelete());
-    return {sheet.get(), [from, sheet, way, reach](double share, double* uv) {
-                uv[0] = along(*from, share);
-                uv[1] = std::clamp(way(uv[0]), -reach, reach);
-            }};
-}
-
 // ---- What gives way
 
 /// The boundary of a node, on a copy in the world. A curve is the edge of a sheet as well.
@@ -161,7 +67,7 @@ class Moving {
         m_edge = {place.type == MO_CmdContact::AtV, MS_contact_edge_end(contact) == 1};
         const int c = m_edge.constantV ? 0 : 1;
         const zq_spline& line = *contact.uvCurve();
-        m_from = placeOn(line, line.start())[c], m_to = placeOn(line, line.end())[c];
+        m_from = MC_point_at(line, line.start())[c], m_to = MC_point_at(line, line.end())[c];
         m_backwards = m_from > m_to;
         if (m_backwards) std::swap(m_from, m_to);
         zq_srf_mek(m_surface.get(), m_edge.constantV ? -2 : 0, m_edge.constantV ? 0 : -2);
@@ -180,7 +86,7 @@ class Moving {
         target.at(0, uv);
         zq_eval_srf_0(uv[0], uv[1], target.surface, to.data());
         const zq_spline& curve = *m_contact.xyzCurve(true);
-        MS_translate_towards(*m_surface, placeOn(curve, curve.start()).data(), to.data(), direction);
+        MS_translate_towards(*m_surface, MC_point_at(curve, curve.start()).data(), to.data(), direction);
         m_rows = kAll;
     }
 
@@ -246,8 +152,8 @@ class Moving {
         m_from = whole->start(), m_to = whole->end();
         const zq_spline& part = *m_contact.xyzCurve(true);
         if (part.knots.size() == whole->knots.size()) return;
-        zq_cls_pt_bs(whole.get(), placeOn(part, part.start()).data(), &m_from);
-        zq_cls_pt_bs(whole.get(), placeOn(part, part.end()).data(), &m_to);
+        zq_cls_pt_bs(whole.get(), MC_point_at(part, part.start()).data(), &m_from);
+        zq_cls_pt_bs(whole.get(), MC_point_at(part, part.end()).data(), &m_to);
         if (m_backwards) std::swap(m_from, m_to);
     }
     JointNeighbour seenFromHere(const JointNeighbour& target) const {
@@ -298,22 +204,20 @@ int unfit(const MoContact& first, const MoContact& second, int moving, bool areS
         const zq_spline& curve = *contacts[i]->xyzCurve(true);
         double length = 0;
         for (int k = 1; k <= 8; ++k)
-            length = std::max(length,
-                              distance(placeOn(curve, curve.start()), placeOn(curve, along(curve, k / 8.0))));
+            length = std::max(length, distance(MC_point_at(curve, curve.start()),
+                                               MC_point_at(curve, MC_param_at_share(curve, k / 8.0))));
         if (!(length > get_point_coincident_tol())) return ALIGN_IS_POINT;
     }
     return ALIGN_DONE;
 }
 
 JointAlignment gapBetween(const MoContact& a, const MoContact& b) {
-    const nurbs::CurveSearch search(b.xyzCurve(true));
-    const zq_spline& curve = *a.xyzCurve(true);
+    const EdgeSampler own(a), other(b);
     JointAlignment joint;
-    const int places = 20 * curve.spans;
+    const int places = 20 * a.xyzCurve(true)->spans;
     for (int i = 0; i <= places; ++i) {
-        nurbs::CurvePoint nearest;
-        search.closest(placeOn(curve, along(curve, static_cast<double>(i) / places)).data(), nearest);
-        joint.left.gap = std::max(joint.left.gap, nearest.distance);
+        const Point place = own.at(std::lerp(own.start(), own.end(), static_cast<double>(i) / places)).point;
+        joint.left.gap = std::max(joint.left.gap, distance(place, other.at(other.nearest(place)).point));
     }
     joint.reached = joint.left.gap <= tolerances().gap;
     return joint;
@@ -356,7 +260,7 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
         targets[i] = move.direction ? alongLines(*contacts[i], move.direction,
                                                  move.wholeCurves ? wholeLine(other)
                                                                   : Spline(zq_copy(other.xyzCurve(true))))
-                                    : contactAt(other);
+                                    : touchedAt(*contacts[i], other);
     }
     for (const int i : {0, 1}) {
         if (!(moving & (1 << i))) continue;
@@ -405,9 +309,9 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
         own(side.innerRow().release(), ZqDelete()), others(Moving(second).innerRow().release(), ZqDelete());
     const JointNeighbour lines =
         between(Spline(zq_copy(own.get())), Spline(zq_copy(others.get())), [=](double share) {
-            const Point place = placeOn(*joint, along(*joint, share));
-            const double a = distance(place, placeOn(*own, along(*own, share))),
-                         b = distance(place, placeOn(*others, along(*others, share)));
+            const Point place = MC_point_at(*joint, MC_param_at_share(*joint, share));
+            const double a = distance(place, MC_point_at(*own, MC_param_at_share(*own, share))),
+                         b = distance(place, MC_point_at(*others, MC_param_at_share(*others, share)));
             return a + b > 0 ? a / (a + b) : 0.5;
         });
     if (option == ALIGN_NEIGHBOURS) {
@@ -457,7 +361,8 @@ Spline laidOnto(const zq_spline& curve, const zq_spline& target, double toleranc
     const bool isBound = direction && unit.normalize();
     Vector ways[2];
     for (const int end : {0, 1}) {
-        ways[end] = placeOn(target, along(target, end)) - placeOn(curve, along(curve, end));
+        ways[end] = MC_point_at(target, MC_param_at_share(target, end)) -
+                    MC_point_at(curve, MC_param_at_share(curve, end));
         if (isBound) ways[end] = unit * dot(ways[end], unit);
     }
     const int last = laid->cvCount() - 1;

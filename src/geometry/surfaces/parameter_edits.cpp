@@ -1,9 +1,11 @@
 #include "geometry/surfaces/parameter_edits.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <functional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "application/redraw.h"
@@ -12,8 +14,8 @@
 #include "events/events.h"
 #include "geometry/kernel_records.h"
 #include "geometry/meshes.h"
-#include "geometry/shells.h"
 #include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -57,12 +59,6 @@ void setRange(Spline_surface* record, const std::array<double, 4>& range) {
     if (range[0] != before[0] || range[2] != before[2]) zq_srf_reparamU(surface, range[0], range[2]);
     if (range[1] != before[1] || range[3] != before[3]) zq_srf_reparamV(surface, range[1], range[3]);
     MO_map_uv_box(record, before.data(), range.data());
-}
-
-void turn(Dag_node* node, UvChange change) {
-    if (MO_Mesh* mesh = DAG_get_mesh(node)) return qxGeom::meshReverse(mesh->mesh);
-    if (zq_shell* shell = DAG_get_zq_shell(node)) return MO_shell_flip_normals(shell);
-    turnSurface(DAG_get_spline_surface(node), change);
 }
 
 // ---- The numbers that rounding may touch
@@ -120,18 +116,23 @@ void forEachNumbers(Dag_node* node, Visit visit) {
     for (zq_face* faces : trims->stageFaces) forEachOf(faces, visit);
 }
 
-/// The numbers of a node at one time. Those that come back to them but for rounding can be made the very same again, and
-/// others, which somebody has changed for good in the meantime, stay.
+/// The numbers of a node before a change. What comes back to them but for rounding can be made the very same again, unless
+/// somebody has changed the node for good in the meantime.
 class FormerNumbers {
  public:
     void take(Dag_node* node) {
         m_all.clear();
         forEachNumbers(node, [&](Numbers numbers) { m_all.emplace_back(numbers.begin(), numbers.end()); });
     }
+    /// Call it after the change, and before the way back.
+    void noteChanged(Dag_node* node) { m_changed = stamp(node); }
+    bool isAsChanged(Dag_node* node) const { return stamp(node) == m_changed; }
+
     void restore(Dag_node* node) const {
         size_t at = 0;
         forEachNumbers(node, [&](Numbers numbers) {
-            if (at < m_all.size()) restore(numbers, m_all[at]);
+            const bool isThere = at < m_all.size() && m_all[at].size() == numbers.size();
+            if (isThere) std::ranges::copy(m_all[at], numbers.begin());
             ++at;
         });
     }
@@ -142,16 +143,18 @@ class FormerNumbers {
     }
 
  private:
-    static void restore(Numbers numbers, const std::vector<double>& former) {
-        if (numbers.size() != former.size()) return;
-        double size = 0;
-        for (const double number : former) size = std::max(size, std::abs(number));
-        const double rounding = 1e-12 * size;
-        for (size_t i = 0; i < former.size(); ++i)
-            if (std::abs(numbers[i] - former[i]) <= rounding) numbers[i] = former[i];
+    static size_t stamp(Dag_node* node) {
+        size_t stamp = 0;
+        forEachNumbers(node, [&](Numbers numbers) {
+            const auto bytes = std::as_bytes(numbers);
+            const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+            stamp = stamp * 31 + std::hash<std::string_view>()(text);
+        });
+        return stamp;
     }
 
     std::vector<std::vector<double>> m_all;
+    size_t m_changed = 0;
 };
 
 /// One way, or back.
@@ -166,11 +169,13 @@ class ParametersCommand final : public ModelCommand<ParametersCommand> {
     bool apply() override {
         m_before.take(m_node);
         m_change(m_node, false);
+        m_before.noteChanged(m_node);
         return announce();
     }
     bool undo() override {
+        const bool isAsChanged = m_before.isAsChanged(m_node);
         m_change(m_node, true);
-        m_before.restore(m_node);
+        if (isAsChanged) m_before.restore(m_node);
         return announce();
     }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_before.bytes(); }
@@ -189,17 +194,38 @@ class ParametersCommand final : public ModelCommand<ParametersCommand> {
     FormerNumbers m_before;
 };
 
+/// `MO_shell_flip_normals`, with a way back for faces whose surfaces had their normals on the other side.
+Change shellTurned(const zq_shell* shell) {
+    std::vector<bool> wereFlipped;
+    zq_for_ring(shell->first, [&](const zq_face* face) { wereFlipped.push_back(face->flipNormal); });
+    return [=](Dag_node* node, bool back) {
+        size_t i = 0;
+        zq_for_ring(DAG_get_shell_first_face(node), [&](zq_face* face) {
+            const bool wasFlipped = i < wereFlipped.size() && wereFlipped[i];
+            ++i;
+            if (wasFlipped)
+                face->flipNormal = back;
+            else
+                zq_face_trns(face);
+        });
+    };
+}
+
 }  // namespace
 
 bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
-    const auto turned = [=](Dag_node* each, bool) { turn(each, change); };
-    if (DAG_get_zq_shell(node) || DAG_get_mesh(node)) return runCommand<ParametersCommand>(node, turned);
+    if (const zq_shell* shell = DAG_get_zq_shell(node))
+        return runCommand<ParametersCommand>(node, shellTurned(shell));
+    if (DAG_get_mesh(node))
+        return runCommand<ParametersCommand>(
+            node, [](Dag_node* each, bool) { qxGeom::meshReverse(DAG_get_mesh(each)->mesh); });
     zq_surface* surface = DAG_get_zq_surface(node);
     std::array<double, 4> d{};
     if (!nurbs::isSound(surface) || zq_domain(surface, d.data()) != 0) return false;
     // It is no longer what it was built as. Copies know nothing of that.
     if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
-    runCommand<ParametersCommand>(node, turned);
+    runCommand<ParametersCommand>(
+        node, [=](Dag_node* each, bool) { turnSurface(DAG_get_spline_surface(each), change); });
     if (change == UvChange::Swap) {
         MO_cmd_follow_exchange(node);
         return true;

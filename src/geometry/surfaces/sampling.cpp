@@ -72,8 +72,8 @@ ZqOwned<zq_surface> MS_bilinear_sample_surface(const Spline_surface* record) {
 
 // ---- What lies where
 
-std::optional<UvLandmark> MS_classify_uv_point(const Spline_surface* record, zq_face* faces, const double uv[2],
-                                            double tolerance) {
+std::optional<UvLandmark> MS_classify_uv_point(const Spline_surface* record, zq_face* faces,
+                                               const double uv[2], double tolerance) {
     std::optional<UvLandmark> found;
     int face = 0;
     zq_for_ring(faces, [&](const zq_face* eachFace) {

@@ -1,5 +1,6 @@
 // Contacts in files: the places that commands read, on things that the file has by then.
 #include "commands/command.h"
+#include "files/native/history/paths.h"
 #include "nurbs/records.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -39,10 +40,7 @@ void fields(ioWriteContext& io, MoContact& contact) {
     io(place.face, place.boundary, place.edge);
     io.writeReference(contact.node());
     io.writeReference(what.curve);
-    const Dag_path* path = contact.instance().path();
-    io(static_cast<int32_t>(MO_dag_path_length(path)));
-    if (path)
-        for (const Dag_node* group : path->nodes) io.writeReference(group);
+    writePath(io, contact.instance().path());
 }
 
 /// Invalid where the file doesn't have what it was on.
@@ -54,12 +52,10 @@ void fields(ioReadContext& io, MoContact& contact) {
     io(place.face, place.boundary, place.edge);
     auto* node = io.getReference<Dag_node>();
     what.curve = io.lookAtReference<MO_Curve_on_Surface>();
-    Dag_path path;
-    for (size_t count = io.getCount(); count > 0; --count) path.nodes.push_back(io.getReference<Dag_node>());
-    const bool isWhole = std::ranges::find(path.nodes, nullptr) == path.nodes.end();
-    if (!node || !isWhole) return;
+    const auto path = readPath(io);
+    if (!node || !path) return;
 
-    record.node = DagNodeInstance(node, path.nodes.empty() ? nullptr : &path);
+    record.node = DagNodeInstance(node, path->nodes.empty() ? nullptr : &*path);
     switch (what.type) {
         case MO_CmdContact::AtU:
         case MO_CmdContact::AtV:

@@ -1,0 +1,98 @@
+#include "geometry/curves/offset_on_surface.h"
+
+#include "../nurbs/surface_fixtures.h"
+#include "../scene/scene.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace surface_tests;
+
+namespace {
+
+const double O[] = {0, 0, 0};
+
+ZqOwned<zq_spline> line(double u0, double v0, double u1, double v1, int degree = 3) {
+    const double from[] = {u0, v0}, to[] = {u1, v1};
+    ZqOwned<zq_spline> made(zq_bs_line_2pt(from, to, 2));
+    zq_set_deg_bs(made.get(), degree);
+    return made;
+}
+
+}  // namespace
+
+TEST(OffsetOnSurface, KeepsItsDistanceOverASphere) {
+    // What lies at a distance from the equator is a smaller circle.
+    const Surface sphere(zq_srf_sph(O, 3));
+    const double middle = (sphere->v.start() + sphere->v.end()) / 2;
+    const auto equator = line(0.5, middle, 5, middle);
+    for (const auto way : {MO_CosOffset::AlongParameters, MO_CosOffset::Straight})
+        for (const double distance : {1.2, -1.2}) {
+            double off = 1;
+            const auto made = MO_cos_offset_spline(
+                equator.get(), *sphere, {.way = way, .distance = distance, .tolerance = 1e-5}, &off);
+            ASSERT_TRUE(made && made->pieces == 1);
+            EXPECT_LE(off, 1e-5);
+            for (int i = 0; i <= 50; ++i) {
+                double uv[2], P[3];
+                zq_eval_bs_0(std::lerp(made->first->start(), made->first->end(), i / 50.0), made->first, uv);
+                zq_eval_srf_0(uv[0], uv[1], sphere.get(), P);
+                EXPECT_NEAR(P[2], 3 * std::sin(distance / 3), 3e-5);
+            }
+        }
+    // Beside any other line, the nearest place of that is at the distance.
+    const auto slanted = line(1, middle - 0.5, 3, middle + 0.6);
+    const auto made =
+        MO_cos_offset_spline(slanted.get(), *sphere, {.distance = 0.5, .tolerance = 1e-5, .spanFactor = 60});
+    ASSERT_TRUE(made);
+    for (int i = 10; i <= 40; ++i) {
+        double uv[2], P[3], Q[3], least = 10;
+        zq_eval_bs_0(std::lerp(made->first->start(), made->first->end(), i / 50.0), made->first, uv);
+        zq_eval_srf_0(uv[0], uv[1], sphere.get(), P);
+        for (int k = 0; k <= 2000; ++k) {
+            zq_eval_bs_0(std::lerp(slanted->start(), slanted->end(), k / 2000.0), slanted.get(), uv);
+            zq_eval_srf_0(uv[0], uv[1], sphere.get(), Q);
+            least = std::min(least, 6 * std::asin(zq_v_dist(P, Q, 3) / 6));
+        }
+        EXPECT_NEAR(least, 0.5, 1e-4);
+    }
+    EXPECT_FALSE(MO_cos_offset_spline(nullptr, *sphere, {.distance = 1}));
+}
+
+TEST(OffsetOnSurface, PolylinesKeepTheirCorners) {
+    const double P[] = {1, 0, 0}, Q[] = {0, 2, 0};
+    const Surface plane(zq_srf_pln(O, P, Q));
+    ZqOwned<zq_spline> corner(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
+    const double points[] = {0.1, 0.1, 0.9, 0.1, 0.9, 0.9}, u1 = plane->u.end(), v1 = plane->v.end();
+    for (int i = 0; i < 6; ++i) corner->cvs[i] = points[i] * (i % 2 ? v1 : u1);
+    const auto made = MO_cos_offset_spline(corner.get(), *plane, {.distance = 0.05});
+    ASSERT_TRUE(made);
+    EXPECT_EQ(made->first->degree, 1);
+    double at[3];
+    zq_eval_srf_0(made->first->cv(1)[0], made->first->cv(1)[1], plane.get(), at);
+    EXPECT_NEAR(at[0], 0.85, 1e-9);
+    EXPECT_NEAR(at[1], 0.25, 1e-9);
+}
+
+class CosOffset : public scene_test::Scene {};
+
+TEST_F(CosOffset, LiesOnTheSameSurfaceAndCanBeUndone) {
+    const double end[] = {0, 0, 10};
+    Dag_node* node = DAG_new_surface_node(zq_srf_cyl(O, end, 2));
+    DAG_insert_below(VO_getWorld(), node);
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(node, line(0.5, 2, 2, 2).release());
+    const std::string before = scene_test::dumpScene();
+    scene_test::edit([&] {
+        const auto made = MO_cos_offset(curve, {.distance = 3}, qxLinear::AffineMatrix(2));
+        ASSERT_EQ(made.size(), 1u);
+        EXPECT_NEAR(DAG_cos_get_spline(made[0])->cv(0)[1], 3.5, 1e-3) << "measured twice as large";
+    });
+    EXPECT_EQ(DAG_count_curves_on_surface(DAG_get_curve_on_surface_n(node, 2)), 2);
+    scene_test::undo();
+    EXPECT_EQ(scene_test::dumpScene(), before);
+}

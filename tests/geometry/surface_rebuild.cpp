@@ -1,0 +1,123 @@
+#include "geometry/rebuild/surface_rebuild.h"
+
+#include "../nurbs/surface_fixtures.h"
+#include "geometry/rebuild/plain_cubic.h"
+#include "geometry/surfaces/join_surfaces.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "shapes/weights.h"
+
+using namespace surface_tests;
+using enum Kind::Ends;
+
+namespace {
+
+const double O[] = {0, 0, 0}, Z[] = {0, 0, 1};
+
+int multipleKnots(const zq_surface::Direction& d) {
+    int count = 0;
+    for (int i = d.degree; i < d.knotCount() - d.degree; ++i) count += d.knots[i] == d.knots[i - 1];
+    return count;
+}
+
+}  // namespace
+
+TEST(SurfaceRebuild, TakesOverAnotherLayout) {
+    // On finer knots the shape stays, weights and all; on coarser ones the corners do.
+    for (const bool rational : {false, true}) {
+        const Surface s = makeSurface({3, 3, rational, Clamped}, {2, 3, rational, Clamped});
+        Surface finer(zq_srf_copy(s.get()));
+        zq_srf_up_mu_mv(finer.get(), 4, 3);
+        zq_srf_add_kn(0.3 * finer->u.end() + 0.7 * finer->u.start(), 1, 0, finer.get(), 1e-9);
+        for (double& c : finer->cvs) c += 1;
+        zq_srf_chv_lnu(finer.get(), 5, 7);
+        double off = 1;
+        const auto same = MS_rebuild_srf_match(s.get(), finer.get(), &off);
+        ASSERT_TRUE(same);
+        EXPECT_LT(off, 1e-9);
+        EXPECT_EQ(same->u.knots, finer->u.knots);
+        const auto toDomain = [&](double u, double v) {
+            return std::pair(std::lerp(5, 7, (u - s->u.start()) / (s->u.end() - s->u.start())), v);
+        };
+        EXPECT_LT(deviation(*s, *same, toDomain), 1e-9);
+
+        const auto coarse = MS_rebuild_srf_uniform(s.get(), {3, 2}, {}, &off);
+        EXPECT_EQ(coarse->u.spans, 2);
+        EXPECT_EQ(coarse->v.knots, s->v.knots);
+        EXPECT_NEAR(off, deviation(*s, *coarse), 0.5 * off);
+        double P[3], Q[3];
+        zq_eval_srf_0(s->u.end(), s->v.start(), s.get(), P);
+        zq_eval_srf_0(s->u.end(), s->v.start(), coarse.get(), Q);
+        EXPECT_LT(zq_v_dist(P, Q, 3), 1e-9);
+    }
+    EXPECT_FALSE(MS_rebuild_srf_match(nullptr, nullptr));
+}
+
+TEST(SurfaceRebuild, PolesAndSeamsStay) {
+    const Surface sphere(zq_srf_sph(O, 3));
+    double off = 0;
+    const auto even = MS_rebuild_srf_uniform(sphere.get(), {3, 8}, {3, 6}, &off);
+    ASSERT_TRUE(even);
+    EXPECT_LT(off, 0.04);
+    EXPECT_EQ(even->v.pole, 3);
+    EXPECT_EQ(even->u.form, ZQ_FORM_CLOSED);
+}
+
+TEST(SurfaceRebuild, MultipleKnotsGo) {
+    Surface s = makeSurface({3, 3, false, Clamped}, {3, 3, false, Clamped});
+    zq_set_srf_sim_knu(s.get()), zq_set_srf_sim_knv(s.get());
+    const Surface simple(zq_srf_copy(s.get()));
+    zq_srf_add_kn(2, 3, 0, s.get(), 1e-9);
+    zq_srf_add_kn(3, 2, 1, s.get(), 1e-9);
+    double off = 1;
+    const auto inU = MS_remove_multiknots(s.get(), true, false, &off);
+    EXPECT_LT(off, 1e-9);
+    EXPECT_EQ(multipleKnots(inU->u), 0);
+    EXPECT_EQ(multipleKnots(inU->v), 1);
+    EXPECT_LT(deviation(*simple, *inU), 1e-9);
+
+    // One by one, where a surface was cut and joined again
+    const auto smooth = MS_smooth_multiple_knot(s.get(), 2, false, &off);
+    ASSERT_TRUE(smooth);
+    EXPECT_LT(off, 1e-9);
+    EXPECT_EQ(multipleKnots(smooth->u), 0);
+    EXPECT_FALSE(MS_smooth_multiple_knot(s.get(), 1, false));
+    EXPECT_FALSE(MS_smooth_multiple_knot(s.get(), s->u.end(), false));
+    for (const bool inV : {false, true}) {
+        const Surface a(zq_srf_copy(simple.get())), b(zq_srf_copy(simple.get()));
+        nurbs::partIn(*a, inV, 0, 2.5), nurbs::partIn(*b, inV, 2.5, nurbs::directionOf(*simple, inV).end());
+        EXPECT_LT(deviation(*simple, *MS_join_surfaces(a.get(), b.get(), inV, 3)), 1e-9);
+        const auto joined = MS_join_surfaces(a.get(), b.get(), inV, 1);
+        EXPECT_LT(deviation(*simple, *joined), 1e-9);
+        EXPECT_EQ(multipleKnots(nurbs::directionOf(*joined, inV)), 0);
+    }
+}
+
+TEST(PlainCubic, KeepsShapesWithinTheTolerances) {
+    const PlainCubicTask task{1e-3, 4, false}, withAngle{1e-3, 0.01, false};
+    const Surface shapes[] = {Surface(zq_srf_tor(O, Z, 10, 3)),
+                              makeSurface({5, 3, false, Clamped}, {3, 3, false, Clamped})};
+    for (const Surface& s : shapes)
+        for (const PlainCubic how : {PlainCubic::Fit, PlainCubic::Hermite}) {
+            const Surface plain(zq_srf_copy(s.get()));
+            EXPECT_TRUE(MS_rebuild_nonrat_cubic(plain.get(), how, s->rational ? withAngle : task));
+            EXPECT_EQ(MS_query_rational(plain.get(), 0), 0);
+            EXPECT_EQ(plain->rational, 1);
+            EXPECT_EQ(std::max(plain->u.degree, plain->v.degree), 3);
+            EXPECT_LT(deviation(*s, *plain), 1.2e-3) << int(how);
+        }
+    // What is plain already stays, but for weights that mean nothing.
+    const Surface bicubic = makeSurface({3, 3, false, Clamped}, {1, 3, false, Clamped}),
+                  same(zq_srf_copy(bicubic.get()));
+    zq_srf_to_rat(same.get());
+    same->cvs[3] = 1 + 5e-6;
+    EXPECT_TRUE(MS_rebuild_nonrat_cubic(same.get(), PlainCubic::Hermite, task));
+    EXPECT_EQ(same->u.knots, bicubic->u.knots);
+    EXPECT_EQ(same->cvs[3], 1);
+    // A tolerance that can't be met is told.
+    const Surface torus(zq_srf_copy(shapes[0].get()));
+    EXPECT_FALSE(MS_rebuild_nonrat_cubic(torus.get(), PlainCubic::Hermite, {1e-15, 4, false}));
+    EXPECT_EQ(torus->u.degree, 3);
+    EXPECT_FALSE(MS_shell_rebuild_nonrat_cubic(nullptr, PlainCubic::Fit, task));
+}
