@@ -189,6 +189,29 @@ TEST_F(NodeCuts, WhatRunsAcrossASeamStaysWhole) {
     EXPECT_NEAR(last->spline->cv(1)[1] / last->spline->cv(1)[3], 5, 1e-9) << "v isn't cut";
 }
 
+TEST_F(NodeCuts, CreasesDivideSurfacesAndShells) {
+    Dag_node* plain = newSheet();
+    EXPECT_FALSE(MO_detach_at_multi_knots(plain, 1e-9));
+    const ZqOwned<zq_surface> creased(zq_copy(DAG_get_zq_surface(plain)));
+    zq_srf_add_knu(1, 3, creased.get(), 1e-9);
+    zq_srf_add_knv(2, 2, creased.get(), 1e-9);
+    DAG_delete_node(plain);
+    Dag_node* surface = DAG_new_surface_node(zq_copy(creased.get()));
+    Dag_node* shell = DAG_new_shell_node(zq_sh_srf(creased.get()));
+    for (Dag_node* node : {surface, shell}) DAG_insert_below(VO_getWorld(), node);
+    const std::string scene = dumpScene();
+
+    edit([&] { EXPECT_TRUE(MO_detach_at_multi_knots(shell, 1e-9)); });
+    EXPECT_EQ(zq_ring_length(DAG_get_shell_first_face(shell)), 4);
+    EXPECT_EQ(zq_n_sh_null_twin(DAG_get_zq_shell(shell)), 8) << "the parts hang together";
+    undo();
+    EXPECT_EQ(dumpScene(), scene);
+    EXPECT_EQ(zq_ring_length(DAG_get_shell_first_face(shell)), 1);
+    EXPECT_TRUE(MO_detach_at_multi_knots(surface, 1e-9));
+    EXPECT_EQ(DAG_get_zq_surface(surface->next->next->next)->u.end(), 2);
+    EXPECT_EQ(surface->next->next->next->next, shell);
+}
+
 TEST_F(NodeCuts, SetsHoldThePiecesOfWhatTheyHeld) {
     Dag_node *node = newSheet(), *other = newSheet();
     zq_surface* surface = DAG_get_zq_surface(node);

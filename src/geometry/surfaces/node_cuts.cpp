@@ -14,9 +14,11 @@
 #include "construction/trim_records.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/face_split.h"
+#include "geometry/surfaces/boundary_rows.h"
 #include "geometry/surfaces/parameter_edits.h"
 #include "geometry/trim_curves.h"
 #include "nurbs/build.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
@@ -359,7 +361,52 @@ void passContents(Dag_node* copy, Dag_node* node) {
     if (AR_ObjectInfo* info = DAG_get_render_info(node, false)) sceneAsks.renderInfoBelongsTo(info, node);
 }
 
+/// Parts come behind their face in its ring. Answers whether there are any.
+bool divideAtMultiKnots(zq_face* face, double tolerance) {
+    if (!face->surface) return false;
+    const MultiKnots lines = MS_multi_knots(*face->surface, tolerance);
+    int count = 1;
+    for (const bool v : {false, true})
+        for (const double t : v ? lines.v : lines.u) {
+            zq_face* part = face;
+            for (int left = count; left > 0; --left) {
+                const int parts = std::max(MO_face_split_along_line(part, v ? 2 : 1, t), 1);
+                count += parts - 1;
+                for (int i = 0; i < parts; ++i) part = part->next;
+            }
+        }
+    return count > 1;
+}
+
+bool divideShellAtMultiKnots(Dag_node* shell, double tolerance) {
+    Dag_node* copy = nullptr;
+    bool isDivided = false;
+    {
+        const qxHearthBase::Unrecorded unrecorded;
+        copy = DAG_copy_node(shell);
+        std::vector<zq_face*> faces;
+        zq_for_ring(DAG_get_shell_first_face(copy), [&](zq_face* face) { faces.push_back(face); });
+        for (zq_face* face : faces) isDivided |= divideAtMultiKnots(face, tolerance);
+        if (isDivided)
+            ZQI_updateNull3dBoundaries(DAG_get_shell_first_face(copy));
+        else
+            DAG_delete_node(copy);
+    }
+    if (!isDivided) return false;
+    MO_cmd_delete_history_of(shell, true);
+    passContents(copy, shell);
+    return true;
+}
+
 }  // namespace
+
+bool MO_detach_at_multi_knots(Dag_node* node, double tolerance) {
+    if (DAG_get_zq_shell(node)) return divideShellAtMultiKnots(node, tolerance);
+    const zq_surface* surface = DAG_get_zq_surface(node);
+    if (!nurbs::isSound(surface)) return false;
+    const MultiKnots lines = MS_multi_knots(*surface, tolerance);
+    return MO_detach_surface_at_knots(node, lines.u, lines.v);
+}
 
 bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, std::span<const double> v,
                                 std::vector<Dag_node*>* newNodes) {
