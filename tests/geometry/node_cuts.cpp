@@ -12,7 +12,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/edits.h"
-#include "scene/look/colour.h"
+#include "scene/look/render_info.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -55,6 +55,7 @@ TEST_F(NodeCuts, PiecesCoverTheSurfaceInOrder) {
     Dag_node* node = newSheet();
     const zq_surface* whole = DAG_get_zq_surface(node);
     const ZqOwned<zq_surface> before(zq_copy(whole));
+    DAG_set_surface_orientation(node, true);
     const std::string scene = dumpScene();
     const double end = whole->u.end(), u[] = {0.7 * end, 0.2 * end, 0, end, 0.2 * end},
                  v[] = {0.5 * end, 9 * end};
@@ -73,6 +74,7 @@ TEST_F(NodeCuts, PiecesCoverTheSurfaceInOrder) {
         const double fromU = us[i / 2], fromV = vs[i % 2];
         EXPECT_NEAR(piece->u.end(), us[i / 2 + 1] - fromU, 1e-12);
         EXPECT_EQ(piece->u.start(), 0);
+        EXPECT_TRUE(DAG_get_surface_orientation(pieces[i])) << "looks are handed on";
         for (const double s : {0.0, 0.3, 1.0}) {
             const double a = s * piece->u.end(), b = (1 - s) * piece->v.end();
             EXPECT_LT((at(piece, a, b) - at(before.get(), fromU + a, fromV + b)).length(), 1e-9);
