@@ -52,7 +52,7 @@ TEST(CornerPatch, ClosesBetweenNeighboursOfOneSurface) {
         ASSERT_TRUE(result.surface);
         EXPECT_TRUE(result.closed);
         EXPECT_EQ(result.surface->cvs.size(), cut.patch->cvs.size());
-        for (const JointDeviation& joint : result.joints) {
+        for (const PatchJoint& joint : result.joints) {
             EXPECT_LT(joint.gap, 1e-6);
             EXPECT_LT(joint.angle, 1e-4);
             if (continuity == 2) {

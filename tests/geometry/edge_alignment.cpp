@@ -109,3 +109,19 @@ TEST(EdgeAlignment, TellsWhatItCannotReach) {
     EXPECT_FALSE(result.reached);
     EXPECT_EQ(result.left.gap, measureJoint(*own, {true, false}, neighbour).gap);
 }
+
+TEST(EdgeAlignment, FoldsNothingWhereTheNeighbourBreaksOff) {
+    const Case c{"", false, false, false, false};
+    const Surface other = sheet(c, {true, true}, 0, -8, 0.3, false),
+                  own = sheet(c, {true, false}, 0.2, 8, -0.2, false);
+    const JointNeighbour neighbour{other.get(), [&](double share, double* uv) {
+                                       uv[0] = std::lerp(other->u.start(), other->u.end(), share);
+                                       uv[1] = std::lerp(other->v.end(), other->v.start(),
+                                                         share < 0.37 ? 0 : 0.05);
+                                   }};
+    EXPECT_FALSE(
+        alignEdge(*own, {true, false}, neighbour, JointOrder::Tangent, {1e-4, 1e-4, 1e-2}, 200).reached);
+    const auto& u = own->u;
+    for (int k = u.degree; k < u.degree + u.spans; ++k)
+        EXPECT_GT(u.knots[k] - u.knots[k - 1], 1e-3 * (u.end() - u.start()));
+}

@@ -75,7 +75,7 @@ bool measure(CornerPatch& patch, const PatchTask& task) {
     patch.closed = true;
     for (int edge = 0; edge < 4; ++edge) {
         const PatchNeighbour& neighbour = task.neighbours[edge];
-        JointDeviation& worst = patch.joints[edge] = {};
+        PatchJoint& worst = patch.joints[edge] = {};
         if (!neighbour.surface) continue;
         for (int k = 0; k <= steps; ++k) {
             Place place;

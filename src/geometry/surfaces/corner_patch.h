@@ -16,7 +16,7 @@ struct PatchTask {
 };
 
 /// The largest deviations along a joint, its corners included.
-struct JointDeviation {
+struct PatchJoint {
     double gap = 0;
     double angle = 0;      ///< between the tangent planes, in degrees
     double curvature = 0;  ///< across the joint, as a share of one over the patch's size
@@ -24,7 +24,7 @@ struct JointDeviation {
 
 struct CornerPatch {
     ZqOwned<zq_surface> surface;  ///< null for a start or neighbours that can't be used
-    JointDeviation joints[4];
+    PatchJoint joints[4];
     bool closed = false;  ///< all joints are within the tolerances
 };
 

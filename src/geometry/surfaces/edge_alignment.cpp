@@ -17,6 +17,7 @@ namespace {
 using Eigen::Vector3d;
 
 constexpr double kInfinite = std::numeric_limits<double>::infinity();
+constexpr double kMostParts = 500;  ///< spans shorter than this part of the edge aren't split
 
 struct SurfacePoint {
     Vector3d p, u, v, uu, uv, vv;
@@ -340,12 +341,16 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
             return i >= 0 && i < count && !within(spans[i], order, tolerances) &&
                    length(by) > 1.5 * length(i);
         };
+        // Where two conditions contradict each other, ever shorter spans would only fold the surface.
+        const double shortest = (ends[count] - ends[0]) / kMostParts;
         std::vector<double> knots;
         for (int i = 0; i < count; ++i)
-            if (length(i) > 0 && (!within(spans[i], order, tolerances) || off(i - 1, i) || off(i + 1, i)))
+            if (length(i) > shortest &&
+                (!within(spans[i], order, tolerances) || off(i - 1, i) || off(i + 1, i)))
                 knots.push_back(helpfulKnot(view.along(), ends[i], ends[i + 1], crossings));
         knots.erase(std::ranges::unique(knots).begin(), knots.end());  // two spans can share one
-        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans) return {false, left};
+        if (knots.empty() || view.along().spans + static_cast<int>(knots.size()) > maxSpans)
+            return {false, left};
         for (const double t : knots)
             zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(view.along().knots, t)),
                           edge.constantV ? 0 : 1, &surface, 1e-9);
