@@ -18,7 +18,7 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 EdgeSampler::EdgeSampler(const MoContact& contact)
-    : m_contact(contact), m_search(std::make_shared<nurbs::CurveSearch>(contact.xyzCurve(true))) {}
+    : m_contact(contact), m_search(std::make_shared<nurbs::CurveSearch>(m_contact.xyzCurve(true))) {}
 
 double EdgeSampler::start() const {
     return m_contact.xyzCurve(true)->start();
