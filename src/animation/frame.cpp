@@ -164,16 +164,16 @@ void AN_Player::write(const Whole& whole) {
 }
 
 /// A scene's own frame, if it follows a channel, is the frame of everything else in it.
-void AN_Player::viewFrame(float frame) {
+void AN_Player::viewFrame(float frame, bool update) {
     AN_set_current_frame(frame);
     write(m_scene);
     for (const Whole& whole : m_moving) write(whole);
-    MSG_send_update();
+    if (update) MSG_send_update();
     if (!m_scene.channels.empty()) AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&frame, 1});
 }
 
-void AN_view_frame(float frame) {
+void AN_view_frame(float frame, bool update) {
     AN_Selection everything;
     everything.skipConstant = false;
-    AN_Player(everything).viewFrame(frame);
+    AN_Player(everything).viewFrame(frame, update);
 }

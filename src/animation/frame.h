@@ -46,7 +46,8 @@ class AN_Player {
     AN_Player(const AN_Player&) = delete;
     AN_Player& operator=(const AN_Player&) = delete;
 
-    void viewFrame(float frame);
+    /// Without `update`, what depends on the animated things waits for the next update.
+    void viewFrame(float frame, bool update = true);
 
  private:
     /// What is written in one go.
@@ -67,4 +68,4 @@ class AN_Player {
 };
 
 /// Animates the whole scene at a frame.
-void AN_view_frame(float frame);
+void AN_view_frame(float frame, bool update = true);
