@@ -197,36 +197,37 @@ int MC_query_iso_v(const zq_spline* spline, double tolerance, double* v, double*
 
 namespace {
 
-zq_curve* cutAt(const zq_spline* spline, const std::vector<double>& parameters) {
-    zq_curve* curve = zq_bld_crv(spline->dim);
-    double from = spline->start();
-    for (const double t : parameters) {
-        zq_crv_app_bs(curve, zq_bs_trim(from, t, spline));
-        from = t;
+/// Halves are cut again, which copies less than a piece at a time from the whole.
+void cutAt(ZqOwned<zq_spline> spline, std::span<const double> parameters, zq_curve& pieces) {
+    if (parameters.empty()) {
+        zq_crv_app_bs(&pieces, spline.release());
+        return;
     }
-    zq_crv_app_bs(curve, parameters.empty() ? zq_bs_copy(spline) : zq_bs_trim(from, spline->end(), spline));
-    zq_set_form_crv(curve);
-    return curve;
+    const size_t middle = parameters.size() / 2;
+    ZqOwned<zq_spline> behind(zq_bs_split_keep(spline.get(), parameters[middle]));
+    cutAt(std::move(spline), parameters.first(middle), pieces);
+    if (behind) cutAt(std::move(behind), parameters.subspan(middle + 1), pieces);
 }
 
-template <class Cuts>
-zq_curve* cutWhere(const zq_spline* spline, Cuts cuts) {
-    if (!nurbs::isSound(spline)) return nullptr;
-    std::vector<double> parameters = nurbs::innerKnots(nurbs::polygonOf(*spline), ZQ_tol_knot);
-    std::erase_if(parameters, [&](double t) { return !cuts(t); });
-    return cutAt(spline, parameters);
+zq_curve* cutAt(const zq_spline* spline, const std::vector<double>& parameters) {
+    zq_curve* pieces = zq_bld_crv(spline->dim);
+    cutAt(ZqOwned<zq_spline>(zq_bs_copy(spline)), parameters, *pieces);
+    zq_set_form_crv(pieces);
+    return pieces;
 }
 
 }  // namespace
 
 zq_curve* MC_break_at_multi_knots(const zq_spline* spline) {
-    return cutWhere(spline, [polygon = spline ? nurbs::polygonOf(*spline) : nurbs::Polygon{}](double t) {
-        return nurbs::multiplicity(polygon, t, ZQ_tol_knot) > 1;
-    });
+    if (!nurbs::isSound(spline)) return nullptr;
+    const nurbs::Polygon polygon = nurbs::polygonOf(*spline);
+    std::vector<double> knots = nurbs::innerKnots(polygon, ZQ_tol_knot);
+    std::erase_if(knots, [&](double t) { return nurbs::multiplicity(polygon, t, ZQ_tol_knot) < 2; });
+    return cutAt(spline, knots);
 }
 
 zq_curve* MC_split_at_kinks(const zq_spline* spline, double cosine) {
-    return cutWhere(spline, [&](double t) { return !zq_q_G1_at_t(t, spline, cosine); });
+    return nurbs::isSound(spline) ? cutAt(spline, nurbs::kinks(spline, cosine)) : nullptr;
 }
 
 zq_curve* MC_merge_tangent_continuous(const zq_curve* curve, double tolerance, bool force) {

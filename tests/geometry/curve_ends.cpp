@@ -66,6 +66,14 @@ TEST(Chains, AreFoundInAnyOrder) {
     }
 }
 
+TEST(Chains, ManyPiecesMayMeetInOnePlace) {
+    std::vector<MC_CurveEnds> spokes;
+    for (int i = 0; i < 100000; ++i) spokes.push_back({Point(0, 0, 0), Point(std::cos(i), std::sin(i), i)});
+    EXPECT_EQ(MC_find_chains(spokes, 1e-3, true).size(), spokes.size() / 2);
+    const auto orientations = MC_orient_by_end_pairs(spokes, 1e-3);
+    EXPECT_EQ(std::ranges::count(orientations, RUNS_AGAINST), std::ssize(spokes) - 1);
+}
+
 TEST(Chains, CurvesAreJoinedWhereTheirKindsAgree) {
     const double places[][3] = {{0, 0, 0}, {1, 0, 0}, {2, 1, 0}, {3, 1, 0}, {4, 0, 0}};
     ZqOwned<zq_curve> curve(zq_bld_crv(3));

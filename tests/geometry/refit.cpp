@@ -76,6 +76,14 @@ TEST(Refit, TheSourceIsFollowedByItsLength) {
     EXPECT_EQ(MC_bs_mvls_fit_crv(source.get(), flat.get(), 1), -1);
 }
 
+TEST(Refit, EndsThatStayCountAsWell) {
+    const double from[] = {0, 0, 0}, to[] = {10, 0, 0}, away[] = {0, 0, 0.5};
+    const Spline reference(zq_bs_line_2pt(from, to)), s(zq_bs_copy(reference.get()));
+    zq_set_deg_bs(s.get(), 5);
+    zq_tr_bs_trn(s.get(), away);
+    EXPECT_NEAR(MC_mvls_align_to_curve(s.get(), reference.get(), 1e-3), 0.5, 1e-9);
+}
+
 TEST(Refit, LinesFindTheNearestPlaceOfAll) {
     for (const unsigned seed : {1u, 2u, 3u, 4u}) {
         const Spline s = makeSpline({3, 3, true, Clamped}, 9, seed);

@@ -1,6 +1,7 @@
 #include "geometry/curves/samples.h"
 
 #include "../nurbs/fixtures.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/transform.h"
 
@@ -82,6 +83,26 @@ TEST(Samples, CurvesTellTheGapBetweenThem) {
         ASSERT_EQ(one.hits.size(), 1u) << place.size << " " << place.away;
         EXPECT_NEAR(one.hits[0].point[0], place.away, rounding);
         EXPECT_LT(one.gap, 1e-4 * place.size);
+    }
+}
+
+TEST(Samples, TheLeastGapMayLieBetweenSamples) {
+    for (unsigned seed = 1; seed < 8; ++seed) {
+        const Spline a = makeSpline({3, 3, false, Clamped}, 6, seed),
+                     b = makeSpline({2, 3, true, Clamped}, 6, seed + 100);
+        const double dense = [&] {
+            const nurbs::CurveSearch search(b.get());
+            const zq_cpl places = MC_cpl_sample_bs(a.get(), 1000);
+            nurbs::CurvePoint nearest{0, 1e300};
+            for (int i = 0; i < places.count(); ++i)
+                search.closest(places.point(i), nearest, nearest.distance);
+            return nearest.distance;
+        }();
+        for (const auto& [first, second] : {std::pair{&a, &b}, std::pair{&b, &a}}) {
+            const double gap = MO_intersect_curves_scaled(first->get(), second->get(), 1e-6).gap;
+            EXPECT_LE(gap, dense + 1e-12) << seed;
+            EXPECT_GT(gap, dense - 1e-3) << seed;
+        }
     }
 }
 

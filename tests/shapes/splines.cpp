@@ -3,6 +3,7 @@
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
 #include "shapes/spline_knots.h"
@@ -61,6 +62,22 @@ TEST(Splines, LinesOfConstantParameterTellTheirRange) {
     EXPECT_EQ(from, 3);
     EXPECT_EQ(to, -1);
     EXPECT_EQ(MC_query_iso_v(line.get(), 1e-6, &value, &from, &to), 0);
+}
+
+TEST(Splines, ThousandsOfCornersAreCutApart) {
+    zq_cpl corners;
+    for (int i = 0; i <= 100000; ++i) {
+        const double corner[] = {1.0 * i, 1.0 * (i % 2), 0};
+        zq_cpl_app_pt(&corners, corner);
+    }
+    const Spline s(zq_bs_linear(&corners));
+    zq_set_deg_bs(s.get(), 3);
+    for (const auto cut : {+[](const zq_spline* whole) { return MC_split_at_kinks(whole, 0.9999); },
+                           +[](const zq_spline* whole) { return MC_break_at_multi_knots(whole); }}) {
+        const Curve pieces(cut(s.get()));
+        ASSERT_EQ(pieces->pieces, 100000);
+        EXPECT_EQ(pieces->first->next->end(), s->knots[s->degree * 3 - 1]);
+    }
 }
 
 TEST(Splines, PiecesBetweenBreaksMakeUpTheWhole) {

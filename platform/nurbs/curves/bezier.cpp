@@ -8,6 +8,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/binomials.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 
 using namespace nurbs;
@@ -30,8 +31,18 @@ void zq_Bez_ret(zq_spline** piece) {
 
 int zq_bs_Bez_spans(zq_spline* spline) {
     if (!isSound(spline) || zq_bs_mek(spline, 0) != 0) return -1;
-    for (const double t : std::vector<double>(spline->knots))
-        if (zq_bs_add_kn_eps(t, spline->degree, spline, 0) < 0) return -1;
+    // Control nodes are told of each knot; without any, one pass over all knots does.
+    if (spline->nodes || spline->form == ZQ_FORM_PERIODIC) {
+        for (const double t : std::vector<double>(spline->knots))
+            if (zq_bs_add_kn_eps(t, spline->degree, spline, 0) < 0) return -1;
+        return 0;
+    }
+    Polygon p = polygonOf(*spline);
+    std::vector<double> missing;
+    for (const double t : innerKnots(p, 0))
+        missing.insert(missing.end(), std::max(0, p.degree - multiplicity(p, t, 0)), t);
+    insertKnots(p, missing);
+    setPolygon(*spline, std::move(p));
     return 0;
 }
 

@@ -10,6 +10,8 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 
@@ -207,6 +209,14 @@ int zq_q_crv_planar(const zq_curve* curve, double* normal) {
     do addPoints(*piece, points);
     while ((piece = piece->next) != curve->first);
     return findPlane(points, curve->dim, normal);
+}
+
+std::vector<double> nurbs::kinks(const zq_spline* spline, double cosine) {
+    std::vector<double> found;
+    if (!isSound(spline)) return found;
+    for (const double t : innerKnots(polygonOf(*spline), ZQ_tol_knot))
+        if (!agree(*spline, t, Side::Left, *spline, t, cosine)) found.push_back(t);
+    return found;
 }
 
 int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine) {

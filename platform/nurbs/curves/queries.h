@@ -10,6 +10,10 @@ int zq_q_crv_planar(const zq_curve* curve, double* normal);
 /// 1 where the tangent doesn't turn by more than the angle with this cosine. Ends that aren't joined are smooth.
 int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine);
 int zq_q_node_G1(const zq_cnode* node, double cosine);
+namespace nurbs {
+/// All inner knots of a spline where it turns by more.
+std::vector<double> kinks(const zq_spline* spline, double cosine);
+}  // namespace nurbs
 /// The same for every knot and joint of a spline, a curve, a surface or a face's surface, with `ZQ_tol_parall`.
 int zq_q_G1(const zq_ob* object);
 

@@ -49,8 +49,9 @@ void blossom(const Polygon& p, int span, const double* parameters, double* out) 
 }  // namespace
 
 int multiplicity(const Polygon& p, double t, double tolerance) {
-    return static_cast<int>(std::count_if(p.knots.begin(), p.knots.end(),
-                                          [&](double k) { return std::abs(k - t) <= tolerance; }));
+    const auto first = std::ranges::partition_point(p.knots, [&](double k) { return t - k > tolerance; });
+    const auto end = std::partition_point(first, p.knots.end(), [&](double k) { return k - t <= tolerance; });
+    return static_cast<int>(end - first);
 }
 
 double snapToKnot(const std::vector<double>& knots, double t, double tolerance) {

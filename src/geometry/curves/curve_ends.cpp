@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <numeric>
 #include <optional>
 
 #include "geometry/curves/join.h"
@@ -54,17 +55,27 @@ class EndSearch {
             for (const int end : {0, 1}) m_ends.push_back({i, end});
         // Along a direction that ends of drawings and grids don't share.
         std::ranges::sort(m_ends, {}, [this](const End& e) { return along(e); });
+        m_next.resize(m_ends.size() + 1);
+        std::iota(m_next.begin(), m_next.end(), 0);
     }
 
     const Point& placeOf(const End& e) const { return m_pieces[e.piece][e.end]; }
 
-    template <class Visit>
-    void forNear(const End& at, Visit visit) const {
+    /// Visits the ends next to one, until `visit` answers false. Pieces that are done are passed over from then on, so that
+    /// many may meet in one place; that of `at` has to be one of them.
+    template <class IsDone, class Visit>
+    void forNear(const End& at, IsDone isDone, Visit visit) {
         const double place = along(at), width = m_tolerance * 1.0001;
-        const auto byPlace = [this](const End& e) { return along(e); };
-        for (auto e = std::ranges::lower_bound(m_ends, place - width, {}, byPlace);
-             e != m_ends.end() && along(*e) <= place + width; ++e)
-            if (e->piece != at.piece && distance(placeOf(*e), placeOf(at)) <= m_tolerance) visit(*e);
+        const auto first =
+            std::ranges::lower_bound(m_ends, place - width, {}, [this](const End& e) { return along(e); });
+        for (size_t i = waitingFrom(first - m_ends.begin()); i < m_ends.size(); i = waitingFrom(i + 1)) {
+            const End& e = m_ends[i];
+            if (along(e) > place + width) return;
+            if (isDone(e.piece))
+                m_next[i] = i + 1;
+            else if (distance(placeOf(e), placeOf(at)) <= m_tolerance && !visit(e))
+                return;
+        }
     }
 
  private:
@@ -72,9 +83,14 @@ class EndSearch {
         const Point& p = placeOf(e);
         return 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
     }
+    size_t waitingFrom(size_t i) {
+        while (m_next[i] != i) i = m_next[i] = m_next[m_next[i]];
+        return i;
+    }
     const std::span<const MC_CurveEnds> m_pieces;
     const double m_tolerance;
     std::vector<End> m_ends;
+    std::vector<size_t> m_next;  ///< itself, or one further on behind a piece that is done
 };
 
 }  // namespace
@@ -82,18 +98,19 @@ class EndSearch {
 std::vector<MC_Orientation> MC_orient_by_end_pairs(std::span<const MC_CurveEnds> curves, double tolerance) {
     std::vector<MC_Orientation> found(curves.size(), NOT_CONNECTED);
     if (curves.empty()) return found;
-    const EndSearch search(curves, tolerance);
+    EndSearch search(curves, tolerance);
+    const auto isFound = [&](int curve) { return found[curve] != NOT_CONNECTED; };
     found[0] = RUNS_ALONG;
     for (std::deque<int> waiting{0}; !waiting.empty(); waiting.pop_front()) {
         const int curve = waiting.front();
         for (const int end : {0, 1})
-            search.forNear({curve, end}, [&](const End& other) {
-                if (found[other.piece] != NOT_CONNECTED) return;
+            search.forNear({curve, end}, isFound, [&](const End& other) {
                 const int pair = MC_nearest_end_pair(curves[curve], curves[other.piece], tolerance);
-                if (pair == 0) return;
+                if (pair == 0) return true;
                 const bool runsOn = pair == 2 || pair == 3;
                 found[other.piece] = runsOn == (found[curve] == RUNS_ALONG) ? RUNS_ALONG : RUNS_AGAINST;
                 waiting.push_back(other.piece);
+                return true;
             });
     }
     return found;
@@ -101,18 +118,20 @@ std::vector<MC_Orientation> MC_orient_by_end_pairs(std::span<const MC_CurveEnds>
 
 std::vector<MC_Chain> MC_find_chains(std::span<const MC_CurveEnds> pieces, double tolerance, bool mayTurn,
                                      const MC_MayMeet& mayMeet) {
-    const EndSearch search(pieces, tolerance);
+    EndSearch search(pieces, tolerance);
     std::vector<char> isTaken(pieces.size(), 0);
     const auto next = [&](const End& at) {
         std::optional<End> nearest;
         double least = HUGE_VAL;
-        search.forNear(at, [&](const End& other) {
-            const double between = distance(search.placeOf(at), search.placeOf(other));
-            if (isTaken[other.piece] || between >= least || (other.end == at.end && !mayTurn) ||
-                (mayMeet && !mayMeet(at.piece, at.end, other.piece, other.end)))
-                return;
-            least = between, nearest = other;
-        });
+        search.forNear(
+            at, [&](int piece) { return isTaken[piece]; },
+            [&](const End& other) {
+                const double between = distance(search.placeOf(at), search.placeOf(other));
+                if (between < least && (other.end != at.end || mayTurn) &&
+                    (!mayMeet || mayMeet(at.piece, at.end, other.piece, other.end)))
+                    least = between, nearest = other;
+                return least > 0;
+            });
         if (nearest) isTaken[nearest->piece] = 1;
         return nearest;
     };

@@ -19,7 +19,8 @@ struct MO_FitRecord {
     int degree = 3;
     int mostSpans = 50;
     double tolerance = 1e-3;
-    /// Into the curve at both ends, of any length. Null leaves one free.
+    /// Into the curve at both ends, of any length. Null leaves one free, as do all methods but `FIT_LEAST_SQUARES` and
+    /// `FIT_HULL`.
     const qxLinear::Vector* startTangent = nullptr;
     const qxLinear::Vector* endTangent = nullptr;
     double fairing[3] = {};  ///< keeps first, second and third differences of the control points low

@@ -125,7 +125,7 @@ double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, dou
     const int inSpan = 2 * spline->degree + 1;
     const nurbs::CurveSearch search(reference);
     ZqOwned<zq_spline> best(zq_bs_copy(spline)), moved(zq_bs_copy(spline));
-    double unit[3], least = HUGE_VAL;
+    double unit[3], least = HUGE_VAL, ends = 0;  // which stay as far off as they are
     if (direction) std::ranges::copy_n(direction, 3, unit);
     if (direction && zq_V_unit_eps(unit, 3, 0) != 0) return -1;
 
@@ -141,7 +141,8 @@ double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, dou
                 return -1;
             zq_V_AmB(target, place, place, 3);
             if (direction) zq_V_aA(zq_v_dot(place, unit, 3), unit, place, 3);
-            if (i > 0 && i + 1 < missing.count()) worst = std::max(worst, zq_v_len(place, 3));
+            double& most = i > 0 && i + 1 < missing.count() ? worst : ends;
+            most = std::max(most, zq_v_len(place, 3));
         }
         if (!(worst < 0.999 * least)) break;
         least = worst;
@@ -159,7 +160,7 @@ double MC_mvls_align_to_curve(zq_spline* spline, const zq_spline* reference, dou
     }
     std::ranges::copy(best->cvs, spline->cvs.begin());
     zq_boxdel(spline);
-    return least;
+    return std::max(least, ends);
 }
 
 void MC_project_end_legs(zq_spline* spline, const double* startDirection, const double* endDirection) {

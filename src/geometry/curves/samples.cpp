@@ -122,18 +122,44 @@ double MO_crv_deviation(const zq_spline* spline, const zq_spline* reference, int
 
 namespace {
 
-double leastDistance(const zq_spline& a, const zq_spline& b) {
+/// The least distance of one curve's places from another curve, if it is less than the one that is known.
+double leastDistance(const zq_spline& curve, const zq_spline& other, double known) {
     constexpr int kInSpan = 7;
-    const nurbs::CurveSearch search(&b);
-    const zq_cpl points = MC_cpl_sample_bs(&a, kInSpan);
-    nurbs::CurvePoint nearest{0, 1e300};
-    double s = 0;
-    for (int i = 0; i < points.count(); ++i)
-        if (search.closest(points.point(i), nearest, nearest.distance)) s = points.point(i)[3];
-    double t = nearest.t, onA[kMostDim], onB[kMostDim];
-    if (zq_extr_bs_bs_it(&a, &b, &s, &t) != 1 || !MC_eval_snapped(s, &a, onA) || !MC_eval_snapped(t, &b, onB))
-        return nearest.distance;
-    return std::min(nearest.distance, zq_v_dist(onA, onB, a.dim));
+    const nurbs::CurveSearch search(&other);
+    const zq_cpl samples = MC_cpl_sample_bs(&curve, kInSpan);
+    const int count = samples.count();
+    double least = known;
+    nurbs::CurvePoint nearest;
+    for (int i = 0; i < count; ++i)
+        if (search.closest(samples.point(i), nearest, least)) least = nearest.distance;
+
+    // Between two samples the curve may come nearer than it does at the nearest one.
+    const auto step = [&](int i) {
+        return i < 0 || i + 1 >= count ? 0 : zq_v_dist(samples.point(i), samples.point(i + 1), curve.dim);
+    };
+    std::vector<double> distances(count, HUGE_VAL);
+    for (int i = 0; i < count; ++i)
+        if (search.closest(samples.point(i), nearest, least + 2 * std::max(step(i - 1), step(i))))
+            distances[i] = nearest.distance;
+    const auto distanceAt = [&](double t) {
+        double place[kMostDim];
+        return MC_eval_snapped(t, &curve, place) && search.closest(place, nearest) ? nearest.distance
+                                                                                   : HUGE_VAL;
+    };
+    for (int i = 0; i < count; ++i) {
+        const int before = std::max(i - 1, 0), behind = std::min(i + 1, count - 1);
+        if (distances[i] == HUGE_VAL || distances[before] < distances[i] || distances[behind] < distances[i])
+            continue;
+        double from = samples.point(before)[3], to = samples.point(behind)[3];
+        constexpr int kRounds = 45;
+        for (int round = 0; round < kRounds; ++round) {
+            const double low = std::lerp(from, to, 0.4), high = std::lerp(from, to, 0.6);
+            const double atLow = distanceAt(low), atHigh = distanceAt(high);
+            least = std::min({least, atLow, atHigh});
+            (atLow < atHigh ? to : from) = atLow < atHigh ? high : low;
+        }
+    }
+    return least;
 }
 
 }  // namespace
@@ -147,7 +173,8 @@ MO_CurveMeeting MO_intersect_curves_scaled(const zq_spline* a, const zq_spline* 
     meeting.hits = std::move(header->hits);
     meeting.gap = HUGE_VAL;
     for (const zq_ccxd& hit : meeting.hits) meeting.gap = std::min(meeting.gap, hit.distance);
-    if (meeting.hits.empty()) meeting.gap = leastDistance(*a, *b);
+    // From both: each may have its nearest place in a bend that the other one's samples don't see.
+    if (meeting.hits.empty()) meeting.gap = leastDistance(*b, *a, leastDistance(*a, *b, HUGE_VAL));
     return meeting;
 }
 
