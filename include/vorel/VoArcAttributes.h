@@ -21,7 +21,7 @@ class VOREL_API VoArcAttributes : public VoAttributes {
     /// Move one end. The other one and the middle of the arc stay.
     VoStatusCode setStartPoint(double x, double y, double z);
     VoStatusCode setEndPoint(double x, double y, double z);
-    /// The centre stays, and so do the directions of the ends.
+    /// The ends stay, and the centre moves; kFailure when they lie too far apart for it. A whole circle keeps its centre.
     VoStatusCode setRadius(double radius);
     /// Set the sweep by moving the end point (the start point); a full circle at the most.
     VoStatusCode setSweepFromEndPoint(double degrees);

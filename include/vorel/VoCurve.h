@@ -155,7 +155,7 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode extendCurve(double distance, double endCV[4]);
     /// Gives the last span that length in its parameter. The last vertex stays where it is.
     VoStatusCode adjustEndSpan(double distance);
-    /// One degree higher, in the same shape.
+    /// One degree higher, in the same shape. A periodic curve becomes a closed one.
     VoStatusCode incrementDegree();
     VoStatusCode reverseCurve();
     /// Keeps what lies between two parameters. kInvalidArgument unless t0 < t1.
@@ -189,8 +189,8 @@ class VOREL_API VoCurve : public VoObject {
     /// Puts another spline in the place of the curve's; takes it over.
     VoStatusCode show(zq_spline* spline);
     void freeOwnRecord();
-    template <class Edit>
-    VoStatusCode change(Edit edit, int error = 0);
+    template <class Report, class Edit>
+    VoStatusCode change(Report vertices, Edit edit, int error = 0);
     void updatePerform();
 
     bool m_ownsRecord = false;

@@ -80,8 +80,7 @@ class VOREL_API VoCurveCV : public VoObject,
 
  private:
     bool extractType(int& kind, void*& record, void*& parent) const override;
-    template <class Edit>
-    VoStatusCode change(Edit edit);
+    VoStatusCode move(const double position[4], bool beforeClusters);
 
     Spline_surface* m_parent;
     bool m_immediate = true;

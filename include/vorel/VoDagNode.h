@@ -67,8 +67,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoDagNode* searchAcross(const char* name) const;
     /// Among what lies below this node.
     VoDagNode* searchBelow(const char* name) const;
-    /// Moves a node, with its instances, right behind this one. kFailure where it can't go: below itself or, when it
-    /// can't be instanced, below an instance.
+    /// Moves a node, with its instances, right behind this one; where both are siblings already, it stays where it is. kFailure
+    /// where it can't go: below itself or, when it can't be instanced, below an instance.
     VoStatusCode addSiblingNode(VoDagNode* sibling);
 
     /// The node is one of several that share what lies below them.

@@ -1,7 +1,13 @@
 // Data that a program attaches to objects of the model. All wrappers of an object find the same; once the object is
 // deleted, none does.
 #pragma once
-#include "vorel/VoPtrTable.h"
+#include <climits>
+#include <cstddef>
+#include <unordered_map>
+#include <vector>
+
+#include "vorel/VoHashKey.h"
+#include "vorel/VoStatusCode.h"
 
 class VoObject;
 
@@ -14,5 +20,8 @@ class VOREL_API VoObjectTable {
     VoStatusCode remove(const VoObject* object);
 
  private:
-    VoPtrTable m_table;
+    struct Hash {
+        size_t operator()(const VoHashKey& key) const { return key.hash(INT_MAX); }
+    };
+    std::unordered_map<VoHashKey, std::vector<void*>, Hash> m_values;  ///< the newest last
 };

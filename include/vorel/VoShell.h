@@ -13,6 +13,8 @@ class VOREL_API VoShell : public VoObject {
 
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
+    /// Deletes the node that shows the shell.
+    VoStatusCode deleteObject() override;
 
     /// A new shell, on a new node at the top level, of a copy of one region; with `subTrim`, its surface is cut down to what
     /// the region uses. kInvalidArgument for an invalid region, kFailure without a scene.

@@ -235,8 +235,8 @@ class VOREL_API VoSurface : public VoObject {
 
     VoStatusCode standFor(struct zq_surface* surface);
     VoStatusCode putOnNode(struct zq_surface* surface);
-    template <class Edit>
-    VoStatusCode change(int error, Edit edit);
+    template <class Report, class Edit>
+    VoStatusCode change(Report vertices, int error, Edit edit);
     VoStatusCode setCVs(const double (*CVs)[4], int rowLength);
     VoStatusCode setKnots(bool v, const double* knots);
     VoStatusCode setRealKnots(bool v, const double* knots);

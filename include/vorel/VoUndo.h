@@ -22,7 +22,8 @@ class VOREL_API VoUndoStep {
 
 class VOREL_API VoUndo {
  public:
-    /// Takes back the last step, or makes it again. False when there is none, and while a step is open.
+    /// Takes back the last step, or makes it again. False when there is none, while a step is open, and in the middle of a
+    /// change whose messages are being sent.
     static bool undo();
     static bool redo();
     static bool canUndo();

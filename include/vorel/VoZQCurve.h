@@ -12,7 +12,7 @@ class VOREL_API VoZQExt::VoZQCurve final : public VoWrapper {
     VoZQCurve* copyWrapper() const override;
 
     int dim() const;
-    int form() const;  ///< 0 open, 1 closed, 2 periodic
+    int form() const;  ///< 0 open, 1 closed, 2 periodic; -1 without splines
     int nbs() const;   ///< how many splines
     /// First and last parameter. 0, or -1 for a curve without splines.
     int domain(double* domain) const;

@@ -1,8 +1,10 @@
 #include "application/application.h"
 
+#include <atomic>
 #include <cstdarg>
 #include <map>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include "base/report.h"
@@ -25,6 +27,18 @@ std::map<std::string, std::function<void(const char*)>, std::less<>>& debugComma
 int VO_warning(const qxHearthBase::VorelWarningParams& params) {
     for (const std::string& line : params.lines) rptError("%s\n", line.c_str());
     return params.defaultButton;
+}
+
+namespace {
+std::atomic<std::thread::id> modelThread;
+}
+
+void VO_setModelThread() {
+    modelThread = std::this_thread::get_id();
+}
+bool VO_isModelThread() {
+    const std::thread::id thread = modelThread;
+    return thread == std::thread::id() || thread == std::this_thread::get_id();
 }
 
 bool qxHearthBase_get_update_pending() {

@@ -26,6 +26,11 @@ bool qxHearthBase_get_update_pending();
 void qxHearthBase_set_update_pending();
 void qxHearthBase_clear_update_pending();
 
+/// The model belongs to one thread: the one that started the library, and until then any. Others free what they have made for
+/// themselves, of which nobody can have heard.
+void VO_setModelThread();
+bool VO_isModelThread();
+
 /// What the product is called.
 class VorelBehaviour {
  public:

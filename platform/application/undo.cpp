@@ -1,6 +1,7 @@
 #include "application/undo.h"
 
 #include <utility>
+#include <vector>
 
 #include "application/undo_data.h"
 
@@ -26,6 +27,26 @@ Recording::Recording(bool on) : m_wasOn(!std::exchange(recordingDisabled, !on)) 
 
 Recording::~Recording() {
     recordingDisabled = !m_wasOn;
+}
+
+int RecordsStay::s_depth = 0;
+
+namespace {
+std::vector<std::unique_ptr<qxUndo::Command>> finished;
+}
+
+void RecordsStay::finish(std::unique_ptr<qxUndo::Command> command) {
+    finished.push_back(std::move(command));
+}
+
+RecordsStay::~RecordsStay() {
+    // What goes may send events too, and let more go.
+    if (s_depth == 1 && !finished.empty()) {
+        const qxUndo::Covered covered;
+        for (size_t i = 0; i < finished.size(); ++i) std::exchange(finished[i], nullptr).reset();
+        finished.clear();
+    }
+    --s_depth;
 }
 
 bool UndoCmdData::apply() {
@@ -81,6 +102,10 @@ void VO_undo_call_unsupported(const char*, bool endsHistory) {
 
 void VO_undo_creation_disable(bool disable) {
     recordingDisabled = disable;
+}
+
+bool VO_undo_is_creation_disabled() {
+    return recordingDisabled;
 }
 
 bool VO_undo_is_active() {

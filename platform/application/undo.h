@@ -98,15 +98,40 @@ struct Unrecorded : Recording {
     Unrecorded() : Recording(false) {}
 };
 
+/// While one lives, nothing that commands delete is freed. Whoever sends an event and goes on with a record holds one: a handler
+/// may have deleted what it was told of, the group of that, or anything else. The record is still there then, and tells that it
+/// is deleted:
+///
+///     const qxHearthBase::RecordsStay stay;
+///     MSG_send_dag_modified(node);
+///     if (DAG_get_state_0040(node)) return;
+class RecordsStay {
+ public:
+    RecordsStay() { ++s_depth; }
+    ~RecordsStay();
+    RecordsStay(const RecordsStay&) = delete;
+    RecordsStay& operator=(const RecordsStay&) = delete;
+    static bool now() { return s_depth != 0; }
+
+    /// Takes over a command that is done and belongs to no group. What it holds back waits for the outermost end.
+    static void finish(std::unique_ptr<qxUndo::Command> command);
+
+ private:
+    static int s_depth;
+};
+
 /// Builds a command in the open group and does it; the group keeps it. With no group open the command runs
-/// once and is destroyed at once, which completes what it holds back (a deletion frees its record).
+/// once and is destroyed, which completes what it holds back (a deletion frees its record).
 template <class Command, class... Args>
 bool runCommand(Args&&... args) {
     if (qxUndo::Group* group = undoGetGroup())
         return (new Command(group, std::forward<Args>(args)...))->doIt();
+    const RecordsStay stay;
     qxUndo::Covered covered;
-    Command command(nullptr, std::forward<Args>(args)...);
-    return command.doIt();
+    auto command = std::make_unique<Command>(nullptr, std::forward<Args>(args)...);
+    const bool done = command->doIt();
+    RecordsStay::finish(std::move(command));
+    return done;
 }
 
 }  // namespace qxHearthBase
@@ -123,6 +148,8 @@ void VO_undo_call_unsupported(const char* label, bool endsHistory = true);
 /// Suspends (true) or resumes (false) the recording of commands. It doesn't count: one resume ends any
 /// number.
 void VO_undo_creation_disable(bool disable);
+
+bool VO_undo_is_creation_disabled();
 
 /// True while an undo or a redo is running.
 bool VO_undo_is_active();

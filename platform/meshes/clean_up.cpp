@@ -1,13 +1,13 @@
 // Vertices are joined, surplus and faulty triangles go, and what bounds a mesh is found.
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <cstring>
 #include <numeric>
 #include <span>
 #include <unordered_map>
 
 #include "meshes/compact_mesh.h"
+#include "meshes/near_points.h"
 
 namespace qxGeom {
 
@@ -115,41 +115,12 @@ void meshCompact(CompactMesh& mesh, float tolerance) {
     mesh.uvs.clear();
     if (!(tolerance > 0)) return meshCompact(mesh);
 
-    // Vertices near each other lie in the same cell or in neighbours of it.
-    using Cell = std::array<int64_t, 3>;
-    const auto cellOf = [tolerance](const Float3& vertex) {
-        Cell cell;
-        for (int k = 0; k < 3; ++k)
-            cell[k] =
-                static_cast<int64_t>(std::floor(std::clamp(double(vertex[k]) / tolerance, -9e17, 9e17)));
-        return cell;
-    };
-    const auto hashOf = [](const Cell& cell) {
-        size_t hash = 0;
-        for (const int64_t value : cell) hash = mix(hash, value);
-        return hash;
-    };
-    const auto isNear = [&](int32_t i, int32_t j) {
-        for (int k = 0; k < 3; ++k)
-            if (!(std::abs(mesh.vertices[i][k] - mesh.vertices[j][k]) <= tolerance)) return false;
-        return true;
-    };
-    std::unordered_map<Cell, std::vector<int32_t>, decltype(hashOf)> cells(mesh.vertices.size(), hashOf);
-    const auto neighbour = [&](int32_t i, const Cell& cell) {
-        for (int64_t n = 0; n < 27; ++n) {
-            const auto found =
-                cells.find({cell[0] + n % 3 - 1, cell[1] + n / 3 % 3 - 1, cell[2] + n / 9 - 1});
-            if (found == cells.end()) continue;
-            for (const int32_t other : found->second)
-                if (isNear(i, other)) return other;
-        }
-        return i;
-    };
-    std::vector<int32_t> standsFor(mesh.vertices.size());
-    for (int32_t i = 0; i < static_cast<int32_t>(standsFor.size()); ++i) {
-        const Cell cell = cellOf(mesh.vertices[i]);
-        standsFor[i] = neighbour(i, cell);
-        if (standsFor[i] == i) cells[cell].push_back(i);
+    NearPoints places({tolerance, tolerance, tolerance}, mesh.vertices.size());
+    std::vector<int32_t> firstAt, standsFor;
+    for (const Float3& vertex : mesh.vertices) {
+        const size_t place = places.findOrAdd({vertex[0], vertex[1], vertex[2]});
+        if (place == firstAt.size()) firstAt.push_back(static_cast<int32_t>(standsFor.size()));
+        standsFor.push_back(firstAt[place]);
     }
     joinVertices(mesh, standsFor);
 }

@@ -5,6 +5,9 @@
 #include <numeric>
 #include <utility>
 
+#include "meshes/near_points.h"
+#include "meshes/polygon.h"
+
 // ---- Records of elements
 
 template <class Element>
@@ -188,27 +191,14 @@ void PS_Polyset::clear() {
 }
 
 void PS_Polyset::mergeVertices(double x, double y, double z) {
-    const double tolerance[] = {std::max(x, 0.0), std::max(y, 0.0), std::max(z, 0.0)};
-    std::vector<int32_t> order(m_vertices.size()), standsFor(m_vertices.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::iota(standsFor.begin(), standsFor.end(), 0);
-    std::ranges::sort(order, {}, [&](int32_t i) { return std::pair(m_vertices[i].position[0], i); });
-    const auto isNear = [&](int32_t i, int32_t j) {
-        for (int k = 0; k < 3; ++k)
-            if (!(std::abs(m_vertices[i].position[k] - m_vertices[j].position[k]) <= tolerance[k]))
-                return false;
-        return true;
-    };
-    for (size_t i = 0; i < order.size(); ++i) {
-        if (standsFor[order[i]] != order[i]) continue;
-        for (size_t j = i + 1; j < order.size(); ++j) {
-            if (m_vertices[order[j]].position[0] - m_vertices[order[i]].position[0] > tolerance[0]) break;
-            if (standsFor[order[j]] == order[j] && isNear(order[i], order[j])) standsFor[order[j]] = order[i];
-        }
-    }
+    qxGeom::NearPoints places({x, y, z}, m_vertices.size());
+    std::vector<int32_t> firstAt, standsFor;
     std::vector<int> gone;
-    for (int32_t i = 0; i < numVertices(); ++i)
-        if (standsFor[i] != i) gone.push_back(i);
+    for (int32_t i = 0; i < numVertices(); ++i) {
+        const size_t place = places.findOrAdd(std::to_array(m_vertices[i].position));
+        place == firstAt.size() ? firstAt.push_back(i) : gone.push_back(i);
+        standsFor.push_back(firstAt[place]);
+    }
     renumber(standsFor);
     deleteVertices(gone);
 }
@@ -226,25 +216,19 @@ void PS_Polyset::splitVertices() {
 
 // ---- Shape
 
-std::array<double, 3> PS_Polyset::areaVector(std::span<const int32_t> corners) const {
-    std::array<double, 3> sum{};
-    if (corners.size() < 3) return sum;
-    const double* o = m_vertices[corners[0]].position;
-    for (size_t i = 2; i < corners.size(); ++i) {
-        const double *a = m_vertices[corners[i - 1]].position, *b = m_vertices[corners[i]].position;
-        for (int k = 0; k < 3; ++k) {
-            const int l = (k + 1) % 3, m = (k + 2) % 3;
-            sum[k] += (a[l] - o[l]) * (b[m] - o[m]) - (a[m] - o[m]) * (b[l] - o[l]);
-        }
-    }
-    return sum;
+std::vector<std::array<double, 3>> PS_Polyset::cornersOf(int polygon) const {
+    const std::span<const int32_t> vertices = this->polygon(polygon);
+    std::vector<std::array<double, 3>> corners;
+    corners.reserve(vertices.size());
+    for (const int32_t corner : vertices) corners.push_back(std::to_array(m_vertices[corner].position));
+    return corners;
 }
 
 void PS_Polyset::calcNormals() {
     if (normalsFrozen) return;
     std::vector<std::array<double, 3>> sums(m_vertices.size());
     for (int i = 0; i < numPolygons(); ++i) {
-        const std::array<double, 3> area = areaVector(polygon(i));
+        const std::array<double, 3> area = qxGeom::areaVector(cornersOf(i));
         for (const int32_t corner : polygon(i))
             for (int k = 0; k < 3; ++k) sums[corner][k] += clockwise ? -area[k] : area[k];
     }
@@ -256,7 +240,7 @@ void PS_Polyset::calcNormals() {
 }
 
 std::array<double, 3> PS_Polyset::polygonNormal(int polygon) const {
-    std::array<double, 3> normal = areaVector(this->polygon(polygon));
+    std::array<double, 3> normal = qxGeom::areaVector(cornersOf(polygon));
     const double size = std::hypot(normal[0], normal[1], normal[2]);
     for (double& each : normal) each = size > 0 ? (clockwise ? -each : each) / size : 0;
     return normal;
@@ -272,9 +256,11 @@ qxGeom::CompactMesh PS_Polyset::toMesh() const {
     }
     for (int i = 0; i < numPolygons(); ++i) {
         const std::span<const int32_t> corners = polygon(i);
-        for (size_t k = 2; k < corners.size(); ++k) {
-            const int32_t a = corners[k - 1], b = corners[k];
-            mesh.triangles.push_back({corners[0], clockwise ? b : a, clockwise ? a : b});
+        const size_t first = mesh.triangles.size();
+        qxGeom::appendTriangles(cornersOf(i), mesh.triangles);
+        for (qxGeom::Triangle& t : std::span(mesh.triangles).subspan(first)) {
+            t = {corners[t[0]], corners[t[1]], corners[t[2]]};
+            if (clockwise) std::swap(t[1], t[2]);
         }
     }
     if (normalsFrozen) return mesh;

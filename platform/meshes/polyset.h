@@ -113,7 +113,7 @@ struct PS_Polyset {
     void calcNormals();
     /// Of length 1, to the polygon's outer side; 0 without an area.
     std::array<double, 3> polygonNormal(int polygon) const;
-    /// As triangles, with normals, and with texture coordinates where there are any. Every polygon is taken as convex.
+    /// As triangles, with normals, and with texture coordinates where there are any.
     qxGeom::CompactMesh toMesh() const;
 
     bool boundingBox(double* min, double* max) const;
@@ -135,7 +135,7 @@ struct PS_Polyset {
 
     /// Every corner moves to the vertex that stands for its own; -1 drops it.
     void renumber(std::span<const int32_t> places);
-    std::array<double, 3> areaVector(std::span<const int32_t> corners) const;
+    std::vector<std::array<double, 3>> cornersOf(int polygon) const;
 
     std::vector<Vertex> m_vertices;
     std::vector<Polygon> m_polygons;

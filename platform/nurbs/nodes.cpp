@@ -1,10 +1,9 @@
-// Control nodes. They are made for a whole record at once, the first time somebody asks for one, and brought up to
-// date whenever the list is entered: the arrays of the record may have been edited, or moved, since.
+// Control nodes: how they are entered, and how they keep up with their shape.
 #include <algorithm>
-#include <mutex>
-#include <unordered_set>
+#include <numeric>
 
 #include "nurbs/build.h"
+#include "nurbs/node_store.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -13,44 +12,11 @@ ZqNodeHooks zq_node_hooks;
 
 namespace {
 
-/// Nodes in blocks, so that they keep their address; `order` is the list, `spare` what edits gave back.
-template <class Node>
-struct NodeStore {
-    std::vector<std::unique_ptr<Node[]>> blocks;
-    std::vector<Node*> order;
-    std::vector<Node*> spare;
-
-    void provide(size_t count) {
-        if (spare.size() >= count) return;
-        const size_t missing = count - spare.size();
-        blocks.push_back(std::make_unique<Node[]>(missing));
-        for (size_t i = missing; i-- > 0;) spare.push_back(&blocks.back()[i]);
-    }
-    Node* take() {
-        Node* node = spare.back();
-        spare.pop_back();
-        *node = Node{};
-        return node;
-    }
-};
-
 thread_local int quiet = 0;  // how many computations have asked for it
 
-void report(zq_cnode* node) {
-    if (quiet == 0 && zq_node_hooks.curveNodeDeleted) zq_node_hooks.curveNodeDeleted(node);
-    if (zq_node_hooks.curveNodeFreed) zq_node_hooks.curveNodeFreed(node);
-}
-void report(zq_snode* node) {
-    if (quiet == 0 && zq_node_hooks.surfaceNodeDeleted) zq_node_hooks.surfaceNodeDeleted(node);
-    if (zq_node_hooks.surfaceNodeFreed) zq_node_hooks.surfaceNodeFreed(node);
-}
-
-/// Where each knot's value is kept: neighbours within the knot tolerance share the first one's.
-std::vector<const double*> sharedKnots(const std::vector<double>& knots) {
-    std::vector<const double*> shared(knots.size());
-    for (size_t i = 0; i < knots.size(); ++i)
-        shared[i] = i > 0 && knots[i] - *shared[i - 1] <= ZQ_tol_knot ? shared[i - 1] : &knots[i];
-    return shared;
+template <class Node>
+void tell(void (*hook)(Node*), Node* node) {
+    if (hook) hook(node);
 }
 
 }  // namespace
@@ -62,200 +28,196 @@ void vo_zq_set_callbacks() {
     if (quiet > 0) --quiet;
 }
 
-struct zq_cnodes : NodeStore<zq_cnode> {
-    std::vector<double> knots;  ///< as the nodes last saw them
-    const double* knotData = nullptr;
-    const double* cvData = nullptr;
-    int degree = 0, stride = 0;
+namespace nurbs {
 
-    explicit zq_cnodes(zq_spline& s) { fit(s); }
+void tellDeleted(zq_cnode* node) {
+    if (quiet == 0) tell(zq_node_hooks.curveNodeDeleted, node);
+}
+void tellDeleted(zq_snode* node) {
+    if (quiet == 0) tell(zq_node_hooks.surfaceNodeDeleted, node);
+}
+void tellReturned(zq_cnode* node) {
+    tell(zq_node_hooks.curveNodeReturned, node);
+}
+void tellReturned(zq_snode* node) {
+    tell(zq_node_hooks.surfaceNodeReturned, node);
+}
+void tellFreed(zq_cnode* node) {
+    tell(zq_node_hooks.curveNodeFreed, node);
+}
+void tellFreed(zq_snode* node) {
+    tell(zq_node_hooks.surfaceNodeFreed, node);
+}
 
-    void insert(int at, int count) {
-        provide(count);
-        for (int i = 0; i < count; ++i) order.insert(order.begin() + at + i, take());
-    }
-    void remove(int at, int count) {
-        for (int i = at; i < at + count; ++i) {
-            report(order[i]);
-            spare.push_back(order[i]);
-        }
-        order.erase(order.begin() + at, order.begin() + at + count);
-    }
-    void restore(const std::vector<zq_cnode*>& former) {
-        const std::unordered_set<zq_cnode*> staying(former.begin(), former.end());
-        const std::unordered_set<zq_cnode*> present(order.begin(), order.end());
-        for (zq_cnode* node : order) {
-            if (staying.contains(node)) continue;
-            report(node);
-            spare.push_back(node);
-        }
-        std::erase_if(spare, [&](zq_cnode* node) { return staying.contains(node); });
-        for (zq_cnode* node : former)
-            if (!present.contains(node)) *node = zq_cnode{};
-        order = former;
-    }
-    void fit(zq_spline& s) {
-        const bool current = order.size() == s.knots.size() && knotData == s.knots.data() &&
-                             cvData == s.cvs.data() && degree == s.degree && stride == s.stride() &&
-                             knots == s.knots;
-        if (current) return;
-        // Another degree shifts which node stands for which point.
-        const int before = degree ? s.degree - degree : 0;
-        if (before > 0) insert(0, before);
-        if (before < 0) remove(0, std::min<int>(-before, order.size()));
-        const int missing = static_cast<int>(s.knots.size()) - static_cast<int>(order.size());
-        if (missing > 0) insert(order.size(), missing);
-        if (missing < 0) remove(s.knots.size(), -missing);
-        link(s);
-    }
-    void link(zq_spline& s) {
-        const auto shared = sharedKnots(s.knots);
-        for (size_t i = 0; i < order.size(); ++i) {
-            zq_cnode& node = *order[i];
-            node.prev = i > 0 ? order[i - 1] : nullptr;
-            node.next = i + 1 < order.size() ? order[i + 1] : nullptr;
-            node.knot = shared[i];
-            node.spline = &s;
-            const int point = static_cast<int>(i) - (s.degree - 1);
-            node.Pw = point >= 0 && point < s.cvCount() ? s.cv(point) : nullptr;
-        }
-        knots = s.knots;
-        knotData = s.knots.data();
-        cvData = s.cvs.data();
-        degree = s.degree, stride = s.stride();
-    }
+// ---- Keeping up
+
+std::pair<KnotRow, KnotRow> rowsOf(const zq_spline& s) {
+    return {{s.degree, s.form == ZQ_FORM_PERIODIC, s.knots}, {1, false, {0}}};
+}
+std::pair<KnotRow, KnotRow> rowsOf(const zq_surface& s) {
+    return {{s.u.degree, s.u.form == ZQ_FORM_PERIODIC, s.u.knots},
+            {s.v.degree, s.v.form == ZQ_FORM_PERIODIC, s.v.knots}};
+}
+
+namespace {
+
+struct Arrays {
+    const void* at[3];
+    int stride;
 };
+Arrays arraysOf(const zq_spline& s) {
+    return {{s.knots.data(), nullptr, s.cvs.data()}, s.stride()};
+}
+Arrays arraysOf(const zq_surface& s) {
+    return {{s.u.knots.data(), s.v.knots.data(), s.cvs.data()}, s.stride()};
+}
 
-struct zq_snodes : NodeStore<zq_snode> {
-    std::vector<double> knotsU, knotsV;
-    const double* knotDataU = nullptr;
-    const double* knotDataV = nullptr;
-    const double* cvData = nullptr;
-    int degreeU = 0, degreeV = 0, stride = 0;
-    int columns = 0, rows = 0;  ///< `order` goes along u first
+bool haveSameSize(const KnotRow& row, int degree, const std::vector<double>& knots) {
+    return row.degree == degree && row.knots.size() == knots.size();
+}
+bool haveSameSize(const zq_cnodes& nodes, const zq_spline& s) {
+    return haveSameSize(nodes.u, s.degree, s.knots);
+}
+bool haveSameSize(const zq_snodes& nodes, const zq_surface& s) {
+    return haveSameSize(nodes.u, s.u.degree, s.u.knots) && haveSameSize(nodes.v, s.v.degree, s.v.knots);
+}
 
-    explicit zq_snodes(zq_surface& s) { fit(s); }
+/// Only the knots around a node tell whom it shares its own with. Looking at all of them each time would make a walk along the
+/// vertices cost the square of their number.
+bool haveSameKnots(const std::vector<double>& a, const std::vector<double>& b, int place, int degree) {
+    if (place < 0) return a == b;
+    const int first = std::max(place - degree - 1, 0);
+    const int last = std::min(place + degree + 2, static_cast<int>(a.size()));
+    return first >= last || std::equal(&a[first], &a[first] + (last - first), &b[first]);
+}
+bool haveSameKnots(const zq_cnodes& nodes, const zq_spline& s, int place, int) {
+    return haveSameKnots(nodes.u.knots, s.knots, place, s.degree);
+}
+bool haveSameKnots(const zq_snodes& nodes, const zq_surface& s, int column, int row) {
+    return haveSameKnots(nodes.u.knots, s.u.knots, column, s.u.degree) &&
+           haveSameKnots(nodes.v.knots, s.v.knots, row, s.v.degree);
+}
 
-    void insert(bool alongV, int at, int count) {
-        const int newColumns = columns + (alongV ? 0 : count), newRows = rows + (alongV ? count : 0);
-        provide(static_cast<size_t>(newColumns) * newRows - order.size());
-        std::vector<zq_snode*> grid;
-        grid.reserve(static_cast<size_t>(newColumns) * newRows);
-        for (int j = 0; j < newRows; ++j)
-            for (int i = 0; i < newColumns; ++i) {
-                const int k = alongV ? j : i;
-                const bool added = k >= at && k < at + count;
-                const int shift = k >= at + count ? count : 0;
-                const int oldI = alongV ? i : i - shift, oldJ = alongV ? j - shift : j;
-                grid.push_back(added ? take() : order[static_cast<size_t>(oldJ) * columns + oldI]);
-            }
-        order.swap(grid), columns = newColumns, rows = newRows;
+/// Where each knot's value is kept: neighbours within the knot tolerance share the first one's.
+std::vector<const double*> sharedKnots(const std::vector<double>& knots) {
+    std::vector<const double*> shared(knots.size());
+    for (size_t i = 0; i < knots.size(); ++i)
+        shared[i] = i > 0 && knots[i] - *shared[i - 1] <= ZQ_tol_knot ? shared[i - 1] : &knots[i];
+    return shared;
+}
+
+template <class Store, class Shape>
+void remember(Store& nodes, const Shape& shape) {
+    std::tie(nodes.u, nodes.v) = rowsOf(shape);
+    const Arrays arrays = arraysOf(shape);
+    std::ranges::copy(arrays.at, nodes.arrays);
+    nodes.stride = arrays.stride;
+}
+
+/// Those who stand by nodes that are gone may ask for others: the lists are whole by then.
+template <class Store, class Node>
+void drop(Store& nodes, const std::vector<Node*>& gone) {
+    const auto pool = nodes.pool;
+    for (Node* node : gone) tellDeleted(node);
+    dropNodes(*pool, gone);
+}
+
+/// An edit that said nothing has its nodes follow the knots.
+template <class Store, class Shape>
+void fit(Store& nodes, Shape& shape, int column, int row) {
+    const Arrays arrays = arraysOf(shape);
+    const bool haveSize = haveSameSize(nodes, shape);
+    if (haveSize && std::ranges::equal(arrays.at, nodes.arrays) && arrays.stride == nodes.stride &&
+        haveSameKnots(nodes, shape, column, row))
+        return;
+    if (haveSize) return linkNodes(nodes, shape);
+    const auto [u, v] = rowsOf(shape);
+    const auto gone = nodes.rearrange(formerPlaces(nodes.u, u, Vertices::Follow),
+                                      formerPlaces(nodes.v, v, Vertices::Follow));
+    linkNodes(nodes, shape);
+    drop(nodes, gone);
+}
+
+template <class Store, class Shape>
+Store* nodesOf(Shape* shape, int column = -1, int row = -1) {
+    if (!shape) return nullptr;
+    const auto [u, v] = std::pair(arraysOf(*shape).at[0], arraysOf(*shape).at[2]);
+    if (!u || !v) return nullptr;
+    const ZqKernelLock lock;
+    if (!shape->nodes) shape->nodes = std::make_unique<Store>();
+    fit(*shape->nodes, *shape, column, row);
+    return shape->nodes.get();
+}
+
+}  // namespace
+
+void linkNodes(zq_cnodes& nodes, zq_spline& s) {
+    const auto shared = sharedKnots(s.knots);
+    const auto& order = nodes.order;
+    for (size_t i = 0; i < order.size(); ++i) {
+        zq_cnode& node = *order[i];
+        node.prev = i > 0 ? order[i - 1] : nullptr;
+        node.next = i + 1 < order.size() ? order[i + 1] : nullptr;
+        node.knot = shared[i];
+        node.spline = &s;
+        const int point = static_cast<int>(i) - (s.degree - 1);
+        node.Pw = point >= 0 && point < s.cvCount() ? s.cv(point) : nullptr;
     }
-    void remove(bool alongV, int at, int count) {
-        std::vector<zq_snode*> grid;
-        for (int j = 0; j < rows; ++j)
-            for (int i = 0; i < columns; ++i) {
-                const int k = alongV ? j : i;
-                zq_snode* node = order[static_cast<size_t>(j) * columns + i];
-                if (k < at || k >= at + count) {
-                    grid.push_back(node);
-                    continue;
-                }
-                report(node);
-                spare.push_back(node);
-            }
-        order.swap(grid);
-        (alongV ? rows : columns) -= count;
-    }
-    void exchangeDirections() {
-        std::vector<zq_snode*> grid;
-        grid.reserve(order.size());
-        for (int i = 0; i < columns; ++i)
-            for (int j = 0; j < rows; ++j) grid.push_back(order[static_cast<size_t>(j) * columns + i]);
-        order.swap(grid);
-        std::swap(columns, rows);
-        std::swap(degreeU, degreeV);
-    }
-    void fitDirection(bool alongV, int oldDegree, const zq_surface::Direction& d) {
-        int& size = alongV ? rows : columns;
-        const int before = oldDegree ? d.degree - oldDegree : 0;
-        if (before > 0) insert(alongV, 0, before);
-        if (before < 0) remove(alongV, 0, std::min(-before, size));
-        const int missing = static_cast<int>(d.knots.size()) - size;
-        if (missing > 0) insert(alongV, size, missing);
-        if (missing < 0) remove(alongV, static_cast<int>(d.knots.size()), -missing);
-    }
-    void fit(zq_surface& s) {
-        const bool current = columns == static_cast<int>(s.u.knots.size()) &&
-                             rows == static_cast<int>(s.v.knots.size()) && knotDataU == s.u.knots.data() &&
-                             knotDataV == s.v.knots.data() && cvData == s.cvs.data() &&
-                             degreeU == s.u.degree && degreeV == s.v.degree && stride == s.stride() &&
-                             knotsU == s.u.knots && knotsV == s.v.knots;
-        if (current) return;
-        fitDirection(false, degreeU, s.u);
-        fitDirection(true, degreeV, s.v);
-        link(s);
-    }
-    void link(zq_surface& s) {
-        const auto sharedU = sharedKnots(s.u.knots), sharedV = sharedKnots(s.v.knots);
-        auto at = [&](int i, int j) -> zq_snode* {
-            return i < 0 || j < 0 || i >= columns || j >= rows ? nullptr
-                                                               : order[static_cast<size_t>(j) * columns + i];
-        };
-        for (int j = 0; j < rows; ++j)
-            for (int i = 0; i < columns; ++i) {
-                zq_snode& node = *at(i, j);
-                node.prevu = at(i - 1, j), node.nextu = at(i + 1, j);
-                node.prevv = at(i, j - 1), node.nextv = at(i, j + 1);
-                node.knotu = sharedU[i], node.knotv = sharedV[j];
-                node.surface = &s;
-                const int u = i - (s.u.degree - 1), v = j - (s.v.degree - 1);
-                const bool point = u >= 0 && v >= 0 && u < s.u.cvCount() && v < s.v.cvCount();
-                node.Pw = point ? s.cv(u, v) : nullptr;
-            }
-        knotsU = s.u.knots, knotsV = s.v.knots;
-        knotDataU = s.u.knots.data(), knotDataV = s.v.knots.data(), cvData = s.cvs.data();
-        degreeU = s.u.degree, degreeV = s.v.degree, stride = s.stride();
-    }
-};
+    remember(nodes, s);
+}
+
+void linkNodes(zq_snodes& nodes, zq_surface& s) {
+    const auto sharedU = sharedKnots(s.u.knots), sharedV = sharedKnots(s.v.knots);
+    const int columns = static_cast<int>(sharedU.size()), rows = static_cast<int>(sharedV.size());
+    const auto at = [&](int i, int j) -> zq_snode* {
+        const bool isThere = i >= 0 && j >= 0 && i < columns && j < rows;
+        return isThere ? nodes.order[static_cast<size_t>(j) * columns + i] : nullptr;
+    };
+    for (int j = 0; j < rows; ++j)
+        for (int i = 0; i < columns; ++i) {
+            zq_snode& node = *at(i, j);
+            node.prevu = at(i - 1, j), node.nextu = at(i + 1, j);
+            node.prevv = at(i, j - 1), node.nextv = at(i, j + 1);
+            node.knotu = sharedU[i], node.knotv = sharedV[j];
+            node.surface = &s;
+            const int u = i - (s.u.degree - 1), v = j - (s.v.degree - 1);
+            const bool point = u >= 0 && v >= 0 && u < s.u.cvCount() && v < s.v.cvCount();
+            node.Pw = point ? s.cv(u, v) : nullptr;
+        }
+    remember(nodes, s);
+}
+
+zq_cnodes* currentNodes(zq_spline& spline) {
+    return spline.nodes ? nodesOf<zq_cnodes>(&spline) : nullptr;
+}
+zq_snodes* currentNodes(zq_surface& surface) {
+    return surface.nodes ? nodesOf<zq_snodes>(&surface) : nullptr;
+}
+
+}  // namespace nurbs
+
+using nurbs::nodesOf;
+
+// ---- Their life
 
 zq_spline::zq_spline() : zq_ob(ZqKind::Spline) {}
 
 zq_spline::~zq_spline() {
     if (next) next->prev = prev;
     if (prev) prev->next = next;
-    if (nodes) nodes->remove(0, static_cast<int>(nodes->order.size()));
+    if (nodes) nurbs::drop(*nodes, std::exchange(nodes->order, {}));
     delete spanLengths.load();
 }
 
 zq_surface::zq_surface() : zq_ob(ZqKind::Surface) {}
 
 zq_surface::~zq_surface() {
-    if (nodes) nodes->remove(true, 0, nodes->rows);
+    if (nodes) nurbs::drop(*nodes, std::exchange(nodes->order, {}));
 }
+
+// ---- Ways in
 
 namespace {
-
-/// The record's nodes as its arrays are now. Null for a record without knots.
-zq_cnodes* nodesOf(zq_spline* spline) {
-    if (!spline || spline->knots.empty()) return nullptr;
-    const ZqKernelLock lock;
-    if (spline->nodes)
-        spline->nodes->fit(*spline);
-    else
-        spline->nodes = std::make_unique<zq_cnodes>(*spline);
-    return spline->nodes.get();
-}
-
-zq_snodes* nodesOf(zq_surface* surface) {
-    if (!surface || surface->u.knots.empty() || surface->v.knots.empty()) return nullptr;
-    const ZqKernelLock lock;
-    if (surface->nodes)
-        surface->nodes->fit(*surface);
-    else
-        surface->nodes = std::make_unique<zq_snodes>(*surface);
-    return surface->nodes.get();
-}
 
 template <zq_snode* zq_snode::*Link>
 zq_snode* endOfLine(zq_snode* node) {
@@ -266,12 +228,12 @@ zq_snode* endOfLine(zq_snode* node) {
 }  // namespace
 
 zq_cnode* startt_node(zq_spline* spline) {
-    const zq_cnodes* nodes = nodesOf(spline);
+    const zq_cnodes* nodes = nodesOf<zq_cnodes>(spline);
     return nodes ? nodes->order.front() : nullptr;
 }
 
 zq_cnode* endt_node(zq_spline* spline) {
-    const zq_cnodes* nodes = nodesOf(spline);
+    const zq_cnodes* nodes = nodesOf<zq_cnodes>(spline);
     return nodes ? nodes->order.back() : nullptr;
 }
 
@@ -280,19 +242,23 @@ zq_cnode* zq_first_cv_node(zq_spline* spline) {
 }
 
 zq_cnode* zq_cv_node(zq_spline* spline, int i) {
-    const zq_cnodes* nodes = nodesOf(spline);
-    if (!nodes || i < 0 || i >= spline->cvCount()) return nullptr;
-    const size_t place = static_cast<size_t>(i) + spline->degree - 1;
-    return place < nodes->order.size() ? nodes->order[place] : nullptr;
+    if (!spline || i < 0 || i >= spline->cvCount()) return nullptr;
+    const int place = i + spline->degree - 1;
+    const zq_cnodes* nodes = nodesOf<zq_cnodes>(spline, place, 0);
+    return nodes && place < static_cast<int>(nodes->order.size()) ? nodes->order[place] : nullptr;
 }
 
 int zq_cv_index(const zq_cnode* node) {
     if (!node || !node->Pw || !node->spline) return -1;
+    nodesOf<zq_cnodes>(node->spline, 0, 0);
+    if (!node->Pw) return -1;
     return static_cast<int>((node->Pw - node->spline->cvs.data()) / node->spline->stride());
 }
 
 bool zq_cv_place(const zq_snode* node, int& i, int& j) {
     if (!node || !node->Pw || !node->surface) return false;
+    nodesOf<zq_snodes>(node->surface, 0, 0);
+    if (!node->Pw) return false;
     const auto place = static_cast<int>((node->Pw - node->surface->cv(0, 0)) / node->surface->stride());
     i = place % node->surface->u.cvCount();
     j = place / node->surface->u.cvCount();
@@ -304,11 +270,11 @@ zq_snode* zq_corner_node(zq_surface* surface) {
 }
 
 zq_snode* zq_cv_node(zq_surface* surface, int i, int j) {
-    const zq_snodes* nodes = nodesOf(surface);
-    if (!nodes || i < 0 || j < 0 || i >= surface->u.cvCount() || j >= surface->v.cvCount()) return nullptr;
+    if (!surface || i < 0 || j < 0 || i >= surface->u.cvCount() || j >= surface->v.cvCount()) return nullptr;
     const int column = i + surface->u.degree - 1, row = j + surface->v.degree - 1;
-    if (column >= nodes->columns || row >= nodes->rows) return nullptr;
-    return nodes->order[static_cast<size_t>(row) * nodes->columns + column];
+    const zq_snodes* nodes = nodesOf<zq_snodes>(surface, column, row);
+    const size_t place = nodes ? static_cast<size_t>(row) * nodes->columns() + column : 0;
+    return nodes && column < nodes->columns() && place < nodes->order.size() ? nodes->order[place] : nullptr;
 }
 
 zq_snode* startu_node(zq_snode* node) {
@@ -324,60 +290,71 @@ zq_snode* endv_node(zq_snode* node) {
     return endOfLine<&zq_snode::nextv>(node);
 }
 
+// ---- What the kernel's own edits say
+
 namespace nurbs {
 
+namespace {
+
+std::vector<int> allPlaces(const KnotRow& row) {
+    std::vector<int> places(row.knots.size());
+    std::iota(places.begin(), places.end(), 0);
+    return places;
+}
+
+/// Points that were made or, with a count below 0, taken away at a place.
+template <class Store, class Shape>
+void change(Store* nodes, Shape& shape, bool alongV, int at, int count) {
+    if (!nodes || count == 0) return;
+    const ZqKernelLock lock;
+    std::vector<int> places[] = {allPlaces(nodes->u), allPlaces(nodes->v)};
+    KnotRow row = alongV ? nodes->v : nodes->u;
+    std::vector<int>& along = places[alongV];
+    const int size = static_cast<int>(along.size()), place = std::clamp(at + row.degree - 1, 0, size);
+    if (count > 0) {
+        along.insert(along.begin() + place, count, -1);
+        row.knots.insert(row.knots.begin() + place, count, row.knots[std::min(place, size - 1)]);
+    } else {
+        const int end = std::min(place - count, size);
+        along.erase(along.begin() + place, along.begin() + end);
+        row.knots.erase(row.knots.begin() + place, row.knots.begin() + end);
+    }
+    const auto gone = nodes->rearrange(places[0], places[1]);
+    (alongV ? nodes->v : nodes->u) = std::move(row);
+    if (haveSameSize(*nodes, shape))
+        linkNodes(*nodes, shape);
+    else
+        nodes->stride = 0;  // the edit has more to say, or it is left to the knots
+    drop(*nodes, gone);
+}
+
+}  // namespace
+
 void pointsInserted(zq_spline& spline, int at, int count) {
-    if (!spline.nodes || count <= 0) return;
-    const ZqKernelLock lock;
-    spline.nodes->insert(at + spline.nodes->degree - 1, count);
-    spline.nodes->stride = 0;  // the links have changed even where the arrays look the same
-    spline.nodes->fit(spline);
+    change(spline.nodes.get(), spline, false, at, count);
 }
-
 void pointsRemoved(zq_spline& spline, int at, int count) {
-    if (!spline.nodes || count <= 0) return;
-    const ZqKernelLock lock;
-    spline.nodes->remove(at + spline.nodes->degree - 1, count);
-    spline.nodes->stride = 0;  // the links have changed even where the arrays look the same
-    spline.nodes->fit(spline);
+    change(spline.nodes.get(), spline, false, at, -count);
 }
-
-std::vector<zq_cnode*> nodeOrder(zq_spline& spline) {
-    const zq_cnodes* nodes = nodesOf(&spline);
-    return nodes ? nodes->order : std::vector<zq_cnode*>();
-}
-
-void restoreNodeOrder(zq_spline& spline, const std::vector<zq_cnode*>& order) {
-    if (!spline.nodes || order.size() != spline.knots.size()) return;
-    const ZqKernelLock lock;
-    if (spline.nodes->order != order) spline.nodes->restore(order);
-    spline.nodes->link(spline);
-}
-
 void rowsInserted(zq_surface& surface, bool alongV, int at, int count) {
-    if (!surface.nodes || count <= 0) return;
-    const ZqKernelLock lock;
-    zq_snodes& nodes = *surface.nodes;
-    nodes.insert(alongV, at + (alongV ? nodes.degreeV : nodes.degreeU) - 1, count);
-    nodes.stride = 0;
-    nodes.fit(surface);
+    change(surface.nodes.get(), surface, alongV, at, count);
 }
 
 void directionsExchanged(zq_surface& surface) {
     if (!surface.nodes) return;
     const ZqKernelLock lock;
-    surface.nodes->exchangeDirections();
-    surface.nodes->stride = 0;
-    surface.nodes->fit(surface);
+    zq_snodes& nodes = *surface.nodes;
+    std::vector<zq_snode*> order;
+    order.reserve(nodes.order.size());
+    for (int i = 0; i < nodes.columns(); ++i)
+        for (size_t k = i; k < nodes.order.size(); k += nodes.columns()) order.push_back(nodes.order[k]);
+    nodes.order.swap(order);
+    std::swap(nodes.u, nodes.v);
+    linkNodes(nodes, surface);
 }
 
 void rowsRemoved(zq_surface& surface, bool alongV, int at, int count) {
-    if (!surface.nodes || count <= 0) return;
-    const ZqKernelLock lock;
-    zq_snodes& nodes = *surface.nodes;
-    nodes.remove(alongV, at + (alongV ? nodes.degreeV : nodes.degreeU) - 1, count);
-    nodes.stride = 0;
-    nodes.fit(surface);
+    change(surface.nodes.get(), surface, alongV, at, -count);
 }
 
 }  // namespace nurbs

@@ -256,11 +256,13 @@ zq_snode* startv_node(zq_snode* node);
 zq_snode* endv_node(zq_snode* node);
 
 /// What the data model wants to know of control nodes, and how it gets back the hangers of dying records. Nodes
-/// are reported only where somebody has asked for nodes: first as deleted, then as freed.
+/// are reported only where somebody has asked for nodes: first as deleted, then as freed, or as returned by an undo.
 struct ZqNodeHooks {
     void (*curveNodeDeleted)(zq_cnode*) = nullptr;
+    void (*curveNodeReturned)(zq_cnode*) = nullptr;
     void (*curveNodeFreed)(zq_cnode*) = nullptr;
     void (*surfaceNodeDeleted)(zq_snode*) = nullptr;
+    void (*surfaceNodeReturned)(zq_snode*) = nullptr;
     void (*surfaceNodeFreed)(zq_snode*) = nullptr;
     void (*freeHangers)(Hanger*) = nullptr;
     /// Called for every trim edge, boundary and face, on the thread that frees it.
@@ -275,17 +277,12 @@ void vo_zq_set_callbacks();
 
 namespace nurbs {
 
-/// Edits in place say which control points they made or took away, so that the nodes of all others stay. Called
-/// after the arrays have changed; without nodes there is nothing to do. An edit that says nothing keeps the nodes
-/// by their number, from the first one on.
+/// The kernel's own edits say which control points they made or took away, so that the nodes of all others stay. Called after
+/// the arrays have changed; without nodes there is nothing to do. After an edit that says nothing the nodes follow the knots.
+/// Edits of what the data model shows say more: see vertices.h.
 void pointsInserted(zq_spline& spline, int at, int count);
 void pointsRemoved(zq_spline& spline, int at, int count);
 void rowsInserted(zq_surface& surface, bool alongV, int at, int count);  ///< rows across u, or across v
 void rowsRemoved(zq_surface& surface, bool alongV, int at, int count);
-
-/// The spline's nodes in their order. Whoever puts its former arrays back has the nodes follow with it: those that went in
-/// the meantime return, with nothing hanging on them.
-std::vector<zq_cnode*> nodeOrder(zq_spline& spline);
-void restoreNodeOrder(zq_spline& spline, const std::vector<zq_cnode*>& order);
 
 }  // namespace nurbs

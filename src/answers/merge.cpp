@@ -1,6 +1,7 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
 #include "universe/merge.h"
 
+void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
@@ -16,6 +17,7 @@ void VO_mergeSceneGraph(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
+    VO_mergeWrappers,
     VO_mergeHangers,
     VO_mergeShaders,
     VO_mergeEnvironmentSettings,

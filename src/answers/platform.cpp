@@ -1,12 +1,12 @@
 // Who answers what the platform asks of the library above it.
-#include <utility>
-
 #include "base/undo.h"
 #include "events/deletions.h"
+#include "events/events.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "universe/universe.h"
 
 constinit const PolysetAsks polysetAsks = {
@@ -23,9 +23,11 @@ constinit const PolysetAsks polysetAsks = {
     };
     zq_node_hooks = {
         .curveNodeDeleted = [](zq_cnode* cv) { MO_control_node_deleted(cv); },
-        .curveNodeFreed = [](zq_cnode* cv) { free_hanger_list(std::exchange(cv->hangers, nullptr)); },
+        .curveNodeReturned = [](zq_cnode* cv) { MSG_send_vertex_returned(ITEM_CURVE_CV, cv); },
+        .curveNodeFreed = [](zq_cnode* cv) { MO_control_node_freed(cv); },
         .surfaceNodeDeleted = [](zq_snode* cv) { MO_control_node_deleted(cv); },
-        .surfaceNodeFreed = [](zq_snode* cv) { free_hanger_list(std::exchange(cv->hangers, nullptr)); },
+        .surfaceNodeReturned = [](zq_snode* cv) { MSG_send_vertex_returned(ITEM_SURFACE_CV, cv); },
+        .surfaceNodeFreed = [](zq_snode* cv) { MO_control_node_freed(cv); },
         .freeHangers = free_hanger_list,
         .trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); },
     };

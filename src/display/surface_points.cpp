@@ -14,6 +14,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -61,16 +62,35 @@ struct SurfacePoint final : VO_Displayable {
                 u = uv[0];
                 v = uv[1];
             }
+        } else if (known && !std::ranges::equal(known->domain, d)) {
+            constexpr double kSame = 1e-6;
+            double place[3];  // where the surface is as it was, so is the point
+            if (zq_cls_pt_srf(surface, known->place, uv) > 0 &&
+                zq_eval_srf_0(uv[0], uv[1], surface, place) == 0 && zq_q_dist(place, known->place, kSame, 3))
+                u = uv[0], v = uv[1];
         }
+        remember();
         return u >= d[0] && u <= d[2] && v >= d[1] && v <= d[3];
     }
 
+    /// Keeps in mind where the point is, for when the surface gets other parameters.
+    void remember() {
+        const zq_surface* surface = DAG_get_zq_surface(node);
+        Known now;
+        const bool isOn = zq_domain(surface, now.domain) == 0 && zq_eval_srf_0(u, v, surface, now.place) == 0;
+        known = isOn ? std::optional(now) : std::nullopt;
+    }
+
+    struct Known {
+        double domain[4], place[3];
+    };
     struct Remembered {
         double place[3];
         bool inParameters;
     };
 
     double u = 0, v = 0;
+    std::optional<Known> known;
     std::optional<Remembered> remembered;  ///< while the surface is being replaced
 };
 
@@ -91,6 +111,7 @@ std::unique_ptr<VO_Displayable> DISP_create_surface_point(Dag_node* node, double
     point->node = node;
     point->u = u;
     point->v = v;
+    point->remember();
     return point;
 }
 
@@ -102,6 +123,7 @@ void DISP_surface_point_set_uv(VO_Displayable* point, double u, double v) {
     auto* moved = static_cast<SurfacePoint*>(point);
     moved->u = u;
     moved->v = v;
+    moved->remember();
     MSG_send_displayable_modified(point);
 }
 

@@ -4,12 +4,15 @@
 #include <cmath>
 #include <iterator>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "events/deletions.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
 #include "scene/hanging/hangers.h"
 #include "scene/viewing/cameras.h"
+#include "scene/walks/walkers.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 
@@ -22,7 +25,12 @@ void setVorelCurrentWindow(VO_Window* window) {
     currentWindow = window;
 }
 
+/// Cameras that windows had before those that undo brings back first; the latest in front.
+using Absence = std::pair<VO_Window*, AR_camera_info*>;
+static std::vector<Absence> absentEarlier;
+
 VO_Window::~VO_Window() {
+    std::erase_if(absentEarlier, [this](const Absence& each) { return each.first == this; });
     if (currentWindow == this) currentWindow = nullptr;
     api_notify_window_deleted(this);
     free_hanger_list(hangers);
@@ -55,19 +63,49 @@ void addLayers(VO_Universe& universe, std::vector<std::unique_ptr<Winlayer>> add
 
 }  // namespace
 
+namespace {
+
+/// The first camera of the scene but for one.
+AR_camera_info* cameraInsteadOf(const AR_camera_info* camera) {
+    AR_camera_info* found = nullptr;
+    for (DagWalker walk(DAG_get_next(VO_getWorld()), true); !found && walk.notAtEnd(); walk.next())
+        if (AR_camera_info* other = DAG_get_camera(walk.current()); other != camera) found = other;
+    return found;
+}
+
+AR_camera_info* takeEarlier(const VO_Window* window) {
+    const auto place = std::ranges::find(absentEarlier, window, &Absence::first);
+    if (place == absentEarlier.end()) return nullptr;
+    AR_camera_info* const camera = place->second;
+    absentEarlier.erase(place);
+    return camera;
+}
+
+}  // namespace
+
+// Perspective windows go on with another camera. When that one goes too, each comes back in its turn.
 void WIN_show_camera(AR_camera_info* camera, bool show) {
     forEachWindow([=](VO_Window& window) {
-        AR_camera_info*& from = show ? window.absentCamera : window.camera;
-        if (from != camera) return;
-        from = nullptr;
-        (show ? window.camera : window.absentCamera) = camera;
+        if ((show ? window.absentCamera : window.camera) != camera) return;
+        if (show) {
+            window.camera = camera;
+            window.absentCamera = takeEarlier(&window);
+        } else {
+            if (window.absentCamera)
+                absentEarlier.insert(absentEarlier.begin(), {&window, window.absentCamera});
+            window.absentCamera = camera;
+            const bool isPerspective = (window.flags & (WIN_PERSPECTIVE | WIN_CHILD)) == WIN_PERSPECTIVE;
+            window.camera = isPerspective ? cameraInsteadOf(camera) : nullptr;
+        }
+        MSG_send_window_camera_changed(&window);
     });
 }
 
 void WIN_forget_camera(AR_camera_info* camera) {
+    std::erase_if(absentEarlier, [camera](const Absence& each) { return each.second == camera; });
     forEachWindow([=](VO_Window& window) {
         if (window.camera == camera) window.camera = nullptr;
-        if (window.absentCamera == camera) window.absentCamera = nullptr;
+        if (window.absentCamera == camera) window.absentCamera = takeEarlier(&window);
     });
 }
 

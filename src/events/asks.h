@@ -19,6 +19,7 @@ struct EventAsks {
     // The scene
     Question<Dag_node*(Dag_node* node)> firstChild;
     Question<Dag_node*(Dag_node* node)> next;
+    Question<bool(Dag_node* node)> isDeleted;
     Question<int(Dag_node* node)> type;
     Question<bool(Dag_node* node)> hasKernelSurface;
     Question<MO_Curve_on_Surface*(Dag_node* node, void* kernelCurve)> curveOnSurface;

@@ -2,6 +2,7 @@
 // kind.
 #include <vector>
 
+#include "application/undo.h"
 #include "base/signals.h"
 #include "events/asks.h"
 #include "events/events.h"
@@ -16,18 +17,19 @@ constexpr int kClusterNode = 26;
 constexpr int kNodeItem = 1;
 
 /// Sends for everything below a node and then for the node itself, each after its children. What `begins` refuses is
-/// left out with all below it. A way of its own, not the call stack, leads down: branches can be very deep.
+/// left out with all below it, and so is what handlers have deleted by then: the nodes are listed before the first of them
+/// runs. A way of its own, not the call stack, leads down: branches can be very deep.
 template <class Begins, class Send>
 void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
     if (!begins(top)) return;
     Dag_node* child = recurse ? eventAsks.firstChild(top) : nullptr;
     if (!child) return send(top);
-    std::vector<Dag_node*> way = {top};
+    std::vector<Dag_node*> nodes, way = {top};
     while (!way.empty()) {
         if (!child) {
             Dag_node* node = way.back();
             way.pop_back();
-            send(node);
+            nodes.push_back(node);
             if (!way.empty()) child = eventAsks.next(node);
         } else if (begins(child)) {
             way.push_back(child);
@@ -36,6 +38,9 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
             child = eventAsks.next(child);
         }
     }
+    const qxHearthBase::RecordsStay stay;
+    for (Dag_node* node : nodes)
+        if (!eventAsks.isDeleted(node)) send(node);
 }
 
 template <class Send>

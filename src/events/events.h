@@ -155,7 +155,8 @@ unsigned MSG_send_update();
 /// The same when work is pending, else 0.
 unsigned MSG_sendUpdateIfPending();
 
-/// For handlers whose results belong to the undo step of what started the cycle: whether that is recorded.
+/// For handlers whose changes belong to the undo step of what started the cycle, those of programs among them: whether that is
+/// recorded.
 bool MSG_isCycleRecorded();
 /// For handlers of a pass: what they did may have made others' work stale.
 void MSG_requestUpdatePass(int count);

@@ -21,22 +21,21 @@ constinit bool isRecorded = true;  ///< what the outermost cycle was started by
 class Cycle {
  public:
     Cycle() : m_outerRequests(std::exchange(passRequests, 0)) {
-        if (runningCycles++ == 0) {
-            keepPending = false;
-            isRecorded = qxHearthBase::Unrecorded().wasOn();
-        }
-        VO_undo_creation_disable(true);
+        if (runningCycles++ > 0) return;
+        keepPending = false;
+        isRecorded = m_unrecorded.wasOn();
     }
     ~Cycle() {
         passRequests = m_outerRequests;
         if (!keepPending) qxHearthBase_clear_update_pending();
-        if (--runningCycles == 0) VO_undo_creation_disable(false);
+        --runningCycles;
     }
     Cycle(const Cycle&) = delete;
     Cycle& operator=(const Cycle&) = delete;
 
  private:
     const unsigned m_outerRequests;
+    const qxHearthBase::Unrecorded m_unrecorded;
 };
 
 unsigned sendPass(qxRTB::Signal<int, int>& signal, int code, int serial) {
@@ -75,7 +74,7 @@ unsigned MSG_sendUpdateIfPending() {
 }
 
 bool MSG_isCycleRecorded() {
-    return isRecorded;
+    return runningCycles ? isRecorded : !VO_undo_is_creation_disabled();
 }
 void MSG_requestUpdatePass(int count) {
     passRequests += static_cast<unsigned>(count);

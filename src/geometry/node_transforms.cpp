@@ -69,7 +69,7 @@ void transformCurve(Spline_surface* ss, const AffineMatrix& matrix) {
         MO_transform_zq_spline(m.array(), spline);
         return true;
     };
-    DAG_edit_zq_spline(ss, edit, description);
+    DAG_edit_zq_spline(ss, Vertices::Keep, edit, description);
 }
 
 // ---- Surfaces, shells and polygons

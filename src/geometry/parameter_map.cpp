@@ -44,8 +44,8 @@ void ParameterMap::apply(zq_spline* spline) const {
     if (pieces->first->form == ZQ_FORM_PERIODIC) zq_bs_mek(pieces->first);
     zq_crv_uv_knots_at_srf_knots(pieces, m_before.get(), 2);
     zq_bs_Bez_spans(pieces->first);
-    zq_spline& bezier = *pieces->first;
-    const std::vector<double> cvs = bezier.cvs;
+    const zq_spline& bezier = *pieces->first;
+    zq_spline* mapped = zq_bs_copy(&bezier);
     for (int span = 0; span < bezier.spans; ++span) {
         const double from = bezier.knots[bezier.degree - 1 + span], to = bezier.knots[bezier.degree + span];
         double middle[5];
@@ -53,13 +53,11 @@ void ParameterMap::apply(zq_spline* spline) const {
         for (const int c : {0, 1}) {
             const Stretch stretch = stretchAt(c, middle[c]);
             for (int i = span; i <= span + bezier.degree; ++i) {
-                const double* cv = cvs.data() + static_cast<size_t>(i) * bezier.stride();
-                const double weight = bezier.rational ? cv[bezier.dim] : 1;
-                bezier.cv(i)[c] = stretch.factor * cv[c] + stretch.offset * weight;
+                const double weight = bezier.rational ? bezier.cv(i)[bezier.dim] : 1;
+                mapped->cv(i)[c] = stretch.factor * bezier.cv(i)[c] + stretch.offset * weight;
             }
         }
     }
-    zq_spline* mapped = zq_bs_crv(pieces);
     zq_bs_transfer(&mapped, spline);
     zq_delete(&pieces);
     zq_boxdel(spline);

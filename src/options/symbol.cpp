@@ -1,8 +1,11 @@
 #include "options/symbol.h"
 
+#include <utility>
+
 #include "options/table.h"
 
 TuiSymbol::~TuiSymbol() {
+    s_renamed -= m_isRenamed;
     m_isGoing = true;
     unlinkAll();
     m_table = nullptr;
@@ -11,7 +14,7 @@ TuiSymbol::~TuiSymbol() {
 
 void TuiSymbol::setName(const char* name) {
     if (!name) return;
-    m_isRenamed = m_name.has_value();
+    if (m_name && !std::exchange(m_isRenamed, true)) ++s_renamed;
     m_name = name;
 }
 

@@ -115,5 +115,6 @@ class TuiSymbol {
     int m_locked = 0;
     unsigned m_flags = 0;
     bool m_isRenamed = false;
+    static inline constinit int s_renamed = 0;  ///< how many there are
     bool m_isGoing = false;
 };

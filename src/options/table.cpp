@@ -78,16 +78,34 @@ void TuiSymbolTable::unwatch(TuiSymbol* symbol) {
     symbol->modified.disconnectInstance(this);
 }
 
+namespace {
+
+/// From both ends at once.
+template <class List>
+typename List::iterator placeIn(List& symbols, const TuiSymbol* symbol) {
+    for (auto front = symbols.begin(), back = symbols.end(); front != back; ++front) {
+        if (*front == symbol) return front;
+        if (--back == front) break;
+        if (*back == symbol) return back;
+    }
+    return symbols.end();
+}
+
+}  // namespace
+
 /// Takes the symbol out of the list and the names. Its name finds the next one that is called so.
 void TuiSymbolTable::forget(TuiSymbol* symbol) {
     unwatch(symbol);
-    std::erase(m_symbols, symbol);
-    std::erase(m_leaving, symbol);
+    if (const auto place = placeIn(m_symbols, symbol); place != m_symbols.end()) m_symbols.erase(place);
+    if (!m_leaving.empty()) std::erase(m_leaving, symbol);
     if (symbol->m_isRenamed)  // it may stand under earlier names
         std::erase_if(m_symbolsByName, [=](auto& entry) { return entry.second == symbol; });
     const auto entry = m_symbolsByName.find(symbol->nameView());
     if (entry == m_symbolsByName.end() || entry->second != symbol) return;
-    const auto next = std::ranges::find(m_symbols, symbol->nameView(), &TuiSymbol::nameView);
+    // With a name for each of the others, none has this one.
+    const bool isTheOnlyOne = !TuiSymbol::s_renamed && m_symbols.size() + 1 == m_symbolsByName.size();
+    const auto next = isTheOnlyOne ? m_symbols.end()
+                                   : std::ranges::find(m_symbols, symbol->nameView(), &TuiSymbol::nameView);
     if (next == m_symbols.end())
         m_symbolsByName.erase(entry);
     else
@@ -112,7 +130,7 @@ int TuiSymbolTable::removeSymbol(const std::string& name) {
 }
 
 int TuiSymbolTable::removeSymbol(TuiSymbol* symbol) {
-    if (m_closed || std::find(m_symbols.begin(), m_symbols.end(), symbol) == m_symbols.end()) return 0;
+    if (m_closed || placeIn(m_symbols, symbol) == m_symbols.end()) return 0;
     forget(symbol);
     if (symbol->m_table == this) symbol->m_table = nullptr;
     changed.send({.kind = Event::kSymbolRemoved, .symbol = symbol});
@@ -407,7 +425,7 @@ TuiTableReference TuiSymbolTable::copy_if(
 
 void TuiSymbolTable::swap(TuiSymbolTable& other) {
     if (&other == this) return;
-    const std::vector<TuiSymbol*> mine = m_symbols, theirs = other.m_symbols;
+    const std::deque<TuiSymbol*> mine = m_symbols, theirs = other.m_symbols;
     for (TuiSymbol* symbol : mine) unwatch(symbol);
     for (TuiSymbol* symbol : theirs) other.unwatch(symbol);
 

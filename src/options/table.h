@@ -1,6 +1,7 @@
 // A table of option symbols, found by name and listed in the order they were added, with nested tables. Tables are
 // counted: create them on the heap and hold them through qx::Reference.
 #pragma once
+#include <deque>
 #include <functional>
 #include <stdexcept>
 #include <string>
@@ -79,7 +80,7 @@ class TuiSymbolTable : public qx::ReferenceCount {
     TuiSymbol* findSymbol(const std::vector<std::string>& path) const;
     TuiSymbol* symbolAt(int i) const { return *placeOf(m_symbols, i); }
     unsigned numSymbols() const { return unsigned(m_symbolsByName.size()); }
-    const std::vector<TuiSymbol*>& symbols() const { return m_symbols; }
+    const std::deque<TuiSymbol*>& symbols() const { return m_symbols; }
     /// The first non-zero answer ends the walk and is returned.
     int forEachSymbol(const std::function<int(TuiSymbol*)>& visit) const;
     bool anySymbol_if(const std::function<bool(TuiSymbol*)>& predicate) const;
@@ -195,7 +196,7 @@ class TuiSymbolTable : public qx::ReferenceCount {
     bool m_closed = false;
     bool m_isGoing = false;
     std::unordered_map<std::string, TuiSymbol*, Hash, std::equal_to<>> m_symbolsByName;
-    std::vector<TuiSymbol*> m_symbols;
+    std::deque<TuiSymbol*> m_symbols;   ///< most come and go at one of the ends
     std::vector<TuiSymbol*> m_leaving;  ///< while all are removed: those that are still there
     std::vector<TuiTableReference> m_symTables;
     qxRTB::SignalClient m_client;

@@ -7,9 +7,11 @@
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/asks.h"
+#include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -166,8 +168,14 @@ void templateLike(Dag_node* parent, const DagRun& run) {
     if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
 }
 
+/// A message handler may have deleted either meanwhile: nothing that is out of the scene gets back but by undo.
+bool areThere(const Target& target, const Dag_node* node) {
+    return target.anchor && node && !DAG_get_state_0040(target.anchor) && !DAG_get_state_0040(node);
+}
+
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
-    if (!wanted.anchor || !node) return;
+    if (!areThere(wanted, node)) return;
+    const nesting::Postponed messages;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
@@ -199,7 +207,8 @@ void keepWorldPlacement(const DagRun& run, Dag_node* newParent) {
 }
 
 void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
-    if (!wanted.anchor || !node) return;
+    if (!areThere(wanted, node)) return;
+    const nesting::Postponed messages;
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;

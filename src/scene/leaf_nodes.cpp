@@ -4,6 +4,7 @@
 #include "scene/asks.h"
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
+#include "system/nesting.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ Record* recordOf(const Dag_node* node, uint32_t type) {
 Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
     const DAG_NodeKind kind = sceneAsks.kindOf(static_cast<DagType>(type));
     if (!record || !kind.name) return nullptr;
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : kind.name);
     DAG_swap_contents(node, type, record);
     if (kind.hasDisplayToggles) pk_reset_display_toggles(node);

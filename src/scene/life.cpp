@@ -18,6 +18,7 @@
 #include "scene/naming.h"
 #include "scene/node_object.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -86,6 +87,7 @@ Dag_node* DAG_new_node(const char* name) {
     Dag_node* node = DAG_alloc();
     node->extraFlags = 0x4 | 0x8 | 0x10;  // no matrices yet, and its own is the identity
     MSG_send_dag_type_changed(node);
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     DAG_name_new_node(node, name);
     DAG_signal_new_node().send(node);
     runCommand<NewNodeCommand>(node);
@@ -291,6 +293,10 @@ void deleteBranch(Dag_node* top) {
     announce(top);
     while (!way.empty()) {
         Dag_node* node = way.back();
+        if (DAG_test_state(node, DAG_STATE_DELETED)) {  // a listener moved it away and deleted it there
+            way.pop_back();
+            continue;
+        }
         Dag_node* child = DAG_is_instanced(node) ? nullptr : DAG_get_first_child(node);
         if (!child) {
             way.pop_back();
@@ -305,23 +311,15 @@ void deleteBranch(Dag_node* top) {
     }
 }
 
-Dag_node* nextInRange(const Dag_node* node, DagRange range) {
-    if (range == DagRange::Node) return nullptr;
-    return range == DagRange::Instances ? node->nextInstance : node->next;
-}
-
+/// Listeners may delete some of them, move them or add others.
 void deleteRange(Dag_node* node, DagRange range) {
     if (!node || DAG_test_state(node, DAG_STATE_DOOMED | DAG_STATE_DELETED)) return;
-    node = DagRun(node, range).first;
-    while (node) {
-        Dag_node* next = nextInRange(node, range);
-        if (next) next->state |= DAG_STATE_DOOMED;  // nobody else deletes it meanwhile
-        if (DAG_get_type(node) == DAG_TEXTURE)
-            node->state &= ~DAG_STATE_DOOMED;
-        else
-            deleteBranch(node);
-        node = DAG_test_state(next, DAG_STATE_DOOMED) ? next : nullptr;
-    }
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Dag_node*> nodes;
+    DagRun(node, range).forEach([&](Dag_node* each) { nodes.push_back(each); });
+    for (Dag_node* each : nodes)
+        if (DAG_get_type(each) != DAG_TEXTURE && !DAG_test_state(each, DAG_STATE_DOOMED | DAG_STATE_DELETED))
+            deleteBranch(each);
 }
 
 }  // namespace

@@ -21,6 +21,21 @@ Node* lastAlong(Node* node, Dag_node* Dag_node::*link) {
     return node;
 }
 
+/// The instances of a node can be many. Whoever asks for an end of their row again begins where it was found: nobody else has
+/// what they share.
+template <Dag_node* Dag_node::*link>
+Dag_node* endOfInstances(Dag_node* node) {
+    thread_local struct {
+        Dag_node* end = nullptr;
+        uint64_t freed = 0;
+    } lately;
+    if (!node || !(node->*link)) return node;
+    const uint64_t freed = DAG_get_freed_count();
+    const bool isKnown = lately.end && lately.freed == freed && node->down && lately.end->down == node->down;
+    lately = {lastAlong(isKnown ? lately.end : node, link), freed};
+    return lately.end;
+}
+
 /// Where a group's children can be added without a walk. Raw writes of links make it unknown.
 void forgetLastChild(Dag_node* group) {
     if (group) group->lastChild = nullptr;
@@ -31,10 +46,10 @@ void forgetLastChild(Dag_node* group) {
 // ---- Links
 
 Dag_node* DAG_get_first_instance(Dag_node* node) {
-    return lastAlong(node, &Dag_node::prevInstance);
+    return endOfInstances<&Dag_node::prevInstance>(node);
 }
 Dag_node* DAG_get_last_instance(Dag_node* node) {
-    return lastAlong(node, &Dag_node::nextInstance);
+    return endOfInstances<&Dag_node::nextInstance>(node);
 }
 Dag_node* DAG_get_first_sibling(Dag_node* node) {
     Dag_node* first = DAG_get_first_child(DAG_get_parent(node));

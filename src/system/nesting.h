@@ -2,6 +2,11 @@
 // Plain counters: they belong to the thread that changes the model.
 #pragma once
 #include <cstdint>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "application/undo.h"
 
 namespace nesting {
 inline constinit int32_t operations = 0;
@@ -15,6 +20,38 @@ struct ProgramAtWork {
     ~ProgramAtWork() { --programHandlers; }
     ProgramAtWork(const ProgramAtWork&) = delete;
     ProgramAtWork& operator=(const ProgramAtWork&) = delete;
+};
+
+/// While one lives, programs hear of nothing: for what is half made, or goes with all around it.
+struct Silence {
+    Silence() { ++s_count; }
+    ~Silence() { --s_count; }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+    static bool now() { return s_count > 0; }
+
+ private:
+    static inline constinit int32_t s_count = 0;
+};
+
+/// While one lives, what programs would hear of nodes waits. They are told at its end, when the change is whole: their handlers
+/// may edit. Nodes that are deleted by then go without a word.
+class Postponed {
+ public:
+    Postponed() { ++s_count; }
+    ~Postponed() {
+        if (--s_count) return;
+        for (const auto& message : std::exchange(s_messages, {})) message();
+    }
+    Postponed(const Postponed&) = delete;
+    Postponed& operator=(const Postponed&) = delete;
+    static bool now() { return s_count > 0; }
+    static void add(std::function<void()> message) { s_messages.push_back(std::move(message)); }
+
+ private:
+    const qxHearthBase::RecordsStay m_stay;
+    static inline constinit int32_t s_count = 0;
+    static inline std::vector<std::function<void()>> s_messages;
 };
 }  // namespace nesting
 

@@ -5,8 +5,8 @@
 #include "universe/universe.h"
 
 Hanger* VO_findUniverseHanger(Hanger* list, int32_t type, int32_t index, int occurrence) {
-    Hanger* hanger = MO_find_hanger(list, type, index);
-    while (hanger && occurrence-- > 0) hanger = MO_find_next_hanger(hanger, type, index);
+    Hanger* hanger = MO_find_data_block(list, type, index);
+    while (hanger && occurrence-- > 0) hanger = MO_find_data_block(hanger->next, type, index);
     return hanger;
 }
 
@@ -27,15 +27,14 @@ bool VO_setUniverseHanger(int32_t type, int32_t index, int32_t size, void* data)
     VO_Universe* universe = VO_getUniverse();
     if (!universe) return true;
     if (size <= 0) {
-        universe->hangers = MO_delete_hangers(universe->hangers, type, index);
+        while (VO_removeUniverseHanger(type, index, 0)) {
+        }
         return true;
     }
-    Hanger* hanger = MO_find_hanger(universe->hangers, type, index);
-    if (!hanger) {
-        universe->hangers = insert_hanger(universe->hangers, type, index, qx::newRecord<Data_block>());
-        hanger = MO_find_hanger(universe->hangers, type, index);
-    }
-    *static_cast<Data_block*>(hanger->data) = {type, size, data};
+    const Hanger* hanger = MO_find_data_block(universe->hangers, type, index);
+    auto* block = hanger ? static_cast<Data_block*>(hanger->data) : qx::newRecord<Data_block>();
+    if (!hanger) universe->hangers = insert_hanger(universe->hangers, type, index, block);
+    *block = {type, size, data};
     return true;
 }
 

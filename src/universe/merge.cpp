@@ -18,6 +18,7 @@
 #include "scene/node.h"
 #include "scene/sets/sets.h"
 #include "scene/viewing/cameras.h"
+#include "system/nesting.h"
 #include "universe/managers.h"
 #include "universe/universe.h"
 
@@ -132,6 +133,7 @@ void VO_mergeSceneGraph(VO_Merge& merge) {
     });
     Dag_node* first = DAG_get_next(merge.source.world);
     if (!first) return;
+    const nesting::Postponed messages;
     VO_setUniverse(&merge.source);
     DAG_prune_list(first);
     VO_setUniverse(&merge.target);

@@ -10,6 +10,7 @@
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
+#include "system/nesting.h"
 #include "universe/asks.h"
 #include "universe/managers.h"
 #include "universe/names.h"
@@ -74,6 +75,8 @@ void VO_freeUniverse(VO_Universe** universe, bool sendEvents) {
         VO_undo_call_unsupported("VO_freeUniverse");
         const qxHearthBase::Unrecorded unrecorded;
         freed->shaders.reset();  // with the nodes that place textures, which no deletion of nodes takes along
+        DAG_delete_list(DAG_get_next(freed->world));
+        const nesting::Silence silence;  // what programs added in answer goes without another word
         DAG_delete_list(DAG_get_next(freed->world));
         DAG_delete_node(std::exchange(freed->world, nullptr));
     }

@@ -6,6 +6,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurveOnSurfaceExt.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoTM.h"
@@ -93,6 +94,25 @@ TEST_F(CurvesOnSurface, ChangeUndoably) {
     EXPECT_EQ(DAG_get_curves_on_surface(surface), nullptr);
     manager()->undo();
     EXPECT_NE(DAG_get_curves_on_surface(surface), nullptr);
+}
+
+const VoCurveOnSurface* watched = nullptr;
+bool isWatchedGone = false;
+void onDeletion(int, VoCurveOnSurface* curve) {
+    isWatchedGone = VoAreEqual(curve, watched);
+}
+
+TEST_F(CurvesOnSurface, TellWhichOneIsDeleted) {
+    const OnSurface first = draw(), second = draw();
+    watched = second.get();
+    auto* const handler = reinterpret_cast<void*>(onDeletion);
+    VoMessage::addMessageHandler(kCurveOnSurfaceDeletedMessage, handler);
+    EXPECT_EQ(second->deleteObject(), kSuccess);
+    EXPECT_TRUE(isWatchedGone);
+    EXPECT_FALSE(VoIsValid(second.get()));
+    EXPECT_EQ(first->deleteObject(), kSuccess);
+    EXPECT_FALSE(isWatchedGone);
+    VoMessage::removeMessageHandler(kCurveOnSurfaceDeletedMessage, handler);
 }
 
 TEST_F(CurvesOnSurface, SkipWhatCommandsKeepToThemselves) {

@@ -170,7 +170,7 @@ TEST_F(Wrappers, MoveWithTheirRecords) {
     for (int i = 0; i < 200; ++i) things.push_back(std::make_unique<Thing>(&record));
     VO_Universe* target = VO_createUniverse_nostage();
     Thing there(&record);
-    target->wrappers->moveAll(*universe->wrappers);
+    target->wrappers->moveAll(*universe->wrappers, std::identity());
     EXPECT_EQ(universe->wrappers->count(), 0);
     EXPECT_EQ(target->wrappers->count(), 201);
     for (const auto& thing : things) EXPECT_TRUE(thing->isValid());

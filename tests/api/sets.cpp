@@ -49,6 +49,14 @@ TEST_F(Sets, HoldThingsOnce) {
     EXPECT_EQ(car->removeFromAllSets(), kSuccess);
     EXPECT_EQ(car->addToSet(parts.get()), kSuccess);
     EXPECT_EQ(wheel->addToSet(parts.get()), kGroupInSet);
+
+    VoDagNode::VoCopyOptions shared;
+    shared.setInstanceCopy(true);
+    const std::unique_ptr<VoDagNode> instance(car->copyObject(&shared));
+    EXPECT_EQ(instance->asGroupNodePtr()->addToSet(parts.get()), kSuccess);
+    EXPECT_EQ(car->removeFromSet(parts.get()), kSuccess);
+    EXPECT_EQ(wheel->addToSet(parts.get()), kGroupInSet) << "the instance has the wheel, too";
+    EXPECT_EQ(instance->asGroupNodePtr()->removeFromSet(parts.get()), kSuccess);
 }
 
 TEST_F(Sets, AreWalked) {

@@ -1,4 +1,6 @@
 // Surfaces from knots and control vertices: what comes of them, and what is turned down.
+#include <cmath>
+
 #include "nurbs/records.h"
 #include "surfaces.h"
 #include "vorel/VoSurfaceExt.h"
@@ -111,6 +113,11 @@ const Flaw kFlaws[] = {
     {"a knot that falls back",
      open,
      [](Arrays& a, int d) { a.knots[d][a.ofSpans ? 1 : a.degree[d] + 1] = 9; },
+     {47022, 47023},
+     {47004, 47005}},
+    {"a knot at infinity",
+     open,
+     [](Arrays& a, int d) { a.knots[d].back() = INFINITY; },
      {47022, 47023},
      {47004, 47005}},
     {"an empty first span",
@@ -233,6 +240,11 @@ TEST_F(Surfaces, HaveNoKnotMoreOftenThanTheirDegree) {
         Arrays odd = open(true);
         odd.degree[1] = degree;
         EXPECT_EQ(odd.create(surface), kInvalidArgument) << degree;
+    }
+    for (const double number : {INFINITY, NAN}) {
+        Arrays odd = open(true);
+        odd.points[7][1] = number;
+        EXPECT_EQ(odd.create(surface), kInvalidArgument) << number;
     }
 }
 

@@ -324,6 +324,8 @@ TEST_F(Tessellation, NodesBecomePolygonsWhereTheyStand) {
         int error;
     } refused[] = {{VoTesselate::uniform(none, nullptr, kTriangles, 8, 8), 50000},
                    {VoTesselate::uniform(none, ball.get(), kTriangles, 0, 8), 50001},
+                   {VoTesselate::uniform(none, ball.get(), kTriangles, 100000, 100000), 50001},
+                   {VoTesselate::chordHeightDeviation(none, ball.get(), 0), 3},
                    {VoTesselate::adaptive(none, ball.get(), kTriangles, 4, 32, 1.0000001), 50003},
                    {VoTesselate::number(none, ball.get(), kTriangles, 500, -1, 0), 50005}};
     for (const auto& [status, error] : refused) EXPECT_EQ(status, kInvalidArgument) << error;

@@ -1,6 +1,8 @@
+#include <array>
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <numbers>
 
 #include "api/surfaces/extension.h"
 #include "events/events.h"
@@ -21,6 +23,7 @@
 #include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoSurfacePoint.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
 #include "vorel/VoTrimRegion.h"
@@ -89,7 +92,8 @@ TEST_F(Trimming, ClosedCurvesCutOpenings) {
 
 TEST_F(Trimming, CurvesThatBoundNothingAreShown) {
     const auto open = rectangle(0, 0, 1, 1, false), outline = rectangle(0, 0, 0.5, 1);
-    const auto crossing = rectangle(0.4, 0.2, 0.6, 0.4);
+    const auto crossing = rectangle(0.4, 0.2, 0.6, 0.4), beyond = rectangle(-0.5, -0.5, 1.5, 1.5);
+    EXPECT_EQ(surface->trim(1, std::array<const VoCurveOnSurface*, 1>{beyond.get()}.data()), kFailure);
     const VoCurveOnSurface* curves[] = {open.get(), outline.get(), crossing.get()};
     for (const int first : {0, 1}) {
         SCOPED_TRACE(first);
@@ -430,6 +434,39 @@ TEST_F(Trimming, RegionsAreCutInTwo) {
     EXPECT_EQ(count, 1) << "the hole opens to the cut";
 }
 
+TEST_F(Trimming, WhatLiesInTheParametersFollowsThem) {
+    const double centre[] = {2, 1.5, 0}, normal[] = {0, 0, 1}, start[] = {1, 0, 0};
+    VoCurve drawn;
+    ASSERT_EQ(drawn.createArc(centre, normal, start, 1, 0, 2 * std::numbers::pi, 3, false), kSuccess);
+    const Outline hole(new VoCurveOnSurface);
+    ASSERT_EQ(hole->create(&drawn), kSuccess);
+    drawn.deleteObject();
+    const auto outline = rectangle(0, 0, 1, 1);
+    const VoCurveOnSurface* curves[] = {outline.get(), hole.get()};
+    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 2, curves, 1e-6), kSuccess);
+    VoSurfacePoint point;
+    ASSERT_EQ(point.create(surface.get(), 0.5, 2.5), kSuccess);
+
+    using Ext = VoTrimRegionExt;
+    const struct {
+        const char* name;
+        VoStatusCode (*change)(const VoTrimRegion* region);
+    } changes[] = {
+        {"another range", [](const VoTrimRegion* r) { return Ext::reparameterizeUKnotVector(r, 10, 11); }},
+        {"chord lengths", Ext::reparameterizeChordLength},
+        {"yet another one", [](const VoTrimRegion* r) { return Ext::reparameterizeVKnotVector(r, 0, 30); }},
+        {"arc lengths", [](const VoTrimRegion* r) { return Ext::reparameterizeArcLength(r, 1e-6); }},
+    };
+    for (const auto& [name, change] : changes) {
+        const std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion());
+        EXPECT_EQ(change(region.get()), kSuccess) << name;
+        EXPECT_NEAR(area(), 12 - std::numbers::pi, 1e-5) << name;
+        double x = 0, y = 0, z = 0;
+        EXPECT_EQ(point.worldPosition(x, y, z), kSuccess) << name;
+        EXPECT_NEAR(std::hypot(x - 0.5, y - 2.5, z), 0, 1e-6) << name;
+    }
+}
+
 TEST_F(Trimming, TheSurfaceUnderARegionCanBeHadAlone) {
     const auto outer = rectangle(0, 0, 0.5, 1);
     const VoCurveOnSurface* curves[] = {outer.get()};
@@ -487,6 +524,10 @@ TEST_F(Trimming, RegionsAreStitchedToShellsAndTakenApart) {
     const std::unique_ptr<VoDagNode> first(group->childNode()), second(first->nextNode());
     EXPECT_EQ(first->type(), kSurfaceNodeType);
     EXPECT_NE(second, nullptr);
+
+    EXPECT_EQ(shell.deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(node.get()));
+    EXPECT_EQ(own->nextRegion(), nullptr) << "its surface is gone";
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "vorel/VoLayer.h"
 #include "vorel/VoList.h"
 #include "vorel/VoNameItem.h"
+#include "vorel/VoObjectTable.h"
 #include "vorel/VoStatusHandler.h"
 #include "wrappers.h"
 
@@ -178,17 +179,29 @@ TEST_F(Stages, AreMergedWithTheirWrappers) {
     VoGroupNode car, other;
     car.create();
     car.setName("car");
+    VoLayer wheels, roads;
+    wheels.create("wheels");
     VoUniverse::setStageWindowSource("first");
     const char* second = nullptr;
     VoUniverse::createNewStage("second", second);
     other.create();
     other.setName("car");
+    roads.create("roads");
     EXPECT_EQ(VoUniverse::mergeStage("second"), kFailure);
     EXPECT_EQ(VoUniverse::mergeStage(nullptr), kFailure);
 
     EXPECT_EQ(VoUniverse::mergeStage("first"), kSuccess);
     ASSERT_TRUE(VoIsValid(&car));
     EXPECT_STRNE(car.name(), other.name());
+    EXPECT_STREQ(wheels.name(), "wheels") << "both were the first layer of their stage";
+    EXPECT_STREQ(roads.name(), "roads");
+    int data[2];
+    void* found = nullptr;
+    VoObjectTable table;
+    table.insert(&wheels, &data[0]);
+    table.insert(&roads, &data[1]);
+    EXPECT_EQ(table.find(&wheels, found), kSuccess);
+    EXPECT_EQ(found, &data[0]);
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoDagNode>(car.nextNode()).get(), &other));
     EXPECT_STREQ(VoUniverse::stageWindowSource(), "second");
     EXPECT_EQ(VoUniverse::setCurrentStage("first"), kFailure);

@@ -12,6 +12,7 @@
 #include "vorel/VoNameItem.h"
 #include "vorel/VoObjectTable.h"
 #include "vorel/VoPersistentID.h"
+#include "vorel/VoPtrTable.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoUnits.h"
 #include "wrappers.h"

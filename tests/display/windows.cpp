@@ -34,6 +34,27 @@ TEST_F(Windows, GetTheirCamerasBack) {
     EXPECT_FALSE(window.camera || window.absentCamera);
 }
 
+TEST_F(Windows, GoOnWithAnotherCamera) {
+    AR_camera_info* cameras[3];
+    for (AR_camera_info*& camera : cameras) {
+        camera = DAG_new_camera_record();
+        DAG_insert_beside(VO_getWorld(), DAG_new_camera_eye(camera));
+    }
+    VO_Window& window =
+        *WIN_find_layer(m_universe, WIN_MAIN_LAYER)->windows.emplace_back(std::make_unique<VO_Window>());
+    window.flags = WIN_SHOWN | WIN_PERSPECTIVE;
+    AR_camera_info* const first = window.camera = cameras[0];
+    edit([&] { DAG_delete_node(first->eyeNode); });
+    AR_camera_info* const second = window.camera;
+    EXPECT_TRUE(second && second != first);
+    edit([&] { DAG_delete_node(second->eyeNode); });
+    EXPECT_TRUE(window.camera && window.camera != first && window.camera != second);
+    undo();
+    EXPECT_EQ(window.camera, second);
+    undo();
+    EXPECT_EQ(window.camera, first);
+}
+
 TEST_F(Windows, AreWalkedWhereTheirLayerIsShown) {
     constexpr uint32_t kFlags[] = {WIN_SHOWN, 0, WIN_SHOWN | WIN_NOT_YET_SHOWN, WIN_SHOWN | WIN_PERSPECTIVE};
     for (const int number : {WIN_FIRST_FLOATING_LAYER, WIN_MAIN_LAYER, WIN_FIRST_FLOATING_LAYER + 1}) {

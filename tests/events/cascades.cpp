@@ -48,6 +48,7 @@ struct Cascades : testing::Test, qxRTB::SignalClient {
         eventAsks.firstChild, [](Dag_node* n) { return asDagNode(Node::of(n)->firstChild); }};
     const Answered<Dag_node*(Dag_node*)> next{eventAsks.next,
                                               [](Dag_node* n) { return asDagNode(Node::of(n)->next); }};
+    const Answered<bool(Dag_node*)> deleted{eventAsks.isDeleted, [](Dag_node*) { return false; }};
     const Answered<int(Dag_node*)> type{eventAsks.type,
                                         [](Dag_node* n) { return Node::of(n)->members.empty() ? 0 : 26; }};
     const Answered<bool(Dag_node*)> surfaces{eventAsks.hasKernelSurface,

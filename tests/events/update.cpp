@@ -72,13 +72,17 @@ TEST_F(UpdateCycle, ClearsPendingWorkUnlessAHandlerKeepsIt) {
     EXPECT_EQ(events, "");
 }
 
-TEST_F(UpdateCycle, RecordsNothingForUndo) {
+TEST_F(UpdateCycle, RecordsNothingForUndoAndLeavesRecordingAsItWas) {
     auto* manager = qxUndo::getInstalledManager();
     manager->openGroup("update");
-    VO_undo_creation_disable(true);
     pass = [] { EXPECT_EQ(qxHearthBase::undoGetGroup(), nullptr); };
     MSG_send_update();
     EXPECT_NE(qxHearthBase::undoGetGroup(), nullptr);
+    {
+        const qxHearthBase::Unrecorded unrecorded;
+        MSG_send_update();
+        EXPECT_EQ(qxHearthBase::undoGetGroup(), nullptr);
+    }
     manager->closeGroup();
 }
 

@@ -7,8 +7,10 @@
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 
 namespace {
 /// A wavy surface on [1, 4] x [-2, 3], with weights where asked for.
@@ -86,4 +88,20 @@ TEST(BooleanSum, HandsItsPartsOver) {
     zq_surface* stale = zq_srf_copy(s.get());
     EXPECT_EQ(MS_boolean_sum_cubic(nullptr, nullptr, nullptr, {&stale}), nullptr);
     EXPECT_EQ(stale, nullptr);
+}
+
+TEST(BooleanSum, RunsBetweenFourCurves) {
+    for (const bool rational : {false, true}) {
+        const auto s = wavy(3, 4, 2, 3, rational);
+        const ZqOwned<zq_spline> startV(zq_bs_srf_e(s.get(), 0)), endU(zq_bs_srf_e(s.get(), 1)),
+            endV(zq_bs_srf_e(s.get(), 2)), startU(zq_bs_srf_e(s.get(), 3));
+        const double from[] = {0}, to[] = {1}, still[] = {0};
+        const ZqOwned<zq_spline> blend(zq_bs_cub_ph(from, still, to, still, 1));
+        const ZqOwned<zq_surface> sum(MS_boolean_sum_from_curves(startU.get(), endU.get(), startV.get(),
+                                                                 endV.get(), blend.get(), blend.get()));
+        ASSERT_TRUE(sum);
+        EXPECT_LT(apartBeside(*s, *sum, 0), 1e-12);
+        EXPECT_FALSE(MS_boolean_sum_from_curves(startU.get(), endU.get(), startV.get(), endV.get(),
+                                                startU.get(), blend.get()));
+    }
 }

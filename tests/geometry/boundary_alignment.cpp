@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "application/tolerances.h"
 #include "base/linear.h"
@@ -109,8 +110,11 @@ TEST_F(BoundaryAlignments, JointsCloseInTheWorldAndUndoBringsTheNumbersBack) {
             };
 
             edit([&] {
+                const zq_surface *oldA = DAG_get_zq_surface(a), *oldB = DAG_get_zq_surface(b);
                 const auto result = MS_align_boundary_C0(first, second, option);
                 EXPECT_EQ(result.status, ALIGN_DONE);
+                EXPECT_EQ(result.newVertices[0], DAG_get_zq_surface(a) != oldA);
+                EXPECT_EQ(result.newVertices[1], DAG_get_zq_surface(b) != oldB);
                 EXPECT_TRUE(result.joint.reached) << result.joint.left.gap;
             });
             EXPECT_LT(check(first, second).gap, 0.002);
@@ -135,6 +139,10 @@ TEST_F(BoundaryAlignments, JointsCloseInTheWorldAndUndoBringsTheNumbersBack) {
             EXPECT_LT(now.angle, degrees_to_radians(0.11));
             EXPECT_LT(now.curvature, 0.02);
 
+            const auto after = DAG_get_zq_surface(a)->cvs;
+            for (int i = 0; i < 3; ++i) undo();
+            for (int i = 0; i < 3; ++i) redo();
+            EXPECT_EQ(DAG_get_zq_surface(a)->cvs, after);
             for (int i = 0; i < 3; ++i) undo();
             EXPECT_FALSE(changed(a, before.first) || changed(b, before.second));
         }
@@ -193,6 +201,15 @@ TEST_F(BoundaryAlignments, PartsCurvesAndDirections) {
     EXPECT_TRUE(MS_align_boundary_C0(free, edge, ALIGN_FIRST).joint.reached);
     EXPECT_LT(distance(free.evaluateEnd(MoContact::Start)->point, edge.evaluateEnd(MoContact::Start)->point),
               1e-3);
+
+    // An edge and a curve meet where the curve is
+    const double from[] = {0, 1, 1}, to[] = {10, 2, 0};
+    Dag_node* other = DAG_new_spline_node(zq_bs_line_2pt(from, to));
+    DAG_insert_below(VO_getWorld(), other);
+    MoContact straight{DagNodeInstance(other)};
+    EXPECT_TRUE(MS_align_boundary_C0(edge, straight, ALIGN_BOTH, {0, nullptr, false}).joint.reached);
+    EXPECT_LT(distance(straight.evaluateEnd(MoContact::Last)->point, Point(to)), 1e-3);
+    EXPECT_LT(distance(edge.evaluateEnd(MoContact::Last)->point, Point(to)), 1e-3);
 }
 
 TEST_F(BoundaryAlignments, SaysWhatCannotGiveWay) {
@@ -278,10 +295,44 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     MO_set_node_rotation(funnel, {0, 0, 70});
     MoContact rim = contact(funnel, MO_CmdContact::AtV, false), end = contact(pipe, MO_CmdContact::AtV, true);
     EXPECT_GT(check(rim, end).angle, 0.5);
+    const zq_surface* untouched = DAG_get_zq_surface(funnel);
+    const auto numbers = untouched->cvs;
+    EXPECT_TRUE(MS_align_boundary_C0(rim, end, ALIGN_BOTH).joint.reached);
+    EXPECT_EQ(untouched->cvs, numbers) << "they meet already";
     for (const auto align : {MS_align_boundary_G1, MS_align_boundary_G2}) {
-        EXPECT_TRUE(align(rim, end, ALIGN_FIRST, {}).joint.reached);
+        EXPECT_TRUE(align(rim, end, ALIGN_NEIGHBOURS, {}).joint.reached);
         EXPECT_LT(check(rim, end).gap, 0.002);
         EXPECT_LT(check(rim, end).angle, degrees_to_radians(0.11));
     }
     EXPECT_LT(check(rim, end).curvature, 0.02);
+}
+
+TEST_F(BoundaryAlignments, AWallOpensAwayFromWhatATrimHasLeft) {
+    for (const bool isLowerKept : {true, false}) {
+        Dag_node* floor = sheet("floor", -8, 8, 0.1);
+        const double v0 = isLowerKept ? 0 : 1, v1 = isLowerKept ? 1 : 2;
+        zq_face* face =
+            makeFace(DAG_get_zq_surface(floor), {makeLoop({{0, v0}, {4, v0}, {4, v1}, {0, v1}})}).release();
+        zq_tedge* edge = face->outer->first;
+        for (const double corner : {1, 2, 3}) ASSERT_TRUE(edge = zq_te_divide(edge, corner));
+        ASSERT_TRUE(DAG_add_zq_face(floor, face));
+        // The edge at v = 1 is the loop's third or first one.
+        MoContact cut(DagNodeInstance(floor),
+                      isLowerKept ? face->outer->first->next->next : face->outer->first);
+        if (isLowerKept) cut.reverse();
+        ASSERT_TRUE(cut.xyzCurve(true));
+
+        // Upright, it could go either way.
+        const double corner[] = {0, 0, 0}, along[] = {10, 0, 0}, up[] = {0, isLowerKept ? -1.0 : 1.0, 6};
+        Dag_node* wall = DAG_new_surface_node(zq_srf_pln(corner, along, up));
+        DAG_insert_below(VO_getWorld(), wall);
+        MoContact foot = contact(wall, MO_CmdContact::AtV, false);
+        EXPECT_TRUE(MS_align_boundary_C0(foot, cut, ALIGN_FIRST).joint.reached);
+        EXPECT_TRUE(MS_align_boundary_G1(foot, cut, ALIGN_FIRST).joint.reached);
+        EXPECT_LT(check(foot, cut).angle, degrees_to_radians(0.11));
+        double place[3], atU[3], atV[3];
+        const zq_surface& now = *DAG_get_zq_surface(wall);
+        zq_eval2_1((now.u.start() + now.u.end()) / 2, now.v.start(), &now, place, atU, atV);
+        EXPECT_GT(isLowerKept ? atV[1] : -atV[1], 0);
+    }
 }

@@ -58,7 +58,10 @@ TEST(BoundaryRows, RowsComeFromAnotherSurface) {
                 for (int i = 0; i < s->u.cvCount(); ++i) visit(row(i, j), s->cv(i, j)[0], from->cv(i, j)[0]);
         };
         forAll([](int at, double& x, double) { x += at > 0 ? 5 : 1; });
-        MS_copy_edge_rows(*s, edge, *from, JointOrder::Curvature);
+        JointOrder orders[4] = {};
+        orders[(edge.constantV ? 0 : 1) + (edge.atEnd ? 2 : 0)] = JointOrder::Curvature;
+        const Surface other = makeSurface(kCubic, kCubic, 4);
+        MS_restore_edge_rows(*s, edge.constantV ? *from : *other, edge.constantV ? *other : *from, orders);
         forAll([](int at, double x, double old) { EXPECT_NEAR(x, old + (at > 2 ? 5 : 1), 1e-9); });
     }
 }

@@ -109,3 +109,14 @@ TEST(Builders, SpaceTheirKnotsByThePoints) {
     EXPECT_LT((at(even, 0.25) - Vector(P)).length(), 0.02);
     EXPECT_EQ(even->end(), 1);
 }
+
+TEST(Builders, ChangesFadeWithTheSlopesGiven) {
+    const ZqOwned<zq_spline> fade(MC_cubic_slope_function(2, 0.5));
+    double value, slope;
+    ASSERT_EQ(zq_eval_bs_1(0, fade.get(), &value, &slope), 0);
+    EXPECT_NEAR(value, 0, 1e-12);
+    EXPECT_NEAR(slope, 0.5, 1e-12);
+    ASSERT_EQ(zq_eval_bs_1(1, fade.get(), &value, &slope), 0);
+    EXPECT_NEAR(value, 1, 1e-12);
+    EXPECT_NEAR(slope, 2, 1e-12);
+}

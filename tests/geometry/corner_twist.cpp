@@ -4,7 +4,10 @@
 
 #include <cmath>
 
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 namespace {
 /// The angle between the patch's cross derivative and the neighbour's tangent plane, per length, just beside the corner
@@ -45,4 +48,33 @@ TEST(CornerTwist, LeavesACornerWithoutAPlaneAlone) {
     const double still[3] = {};
     EXPECT_EQ(closeCorner(c, still, still), -1);
     EXPECT_EQ(c.p11[2], 7);
+}
+
+TEST(CornerTwist, IsTheMixedDerivativeAtBothEndsOfAnEdge) {
+    const ZqOwned<zq_surface> s(zq_bld_srf(3, 3, 2, 2, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    zq_set_srf_sim_knu(s.get());
+    zq_set_srf_sim_knv(s.get());
+    for (size_t i = 0; i < s->cvs.size(); ++i) s->cvs[i] = std::sin(1.7 * i);
+    const double turn[] = {0.3, -1, 2};
+    for (const bool constantV : {false, true})
+        for (const bool atEnd : {false, true})
+            for (const bool corner : {false, true}) {
+                const SurfaceEdge edge{constantV, atEnd};
+                const double u = s->u.end() * (constantV ? corner : atEnd),
+                             v = s->v.end() * (constantV ? atEnd : corner);
+                double twists[2][3], mixed[3];
+                const auto check = [&] {
+                    MS_corner_twist_vectors(*s, edge, twists[0], twists[1]);
+                    zq_eval2_2(u, v, s.get(), nullptr, nullptr, nullptr, nullptr, mixed, nullptr);
+                    for (int c = 0; c < 3; ++c) EXPECT_NEAR(twists[corner][c], mixed[c], 1e-12);
+                };
+                check();
+                MS_corner_twist_apply(*s, edge, corner ? nullptr : turn, corner ? turn : nullptr, false);
+                check();
+                for (int c = 0; c < 3; ++c) EXPECT_NEAR(mixed[c], turn[c], 1e-12);
+                const double up[] = {0, 0, 7}, upwards[] = {0, 0, 2};
+                MS_corner_twist_apply(*s, edge, corner ? nullptr : up, corner ? up : nullptr, true);
+                check();
+                for (int c = 0; c < 3; ++c) EXPECT_NEAR(mixed[c], upwards[c], 1e-12);
+            }
 }

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "../nurbs/surface_fixtures.h"
+#include "nurbs/surfaces/primitives.h"
 
 namespace {
 
@@ -108,4 +109,53 @@ TEST(EdgeAlignment, TellsWhatItCannotReach) {
         alignEdge(*own, {true, false}, neighbour, JointOrder::Curvature, {1e-15, 1e-15, 1e-15}, own->u.spans);
     EXPECT_FALSE(result.reached);
     EXPECT_EQ(result.left.gap, measureJoint(*own, {true, false}, neighbour).gap);
+}
+
+TEST(EdgeAlignment, AFlatPieceBendsWithFewControlPoints) {
+    const Case c{"", false, false, false, false};
+    const Surface other = sheet(c, {true, true}, 0, -8, 0.1, false);
+    const JointNeighbour neighbour{other.get(), [&](double share, double* uv) {
+                                       uv[0] = std::lerp(other->u.start(), other->u.end(), share);
+                                       uv[1] = other->v.end();
+                                   }};
+    const double corner[] = {0, 0, 0}, along[] = {10, 0, 0};
+    // The second one is a wall that leans over the neighbour. It opens, and doesn't fold down onto it.
+    for (const double y : {8.0, -1.0}) {
+        const double across[] = {0, y, 5};
+        const Surface own(zq_srf_pln(corner, along, across));
+        EXPECT_EQ(measureJoint(*own, {true, false}, neighbour).angle > 1.5, y < 0);
+        for (const JointOrder order : {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature})
+            EXPECT_TRUE(alignEdge(*own, {true, false}, neighbour, order, {1e-3, 1e-3, 0.1}).reached);
+        EXPECT_GT(own->cv(1, 1)[1], 0);
+        // At the right angle to the edge at its start, leaning over at its end, and of even length
+        const double leans[] = {0, 0.4};
+        JointManner manner;
+        manner.leans = leans, manner.evenLengths = true;
+        EXPECT_TRUE(
+            alignEdge(*own, {true, false}, neighbour, JointOrder::Tangent, {1e-3, 1e-3, 0}, 64, manner)
+                .reached);
+        for (const int end : {0, 1}) {
+            double p[3], u[3], v[3];
+            zq_eval2_1(end ? own->u.end() : own->u.start(), own->v.start(), own.get(), p, u, v);
+            const double dot = u[0] * v[0] + u[1] * v[1] + u[2] * v[2];
+            EXPECT_NEAR(std::abs(dot) / (std::hypot(u[0], u[1], u[2]) * std::hypot(v[0], v[1], v[2])),
+                        std::sin(leans[end]), 1e-3);
+        }
+        EXPECT_LE(own->u.spans, 8);
+        EXPECT_LE(own->v.cvCount(), 4);
+    }
+}
+
+TEST(EdgeAlignment, KnotsThatDoNotHelpGoAgain) {
+    // A ring can't meet an open edge.
+    const Surface ring = sheet({"", false, true, false, false}, {true, false}, 0, 8, 0.1, false),
+                  other = sheet({"", false, false, false, false}, {true, true}, 0, -8, 0.1, false);
+    const JointNeighbour neighbour{other.get(), [&](double share, double* uv) {
+                                       uv[0] = std::lerp(other->u.start(), other->u.end(), share);
+                                       uv[1] = other->v.end();
+                                   }};
+    const auto result = alignEdge(*ring, {true, false}, neighbour, JointOrder::Position, {1e-3, 0, 0});
+    EXPECT_FALSE(result.reached);
+    EXPECT_EQ(result.left.gap, measureJoint(*ring, {true, false}, neighbour).gap);
+    EXPECT_LE(ring->u.spans, 8);
 }

@@ -94,7 +94,11 @@ TEST_F(OffsetNodes, CreasesComeApart) {
         ASSERT_EQ(made.size(), 2u);
         for (const Dag_node* piece : made) {
             expectDistance(node, piece, 1);
-            EXPECT_EQ(DAG_get_first_trim_region(piece) != nullptr, trimmed);
+            const zq_face* face = DAG_get_first_trim_region(piece);
+            ASSERT_EQ(face != nullptr, trimmed);
+            if (face) {
+                EXPECT_EQ(face->outer->first->edge, nullptr) << "a curve in space on the old surface";
+            }
         }
         EXPECT_EQ(DAG_get_zq_surface(made[0])->u.end(), DAG_get_zq_surface(made[1])->u.start());
     }

@@ -70,13 +70,27 @@ TEST(OffsetOnSurface, PolylinesKeepTheirCorners) {
     ZqOwned<zq_spline> corner(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
     const double points[] = {0.1, 0.1, 0.9, 0.1, 0.9, 0.9}, u1 = plane->u.end(), v1 = plane->v.end();
     for (int i = 0; i < 6; ++i) corner->cvs[i] = points[i] * (i % 2 ? v1 : u1);
-    const auto made = MO_cos_offset_spline(corner.get(), *plane, {.distance = 0.05});
+    double off = 1;
+    const auto made = MO_cos_offset_spline(corner.get(), *plane, {.distance = 0.05}, &off);
     ASSERT_TRUE(made);
+    EXPECT_LT(off, 1e-9);
     EXPECT_EQ(made->first->degree, 1);
     double at[3];
     zq_eval_srf_0(made->first->cv(1)[0], made->first->cv(1)[1], plane.get(), at);
     EXPECT_NEAR(at[0], 0.85, 1e-9);
     EXPECT_NEAR(at[1], 0.25, 1e-9);
+}
+
+TEST(OffsetOnSurface, PolylinesTellHowFarTheirSidesAreOff) {
+    // Beside a long side on a sphere its offset is no straight line in the parameters. A corner comes twice.
+    const Surface sphere(zq_srf_sph(O, 3));
+    ZqOwned<zq_spline> side(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 2, 0, ZQ_FORM_OPEN, 1));
+    const double points[] = {1, 0.1, 1, 0.1, 2.5, 0.9};
+    std::copy_n(points, 6, side->cvs.begin());
+    double off = 0;
+    ASSERT_TRUE(MO_cos_offset_spline(side.get(), *sphere, {.distance = 0.5}, &off));
+    EXPECT_GT(off, 1e-3);
+    EXPECT_LT(off, 0.3);
 }
 
 class CosOffset : public scene_test::Scene {};

@@ -121,3 +121,19 @@ TEST(PlainCubic, KeepsShapesWithinTheTolerances) {
     EXPECT_EQ(torus->u.degree, 3);
     EXPECT_FALSE(MS_shell_rebuild_nonrat_cubic(nullptr, PlainCubic::Fit, task));
 }
+
+TEST(PlainCubic, FilletsKeepTheirRails) {
+    // A quarter of a tube: u runs along it, v across.
+    const double start[] = {1, 0, 0};
+    const Surface tube(zq_srf_tor_seg(O, Z, 10, 2, start, 0, 2, 0, M_PI / 2)), plain(zq_srf_copy(tube.get()));
+    ASSERT_TRUE(MS_rebuild_nonrat_cubic(plain.get(), PlainCubic::Fillet, {1e-4, 0.01, false}));
+    EXPECT_EQ(zq_n_spv_in_srf(plain.get()), zq_n_spv_in_srf(tube.get())) << "nothing is added across";
+    for (int i = 0; i <= 200; ++i)
+        for (const double v : {tube->v.start(), tube->v.end()}) {
+            const double u = std::lerp(tube->u.start(), tube->u.end(), i / 200.0);
+            double P[3], Q[3], M[3], N[3];
+            zq_eval_srf_0_n(u, v, tube.get(), P, M), zq_eval_srf_0_n(u, v, plain.get(), Q, N);
+            EXPECT_LT(zq_v_dist(P, Q, 3), 1.1e-4);
+            EXPECT_LT(zq_v_dist(M, N, 3), 0.011);
+        }
+}

@@ -270,6 +270,45 @@ TEST(Polysets, ElementsGoByNumber) {
     EXPECT_EQ(polyset.polygon(0).size(), 4u);
 }
 
+TEST(Polysets, PolygonsOfAnyShapeAreFilled) {
+    using Corners = std::vector<std::array<double, 2>>;
+    const struct {
+        const char* name;
+        Corners corners;
+        double area;
+    } cases[] = {
+        {"L", {{2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 0}}, 3},
+        {"arrow", {{0, 0}, {2, 1}, {0, 2}, {1, 1}}, 1},
+        {"ring with a cut",
+         {{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}, {1, 1}},
+         8},
+        {"corners on a side", {{0, 0}, {0.1, 0}, {0.7, 0}, {1, 0}, {0.5, 0.1}, {0, 1}}, 0.3},
+    };
+    for (const auto& [name, corners, area] : cases)
+        for (size_t start = 0; start < corners.size(); ++start)
+            for (const bool clockwise : {false, true}) {
+                SCOPED_TRACE(std::string(name) + " from corner " + std::to_string(start));
+                PS_Polyset polyset;
+                polyset.clockwise = clockwise;
+                polyset.newPolygon();
+                for (size_t i = 0; i < corners.size(); ++i) {
+                    const auto& [x, y] = corners[(start + i) % corners.size()];
+                    polyset.appendVertex(0, polyset.newVertex(clockwise ? -x : x, 7, -y));  // seen along y
+                }
+                const qxGeom::CompactMesh mesh = polyset.toMesh();
+                double sum = 0;
+                for (const qxGeom::Triangle& t : mesh.triangles) {
+                    const auto& [a, b, c] = t;
+                    const auto& v = mesh.vertices;
+                    const double twice =
+                        (v[b][2] - v[a][2]) * (v[c][0] - v[a][0]) - (v[b][0] - v[a][0]) * (v[c][2] - v[a][2]);
+                    EXPECT_GE(twice, 0) << "turned over";
+                    sum += twice / 2;
+                }
+                EXPECT_NEAR(sum, area, 1e-6);
+            }
+}
+
 TEST(Polysets, TextureCoordinatesFillTheirRange) {
     CompactMesh mesh = cube();
     mesh.uvs.assign(mesh.vertices.size(), {3, 1});

@@ -78,8 +78,23 @@ constexpr VoMessageType kNodeMessages[] = {kDagDeletedMessage,
                                            kDagUndeletedMessage,
                                            kDagBeforeGeometryReplacedMessage};
 
+Program* editor = nullptr;  ///< whose handlers edit the model now and then
+
+/// Programs change things in the middle of a change: what they are told of, its group, or anything else.
+void editNowAndThen(int message, VoDagNode* node) {
+    static bool isEditing = false;
+    if (!editor || isEditing || VoUndo::isRunning() || editor->below(10)) return;
+    isEditing = true;
+    const bool deletes = !editor->below(4);
+    if (std::getenv("VOREL_RANDOM_TRACE"))
+        std::fprintf(stderr, "message %d of %s: %s", message, node->name(), deletes ? "delete\n" : "");
+    deletes ? void(node->deleteObject()) : editor->edit();
+    isEditing = false;
+}
+
 /// Programs look at what they are told of, in the middle of a change.
-void lookAt(int, VoDagNode* node) {
+void lookAt(int message, VoDagNode* node) {
+    editNowAndThen(message, node);
     double matrix[4][4], box[6];
     node->name();
     node->globalTransformationMatrix(matrix);
@@ -99,6 +114,7 @@ class Random : public testing::Test {
         VoUniverse::createNewStage("random", name);
     }
     ~Random() override {
+        editor = nullptr;
         for (const int type : kNodeMessages)
             VoMessage::removeMessageHandler(type, reinterpret_cast<void*>(lookAt));
         VoUndo::clear();
@@ -117,6 +133,7 @@ class Random : public testing::Test {
             SCOPED_TRACE("VOREL_RANDOM_SEED=" + std::to_string(currentSeed));
             Program program(currentSeed);
             round(program);
+            editor = nullptr;
             VoUndo::clear();
             program.forgetAll();
             VoUniverse::deleteAll();
@@ -131,8 +148,13 @@ class Random : public testing::Test {
     const std::string path = qxOS::CreateTemporaryFileName();
 };
 
-TEST_F(Random, StepsAreTakenBackAndMadeAgain) {
+/// With handlers that only look, and with some that edit.
+class RandomSteps : public Random, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(Handlers, RandomSteps, testing::Bool());
+
+TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
     repeat([&](Program& program) {
+        if (GetParam()) editor = &program;
         std::vector<std::string> states{scene_test::dumpScene()};
         for (currentStep = 0; currentStep < 30 && !HasFailure(); ++currentStep) {
             SCOPED_TRACE("step " + std::to_string(currentStep));
@@ -165,8 +187,9 @@ TEST_F(Random, StepsAreTakenBackAndMadeAgain) {
     });
 }
 
-TEST_F(Random, ChangesForGoodMayComeBetweenSteps) {
+TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
     repeat([&](Program& program) {
+        if (GetParam()) editor = &program;
         for (currentStep = 0; currentStep < 60 && !HasFailure(); ++currentStep) {
             SCOPED_TRACE("step " + std::to_string(currentStep));
             {

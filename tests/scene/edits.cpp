@@ -85,7 +85,7 @@ TEST_F(Edits, CreationAndDeletionAreAnnounced) {
     EXPECT_THAT(heardNow(), ElementsAre("undeleted b", "undeleted a", "undeleted g"));
 
     DAG_delete_node(group);  // with no group open: gone before the call returns
-    EXPECT_THAT(heardNow(), ElementsAre("deleted g", "deleted a", "destroyed a", "deleted b", "destroyed b",
+    EXPECT_THAT(heardNow(), ElementsAre("deleted g", "deleted a", "deleted b", "destroyed a", "destroyed b",
                                         "destroyed g"));
     EXPECT_FALSE(qxUndo::getInstalledManager()->canUndo()) << "the history knew the freed nodes";
 }

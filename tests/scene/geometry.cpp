@@ -138,17 +138,20 @@ TEST_F(Geometry, SurfacesShareTheirValuesWithNobodyElse) {
 }
 
 int withdrawn = 0;
+void countWithdrawn(int kind, void*) {
+    withdrawn += kind == 69;
+}
 
 TEST_F(Geometry, OnlyKnownControlNodesAreWithdrawn) {
-    const Answered deletions(sceneAsks.itemDeleted,
-                             [](int kind, void*, Dag_node*) { withdrawn += kind == 69; });
+    MSG_connect_vertex_left(countWithdrawn);
     withdrawn = 0;
     Dag_node* node = show(DAG_new_spline_node(newSpline(3, 2)));
     DAG_replace_zq_spline(node, newSpline(3, 4));
     EXPECT_EQ(withdrawn, 0);
     zq_cv_node(DAG_get_zq_spline(node), 0);
-    DAG_replace_zq_spline(node, newSpline(3, 2));
+    edit([&] { DAG_replace_zq_spline(node, newSpline(3, 2)); });
     EXPECT_EQ(withdrawn, 4 + 2 * 3 - 1) << "one for each knot";
+    MSG_disconnect_vertex_left(countWithdrawn);
 }
 
 TEST_F(Geometry, RecordsLeaveAndReturnInOrder) {
@@ -259,7 +262,7 @@ TEST_F(Geometry, AnEditOfAFewNumbersKeepsNoMore) {
     const size_t before = qxUndo::getInstalledManager()->bytesUsed(), whole = DAG_zq_bytes(spline);
     for (int i = 0; i < kSpans; ++i)
         edit([&] {
-            DAG_edit_zq_spline(DAG_get_spline_surface(node),
+            DAG_edit_zq_spline(DAG_get_spline_surface(node), Vertices::Keep,
                                [i](zq_spline* s) { return s->cv(i)[2] = i + 1; });
         });
     EXPECT_LT(qxUndo::getInstalledManager()->bytesUsed() - before, kSpans / 10 * whole);

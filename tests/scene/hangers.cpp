@@ -143,6 +143,12 @@ TEST_F(NodeHangers, HoldBytes) {
     const Data_block block = MO_get_item_int_hanger(1, node, HL_BLIND_DATA, 7);
     EXPECT_EQ(block.size, 5);
     EXPECT_EQ(block.data, second);
+    for (const int type : {-1, -5}) {
+        EXPECT_FALSE(MO_remove_item_int_hanger(1, node, HL_BLIND_DATA, type)) << "that of 7 isn't its own";
+        EXPECT_TRUE(MO_set_item_int_hanger(1, node, HL_BLIND_DATA, type, 3, first));
+    }
+    for (const int type : {-1, -5, 7})
+        EXPECT_EQ(MO_get_item_int_hanger(1, node, HL_BLIND_DATA, type).size, type < 0 ? 3 : 5);
     EXPECT_TRUE(MO_remove_item_int_hanger(1, node, HL_BLIND_DATA, 7));
     EXPECT_FALSE(MO_remove_item_int_hanger(1, node, HL_BLIND_DATA, 7));
     EXPECT_FALSE(MO_set_item_int_hanger(1, nullptr, HL_BLIND_DATA, 7, 5, second));

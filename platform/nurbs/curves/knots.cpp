@@ -9,6 +9,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/vertices.h"
 
 using nurbs::Polygon;
 
@@ -337,25 +338,22 @@ bool makeAlike(zq_spline* a, zq_spline* b, double tolerance) {
 
 /// What the steps of `makeAlike` change.
 struct SplineState {
-    explicit SplineState(zq_spline& s) : polygon(polygonOf(s)), rational(s.rational), form(s.form) {
-        if (s.nodes) nodes = nodeOrder(s);
-    }
+    explicit SplineState(zq_spline& s) : polygon(polygonOf(s)), rational(s.rational), form(s.form) {}
     void restore(zq_spline& s) {
         s.rational = rational, s.form = form;
         setPolygon(s, std::move(polygon));
-        if (!nodes.empty()) restoreNodeOrder(s, nodes);
     }
 
     Polygon polygon;
     int rational;
     ZqForm form;
-    std::vector<zq_cnode*> nodes;
 };
 
 }  // namespace
 
 int zq_bs_compat_eps(zq_spline* a, zq_spline* b, double tolerance) {
     if (!isSound(a) || !isSound(b) || a == b) return -1;
+    const VertexEdit<zq_spline> vertices(*a), verticesOfB(*b);  // what fails on the way may not move them
     SplineState before(*a), beforeB(*b);
     if (makeAlike(a, b, tolerance)) return 0;
     before.restore(*a), beforeB.restore(*b);

@@ -7,6 +7,7 @@
 #include "api/core/friend.h"
 #include "api/core/kinds.h"
 #include "scene/described/curve_attributes.h"
+#include "scene/flags.h"
 #include "scene/hanging/metadata.h"
 #include "scene/node.h"
 #include "scene/viewing/cameras.h"
@@ -27,11 +28,20 @@ Class* allocateIfKnown(Args... args) {
 
 enum Need { Optional, Needed };
 
+/// A message handler may have deleted the node that an operation is about to answer.
+bool isThere(const Dag_node* node) {
+    return node && !DAG_get_state_0040(node);
+}
+template <class Record>
+bool isThere(const Record* record) {
+    return record;
+}
+
 }  // namespace
 
-#define WRAPPER(name, types, Record)                                 \
-    Vo##name* VoFriend::construct##name(Record* record) {            \
-        return record ? make<Vo##name>(VoHashKey(record)) : nullptr; \
+#define WRAPPER(name, types, Record)                                          \
+    Vo##name* VoFriend::construct##name(Record* record) {                     \
+        return isThere(record) ? make<Vo##name>(VoHashKey(record)) : nullptr; \
     }
 #define UNCAST(name, Record) WRAPPER(name, , Record)
 #define PART(name, types, Record, Parent, need)                           \
@@ -44,7 +54,7 @@ enum Need { Optional, Needed };
 // ---- By rules of their own
 
 VoDagNode* VoFriend::constructNullDagNode(Dag_node* node) {
-    return node ? make<VoDagNode>(VoHashKey(node)) : nullptr;
+    return isThere(node) ? make<VoDagNode>(VoHashKey(node)) : nullptr;
 }
 
 VoAttributes* VoFriend::constructGeneralAttributes(Attributes* attributes, Spline_surface* parent) {

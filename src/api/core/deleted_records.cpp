@@ -1,10 +1,10 @@
 #include "api/core/deleted_records.h"
 
 #include <cstddef>
-#include <thread>
 
 #include "api/core/dictionary.h"
 #include "api/core/friend.h"
+#include "application/application.h"
 #include "events/deletions.h"
 #include "events/events.h"
 #include "meshes/polyset.h"
@@ -16,11 +16,8 @@
 
 namespace {
 
-/// Where the model lives. Other threads free what they have made for themselves, and nobody can hold a wrapper of that.
-std::thread::id modelThread;
-
 int invalidate(const VoHashKey& key) {
-    if (std::this_thread::get_id() == modelThread) VoFriend::invalidateAll(key);
+    if (VO_isModelThread()) VoFriend::invalidateAll(key);
     return 0;
 }
 
@@ -38,7 +35,7 @@ void invalidateSurfacePoints(zq_surface* surface) {
 }
 
 void invalidateEdge(zq_tedge* edge) {
-    if (std::this_thread::get_id() == modelThread) VoFriend::deleteSplineOnTEdge(edge);
+    if (VO_isModelThread()) VoFriend::deleteSplineOnTEdge(edge);
     invalidate(VoHashKey(edge));
 }
 
@@ -155,7 +152,29 @@ std::nullptr_t usualHandler(int (*)(Args...)) {
     return nullptr;
 }
 
+struct Listener {
+    int event;
+    void (*listen)(bool on);
+};
+#define LISTENER(event, handler)                                                                             \
+    {                                                                                                        \
+        MSG_code_##event,                                                                                    \
+            [](bool on) { on ? void(MSG_connect_##event(handler)) : void(MSG_disconnect_##event(handler)); } \
+    }
+constexpr Listener kListeners[] = {
+    LISTENER(cos_deleted, curveOnSurfaceDeleted),
+    LISTENER(cos_destroyed, curveOnSurfaceDeleted),
+    LISTENER(attributes_deleted, attributesDeleted),
+    LISTENER(mesh_deleted, meshDeleted),
+};
+constinit bool areInstalled = false;
+
 }  // namespace
+
+void invalidateBehindPrograms(int event) {
+    for (const Listener& listener : kListeners)
+        if (areInstalled && listener.event == event) listener.listen(false), listener.listen(true);
+}
 
 void installDeletionHooks() {
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(usualHandler(deletions::kind));
@@ -164,13 +183,11 @@ void installDeletionHooks() {
     api_set_node_deleted_hook(nodeDeleted);
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
-    modelThread = std::this_thread::get_id();
+    VO_setModelThread();
     api_set_trim_deleted_hook(trimDeleted);
-    MSG_connect_cos_deleted(curveOnSurfaceDeleted);
-    MSG_connect_cos_destroyed(curveOnSurfaceDeleted);
-    MSG_connect_attributes_deleted(attributesDeleted);
-    MSG_connect_mesh_deleted(meshDeleted);
+    for (const Listener& listener : kListeners) listener.listen(true);
     MSG_connect_metadata_pre_delete(metadataDeleted);
+    areInstalled = true;
     api_set_joint_deleted_hook(jointDeleted);
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
@@ -180,11 +197,9 @@ void installDeletionHooks() {
 }
 
 void removeDeletionHooks() {
-    MSG_disconnect_cos_deleted(curveOnSurfaceDeleted);
-    MSG_disconnect_cos_destroyed(curveOnSurfaceDeleted);
-    MSG_disconnect_attributes_deleted(attributesDeleted);
-    MSG_disconnect_mesh_deleted(meshDeleted);
+    for (const Listener& listener : kListeners) listener.listen(false);
     MSG_disconnect_metadata_pre_delete(metadataDeleted);
+    areInstalled = false;
 #define DELETION(kind, arguments, names) api_set_##kind##_deleted_hook(nullptr);
 #include "events/deletions.def"
 }

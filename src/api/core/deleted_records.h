@@ -3,3 +3,5 @@
 
 void installDeletionHooks();
 void removeDeletionHooks();
+/// Programs hear of a deletion while their wrappers still tell them what goes. Call it when they begin to listen to the event.
+void invalidateBehindPrograms(int event);

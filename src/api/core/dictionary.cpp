@@ -4,7 +4,9 @@
 #include <new>
 #include <utility>
 
+#include "api/core/friend.h"
 #include "api/core/hashing.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 #include "vorel/VoHashable.h"
 #include "vorel/VoList.h"
@@ -126,11 +128,11 @@ void VoDictionary::remove(VoHashable* wrapper) {
     fit();
 }
 
-void VoDictionary::moveAll(VoDictionary& other) {
+void VoDictionary::moveAll(VoDictionary& other, const std::function<VoHashKey(const VoHashKey&)>& keyFor) {
     const Walk walk(other);
     for (int i = 0; i < other.m_size; ++i) {
         while (VoHashable* wrapper = firstOf(other.m_buckets[i])) {
-            const VoHashKey key = wrapper->m_key;
+            const VoHashKey key = keyFor(wrapper->m_key);
             other.remove(wrapper);
             insertAs(wrapper, key);
         }
@@ -180,6 +182,17 @@ void VoDictionary::dumpHashTable() const {
         walk(m_buckets[i], [&](VoHashable*) { return ++items, 0; });
         if (items) std::fprintf(stderr, "bucket %d: %d item(s)\n", i, items);
     }
+}
+
+/// Records come with their addresses, layers get other numbers.
+void VO_mergeWrappers(VO_Merge& merge) {
+    if (!merge.source.wrappers) return;
+    if (!merge.target.wrappers) merge.target.wrappers = std::make_shared<VoDictionary>();
+    merge.target.wrappers->moveAll(*merge.source.wrappers, [&](const VoHashKey& key) {
+        if (key.getPtr1() || key.getPtr2()) return key;
+        const int layer = key.getNum() - VoFriend::createLayerIDForSetData(0);
+        return VoHashKey(nullptr, VoFriend::createLayerIDForSetData(merge.layerOf(layer)));
+    });
 }
 
 // ---- Wrappers

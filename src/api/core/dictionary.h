@@ -1,6 +1,7 @@
 // Where wrappers are filed: each universe has a table of the wrappers that stand for its records, so that all wrappers
 // of a record are found when it is deleted. Wrappers that stand for nothing are in one list for the whole process.
 #pragma once
+#include <functional>
 #include <memory>
 
 #include "vorel/VoHashKey.h"
@@ -33,8 +34,8 @@ class VoDictionary {
     void insertAs(VoHashable* wrapper, const VoHashKey& key);
     /// Makes a wrapper of this dictionary invalid.
     void remove(VoHashable* wrapper);
-    /// Takes over the wrappers of another dictionary, whose records have moved to this one's universe.
-    void moveAll(VoDictionary& other);
+    /// Takes over the wrappers of another dictionary, whose records move to this one's universe. `keyFor` says under which keys.
+    void moveAll(VoDictionary& other, const std::function<VoHashKey(const VoHashKey&)>& keyFor);
 
     int applyToAll(const VoHashKey& key, VoDictionaryIterator& iterator);
     int applyToValid(VoDictionaryIterator& iterator);

@@ -26,6 +26,17 @@ class HandlerList {
         return true;
     }
 
+    /// Leaves out those that are being called: what a handler does may lead to the same message.
+    template <class Call>
+    void forEachIdle(Call call) {
+        forEach([&](void* function) {
+            if (std::ranges::count(m_running, function)) return;
+            m_running.push_back(function);
+            call(function);
+            std::erase(m_running, function);
+        });
+    }
+
     template <class Call>
     void forEach(Call call) {
         ++m_walks;
@@ -40,6 +51,6 @@ class HandlerList {
         if (!m_walks) std::erase(m_functions, nullptr);
     }
 
-    std::vector<void*> m_functions;
+    std::vector<void*> m_functions, m_running;
     int m_walks = 0;
 };

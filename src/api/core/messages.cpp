@@ -2,13 +2,16 @@
 
 #include <iterator>
 #include <memory>
+#include <type_traits>
 #include <utility>
 
 #include "api/core/classes.h"
+#include "api/core/deleted_records.h"
 #include "api/core/friend.h"
 #include "api/core/handlers.h"
 #include "api/core/kinds.h"
 #include "api/core/notify.h"
+#include "application/undo.h"
 #include "events/asks.h"
 #include "events/events.h"
 #include "scene/node.h"
@@ -52,10 +55,21 @@ struct Nothing : Delivery {
     }
 };
 
+/// What handlers change in the update cycle leads to another one within it.
+struct Update : Delivery {
+    static bool send(const Handlers& handlers, int serial) {
+        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
+        handlers.list.forEachIdle(
+            [&](void* f) { reinterpret_cast<void (*)(int, int)>(f)(handlers.type, serial); });
+        return true;
+    }
+};
+
 struct UpdatePass : Delivery {
     static bool send(const Handlers& handlers, int serial) {
+        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         int passes = 0;
-        handlers.list.forEach(
+        handlers.list.forEachIdle(
             [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });
         MSG_requestUpdatePass(passes);
         return true;
@@ -187,10 +201,19 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
+/// What tells of a node after the fact. Who hears that it goes, or gets other geometry, has to see it before.
+template <int event, class First = void, class... Rest>
+constexpr bool canWait = std::is_same_v<First, Dag_node*> && (std::is_arithmetic_v<Rest> && ...) &&
+                         event != MSG_code_dag_deleted&& event != MSG_code_dag_replace_geometry_pre;
+
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
+    if (nesting::Silence::now()) return;
+    if constexpr (canWait<event, Args...>)
+        if (nesting::Postponed::now())
+            return nesting::Postponed::add([=] { forward<How, type, event, Args...>(code, args...); });
     const nesting::ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
@@ -199,10 +222,9 @@ void forward(int code, Args... args) {
 template <class How, int type, int event, class... Args>
 void listen(bool on, qxRTB::Connection* (*connect)(void (*)(int, Args...)),
             void (*disconnect)(void (*)(int, Args...))) {
-    if (on)
-        connect(forward<How, type, event, Args...>);
-    else
-        disconnect(forward<How, type, event, Args...>);
+    if (!on) return disconnect(forward<How, type, event, Args...>);
+    connect(forward<How, type, event, Args...>);
+    invalidateBehindPrograms(event);
 }
 
 struct Route {

@@ -152,14 +152,26 @@ VoStatusCode VoPtrTable::walkTable(VoPtrTableIterator* iterator) const {
 // ---- By object
 
 VoStatusCode VoObjectTable::insert(const VoObject* object, void* value) {
-    return VoIsValid(object) ? m_table.insert(recordOf<void>(object), value) : kInvalidWrapper;
+    if (!VoIsValid(object)) return kInvalidWrapper;
+    m_values[VoFriend::getHashKey(object)].push_back(value);
+    return kSuccess;
 }
 VoStatusCode VoObjectTable::find(const VoObject* object) const {
-    return VoIsValid(object) ? m_table.find(recordOf<void>(object)) : kInvalidWrapper;
+    void* value;
+    return find(object, value);
 }
 VoStatusCode VoObjectTable::find(const VoObject* object, void*& value) const {
-    return VoIsValid(object) ? m_table.find(recordOf<void>(object), value) : kInvalidWrapper;
+    if (!VoIsValid(object)) return kInvalidWrapper;
+    const auto found = m_values.find(VoFriend::getHashKey(object));
+    if (found == m_values.end()) return kNotFound;
+    value = found->second.back();
+    return kSuccess;
 }
 VoStatusCode VoObjectTable::remove(const VoObject* object) {
-    return VoIsValid(object) ? m_table.remove(recordOf<void>(object)) : kInvalidWrapper;
+    if (!VoIsValid(object)) return kInvalidWrapper;
+    const auto found = m_values.find(VoFriend::getHashKey(object));
+    if (found == m_values.end()) return kNotFound;
+    found->second.pop_back();
+    if (found->second.empty()) m_values.erase(found);
+    return kSuccess;
 }

@@ -16,12 +16,6 @@ namespace {
 bool started = false;
 int messageUsers = 0;
 
-void wrappersMove(int, VO_Universe* merged, VO_Universe* target) {
-    if (!merged->wrappers) return;
-    if (!target->wrappers) target->wrappers = std::make_shared<VoDictionary>();
-    target->wrappers->moveAll(*merged->wrappers);
-}
-
 /// Rooms that have something to prepare file an initializer while the library is being loaded.
 void apiGeneralInit() {
     MA_init();
@@ -50,14 +44,12 @@ bool VoUniverse::isInitialized() {
 void VoFriend::initMessages() {
     if (messageUsers++) return;
     installDeletionHooks();
-    MSG_connect_universe_pre_merge(wrappersMove);
     VoMessage::startMessageHandlers();
 }
 
 void VoFriend::finiMessages() {
     if (!messageUsers || --messageUsers) return;
     removeDeletionHooks();
-    MSG_disconnect_universe_pre_merge(wrappersMove);
 }
 
 void* VoFriend::setPostFunction(VoMessageType type, void* function) {

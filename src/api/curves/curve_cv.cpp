@@ -6,6 +6,7 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
+#include "application/undo.h"
 #include "scene/hanging/hangers.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/spline_edits.h"
@@ -132,15 +133,19 @@ VoStatusCode VoCurveCV::unaffectedPosition(double& x, double& y, double& z, doub
     return kSuccess;
 }
 
-/// Runs an edit on the vertex and on those that are the same one. It gets them by their place in the spline.
-template <class Edit>
-VoStatusCode VoCurveCV::change(Edit edit) {
+/// Writes a position to the vertex and to those that are the same one.
+VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const auto* vertex = recordOf<zq_cnode>(this);
     if (!vertex) return kInvalidWrapper;
     const int i = index();
     if (i < 0) return kFailure;
-    DAG_edit_zq_spline(m_parent, [&](zq_spline* spline) {
-        api::forSameVertices(m_parent, i, [&](int same) { edit(spline, same); });
+    const qxHearthBase::RecordsStay stay;
+    const std::vector<double*> unaffected =
+        beforeClusters ? api::unaffectedPositions(DAG_ss_get_zq_spline(m_parent)) : std::vector<double*>();
+    DAG_edit_zq_spline(m_parent, Vertices::Keep, [&](zq_spline* spline) {
+        api::forSameVertices(m_parent, i, [&](int same) {
+            std::copy_n(position, 4, beforeClusters ? unaffected[same] : spline->cv(same));
+        });
         return true;
     });
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
@@ -149,9 +154,7 @@ VoStatusCode VoCurveCV::change(Edit edit) {
 
 VoStatusCode VoCurveCV::setUnaffectedPosition(double x, double y, double z, double w) {
     const double position[] = {x, y, z, w};
-    return change([&](zq_spline* spline, int i) {
-        std::copy_n(position, 4, api::curveCVUnaffectedPosition(zq_cv_node(spline, i)));
-    });
+    return move(position, true);
 }
 
 VoStatusCode VoCurveCV::setWorldPosition(double x, double y, double z, bool includeWorld) {
@@ -173,7 +176,7 @@ VoStatusCode VoCurveCV::setWorldPosition(double x, double y, double z, double w,
     double inverse[4][4], position[] = {x, y, z, w};
     if (!GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;
     GM_trans_Pw(inverse, position);
-    return change([&](zq_spline* spline, int i) { std::copy_n(position, 4, spline->cv(i)); });
+    return move(position, false);
 }
 
 // ---- A program's data

@@ -21,9 +21,10 @@ void VoCurve::updatePerform() {
 }
 
 /// Runs an edit that answers false when it fails, with an error of its own or none.
-template <class Edit>
-VoStatusCode VoCurve::change(Edit edit, int error) {
-    if (!DAG_edit_zq_spline(recordOf<Spline_surface>(this), edit)) return error ? fail(error) : kFailure;
+template <class Report, class Edit>
+VoStatusCode VoCurve::change(Report vertices, Edit edit, int error) {
+    if (!DAG_edit_zq_spline(recordOf<Spline_surface>(this), vertices, edit))
+        return error ? fail(error) : kFailure;
     updatePerform();
     return kSuccess;
 }
@@ -43,7 +44,7 @@ VoStatusCode VoCurve::setKnotVector(const double knots[]) {
     if (!knots) return fail(14000, kInvalidArgument);
     if (!api::areAscending(knots, count)) return fail(14001, kInvalidArgument);
     if (!api::haveOpenEnds(knots, count)) return fail(14002, kInvalidArgument);
-    DAG_edit_zq_spline(record, [&](zq_spline* spline) {
+    DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline* spline) {
         const bool periodic = zq_get_form_bs(spline) == ZQ_FORM_PERIODIC;
         spline->knots = api::allKnots(knots, spline->degree, spline->spans, periodic);
         return true;
@@ -56,7 +57,7 @@ VoStatusCode VoCurve::setRealKnotVector(const double knots[]) {
     Spline_surface* record = recordOf<Spline_surface>(this);
     if (!record) return kInvalidWrapper;
     if (!knots || !api::areAscending(knots, realNumberOfKnots())) return kInvalidArgument;
-    DAG_edit_zq_spline(record, [&](zq_spline* spline) {
+    DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline* spline) {
         std::copy_n(knots, spline->knots.size(), spline->knots.begin());
         spline->form = ZQ_FORM_OPEN;
         return true;
@@ -70,8 +71,8 @@ VoStatusCode VoCurve::setCVsUnaffectedPosition(const double CVs[][4]) {
     if (!record) return kInvalidWrapper;
     if (!CVs) return kInvalidArgument;
     if (!record->node) return kFailure;
-    DAG_edit_zq_spline(record, [&](zq_spline* spline) {
-        const std::vector<double*> positions = api::unaffectedPositions(spline);
+    const std::vector<double*> positions = api::unaffectedPositions(DAG_ss_get_zq_spline(record));
+    DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline*) {
         const int count = api::vertexCount(record);
         for (int i = 0; i < count; ++i)
             api::forSameVertices(record, i, [&](int same) { std::copy_n(CVs[i], 4, positions[same]); });
@@ -99,7 +100,7 @@ VoStatusCode VoCurve::append(const double position[4], VoPointType type) {
     api::transformed(position, matrix, point);
     const auto appendPoint = type == kCV ? MC_append_cv : MC_append_edit_point;
     const bool grown =
-        DAG_edit_zq_spline(record, [&](zq_spline* spline) { return appendPoint(spline, point); });
+        DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline* s) { return appendPoint(s, point); });
     if (grown) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }
@@ -110,7 +111,8 @@ VoStatusCode VoCurve::insert(double t) {
     if (!spline) return kInvalidWrapper;
     if (!record->node) return fail(14043);
     if (!(t >= spline->start() && t <= spline->end())) return kInvalidArgument;
-    if (!DAG_edit_zq_spline(record, [t](zq_spline* s) { return MC_insert_edit_point(s, t); }))
+    if (!DAG_edit_zq_spline(record, Vertices::Follow,
+                            [t](zq_spline* s) { return MC_insert_edit_point(s, t); }))
         return fail(14044);
     updatePerform();
     return kSuccess;
@@ -123,7 +125,7 @@ VoStatusCode VoCurve::extendCurve(double distance, double endCV[4]) {
     if (api::vertexCount(record) < 4) return fail(14050);
     if (!record->node && !m_ownsRecord) return fail(14051);
     if (!(distance > 0)) return kFailure;
-    return change([&](zq_spline* spline) {
+    return change(Vertices::Keep, [&](zq_spline* spline) {
         const double end = spline->end();
         if (zq_bs_xtd_right(spline, end + distance) != 0 || zq_bs_add_kn(end, 1, spline) < 0) return false;
         if (endCV) std::copy_n(spline->cv(spline->cvCount() - 1), 4, endCV);
@@ -137,7 +139,7 @@ VoStatusCode VoCurve::adjustEndSpan(double distance) {
     if (numberOfSpans() < 1) return fail(14055);
     if (!record->node && !m_ownsRecord) return fail(14056);
     if (!(distance > 0)) return kFailure;
-    return change([&](zq_spline* spline) {
+    return change(Vertices::Keep, [&](zq_spline* spline) {
         double last[4];
         std::copy_n(spline->cv(spline->cvCount() - 1), 4, last);
         const double start = spline->knots[spline->degree + spline->spans - 2];
@@ -155,6 +157,7 @@ VoStatusCode VoCurve::incrementDegree() {
     if (numberOfSpans() < 1) return fail(14052);
     if (!record->node && !m_ownsRecord) return fail(14053);
     return change(
+        Vertices::Follow,
         [](zq_spline* spline) {
             zq_spline* higher = zq_bs_deg_up(spline);
             return higher && zq_bs_transfer(&higher, spline) == 0;
@@ -178,6 +181,7 @@ VoStatusCode VoCurve::trimCurve(double t0, double t1) {
     if (!(t1 - t0 > kShortest)) return kInvalidArgument;
     if (!record->node && !m_ownsRecord) return fail(14057);
     return change(
+        Vertices::Follow,
         [&](zq_spline* spline) {
             zq_spline* piece = zq_bs_trim(t0, t1, spline);
             return piece && zq_bs_transfer(&piece, spline) == 0;
@@ -191,5 +195,7 @@ VoStatusCode VoCurve::periodicToNonPeriodic() const {
     if (record->node) return fail(14040);
     zq_spline* spline = DAG_ss_get_zq_spline(record);
     if (!spline || zq_get_form_bs(spline) != ZQ_FORM_PERIODIC) return fail(14041);
-    return zq_bs_mek(spline, 0) == 0 ? kSuccess : fail(14042);
+    const bool done =
+        nurbs::editVertices(*spline, Vertices::Follow, [&] { return zq_bs_mek(spline, 0) == 0; });
+    return done ? kSuccess : fail(14042);
 }

@@ -3,13 +3,13 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
+#include "api/scene/graph.h"
 #include "nurbs/curves/forms.h"
-#include "scene/contents_swap.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
+#include "universe/universe.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNodeExt.h"
 
@@ -28,11 +28,9 @@ VoStatusCode VoCurveNode::create(VoCurve* curve) {
     auto* record = recordOf<Spline_surface>(curve);
     if (!record) return kInvalidArgument;
     if (record->node) return kAlreadyCreated;
-    if (const VoStatusCode status = VoDagNode::create(); status != kSuccess) return status;
-    record->node = dagNode();
-    DAG_swap_contents(dagNode(), DAG_CURVE, record);
-    pk_reset_display_toggles(dagNode());
-    return kSuccess;
+    if (!VO_getWorld()) return kFailure;
+    Dag_node* node = api::newNodeWith(record, DAG_CURVE);
+    return node && setData(node) ? kSuccess : kNotCreated;
 }
 
 VoCurve* VoCurveNode::curve() const {

@@ -55,7 +55,7 @@ int VoZQExt::VoZQCurve::dim() const {
     return m_impl->object->dim;
 }
 int VoZQExt::VoZQCurve::form() const {
-    return m_impl->object->form;
+    return zq_get_form_crv(m_impl->object);
 }
 int VoZQExt::VoZQCurve::nbs() const {
     return m_impl->object->pieces;

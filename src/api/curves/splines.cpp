@@ -39,9 +39,8 @@ std::vector<double*> unaffectedPositions(zq_spline* spline) {
     for (size_t i = 0; i < positions.size(); ++i) positions[i] = spline->cv(static_cast<int>(i));
     // Only vertices that somebody has asked for can be in a cluster.
     if (!spline || !spline->nodes) return positions;
-    const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
     for (size_t i = 0; i < positions.size(); ++i)
-        positions[i] = curveCVUnaffectedPosition(nodes[i + spline->degree - 1]);
+        positions[i] = curveCVUnaffectedPosition(zq_cv_node(spline, static_cast<int>(i)));
     return positions;
 }
 
@@ -73,7 +72,7 @@ VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {
     VoCurve* curve = VoFriend::constructCurve(record);
     VoCurveNode node;
     if (node.create(curve) == kSuccess) return curve;
-    DAG_free_spline_surface(nullptr, record);
+    if (curve) curve->deleteObject();  // unless a message handler has deleted it with the node
     delete curve;
     return nullptr;
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "api/core/guards.h"
+#include "api/scene/graph.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
@@ -88,9 +89,8 @@ VoStatusCode VoMesh::create(int numVertices, const float* vertices, int numTrian
     MO_meshEnsureNormals(made.get());
 
     MO_Mesh* mesh = made.release();
-    Dag_node* node = DAG_new_mesh(mesh, "mesh");
-    DAG_insert_beside(VO_getWorld(), node);
-    if (!setData(mesh)) return kNotCreated;
+    Dag_node* node = api::showNew(DAG_new_mesh(mesh, "mesh"));
+    if (!node || !setData(mesh)) return kNotCreated;
     m_parent = node;
     return uvs ? setUVs(uvs) : kSuccess;
 }
@@ -232,7 +232,5 @@ VoPolysetNode* VoMeshNode::copyAsPolyset() const {
     double matrix[4][4];
     globalTransformationMatrix(matrix);
     meshTransform(copy, singlePrecision(matrix));
-    Dag_node* node = DAG_new_polyset(new PS_Polyset(copy), "copiedMesh");
-    DAG_insert_beside(VO_getWorld(), node);
-    return VoFriend::constructPolysetNode(node);
+    return VoFriend::constructPolysetNode(api::showNew(DAG_new_polyset(new PS_Polyset(copy), "copiedMesh")));
 }

@@ -8,6 +8,7 @@
 
 #include "api/core/blind_data.h"
 #include "api/core/updates.h"
+#include "api/scene/graph.h"
 #include "api/scene/walks.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
@@ -29,13 +30,9 @@
 
 namespace {
 
-/// On a new node at the top level. Null without a scene: the polyset is gone then.
+/// On a new node at the top level. Null without a scene, or when a handler deleted the node: the polyset is gone then.
 Dag_node* show(std::unique_ptr<PS_Polyset> polyset) {
-    Dag_node* const world = VO_getWorld();
-    if (!world) return nullptr;
-    Dag_node* const node = DAG_new_polyset(polyset.release());
-    DAG_insert_beside(world, node);
-    return node;
+    return VO_getWorld() ? api::showNew(DAG_new_polyset(polyset.release())) : nullptr;
 }
 
 }  // namespace

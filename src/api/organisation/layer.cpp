@@ -147,7 +147,7 @@ VoStatusCode VoLayer::pickability(VoLayerPickType& type) const {
 VoStatusCode VoLayer::setPickability(VoLayerPickType type) {
     if (!isValid()) return kInvalidWrapper;
     if (type < kLayerNotPickable || type > kLayerPickable) return kInvalidArgument;
-    if (type == kLayerReference) LY_set_snappable_of(number(), true);
+    if (type != kLayerNotPickable) LY_set_snappable_of(number(), type == kLayerReference);
     type == kLayerNotPickable ? LY_make_unpickable_of(number()) : LY_make_pickable_of(number());
     return kSuccess;
 }

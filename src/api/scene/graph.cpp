@@ -1,10 +1,15 @@
 #include "api/scene/graph.h"
 
 #include "api/scene/walks.h"
+#include "application/undo.h"
 #include "display/drawable.h"
+#include "scene/contents_swap.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/display_modes.h"
 #include "scene/symmetry/symmetry.h"
 #include "scene/symmetry/symmetry_view.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
 
@@ -15,6 +20,23 @@ VoDagNode* seenFrom(Dag_node* node) {
         if (DI_is_node_drawable(node))
             if (VoDagNode* wrapper = VoFriend::constructDagNode(node)) return wrapper;
     return nullptr;
+}
+
+Dag_node* showNew(Dag_node* node) {
+    const qxHearthBase::RecordsStay stay;
+    DAG_insert_beside(VO_getWorld(), node);
+    return DAG_get_state_0040(node) ? nullptr : node;
+}
+
+Dag_node* newNodeWith(Spline_surface* record, uint32_t type) {
+    Dag_node* node = DAG_new_node(nullptr);
+    {
+        const nesting::Silence silence;  // programs hear of it when it is whole
+        record->node = node;
+        DAG_swap_contents(node, type, record);
+        pk_reset_display_toggles(node);
+    }
+    return showNew(node);
 }
 
 VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result) {

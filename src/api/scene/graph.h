@@ -10,6 +10,11 @@ namespace api {
 /// A wrapper of the node, or of the first behind it that programs see; null when none is left.
 VoDagNode* seenFrom(Dag_node* node);
 
+/// Puts a new node at the top level. Null when a message handler deleted it at once.
+Dag_node* showNew(Dag_node* node);
+/// The same for one that shows a curve or surface.
+Dag_node* newNodeWith(Spline_surface* record, uint32_t type);
+
 /// Picks know their node by its group: one that is picked is let go while it moves.
 class PickedMove {
  public:

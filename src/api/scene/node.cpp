@@ -7,6 +7,7 @@
 #include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
+#include "application/undo.h"
 #include "display/drawable.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -27,19 +28,16 @@ Dag_node* VoDagNode::dagNode() const {
 }
 
 VoStatusCode VoDagNode::create() {
-    Dag_node* world = VO_getWorld();
-    if (!world) return kFailure;
-    Dag_node* node = DAG_new_node(nullptr);
-    if (!node) return kNotCreated;
-    setData(node);
-    DAG_insert_beside(world, node);
-    return kSuccess;
+    if (!VO_getWorld()) return kFailure;
+    Dag_node* node = api::showNew(DAG_new_node(nullptr));
+    return node && setData(node) ? kSuccess : kNotCreated;
 }
 
 VoStatusCode VoDagNode::deleteObject() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     if (node == VO_getWorld()) return fail(20000);
+    const qxHearthBase::RecordsStay stay;
     PK_unpick_node(node);
     if (!DI_is_node_drawable(node)) {
         DAG_insert_beside(VO_getWorld(), node);
@@ -63,7 +61,9 @@ VoStatusCode VoDagNode::setName(const char* name) {
     if (!node) return kInvalidWrapper;
     if (!name) return kInvalidArgument;
     const std::string request = name;  // it may be the node's own
+    const qxHearthBase::RecordsStay stay;
     DAG_set_name(node, request.c_str());
+    if (DAG_get_state_0040(node)) return kInvalidWrapper;  // a handler deleted it
     if (node->name.empty()) return kFailure;
     if (node->name == request) return kSuccess;
     return node->name.starts_with(request) ? kNameMadeUnique : kFailure;

@@ -7,6 +7,7 @@
 #include "scene/copies/duplicate.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
+#include "system/nesting.h"
 #include "vorel/VoDagNode.h"
 
 using Options = VoDagNode::VoCopyOptions;
@@ -110,8 +111,13 @@ VoDagNode* VoDagNode::copyObject(const VoCopyOptions* options) {
     Dag_node* node = dagNode();
     if (!node || DAG_type_is_single(DAG_get_type(node))) return nullptr;
     MO_DupOptions own = options ? *options->m_options : MO_DupOptions();
-    const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, own.instanceCopy, &own);
-    return copies.empty() ? nullptr : VoFriend::constructDagNode(copies.back());
+    std::unique_ptr<VoDagNode> last;
+    {
+        const nesting::Postponed messages;
+        const std::vector<Dag_node*> copies = MO_duplicate_nodes({&node, 1}, own.instanceCopy, &own);
+        if (!copies.empty()) last.reset(VoFriend::constructDagNode(copies.back()));
+    }
+    return VoIsValid(last.get()) ? last.release() : nullptr;  // a message handler may have deleted it
 }
 
 namespace {

@@ -19,6 +19,7 @@
 #include "scene/places/bounding_boxes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_view.h"
+#include "system/nesting.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoPersistentID.h"
@@ -105,6 +106,7 @@ VoStatusCode VoDagNode::setDisplayMode(VoDisplayModeType mode, bool on) {
     const DisplayMode* known = find(mode);
     if (!known) return kInvalidArgument;
     if (mode == kDisplayBoundingBox && DAG_get_disp_invisible(node)) return fail(20005);
+    const nesting::Postponed messages;
     if (known->set(node, on)) return kSuccess;
     return known->error ? fail(known->error) : kFailure;
 }

@@ -17,6 +17,7 @@
 #include "scene/places/construction_plane.h"
 #include "scene/places/transform.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNodeExt.h"
@@ -103,7 +104,9 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double ma
     const AffineMatrix affine(VoFriend::getMatrix(rows));
     Point translation;
     Vector scale, rotation, shear;
-    if (!hearthDecompose(affine, translation, scale, rotation, shear)) return kFailure;
+    constexpr double kNoShear = 1e-9;
+    const bool canHold = hearthDecompose(affine, translation, scale, rotation, shear);
+    if (!canHold || shear.length() > kNoShear) return kFailure;
     return setTransformation(wrapper, translation.data(), rotation.data(), scale.data());
 }
 
@@ -155,6 +158,7 @@ VoStatusCode VoDagNodeExt::zeroTransformDagNode(int count, VoDagNode** nodes) {
 VoDagNode* VoDagNodeExt::createConstructionPlane(const VoTM& matrix) {
     double translation[3], scale[3], rotation[3], shear[3];
     if (!VO_getWorld() || matrix.decompose(translation, scale, rotation, shear) != kSuccess) return nullptr;
+    const nesting::Postponed messages;
     return VoFriend::constructDagNode(MO_create_cplane_node(Point(translation), Vector(rotation)));
 }
 

@@ -1,7 +1,7 @@
-#include "api/core/updates.h"
-#include "base/undo.h"
-
 #include "vorel/VoUndo.h"
+
+#include "api/core/updates.h"
+#include "application/undo.h"
 
 VoUndoStep::VoUndoStep(const char* name) {
     qxUndo::getInstalledManager()->openGroup(name ? name : "");
@@ -21,10 +21,10 @@ bool followed(bool replayed) {
 }  // namespace
 
 bool VoUndo::undo() {
-    return canUndo() && followed(qxUndo::getInstalledManager()->undo());
+    return canUndo() && !qxHearthBase::RecordsStay::now() && followed(qxUndo::getInstalledManager()->undo());
 }
 bool VoUndo::redo() {
-    return canRedo() && followed(qxUndo::getInstalledManager()->redo());
+    return canRedo() && !qxHearthBase::RecordsStay::now() && followed(qxUndo::getInstalledManager()->redo());
 }
 bool VoUndo::canUndo() {
     return qxUndo::getInstalledManager()->canUndo();

@@ -42,12 +42,17 @@ VoStatusCode VoUniverse::applyIteratorToSets(VoIterator* iterator, int& result) 
 namespace {
 
 /// In the order of the folders, each before what lies in it.
+/// What lies in a folder follows it.
+const MO_Layer* layerAfter(const MO_Layer* layer) {
+    if (layer && layer->firstChild) return layer->firstChild;
+    while (layer && !layer->next) layer = layer->parent;
+    return layer ? layer->next : nullptr;
+}
+
 int nextLayerNumber(int number) {
-    LayerWalker walk(LY_first_layer(), true);
-    while (walk.notAtEnd() && walk.currentNumber() != number) walk.next();
-    if (walk.notAtEnd()) walk.next();
-    while (walk.currentIsFolder()) walk.next();
-    return walk.notAtEnd() ? walk.currentNumber() : LY_NONE;
+    const MO_Layer* layer = layerAfter(LY_get_layer(number));
+    while (layer && layer->has(LY_FOLDER)) layer = layerAfter(layer);
+    return layer ? layer->number : LY_NONE;
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ bool descends(const Side& s) {
     const int count = s.whole ? s.d.CVs + s.d.degree + 1 : s.spans + 1;
     for (int i = 1; i < count; ++i)
         if (!(s.d.knots[i - 1] <= s.d.knots[i])) return true;
-    return false;
+    return !std::isfinite(s.d.knots[0]) || !std::isfinite(s.d.knots[count - 1]);
 }
 bool hasEmptyEndSpan(const Side& s) {
     const double *T = s.d.knots, *end = T + s.spans;
@@ -134,17 +134,20 @@ int errorIn(std::span<const Check> checks, const Side& u, const Side& v) {
 
 // ---- Building
 
-/// Control points as the kernel keeps them: a periodic direction repeats its first rows. False for a weight that isn't
-/// above 0.
-bool setPoints(zq_surface& surface, const SurfaceArrays& arrays) {
+enum class Flaw { None, Memory, Weight, Points, KnotsU, KnotsV };
+
+/// Control points as the kernel keeps them: a periodic direction repeats its first rows.
+Flaw setPoints(zq_surface& surface, const SurfaceArrays& arrays) {
     for (int i = 0; i < surface.u.cvCount(); ++i)
         for (int j = 0; j < surface.v.cvCount(); ++j) {
             const double* point =
                 arrays.points[static_cast<size_t>(i % arrays.u.CVs) * arrays.v.CVs + j % arrays.v.CVs];
-            if (!(point[3] > ZQ_tol_dist)) return false;
+            if (!(point[3] > ZQ_tol_dist)) return Flaw::Weight;
+            if (!std::all_of(point, point + 4, [](double x) { return std::isfinite(x); }))
+                return Flaw::Points;
             std::copy_n(point, 4, surface.cv(i, j));
         }
-    return true;
+    return Flaw::None;
 }
 
 /// Knots that the kernel takes for one become one. False when one occurs more often than the degree allows.
@@ -166,17 +169,13 @@ ZqForm kernelForm(curveFormType form) {
     return form == kPeriodic ? ZQ_FORM_PERIODIC : form == kClosed ? ZQ_FORM_CLOSED : ZQ_FORM_OPEN;
 }
 
-enum class Flaw { None, Memory, Weight, KnotsU, KnotsV };
-
 /// Null, and the flaw, when it can't be built.
 zq_surface* build(const SurfaceArrays& arrays, const Side& u, const Side& v, Flaw& flaw) {
     zq_surface* surface = zq_bld_srf(3, u.d.degree, v.d.degree, u.spans, v.spans, 1, kernelForm(u.d.form),
                                      kernelForm(v.d.form));
-    flaw = !surface                       ? Flaw::Memory
-           : !setPoints(*surface, arrays) ? Flaw::Weight
-           : !setKnots(surface->u, u)     ? Flaw::KnotsU
-           : !setKnots(surface->v, v)     ? Flaw::KnotsV
-                                          : Flaw::None;
+    flaw = surface ? setPoints(*surface, arrays) : Flaw::Memory;
+    if (flaw == Flaw::None)
+        flaw = !setKnots(surface->u, u) ? Flaw::KnotsU : !setKnots(surface->v, v) ? Flaw::KnotsV : flaw;
     if (flaw != Flaw::None) {
         zq_delete(&surface);
         return nullptr;
@@ -213,6 +212,8 @@ zq_surface* api::makeSurface(const SurfaceArrays& arrays, VoStatusCode& status) 
         case Flaw::Memory:
             status = kNotCreated;
             return nullptr;
+        case Flaw::Points:
+            return reject(0);
         case Flaw::KnotsU:
             status = kFailure;
             return nullptr;

@@ -2,6 +2,7 @@
 #include "vorel/VoShell.h"
 
 #include "api/core/guards.h"
+#include "api/scene/graph.h"
 #include "api/surfaces/queries.h"
 #include "application/tolerances.h"
 #include "application/undo.h"
@@ -31,6 +32,11 @@ VoObject* VoShell::copyWrapper() const {
     return VoFriend::construct<VoShell>(key());
 }
 
+VoStatusCode VoShell::deleteObject() {
+    const std::unique_ptr<VoShellNode> node(shellNode());
+    return node ? node->deleteObject() : kInvalidWrapper;
+}
+
 // ---- Stitching
 
 namespace {
@@ -54,8 +60,8 @@ VoStatusCode VoShell::create(const VoTrimRegion* region, bool subTrim) {
     if (!face) return kFailure;
     Dag_node* node = DAG_new_shell_node(zq_sh_face(face), "shell");
     if (!node) return fail(45001);
-    DAG_insert_beside(VO_getWorld(), node);
-    return setData(DAG_get_spline_surface(node)) ? kSuccess : kNotCreated;
+    node = api::showNew(node);
+    return node && setData(DAG_get_spline_surface(node)) ? kSuccess : kNotCreated;
 }
 
 VoStatusCode VoShell::addToShell(const VoTrimRegion* region, bool subTrim) {
@@ -94,6 +100,7 @@ static bool coversItsSurface(const zq_face* face) {
 }
 
 VoGroupNode* VoShell::unstitchShell() const {
+    const qxHearthBase::RecordsStay stay;
     const auto* record = recordOf<Spline_surface>(this);
     const Dag_node* source = DAG_ss_get_dag_node(record);
     Dag_node* const world = VO_getWorld();

@@ -45,6 +45,13 @@ bool VoSurfaceCV::extractType(int& kind, void*& record, void*& parent) const {
 
 namespace {
 
+/// Null when the surface has lost it meanwhile.
+zq_snode* vertexOf(const VoSurfaceCV* wrapper) {
+    auto* vertex = recordOf<zq_snode>(wrapper);
+    int i, j;
+    return zq_cv_place(vertex, i, j) ? vertex : nullptr;
+}
+
 struct Place {
     int i = -1, j = -1;
 };
@@ -65,7 +72,7 @@ int VoSurfaceCV::vIndex() const {
 
 /// Null beyond the ends.
 zq_snode* VoSurfaceCV::neighbour(int alongU, int alongV) const {
-    const auto* vertex = recordOf<zq_snode>(this);
+    const auto* vertex = vertexOf(this);
     if (!vertex) return nullptr;
     zq_surface* surface = vertex->surface;
     const Place place = placeOf(this);
@@ -125,7 +132,7 @@ VoStatusCode VoSurfaceCV::worldPosition(double& x, double& y, double& z, double&
     return affectedPosition(api::worldMatrix(m_parent->node), x, y, z, w);
 }
 VoStatusCode VoSurfaceCV::affectedPosition(const VoTM& tm, double& x, double& y, double& z, double& w) const {
-    const auto* vertex = recordOf<zq_snode>(this);
+    const auto* vertex = vertexOf(this);
     if (!vertex) return kInvalidWrapper;
     double position[4];
     api::transformed(vertex->Pw, VoFriend::getMatrix(tm), position);
@@ -133,7 +140,7 @@ VoStatusCode VoSurfaceCV::affectedPosition(const VoTM& tm, double& x, double& y,
     return kSuccess;
 }
 VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, double& w) const {
-    auto* vertex = recordOf<zq_snode>(this);
+    auto* vertex = vertexOf(this);
     if (!vertex) return kInvalidWrapper;
     const double* kept = geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex);
     const double* position = kept ? kept : vertex->Pw;
@@ -142,7 +149,7 @@ VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, do
 }
 
 VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
-    auto* vertex = recordOf<zq_snode>(this);
+    auto* vertex = vertexOf(this);
     double* kept = vertex && m_parent->node ? geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex) : nullptr;
     if (!kept) return setWorldPosition(x, y, z, w, false);
     kept[0] = x, kept[1] = y, kept[2] = z, kept[3] = w;
@@ -161,7 +168,7 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
 }
 
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double w, const VoTM& tm) {
-    const auto* vertex = recordOf<zq_snode>(this);
+    const auto* vertex = vertexOf(this);
     if (!vertex) return kInvalidWrapper;
     double inverse[4][4], position[] = {x, y, z, w};
     if (!m_parent->node || !GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;

@@ -23,23 +23,23 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
 
 using nurbs::directionOf;
 
-/// Gives the record a changed copy of its surface. The edit answers false when it fails, with an error of its own or none.
-template <class Edit>
-VoStatusCode VoSurface::change(int error, Edit edit) {
-    zq_surface* changed = zq_copy(api::surfaceUnder(this));
-    if (!changed || !edit(*changed)) {
-        zq_delete(&changed);
-        return error ? fail(error) : kFailure;
-    }
-    zq_boxdel(changed);
-    api::replaceSurface(recordOf<Spline_surface>(this), changed);
-    return kSuccess;
+namespace {
+constexpr nurbs::SurfaceReport kKeep = {Vertices::Keep, Vertices::Keep},
+                               kFollow = {Vertices::Follow, Vertices::Follow};
+}
+
+/// The edit answers false when it fails, with an error of its own or none.
+template <class Report, class Edit>
+VoStatusCode VoSurface::change(Report vertices, int error, Edit edit) {
+    if (DAG_edit_zq_surface(recordOf<Spline_surface>(this), vertices, edit)) return kSuccess;
+    return error ? fail(error) : kFailure;
 }
 
 // ---- Control vertices
@@ -47,7 +47,7 @@ VoStatusCode VoSurface::change(int error, Edit edit) {
 VoStatusCode VoSurface::setCVs(const double (*CVs)[4], int rowLength) {
     const zq_surface* surface = api::surfaceUnder(this);
     const int countU = api::CVsOf(surface, false), countV = api::CVsOf(surface, true);
-    const VoStatusCode status = change(0, [&](zq_surface& changed) {
+    const VoStatusCode status = change(kKeep, 0, [&](zq_surface& changed) {
         for (int i = 0; i < changed.u.cvCount(); ++i)
             for (int j = 0; j < changed.v.cvCount(); ++j) {
                 const double* position = CVs[static_cast<size_t>(i % countU) * rowLength + j % countV];
@@ -82,7 +82,7 @@ VoStatusCode VoSurface::setKnots(bool v, const double* knots) {
     if (!api::areAscending(knots, count)) return fail(v ? 47048 : 47045, kInvalidArgument);
     if (!v && !api::haveOpenEnds(knots, count)) return fail(47046, kInvalidArgument);
     if (!(knots[count - 1] - knots[0] > ZQ_tol_knot)) return kInvalidArgument;
-    const VoStatusCode status = change(0, [&](zq_surface& changed) {
+    const VoStatusCode status = change(kKeep, 0, [&](zq_surface& changed) {
         zq_surface::Direction& d = directionOf(changed, v);
         d.knots = api::allKnots(knots, d.degree, d.spans, d.form == ZQ_FORM_PERIODIC);
         return true;
@@ -102,7 +102,7 @@ VoStatusCode VoSurface::setRealKnots(bool v, const double* knots) {
     if (!api::surfaceUnder(this)) return fail(v ? 47060 : 47058);
     if (!knots) return kInvalidArgument;
     if (trimmed()) return fail(v ? 47061 : 47059);
-    const VoStatusCode status = change(0, [&](zq_surface& changed) {
+    const VoStatusCode status = change(kKeep, 0, [&](zq_surface& changed) {
         std::vector<double>& all = directionOf(changed, v).knots;
         std::copy_n(knots, all.size(), all.begin());
         zq_set_formuv(&changed);
@@ -126,7 +126,7 @@ VoStatusCode VoSurface::insert(double parameter, Direction direction) {
     if (direction != kU && direction != kV) return kInvalidArgument;
     const zq_surface::Direction& d = directionOf(*surface, direction == kV);
     if (!(parameter >= d.start() && parameter <= d.end())) return kInvalidArgument;
-    const VoStatusCode status = change(47082, [&](zq_surface& changed) {
+    const VoStatusCode status = change(kFollow, 47082, [&](zq_surface& changed) {
         const int added = zq_srf_add_kn(parameter, 1, direction, &changed, ZQ_tol_knot);
         if (added) return added > 0;
         return zq_srf_add_kn(parameter, d.degree, direction, &changed, ZQ_tol_knot) >= 0;
@@ -138,7 +138,7 @@ VoStatusCode VoSurface::insert(double parameter, Direction direction) {
 VoStatusCode VoSurface::periodicToNonPeriodic(int uCode, int vCode) {
     if (!VoIsValid(this)) return kInvalidWrapper;
     if (!api::surfaceUnder(this)) return fail(47067);
-    return change(47068, [&](zq_surface& changed) {
+    return change(kFollow, 47068, [&](zq_surface& changed) {
         return VoSurfaceExtFriend::periodicToNonPeriodic(&changed, uCode, vCode) == kSuccess;
     });
 }
@@ -186,7 +186,7 @@ VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
         spreads.push_back({end.code, std::move(all)});
     }
     bool done = true;
-    change(0, [&](zq_surface& changed) {
+    change(kKeep, 0, [&](zq_surface& changed) {
         for (const Spread& spread : spreads)
             done = done && MO_srf_unpile_end_knots(&changed, spread.code, spread.distances.data());
         return done;

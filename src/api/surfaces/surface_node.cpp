@@ -1,13 +1,13 @@
 #include "vorel/VoSurfaceNode.h"
 
 #include "api/core/guards.h"
-#include "scene/contents_swap.h"
+#include "api/scene/graph.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/look/display_modes.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
 
 VoSurfaceNode::VoSurfaceNode() = default;
 VoSurfaceNode::~VoSurfaceNode() = default;
@@ -24,11 +24,9 @@ VoStatusCode VoSurfaceNode::create(VoSurface* surface) {
     Spline_surface* record = VoFriend::getSplineSurfacePtr(surface);
     if (!record) return kInvalidArgument;
     if (DAG_ss_get_dag_node(record)) return kFailure;
-    if (const VoStatusCode status = VoDagNode::create()) return status;
-
-    Dag_node* node = dagNode();
-    DAG_swap_contents(node, DAG_SURFACE, record);
-    pk_reset_display_toggles(node);
+    if (!VO_getWorld()) return kFailure;
+    Dag_node* node = api::newNodeWith(record, DAG_SURFACE);
+    if (!node || !setData(node)) return kNotCreated;
     DAG_update_trim_info(node);
     DAG_get_render_info(node, true);
     return kSuccess;

@@ -14,6 +14,7 @@
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/vertices.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
@@ -43,8 +44,7 @@ namespace {
 /// Null where the ring comes round to its first face.
 zq_face* neighbour(const VoTrimRegion* region, zq_face* zq_face::*link) {
     const auto* face = recordOf<zq_face>(region);
-    zq_face* other = face ? face->*link : nullptr;
-    return other == VoFriend::firstRegionOf(region) ? nullptr : other;
+    return face && face->*link != VoFriend::firstRegionOf(region) ? face->*link : nullptr;
 }
 
 }  // namespace
@@ -217,7 +217,9 @@ VoStatusCode VoTrimRegionExt::shrink(const VoTrimRegion* region, bool refit) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
     api::forgetSteps(region);
-    if (!face->outer || zq_face_sub_trim(face) < 0) return kFailure;
+    if (!face->outer) return kFailure;
+    const auto cut = [&] { return zq_face_sub_trim(face) >= 0; };
+    if (!nurbs::editVertices(*face->surface, {Vertices::Follow, Vertices::Follow}, cut)) return kFailure;
     return !refit || ZQI_update3dBoundaries(face) == 0 ? kSuccess : kFailure;
 }
 

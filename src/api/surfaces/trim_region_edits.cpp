@@ -12,6 +12,7 @@
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/vertices.h"
 #include "scene/node.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoTrimRegion.h"
@@ -30,12 +31,14 @@ VoStatusCode change(const VoTrimRegion* region, Edit edit) {
     api::forgetSteps(region);
     double before[4], after[4];
     const bool known = zq_domain(surface, before) == 0;
-    const VoStatusCode status = edit(surface);
-    if (known && zq_domain(surface, after) == 0 && !std::equal(before, before + 4, after)) {
-        Surface::reparameterizeUKnotVector(surface, before[0], before[2]);
-        Surface::reparameterizeVKnotVector(surface, before[1], before[3]);
-    }
-    return status;
+    return nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        const VoStatusCode status = edit(surface);
+        if (known && zq_domain(surface, after) == 0 && !std::equal(before, before + 4, after)) {
+            Surface::reparameterizeUKnotVector(surface, before[0], before[2]);
+            Surface::reparameterizeVKnotVector(surface, before[1], before[3]);
+        }
+        return status;
+    });
 }
 
 }  // namespace

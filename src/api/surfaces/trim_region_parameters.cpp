@@ -7,12 +7,14 @@
 #include "api/surfaces/queries.h"
 #include "api/surfaces/trim_edges.h"
 #include "construction/trim_records.h"
+#include "events/events.h"
 #include "geometry/face_split.h"
 #include "geometry/parameter_map.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
+#include "nurbs/vertices.h"
 #include "scene/node.h"
 #include "vorel/VoTrimRegion.h"
 #include "vorel/VoTrimRegionExt.h"
@@ -57,10 +59,12 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     double before[4], after[4];
     if (zq_domain(face->surface, before) != 0) return kFailure;
     api::forgetSteps(region);
-    if (zq_face_chv_ln(face, start, end, direction) != 0) return kFailure;
+    const auto change = [&] { return zq_face_chv_ln(face, start, end, direction) == 0; };
+    if (!nurbs::editVertices(*face->surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     api::forgetEdgeSplines(face);
     Spline_surface* record = recordWith(region, face->surface);
     if (record && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
+    if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }
 
@@ -92,13 +96,20 @@ VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparamete
     zq_surface* surface = face->surface;
     api::forgetSteps(region);
     // Only between Bezier patches can knots move without the surface.
-    if (Surface::periodicToNonPeriodic(surface) || Surface::bSplineToBezierPatches(surface)) return kFailure;
+    const bool areApart = nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        return !Surface::periodicToNonPeriodic(surface) && !Surface::bSplineToBezierPatches(surface);
+    });
+    if (!areApart) return kFailure;
     ParameterMap map(surface);
-    if (reparameterize(surface)) return kFailure;
+    const auto change = [&] { return reparameterize(surface); };
+    if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     map.setAfter(surface);
     map.apply(face);
     api::forgetEdgeSplines(face);
-    if (Spline_surface* record = recordWith(region, surface)) carryAlong(record, surface, map);
+    if (Spline_surface* record = recordWith(region, surface)) {
+        carryAlong(record, surface, map);
+        MSG_send_dag_modified_geometry(record->node);
+    }
     return kSuccess;
 }
 

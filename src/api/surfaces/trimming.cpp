@@ -8,10 +8,12 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/kernel_objects.h"
+#include "api/scene/graph.h"
 #include "api/surfaces/records.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/curves/pieces.h"
+#include "geometry/curves/uv_clip.h"
 #include "geometry/face_split.h"
 #include "geometry/trim_curves.h"
 #include "nurbs/build.h"
@@ -79,15 +81,12 @@ bool isWholeSurface(const zq_face* face, double tolerance) {
     return true;
 }
 
-/// On a new node at the top level; the surface goes there whatever happens.
+/// On a new node at the top level, unless a handler deletes it at once; the surface goes there whatever happens.
 Dag_node* showSurface(zq_surface* surface, const char* name) {
-    Dag_node* const world = VO_getWorld();
-    Dag_node* const node = world ? DAG_new_surface_node(surface, name) : nullptr;
-    if (node)
-        DAG_insert_beside(world, node);
-    else
-        zq_delete(&surface);
-    return node;
+    Dag_node* const node = VO_getWorld() ? DAG_new_surface_node(surface, name) : nullptr;
+    if (node) return api::showNew(node);
+    zq_delete(&surface);
+    return nullptr;
 }
 
 }  // namespace
@@ -172,13 +171,25 @@ void divideAtCorners(zq_face* face) {
     });
 }
 
+/// Across a seam they may run on.
+bool lieOnSurface(const std::vector<zq_curve*>& boundaries, const zq_surface* surface) {
+    const ZqOwned<zq_surface> closing(
+        zq_srf_copy(surface));  // the surface itself may not know yet where it closes
+    zq_set_formuv(closing.get());
+    return std::ranges::none_of(boundaries, [&](const zq_curve* boundary) {
+        return zq_find_in_ring(boundary->first, [&](const zq_spline* piece) {
+            return MO_uv_curve_place(piece, closing.get(), true) != UvPlace::Inside;
+        });
+    });
+}
+
 /// The regions that closed curves in the surface's parameters bound, as a ring. It takes the curves over. Null where they bound
 /// none: `boundaries` is then what there is to look at, and the caller's.
 zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance) {
+    if (boundaries.empty() || !lieOnSurface(boundaries, surface)) return nullptr;
     int error = -1;
-    zq_face* face = boundaries.empty() ? nullptr
-                                       : zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()),
-                                                              boundaries.data(), tolerance, &error);
+    zq_face* face = zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()), boundaries.data(),
+                                         tolerance, &error);
     if (!face) return nullptr;
     divideAtCorners(face);
     MO_face_detach_periodic(face);

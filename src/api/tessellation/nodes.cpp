@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "api/core/guards.h"
+#include "api/scene/graph.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
 #include "geometry/tessellation.h"
@@ -15,6 +16,7 @@
 #include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
+#include "system/nesting.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
@@ -56,6 +58,7 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
     auto* source = recordOf<Dag_node>(wrapper);
     if (!source || !MO_shown_geometry(source)) return kInvalidArgument;
     if (!VO_getWorld()) return kFailure;
+    const nesting::Postponed messages;
     const MeshOwner mesh = tessellated(source);
     if (!mesh) return kFailure;
     Dag_node* node = result == Result::Polyset ? DAG_new_polyset(new PS_Polyset(*mesh), "pset")
@@ -67,6 +70,7 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
 
 VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance,
                         int type = VODTessParams::Accurate) {
+    if (!(tolerance > 0)) return out = nullptr, kInvalidArgument;
     return showTessellated(out, wrapper, result, [=](Dag_node* node) {
         return std::move(MO_tessellate_nodes({&node, 1}, paramsFor(tolerance, type))[0]);
     });
@@ -100,12 +104,19 @@ nurbs::MeshLimits cells(int alongU, int alongV) {
     return limits;
 }
 
+/// No memory holds more.
+bool areTooMany(int alongU, int alongV) {
+    constexpr double kMostCells = 1e7;
+    return double(alongU) * alongV > kMostCells;
+}
+
 }  // namespace
 
 VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int alongU,
                                   int alongV) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50000, kInvalidArgument);
-    if (alongU < 1 || alongV < 1) return outdag = nullptr, fail(50001, kInvalidArgument);
+    if (alongU < 1 || alongV < 1 || areTooMany(alongU, alongV))
+        return outdag = nullptr, fail(50001, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset,
                            [=](Dag_node* node) { return tessellated(node, cells(alongU, alongV)); });
 }
@@ -113,7 +124,7 @@ VoStatusCode VoTesselate::uniform(VoDagNode*& outdag, const VoDagNode* dagNode, 
 VoStatusCode VoTesselate::adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes, int min,
                                    int max, double threshold, int) {
     if (!VoFriend::isValid(dagNode)) return outdag = nullptr, fail(50002, kInvalidArgument);
-    if (min < 1 || max < 1 || !(threshold >= 0 && threshold <= 1))
+    if (min < 1 || max < 1 || areTooMany(min, min) || !(threshold >= 0 && threshold <= 1))
         return outdag = nullptr, fail(50003, kInvalidArgument);
     return showTessellated(outdag, dagNode, Result::Polyset, [=](Dag_node* node) -> MeshOwner {
         const MeshOwner coarse = tessellated(node, cells(min, min));
@@ -229,9 +240,8 @@ VoStatusCode VoTesselateExt::createMeshFromExistingTessellation(VoMeshNode*& out
     qxGeom::CompactMesh all;
     numFailed = joinInWorld(records, usualTolerance(), all);
     if (all.triangles.empty() || !VO_getWorld()) return kFailure;
-    Dag_node* node = DAG_new_mesh(MO_meshCreate(std::move(all)), "SurfaceTesselationMesh");
-    DAG_insert_beside(VO_getWorld(), node);
-    out = VoFriend::constructMeshNode(node);
+    out = VoFriend::constructMeshNode(
+        api::showNew(DAG_new_mesh(MO_meshCreate(std::move(all)), "SurfaceTesselationMesh")));
     return out ? kSuccess : kNotCreated;
 }
 
@@ -244,6 +254,7 @@ const qxGeom::CompactMesh& VoMeshExt::getCompactMesh(const VoMeshNode* node) {
 void VoMeshExt::createMeshFromNurbs(std::list<VoDagNode*>& nodes, int type, double tolerance, VoLayer* layer,
                                     bool, bool tessellateShells) {
     if (!VO_getWorld()) return;
+    const nesting::Postponed messages;
     std::vector<Dag_node*> sources;
     for (const VoDagNode* wrapper : nodes) {
         auto* node = recordOf<Dag_node>(wrapper);

@@ -8,6 +8,7 @@
 #include "files/native/messages.h"
 #include "files/native/packet_file.h"
 #include "system/locations.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 namespace {
@@ -77,6 +78,7 @@ bool prepare(SR_WireFileAttributes& file) {
     VO_Universe* const current = VO_getUniverse();
     VO_Universe* const window = VO_getWindowUniverse();
     const qxHearthBase::Unrecorded unrecorded;
+    const nesting::Silence silence;
     VO_setUniverse(file.read);
     VO_assignWindowUniverse(file.read);
     run(hpfRetrieveStep::UpgradeAnimation, file);
@@ -96,6 +98,7 @@ void mergeRetrievedUniverse(hearthPacketFile& packetFile, SR_WireFileAttributes&
         packetFile.setStatus(hpfNotMerged);
 
     const qxHearthBase::Unrecorded unrecorded;  // what was read is in no history
+    const nesting::Silence silence;
     VO_freeUniverse(&file.read, true);
 }
 

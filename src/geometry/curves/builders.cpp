@@ -154,3 +154,8 @@ zq_spline* MO_bs_arc_length_param(const zq_spline* curve, double tolerance) {
     zq_bs_chv_ln01(even);
     return even;
 }
+
+zq_spline* MC_cubic_slope_function(double slopeAtEnd, double slopeAtStart) {
+    const double knots[] = {0, 1}, values[] = {0, slopeAtStart / 3, 1 - slopeAtEnd / 3, 1};
+    return zq_bs_data(1, 3, 1, 0, knots, values);
+}

@@ -33,3 +33,6 @@ zq_spline* MO_bs_linear_from_cpl(const zq_cpl& points, int parameter);
 
 /// A curve within the tolerance of another one, passed at an even speed from 0 to 1.
 zq_spline* MO_bs_arc_length_param(const zq_spline* curve, double tolerance);
+
+/// A function that climbs from 0 to 1 over [0, 1], with these slopes there: how a change fades into what stays.
+zq_spline* MC_cubic_slope_function(double slopeAtEnd, double slopeAtStart);

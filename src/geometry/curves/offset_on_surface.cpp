@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "geometry/transforms.h"
 #include "nurbs/curves/curves.h"
@@ -27,8 +28,9 @@ using Uv = std::array<double, 2>;
 class Walk {
  public:
     Walk(const zq_surface& surface, MO_CosOffset::Way way, double distance)
-        : m_surface(surface), m_isStraight(way == MO_CosOffset::Straight), m_distance(distance) {}
+        : distance(distance), m_surface(surface), m_isStraight(way == MO_CosOffset::Straight) {}
 
+    double distance;
     int steps = 4;
 
     /// Where the way ends that leaves a place to the left of a direction in the parameters.
@@ -46,7 +48,7 @@ class Walk {
         const Uv across{-direction[1], direction[0]};
         Vector way = cross(at->normal, at->Pu * direction[0] + at->Pv * direction[1]);
         if (!way.normalize()) return std::nullopt;
-        const double step = m_distance / steps;
+        const double step = distance / steps;
         for (int i = 0; i < steps && at; ++i)
             at = m_isStraight ? straightOn(*at, way, step) : onLine(*at, across, step);
         return at ? std::optional(at->uv) : std::nullopt;
@@ -73,7 +75,7 @@ class Walk {
         if (!nurbs::evaluate(m_surface, uv[0], uv[1], 1, d)) return std::nullopt;
         const Vector Pu(d + 3), Pv(d + 6);
         const Place place{uv, Vector(d), Pu, Pv, cross(Pu, Pv)};
-        constexpr double kPole = 1e-7;
+        constexpr double kPole = 1e-10;
         const bool isPole = !(place.normal.length() > kPole * (Pu.length2() + Pv.length2()));
         return isPole ? std::nullopt : std::optional(place);
     }
@@ -112,7 +114,6 @@ class Walk {
 
     const nurbs::SurfaceView m_surface;
     const bool m_isStraight;
-    const double m_distance;
 };
 
 /// The offset of one smooth stretch of a curve, or of a polyline's corners.
@@ -187,43 +188,42 @@ class OffsetOnSurface {
     }
 
     /// Moves each corner to where its sides meet again.
-    ZqOwned<zq_spline> corners() const {
-        ZqOwned<zq_spline> made(zq_bs_copy(&m_curve));
+    ZqOwned<zq_spline> corners(double& deviation) const {
         const int count = m_curve.cvCount();
+        const std::vector<Side> sides = sidesOf(m_curve);
+        if (sides.empty()) return nullptr;
         const bool isClosed = m_curve.form > ZQ_FORM_OPEN;
-        const auto uvOf = [&](int i) {
-            const double* cv = m_curve.cv(i);
-            const double weight = m_curve.rational > 0 ? cv[m_curve.dim] : 1;
-            return Uv{cv[0] / weight, cv[1] / weight};
-        };
-        const auto side = [&](int i) {  // from a corner to the next one, as long as 1 in space
-            const Uv a = uvOf(i), b = uvOf(i + 1);
-            Uv way{b[0] - a[0], b[1] - a[1]};
-            double P[3], Pu[3], Pv[3];
-            zq_eval2_1(a[0], a[1], &m_surface, P, Pu, Pv);
-            const Vector inSpace = Vector(Pu) * way[0] + Vector(Pv) * way[1];
-            return std::pair(Uv{way[0] / inSpace.length(), way[1] / inSpace.length()},
-                             inSpace / inSpace.length());
-        };
+        ZqOwned<zq_spline> made(zq_bs_copy(&m_curve));
+        Walk walk(m_surface, m_offset.way, m_offset.distance);
+        walk.steps = 32;
         for (int i = 0; i < count; ++i) {
-            const auto before = side(i > 0      ? i - 1
-                                     : isClosed ? count - 2
-                                                : 0),
-                       behind = side(i + 1 < count ? i
-                                     : isClosed    ? 0
-                                                   : count - 2);
-            const Uv along{before.first[0] + behind.first[0], before.first[1] + behind.first[1]};
+            const Side &before = i > 0      ? sides[i - 1]
+                                 : isClosed ? sides.back()
+                                            : sides.front(),
+                       &behind = i + 1 < count ? sides[i]
+                                 : isClosed    ? sides.front()
+                                               : sides.back();
             // Half the turn stretches the way; where the sides all but turn back, it would have no end.
             constexpr double kSharpest = 0.1;
-            const double cosine = std::max(kSharpest, (before.second + behind.second).length() / 2);
-            Walk walk(m_surface, m_offset.way, m_offset.distance / cosine);
-            walk.steps = 32;
-            const auto end = walk.end(uvOf(i), along);
+            const double cosine = std::max(kSharpest, (before.inSpace + behind.inSpace).length() / 2);
+            walk.distance = m_offset.distance / cosine;
+            const auto end =
+                walk.end(cornerOf(m_curve, i), {before.uv[0] + behind.uv[0], before.uv[1] + behind.uv[1]});
             if (!end) return nullptr;
             double* cv = made->cv(i);
             for (const int c : {0, 1}) cv[c] = (*end)[c] * (m_curve.rational > 0 ? cv[m_curve.dim] : 1);
         }
         zq_boxdel(made.get());
+
+        // A straight side in the parameters has its offset beside the new one, most of all in its middle.
+        walk.distance = m_offset.distance;
+        deviation = 0;
+        for (int i = 0; i + 1 < count; ++i) {
+            const Uv a = cornerOf(m_curve, i), b = cornerOf(m_curve, i + 1);
+            if (const auto middle = walk.end({(a[0] + b[0]) / 2, (a[1] + b[1]) / 2}, sides[i].uv))
+                deviation =
+                    std::max(deviation, fromSide(*middle, cornerOf(*made, i), cornerOf(*made, i + 1)));
+        }
         return made;
     }
 
@@ -231,6 +231,56 @@ class OffsetOnSurface {
     double leastReach() const { return std::min(m_reach[0], m_reach[1]); }
 
  private:
+    /// The direction from a corner to the next one, as long as 1 in space.
+    struct Side {
+        Uv uv;
+        Vector inSpace;
+    };
+
+    static Uv cornerOf(const zq_spline& polyline, int i) {
+        const double* cv = polyline.cv(i);
+        const double weight = polyline.rational > 0 ? cv[polyline.dim] : 1;
+        return {cv[0] / weight, cv[1] / weight};
+    }
+
+    /// Those without a length go with the one before, or else the one behind. None without any that has one.
+    std::vector<Side> sidesOf(const zq_spline& polyline) const {
+        std::vector<Side> sides;
+        size_t unknown = 0;
+        for (int i = 0; i + 1 < polyline.cvCount(); ++i) {
+            const Uv a = cornerOf(polyline, i), b = cornerOf(polyline, i + 1);
+            double P[3], Pu[3], Pv[3];
+            zq_eval2_1(a[0], a[1], &m_surface, P, Pu, Pv);
+            const Vector way = Vector(Pu) * (b[0] - a[0]) + Vector(Pv) * (b[1] - a[1]);
+            const double length = way.length();
+            if (length > 0) {
+                const Side side{{(b[0] - a[0]) / length, (b[1] - a[1]) / length}, way / length};
+                sides.insert(sides.end(), std::exchange(unknown, 0) + 1, side);
+            } else if (sides.empty()) {
+                ++unknown;
+            } else {
+                sides.push_back(Side(sides.back()));
+            }
+        }
+        return sides;
+    }
+
+    /// How far a place is from a side, in space.
+    double fromSide(const Uv& place, const Uv& a, const Uv& b) const {
+        double point[3], P[3], Pu[3], Pv[3], share = 0.5;
+        if (zq_eval_srf_0(place[0], place[1], &m_surface, point) != 0) return HUGE_VAL;
+        for (int i = 0;; ++i) {
+            if (zq_eval2_1(std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share), &m_surface, P, Pu,
+                           Pv) != 0)
+                return HUGE_VAL;
+            const Vector off = Vector(point) - Vector(P),
+                         along = Vector(Pu) * (b[0] - a[0]) + Vector(Pv) * (b[1] - a[1]);
+            constexpr int kSteps = 6;
+            if (i == kSteps || !(along.length2() > 0)) return off.length();
+            share = std::clamp(share + dot(off, along) / along.length2(), 0.0, 1.0);
+        }
+    }
+
     double apart(const Uv& a, const Uv& b) const {
         double P[3], Q[3];
         if (zq_eval_srf_0(a[0], a[1], &m_surface, P) != 0 || zq_eval_srf_0(b[0], b[1], &m_surface, Q) != 0)
@@ -273,8 +323,9 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
 
     OffsetOnSurface whole(*uvCurve, surface, offset);
     if (uvCurve->degree == 1) {
-        if (deviation) *deviation = 0;
-        ZqOwned<zq_spline> corners = whole.corners();
+        double off = 0;
+        ZqOwned<zq_spline> corners = whole.corners(off);
+        if (deviation) *deviation = off;
         return corners ? ZqOwned<zq_curve>(zq_crv_bs(corners.release())) : nullptr;
     }
     if (!whole.prepare()) return nullptr;

@@ -135,7 +135,7 @@ bool isAsSmooth(const zq_surface& made, const zq_surface& original) {
     const double seen = degrees_to_radians(0.05);
     for (const bool inV : {false, true}) {
         const Direction& d = nurbs::directionOf(made, inV);
-        if (!MS_creases(made, inV, seen).empty()) return false;
+        if (MS_creases(made, inV, seen).size() > MS_creases(original, inV, seen).size()) return false;
         if (d.form == ZQ_FORM_CLOSED && isCrease(made, inV, d.end(), d.start(), seen) &&
             !isCrease(original, inV, d.end(), d.start(), seen))
             return false;

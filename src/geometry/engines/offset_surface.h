@@ -5,8 +5,8 @@
 #include "nurbs/build.h"
 
 struct SurfaceOffset {
-    double distance =
-        0;  ///< towards the normal, which is u direction cross v direction; away from it when negative
+    /// Towards the normal, which is u direction cross v direction; away from it when negative.
+    double distance = 0;
     double tolerance = 1e-3;
     /// A direction may have so many times its spans; then the offset is as near as these allow.
     double spanFactor = 5;
@@ -33,6 +33,6 @@ double MS_crease_angle(const SurfaceOffset& offset);
 /// The inner knots in u (or v) along which the surface has a crease of more than an angle.
 std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle);
 
-/// Moves each control point along the normal of the net there. Knots, weights and periodic directions stay. False, and no change,
-/// where the net has no normal.
+/// Moves the facets of the control net by the distance: exact for spheres, cylinders and tori, and nearly so for fine nets. Knots
+/// and weights stay. False, and no change, where the net has no normal.
 bool MO_offset_control_net(zq_surface& surface, double distance);

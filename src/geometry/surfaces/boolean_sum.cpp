@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "nurbs/build.h"
+#include "geometry/surfaces/hermite_surfaces.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -30,81 +30,56 @@ int makeCompatible(zq_surface* a, zq_surface* b, bool v) {
     return 0;
 }
 
-/// Carries what a surface on [0, 1] has at its u ends across by the polynomial that needs nothing else: `order`
-/// derivatives at each end.
-Surface loftAcrossU(const zq_surface& s, int order, double startFactor, double endFactor) {
-    const int m = 2 * order + 1, p = s.u.degree, last = s.u.cvCount() - 1;
-    Surface loft(zq_bld_srf(s.dim, m, s.v.degree, 1, s.v.spans, s.rational, ZQ_FORM_OPEN, s.v.form));
-    if (!loft) return nullptr;
-    zq_set_srf_sim_knu(loft.get());
-    loft->v.knots = s.v.knots;
-    for (const bool end : {false, true}) {
-        // Counted from the end inwards, both ends look the same.
-        const auto gap = [&](int from, int to) {
-            const auto& k = s.u.knots;
-            return end ? k[k.size() - 1 - from] - k[k.size() - 1 - to] : k[to] - k[from];
-        };
-        if (!(gap(0, p) > 1e-9)) return nullptr;
-        const double factor = end ? endFactor : startFactor;
-        for (int j = 0; j < s.v.cvCount(); ++j)
-            for (int c = 0; c < s.stride(); ++c) {
-                const auto from = [&](int i) { return s.cv(end ? last - i : i, j)[c]; };
-                const auto to = [&](int i) -> double& { return loft->cv(end ? m - i : i, j)[c]; };
-                const double first = p / gap(0, p) * (from(1) - from(0));
-                to(0) = from(0);
-                to(1) = from(0) + factor * first / m;
-                if (order < 2) continue;
-                double second = 0;
-                if (p > 1) second = (p - 1) / gap(1, p) * (p / gap(1, p + 1) * (from(2) - from(1)) - first);
-                to(2) = from(0) + 2 * factor * first / m + second / (m * (m - 1));
-            }
-    }
-    return loft;
-}
-
-Surface loftAcrossV(const zq_surface& s, int order, double startFactor, double endFactor) {
-    const Surface turned(zq_srf_copy(&s));
-    if (zq_srf_trns(turned.get())) return nullptr;
-    Surface loft = loftAcrossU(*turned, order, startFactor, endFactor);
-    if (zq_srf_trns(loft.get())) return nullptr;
-    return loft;
-}
-
 void handOver(Surface& surface, zq_surface** place) {
     if (!place) return;
     zq_delete(place);
     *place = surface.release();
 }
 
-zq_surface* booleanSum(const zq_surface* surface, int order, const double* factors, const double* weights,
-                       const BooleanSumParts& parts) {
-    Surface loftU, loftV, corners, sum;
-    // Derivatives are carried across on [0, 1], whatever the surface's own domain is.
-    const Surface s(isSound(surface) ? zq_srf_copy(surface) : nullptr);
-    if (s && !zq_srf_mek(s.get(), 0, 0) && !zq_srf_chv_lnu(s.get(), 0, 1) && !zq_srf_chv_lnv(s.get(), 0, 1)) {
-        constexpr double plain[] = {1, 1, 1, 1};
-        const double* f = factors ? factors : plain;
-        loftU = loftAcrossU(*s, order, f[1], f[3]);
-        loftV = loftAcrossV(*s, order, f[0], f[2]);
-        if (const Surface unscaled = loftAcrossU(*s, order, 1, 1))
-            corners = loftAcrossV(*unscaled, order, 1, 1);
-    }
+/// Puts the sum of the parts together, and hands them over.
+zq_surface* sumUp(Surface loftU, Surface loftV, Surface corners, const double* weights,
+                  const BooleanSumParts& parts) {
+    Surface sum;
     if (loftU && loftV && corners) {
         bool fit = true;
         for (const auto make : {MS_make_compatible_U, MS_make_compatible_V})
             for (zq_surface* other : {loftV.get(), corners.get(), loftV.get()})
                 fit = fit && make(loftU.get(), other) == 0;
         if (fit) sum.reset(MS_weighted_sum3(loftU.get(), loftV.get(), corners.get(), weights));
-        for (zq_surface* part : {loftU.get(), loftV.get(), corners.get(), sum.get()}) {
-            if (!part) continue;
-            zq_srf_chv_lnu(part, surface->u.start(), surface->u.end());
-            zq_srf_chv_lnv(part, surface->v.start(), surface->v.end());
-        }
     }
     handOver(loftU, parts.loftU);
     handOver(loftV, parts.loftV);
     handOver(corners, parts.corners);
     return sum.release();
+}
+
+zq_surface* booleanSum(const zq_surface* surface, bool quintic, const double* factors, const double* weights,
+                       const BooleanSumParts& parts) {
+    Surface loftU, loftV, corners;
+    // Derivatives are carried across on [0, 1], whatever the surface's own domain is.
+    const Surface s(isSound(surface) ? zq_srf_copy(surface) : nullptr);
+    const int least = quintic ? 2 : 1;
+    if (s && !zq_srf_mek(s.get(), 0, 0) && !zq_srf_chv_lnu(s.get(), 0, 1) && !zq_srf_chv_lnv(s.get(), 0, 1) &&
+        !zq_srf_up_mu_mv(s.get(), std::max(least, s->u.degree), std::max(least, s->v.degree))) {
+        const auto curves = quintic ? MS_boundary_hermite_curves_quintic : MS_boundary_hermite_curves_cubic;
+        const auto row = quintic ? MS_hermite_row_quintic : MS_hermite_row_cubic;
+        const SplineSet basis = quintic ? MS_hermite_basis_quintic() : MS_hermite_basis_cubic();
+        const SplineSet edgesU = curves(s.get(), false), edgesV = curves(s.get(), true);
+        const double f[] = {factors ? factors[0] : 1, factors ? factors[1] : 1, factors ? factors[2] : 1,
+                            factors ? factors[3] : 1};
+        const double factorsU[] = {1, 1, f[1], f[3], 1, 1}, factorsV[] = {1, 1, f[0], f[2], 1, 1};
+        loftU.reset(MS_surface_from_curves_and_basis(edgesU, basis, false, factorsU));
+        loftV.reset(MS_surface_from_curves_and_basis(edgesV, basis, true, factorsV));
+        std::vector<std::vector<double>> rows;
+        for (const auto& edge : edgesU) rows.push_back(row(edge.get()));
+        corners.reset(MS_hermite_tensor_surface(rows, basis, basis, s->dim, s->rational));
+        for (zq_surface* part : {loftU.get(), loftV.get(), corners.get()}) {
+            if (!part) continue;
+            zq_srf_chv_lnu(part, surface->u.start(), surface->u.end());
+            zq_srf_chv_lnv(part, surface->v.start(), surface->v.end());
+        }
+    }
+    return sumUp(std::move(loftU), std::move(loftV), std::move(corners), weights, parts);
 }
 }  // namespace
 
@@ -145,9 +120,30 @@ zq_surface* MS_weighted_sum3(const zq_surface* s1, const zq_surface* s2, const z
 
 zq_surface* MS_boolean_sum_cubic(const zq_surface* surface, const double* factors, const double* weights,
                                  const BooleanSumParts& parts) {
-    return booleanSum(surface, 1, factors, weights, parts);
+    return booleanSum(surface, false, factors, weights, parts);
 }
 zq_surface* MS_boolean_sum_quintic(const zq_surface* surface, const double* weights,
                                    const BooleanSumParts& parts) {
-    return booleanSum(surface, 2, nullptr, weights, parts);
+    return booleanSum(surface, true, nullptr, weights, parts);
+}
+
+zq_surface* MS_boolean_sum_from_curves(const zq_spline* startU, const zq_spline* endU,
+                                       const zq_spline* startV, const zq_spline* endV,
+                                       const zq_spline* blendU, const zq_spline* blendV,
+                                       const double* weights, const BooleanSumParts& parts) {
+    Surface loftU(MS_blended_ruled_surface(startU, endU, blendU, false)),
+        loftV(MS_blended_ruled_surface(startV, endV, blendV, true)), corners;
+    if (loftU && loftV && loftU->dim == loftV->dim) {
+        if (loftU->rational || loftV->rational) zq_srf_to_rat(loftU.get()), zq_srf_to_rat(loftV.get());
+        const int last = loftV->u.cvCount() - 1, top = loftV->v.cvCount() - 1;
+        corners.reset(MS_bilinear_corner_surface(loftV->cv(0, 0), loftV->cv(0, top), loftV->cv(last, 0),
+                                                 loftV->cv(last, top), blendU, blendV, loftV->dim,
+                                                 loftV->rational));
+        // The curves tell the domain.
+        for (zq_surface* part : {loftU.get(), loftV.get(), corners.get()}) {
+            zq_srf_chv_lnu(part, startV->start(), startV->end());
+            zq_srf_chv_lnv(part, startU->start(), startU->end());
+        }
+    }
+    return sumUp(std::move(loftU), std::move(loftV), std::move(corners), weights, parts);
 }

@@ -27,3 +27,10 @@ zq_surface* MS_boolean_sum_cubic(const zq_surface* surface, const double* factor
 /// The same with second derivatives.
 zq_surface* MS_boolean_sum_quintic(const zq_surface* surface, const double* weights = nullptr,
                                    const BooleanSumParts& parts = {});
+/// The surface between four curves that meet in its corners: those at the start and the end of u run along v, the others along
+/// u. It goes from one side to the other as the blend functions do, from 0 to 1. Curves with weights need the same ones
+/// where they meet.
+zq_surface* MS_boolean_sum_from_curves(const zq_spline* startU, const zq_spline* endU,
+                                       const zq_spline* startV, const zq_spline* endV,
+                                       const zq_spline* blendU, const zq_spline* blendV,
+                                       const double* weights = nullptr, const BooleanSumParts& parts = {});

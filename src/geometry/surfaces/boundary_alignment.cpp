@@ -157,9 +157,9 @@ class Moving {
         if (m_backwards) std::swap(m_from, m_to);
     }
     JointNeighbour seenFromHere(const JointNeighbour& target) const {
-        return {target.surface, [&target, this](double share, double* uv) {
-                    target.at(m_backwards ? 1 - share : share, uv);
-                }};
+        return {target.surface,
+                [&target, this](double share, double* uv) { target.at(m_backwards ? 1 - share : share, uv); },
+                {target.beyond[0], target.beyond[1]}};
     }
 
     /// On the way to the world and back, numbers are rounded.
@@ -246,6 +246,9 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
     result.status = unfit(first, second, moving, false);
     if (result.status) return result;
 
+    result.joint = gapBetween(first, second);
+    if (result.joint.reached && gapBetween(second, first).reached) return result;  // they meet already
+
     JointNeighbour targets[2];
     MoContact* const contacts[] = {&first, &second};
     JointManner manner;
@@ -260,7 +263,7 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
         targets[i] = move.direction ? alongLines(*contacts[i], move.direction,
                                                  move.wholeCurves ? wholeLine(other)
                                                                   : Spline(zq_copy(other.xyzCurve(true))))
-                                    : touchedAt(*contacts[i], other);
+                                    : contactAsNeighbour(other);
     }
     for (const int i : {0, 1}) {
         if (!(moving & (1 << i))) continue;
@@ -287,6 +290,16 @@ void follow(MoContact& moving, MoContact& other, JointOrder order, const JointMa
     other.clearCurves();  // it may lie on the same node
 }
 
+/// The same shares of both are the same places, as they are not on rings whose seams lie apart.
+bool runTogether(const MoContact& first, const MoContact& second) {
+    const zq_spline &a = *first.xyzCurve(true), &b = *second.xyzCurve(true);
+    for (int i = 0; i <= 16; ++i)
+        if (distance(MC_point_at(a, MC_param_at_share(a, i / 16.0)),
+                     MC_point_at(b, MC_param_at_share(b, i / 16.0))) > get_max_continuity_gap())
+            return false;
+    return true;
+}
+
 }  // namespace
 
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
@@ -296,7 +309,7 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     if (option != ALIGN_FIRST && option != ALIGN_SECOND && !areBoth) return result;
     result.status = unfit(first, second, areBoth ? ALIGN_BOTH : option, true);
     if (result.status) return result;
-    if (!areBoth) {
+    if (!areBoth || !runTogether(first, second)) {
         const bool isSecond = option == ALIGN_SECOND;
         follow(isSecond ? second : first, isSecond ? first : second, JointOrder::Tangent, manner, result,
                isSecond);
@@ -325,7 +338,7 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     side.follow(lines, JointOrder::Position);
     result.newVertices[0] = side.store();
     Moving other(second);
-    other.follow(contactAt(first), JointOrder::Position);
+    other.follow(contactAsNeighbour(first), JointOrder::Position);
     result.newVertices[1] = other.store();
     first.clearCurves();
     result.joint.left = Moving(first).measure(touchedAt(first, second));

@@ -12,8 +12,8 @@ class MoContact;
 /// Beside those of `MO_AlignStatus`. Nothing has changed where there is one.
 enum MS_AlignStatus : int {
     ALIGN_IS_POINT = 0x2000,  ///< a boundary has no length
-    ALIGN_FIRST_NO_EDGE =
-        0x400000,  ///< the first contact would have to give way, but is no line of constant u or v
+    // A contact would have to give way, but is no line of constant u or v
+    ALIGN_FIRST_NO_EDGE = 0x400000,
     ALIGN_SECOND_NO_EDGE = 0x800000,
 };
 
@@ -32,9 +32,11 @@ struct BoundaryMove {
 };
 
 /// Options are those of `MO_AlignOption`. The ones that move surfaces as a whole let the start of the boundary meet first.
+/// Boundaries that meet already stay.
 BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int option,
                                        const BoundaryMove& move = {});
-/// With ALIGN_NEIGHBOURS both surfaces turn about the joint, with ALIGN_JOINT only the joint moves, between them.
+/// With ALIGN_NEIGHBOURS both surfaces turn about the joint, with ALIGN_JOINT only the joint moves, between them. Where the same
+/// shares of both don't meet, the first one gives way alone.
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
                                        const JointManner& manner = {});
 /// ALIGN_BOTH lets the second one follow the first. Every other option but ALIGN_SECOND means ALIGN_FIRST.

@@ -75,6 +75,14 @@ void MS_copy_edge_rows(zq_surface& surface, SurfaceEdge edge, const zq_surface& 
     zq_boxdel(&surface);
 }
 
+void MS_restore_edge_rows(zq_surface& surface, const zq_surface& atV, const zq_surface& atU,
+                          const JointOrder (&orders)[4]) {
+    for (int i = 0; i < 4; ++i) {
+        const SurfaceEdge edge{i % 2 == 0, i >= 2};
+        MS_copy_edge_rows(surface, edge, edge.constantV ? atV : atU, orders[i]);
+    }
+}
+
 bool MS_blend_boundary_displacement(zq_surface& changed, const zq_surface& unchanged,
                                     const BoundaryReach (&reach)[4]) {
     const int columns = changed.u.cvCount(), rows = changed.v.cvCount();

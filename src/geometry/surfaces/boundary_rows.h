@@ -1,7 +1,7 @@
 // The rows of control points along a surface's edges: taken from curves and other surfaces, and what a change of them does to
 // the inside. Surfaces change in place.
 //
-// What comes for each edge is in the order v start, v end, u start, u end.
+// What comes for each edge is in the order v start, v end, u start, u end, unless something else is said.
 #pragma once
 #include <vector>
 
@@ -22,6 +22,11 @@ void MS_translate_towards(zq_surface& surface, const double* from, const double*
 /// Gives rows behind an edge the place beside it that they have in another surface, with the same control points: with the
 /// order Tangent the first one, with Curvature two.
 void MS_copy_edge_rows(zq_surface& surface, SurfaceEdge edge, const zq_surface& from, JointOrder order);
+
+/// The same for several edges, in the order v start, u start, v end, u end: those of constant v have their rows from one surface,
+/// the others from another. Position leaves an edge as it is.
+void MS_restore_edge_rows(zq_surface& surface, const zq_surface& atV, const zq_surface& atU,
+                          const JointOrder (&orders)[4]);
 
 /// How the change of an edge reaches inwards.
 struct BoundaryReach {

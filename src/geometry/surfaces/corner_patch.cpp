@@ -2,198 +2,221 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
-#include <numbers>
+#include <cmath>
+#include <memory>
 #include <vector>
 
-#include "nurbs/closest/closest.h"
+#include "base/system.h"
+#include "geometry/surfaces/corner_net.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/numbers/tolerances.h"
+#include "nurbs/fitting/hermite.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "shapes/surfaces.h"
+#include "nurbs/surfaces/surfaces.h"
 
-using Eigen::Matrix3d;
 using Eigen::Vector3d;
 
 namespace {
-/// A place on a joint: the patch's derivatives across it, and what the neighbour is like there.
-struct Place {
-    double u, v;
-    double gap;
-    Vector3d across, across2;
-    Vector3d own;      ///< the patch's normal
-    Vector3d normal;   ///< the neighbour's
-    Matrix3d bending;  ///< the neighbour's second fundamental form, for vectors in space
+/// A joint as a curve on the neighbour.
+struct JointCurve {
+    JointNeighbour joint;
 
-    double tilt() const { return normal.dot(across) / across.norm(); }
-    double curvatureOff() const {
-        return (normal.dot(across2) - across.dot(bending * across)) / across.squaredNorm();
+    Vector3d at(double share) const {
+        double uv[2];
+        Vector3d P = Vector3d::Constant(NAN);
+        joint.at(share, uv);
+        zq_eval2_0(uv[0], uv[1], joint.surface, P.data());
+        return P;
+    }
+    Vector3d speed(double share) const {
+        constexpr double step = 1e-5;
+        const double from = std::max(share - step, 0.0), to = std::min(share + step, 1.0);
+        return (at(to) - at(from)) / (to - from);
+    }
+    /// Downhill from a guess.
+    double nearest(const Vector3d& point, double share) const {
+        for (int pass = 0; pass < 10; ++pass) {
+            const Vector3d way = speed(share);
+            const double next =
+                std::clamp(share + (point - at(share)).dot(way) / way.squaredNorm(), 0.0, 1.0);
+            if (!std::isfinite(next)) break;
+            const bool found = std::abs(next - share) < 1e-10;
+            share = next;
+            if (found) break;
+        }
+        return share;
     }
 };
 
-bool placeAt(const zq_surface& patch, const zq_surface& neighbour, int edge, double share, Place& place) {
-    const auto along = [&](const zq_surface::Direction& d) {
-        return d.start() + share * (d.end() - d.start());
+/// The joint in the direction of the patch's edge.
+JointNeighbour turned(const JointNeighbour& joint, const zq_surface& patch, int number) {
+    if (!joint.surface) return joint;
+    const ZqOwned<zq_spline> edge(zq_bs_srf_e(&patch, number));
+    Vector3d start = Vector3d::Zero(), end = start;
+    zq_eval_bs_0(edge->start(), edge.get(), start.data());
+    zq_eval_bs_0(edge->end(), edge.get(), end.data());
+    const JointCurve curve{joint};
+    const Vector3d first = curve.at(0), last = curve.at(1);
+    if ((first - start).norm() + (last - end).norm() <= (first - end).norm() + (last - start).norm())
+        return joint;
+    return {joint.surface, [joint](double share, double* uv) { joint.at(1 - share, uv); }};
+}
+
+/// The same joint for an edge whose parameters run differently: each place of the edge meets the nearest one.
+JointNeighbour nearest(const JointNeighbour& joint, const zq_surface& patch, int number) {
+    if (!joint.surface) return joint;
+    const std::shared_ptr<const zq_spline> edge(zq_bs_srf_e(&patch, number), ZqDelete());
+    return {joint.surface, [curve = JointCurve{joint}, edge](double share, double* uv) {
+                Vector3d own = Vector3d::Zero();
+                zq_eval_bs_0(edge->start() + share * (edge->end() - edge->start()), edge.get(), own.data());
+                const bool corner = share <= 0 || share >= 1;
+                curve.joint.at(corner ? share : curve.nearest(own, share), uv);
+            }};
+}
+
+/// The same joint with its length as the parameter, which few control points suffice for.
+JointNeighbour byLength(const JointNeighbour& joint) {
+    constexpr int steps = 256;
+    const JointCurve curve{joint};
+    std::vector<nurbs::HermiteNode> nodes(steps + 1);
+    double length = 0, last = curve.speed(0).norm();
+    for (int k = 0; k <= steps; ++k) {
+        const double share = double(k) / steps, speed = curve.speed(share).norm();
+        if (k > 0) length += (last + 4 * curve.speed(share - 0.5 / steps).norm() + speed) / (6 * steps);
+        if (!(speed > 0)) return joint;
+        nodes[k].t = length, nodes[k].place[0] = share, nodes[k].before[0] = nodes[k].after[0] = 1 / speed;
+        last = speed;
+    }
+    const std::shared_ptr<const zq_spline> shares(nurbs::hermiteSpline(nodes, 1), ZqDelete());
+    if (!shares) return joint;
+    return {joint.surface, [joint, shares](double share, double* uv) {
+                double at = share;
+                if (share > 0 && share < 1) zq_eval_bs_0(share * shares->end(), shares.get(), &at);
+                joint.at(at, uv);
+            }};
+}
+
+/// The inner vertices follow the edges, as a surface between four curves would.
+void follow(zq_surface& patch, zq_surface& before) {
+    for (const bool v : {false, true}) nurbs::makeCompatible(patch, before, v);
+    const int columns = patch.u.cvCount(), rows = patch.v.cvCount();
+    const auto moved = [&](int i, int j) -> Vector3d {
+        const Eigen::Map<const Vector3d> now(patch.cv(i, j)), then(before.cv(i, j));
+        return (now - then) / (patch.rational ? patch.cv(i, j)[3] : 1);
     };
-    const bool alongU = edge % 2 == 0;
-    place.u = alongU ? along(patch.u) : edge == 1 ? patch.u.end() : patch.u.start();
-    place.v = !alongU ? along(patch.v) : edge == 2 ? patch.v.end() : patch.v.start();
-    Vector3d P, Pu, Pv, Puu, Puv, Pvv, Q, Qs, Qt, Qss, Qst, Qtt;
-    if (zq_eval2_2(place.u, place.v, &patch, P.data(), Pu.data(), Pv.data(), Puu.data(), Puv.data(),
-                   Pvv.data()))
-        return false;
-    place.across = alongU ? Pv : Pu;
-    place.across2 = alongU ? Pvv : Puu;
-    double st[2];
-    if (!zq_cls_pt_srf(&neighbour, P.data(), st)) return false;
-    if (zq_eval2_2(st[0], st[1], &neighbour, Q.data(), Qs.data(), Qt.data(), Qss.data(), Qst.data(),
-                   Qtt.data()))
-        return false;
-    place.gap = (P - Q).norm();
-    place.own = Pu.cross(Pv).normalized();
-    place.normal = Qs.cross(Qt);
-    if (!(place.normal.norm() > 1e-12 * Qs.norm() * Qt.norm()) || !(place.across.norm() > 0)) return false;
-    place.normal.normalize();
-    Eigen::Matrix<double, 3, 2> tangents;
-    tangents << Qs, Qt;
-    const Eigen::Matrix<double, 2, 3> toParameters =
-        (tangents.transpose() * tangents).inverse() * tangents.transpose();
-    Eigen::Matrix2d form;
-    form << place.normal.dot(Qss), place.normal.dot(Qst), place.normal.dot(Qst), place.normal.dot(Qtt);
-    place.bending = toParameters.transpose() * form * toParameters;
-    return true;
-}
-
-double sizeOf(const zq_surface& s) {
-    const auto corner = [&](int i, int j) { return Vector3d(s.cv(i, j)); };
-    const int i = s.u.cvCount() - 1, j = s.v.cvCount() - 1;
-    return std::max((corner(i, j) - corner(0, 0)).norm(), (corner(i, 0) - corner(0, j)).norm());
-}
-
-bool measure(CornerPatch& patch, const PatchTask& task) {
-    constexpr int steps = 100;
-    const double size = sizeOf(*patch.surface);
-    patch.closed = true;
-    for (int edge = 0; edge < 4; ++edge) {
-        const PatchNeighbour& neighbour = task.neighbours[edge];
-        JointDeviation& worst = patch.joints[edge] = {};
-        if (!neighbour.surface) continue;
-        for (int k = 0; k <= steps; ++k) {
-            Place place;
-            if (!placeAt(*patch.surface, *neighbour.surface, edge, double(k) / steps, place)) return false;
-            const double angle =
-                std::asin(std::min(1.0, place.own.cross(place.normal).norm())) * 180 / std::numbers::pi;
-            worst.gap = std::max(worst.gap, place.gap);
-            worst.angle = std::max(worst.angle, angle);
-            worst.curvature = std::max(worst.curvature, std::abs(place.curvatureOff()) * size);
+    const auto share = [](const zq_surface::Direction& d, int i) {
+        double sum = 0;
+        for (int k = 0; k < d.degree; ++k) sum += d.knots[i + k];
+        return (sum / d.degree - d.start()) / (d.end() - d.start());
+    };
+    const int right = columns - 1, top = rows - 1;
+    for (int j = 1; j < top; ++j)
+        for (int i = 1; i < right; ++i) {
+            const double s = share(patch.u, i), t = share(patch.v, j);
+            const Vector3d shift = (1 - s) * moved(0, j) + s * moved(right, j) + (1 - t) * moved(i, 0) +
+                                   t * moved(i, top) - (1 - s) * (1 - t) * moved(0, 0) -
+                                   s * (1 - t) * moved(right, 0) - (1 - s) * t * moved(0, top) -
+                                   s * t * moved(right, top);
+            // Knots that came in after an edge had moved mixed its row with the next one.
+            Eigen::Map<Vector3d>(patch.cv(i, j)) = Eigen::Map<const Vector3d>(before.cv(i, j)) +
+                                                   shift * (patch.rational ? patch.cv(i, j)[3] : 1);
         }
-        if (worst.gap > ZQ_tol_dist) patch.closed = false;
-        if (neighbour.continuity > 0 && worst.angle > task.angle) patch.closed = false;
-        if (neighbour.continuity > 1 && worst.curvature > task.curvature) patch.closed = false;
-    }
-    return true;
 }
 
-/// One step towards the conditions of all joints at once. They say nothing about how vertices move within the tangent
-/// planes; there the movement is as even as can be.
-bool improve(zq_surface& patch, const PatchTask& task) {
-    constexpr double evenness = 1e-4;
-    const int rows = patch.v.cvCount() - 2, columns = patch.u.cvCount() - 2, unknowns = 3 * rows * columns;
-    const double size = sizeOf(patch);
-    std::vector<Eigen::VectorXd> equations;
-    std::vector<double> targets;
-    const auto inside = [&](int i, int j) { return i > 0 && j > 0 && i <= columns && j <= rows; };
-    const auto unknown = [&](int i, int j) { return 3 * ((j - 1) * columns + i - 1); };
-
+void fitEdges(zq_surface& patch, const PatchTask& task) {
+    const ZqOwned<zq_surface> before(zq_srf_copy(&patch));
+    bool moved = false;
     for (int edge = 0; edge < 4; ++edge) {
-        const PatchNeighbour& neighbour = task.neighbours[edge];
-        if (!neighbour.surface || neighbour.continuity < 1) continue;
-        const bool alongU = edge % 2 == 0;
-        const auto& along = alongU ? patch.u : patch.v;
-        const int count = 3 * (along.degree + 1) * along.spans;
-        for (int k = 0; k <= count; ++k) {
-            Place place;
-            if (!placeAt(patch, *neighbour.surface, edge, double(k) / count, place)) return false;
-            double tableU[3 * (nurbs::kMaxDegree + 1)], tableV[3 * (nurbs::kMaxDegree + 1)];
-            const int nu = patch.u.degree + 1, nv = patch.v.degree + 1;
-            const int spanU = nurbs::findSpan(patch.u.knots.data(), patch.u.degree, patch.u.spans, place.u);
-            const int spanV = nurbs::findSpan(patch.v.knots.data(), patch.v.degree, patch.v.spans, place.v);
-            nurbs::basisDerivatives(patch.u.knots.data(), patch.u.degree, spanU, place.u, 2, tableU);
-            nurbs::basisDerivatives(patch.v.knots.data(), patch.v.degree, spanV, place.v, 2, tableV);
-            // How a condition changes with the first and the second derivative across the joint.
-            const auto demand = [&](const Vector3d& byFirst, const Vector3d& bySecond, double target) {
-                Eigen::VectorXd equation = Eigen::VectorXd::Zero(unknowns);
-                for (int j = 0; j < nv; ++j)
-                    for (int i = 0; i < nu; ++i) {
-                        if (!inside(spanU + i, spanV + j)) continue;
-                        const double first = alongU ? tableU[i] * tableV[nv + j] : tableU[nu + i] * tableV[j];
-                        const double second =
-                            alongU ? tableU[i] * tableV[2 * nv + j] : tableU[2 * nu + i] * tableV[j];
-                        equation.segment<3>(unknown(spanU + i, spanV + j)) =
-                            first * byFirst + second * bySecond;
-                    }
-                equations.push_back(std::move(equation));
-                targets.push_back(target);
-            };
-            demand(place.normal / place.across.norm(), Vector3d::Zero(), -place.tilt());
-            if (neighbour.continuity < 2) continue;
-            const double scale = size / place.across.squaredNorm();
-            demand(-2 * scale * place.bending * place.across, scale * place.normal,
-                   -size * place.curvatureOff());
-        }
+        const JointNeighbour& joint = task.neighbours[edge].joint;
+        if (!joint.surface) continue;
+        const ZqOwned<zq_spline> own(zq_bs_srf_e(&patch, edge));
+        const double length = zq_len_bs(own.get(), 0);
+        JointDeviation tolerances = task.tolerances;
+        // An edge that swings about its neighbour's leaves the tangent planes.
+        if (task.neighbours[edge].order > JointOrder::Position && length > tolerances.gap)
+            tolerances.gap = std::min(tolerances.gap, 0.01 * tolerances.angle * length);
+        if (measureJoint(patch, patchEdge(edge), nearest(joint, patch, edge)).gap <= tolerances.gap) continue;
+        alignEdge(patch, patchEdge(edge), byLength(joint), JointOrder::Position, tolerances, task.mostSpans);
+        moved = true;
     }
-    for (int j = 1; j <= rows; ++j)
-        for (int i = 1; i <= columns; ++i)
-            for (const auto& [di, dj] : {std::pair(1, 0), std::pair(0, 1)})
-                for (int c = 0; c < 3; ++c) {
-                    Eigen::VectorXd equation = Eigen::VectorXd::Zero(unknowns);
-                    equation[unknown(i, j) + c] = 2 * evenness / size;
-                    for (const int side : {-1, 1})
-                        if (inside(i + side * di, j + side * dj))
-                            equation[unknown(i + side * di, j + side * dj) + c] = -evenness / size;
-                    equations.push_back(std::move(equation));
-                    targets.push_back(0);
-                }
-
-    Eigen::MatrixXd matrix(equations.size(), unknowns);
-    for (size_t k = 0; k < equations.size(); ++k) matrix.row(k) = equations[k];
-    const Eigen::VectorXd moves =
-        matrix.householderQr().solve(Eigen::Map<Eigen::VectorXd>(targets.data(), targets.size()));
-    if (!moves.allFinite()) return false;
-    for (int j = 1; j <= rows; ++j)
-        for (int i = 1; i <= columns; ++i)
-            for (int c = 0; c < 3; ++c) patch.cv(i, j)[c] += moves[unknown(i, j) + c];
-    zq_boxdel(&patch);
-    return true;
+    if (moved) follow(patch, *before);
 }
 
-double worstOf(const CornerPatch& patch, const PatchTask& task) {
-    double worst = 0;
-    for (int edge = 0; edge < 4; ++edge) {
-        const int continuity = task.neighbours[edge].continuity;
-        if (continuity > 0) worst = std::max(worst, patch.joints[edge].angle / task.angle);
-        if (continuity > 1) worst = std::max(worst, patch.joints[edge].curvature / task.curvature);
+/// Each joint needs rows of its own.
+bool makeRoom(zq_surface& patch, const PatchTask& task) {
+    int degree[2];
+    for (const bool v : {false, true}) {
+        const auto rows = [&](int edge) {
+            const PatchNeighbour& n = task.neighbours[edge];
+            return n.joint.surface ? static_cast<int>(n.order) + 1 : 1;
+        };
+        const auto& d = nurbs::directionOf(patch, v);
+        const int needed = std::max(3, v ? rows(0) + rows(2) : rows(1) + rows(3));
+        degree[v] = d.degree + std::max(0, needed - d.cvCount());
     }
+    return zq_srf_mek(&patch, 0, 0) == 0 && zq_srf_up_mu_mv(&patch, degree[0], degree[1]) == 0;
+}
+
+double larger(const JointDeviation& d, const JointDeviation& tolerances, JointOrder order) {
+    double worst = d.gap / tolerances.gap;
+    if (order >= JointOrder::Tangent) worst = std::max(worst, d.angle / tolerances.angle);
+    if (order >= JointOrder::Curvature) worst = std::max(worst, d.curvature / tolerances.curvature);
     return worst;
+}
+
+/// By how many tolerances the joints along u (v) are off.
+double worstAlong(bool v, const CornerPatch& patch, const PatchTask& task) {
+    double worst = 0;
+    for (const int edge : {v ? 1 : 0, v ? 3 : 2})
+        if (task.neighbours[edge].joint.surface)
+            worst = std::max(worst, larger(patch.joints[edge], task.tolerances, task.neighbours[edge].order));
+    return worst;
+}
+
+void halveSpans(zq_surface& patch, bool v) {
+    const auto& d = nurbs::directionOf(patch, v);
+    std::vector<double> middles;
+    for (int i = 0; i < d.spans; ++i)
+        if (d.knots[d.degree + i] > d.knots[d.degree - 1 + i])
+            middles.push_back((d.knots[d.degree + i] + d.knots[d.degree - 1 + i]) / 2);
+    for (const double t : middles) zq_srf_add_kn(t, 1, v, &patch, 1e-9);
 }
 }  // namespace
 
-CornerPatch fitCornerPatch(const zq_surface* start, const PatchTask& task) {
+CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) {
     CornerPatch best;
-    if (!nurbs::isSound(start) || start->rational || start->dim != 3) return best;
-    if (start->u.cvCount() < 3 || start->v.cvCount() < 3) return best;
-    ZqOwned<zq_surface> net(zq_srf_copy(start));
-    if (zq_srf_mek(net.get(), 0, 0)) return best;
+    if (!nurbs::isSound(start) || start->rational < 0 || start->dim != 3) return best;
+    for (const PatchNeighbour& n : task.neighbours)
+        if (n.joint.surface && (!nurbs::isSound(n.joint.surface) || n.joint.surface->dim != 3 || !n.joint.at))
+            return best;
+    ZqOwned<zq_surface> patch(zq_srf_copy(start));
+    if (!makeRoom(*patch, task)) return best;
+    PatchTask near = task;
+    near.planarRows = task.planarRows && !qxOS::GetEnv("VOREL_BALLCORNER_DISABLE_PLANARIZE_INTERIOR");
+    for (int edge = 0; edge < 4; ++edge)
+        near.neighbours[edge].joint = turned(task.neighbours[edge].joint, *patch, edge);
+    fitEdges(*patch, near);
+    for (int edge = 0; edge < 4; ++edge)
+        near.neighbours[edge].joint = nearest(near.neighbours[edge].joint, *patch, edge);
     for (;;) {
         CornerPatch next;
-        next.surface.reset(zq_srf_copy(net.get()));
-        for (int pass = 0; pass < 6; ++pass)
-            if (!improve(*next.surface, task)) return best;
-        if (!measure(next, task)) return best;
+        next.surface.reset(zq_srf_copy(patch.get()));
+        if (!closeJoints(*next.surface, near, next.folded)) return best;
+        for (int edge = 0; edge < 4; ++edge)
+            if (const JointNeighbour& joint = near.neighbours[edge].joint; joint.surface)
+                next.joints[edge] = measureJoint(*next.surface, patchEdge(edge), joint);
+        const double off[] = {worstAlong(false, next, task), worstAlong(true, next, task)};
+        const double worst = std::max(off[0], off[1]);
+        next.closed = worst <= 1 && std::none_of(next.folded, next.folded + 4, [](bool f) { return f; });
         // More control vertices have to be worth it.
-        if (best.surface && !next.closed && worstOf(next, task) > 0.5 * worstOf(best, task)) return best;
+        if (best.surface && worst > 1 &&
+            worst > 0.5 * std::max(worstAlong(false, best, task), worstAlong(true, best, task)))
+            return best;
         best = std::move(next);
-        if (best.closed || 2 * std::max(net->u.spans, net->v.spans) > task.mostSpans) return best;
-        net.reset(zq_srf_copy(best.surface.get()));
-        if (MS_subdivide_spans(net.get()) < 1) return best;
+        if (worst <= 1) return best;
+        for (const bool v : {false, true})
+            if (off[v] > 1) halveSpans(*patch, v);
+        best.lacksSpans = std::max(patch->u.spans, patch->v.spans) > task.mostSpans;
+        if (best.lacksSpans) return best;
     }
 }

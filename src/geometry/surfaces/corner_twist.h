@@ -1,5 +1,8 @@
 // The twist in a surface's corner, which decides whether tangent planes close there: docs/corner-patches.md.
 #pragma once
+#include <array>
+
+#include "geometry/surfaces/edge_alignment.h"
 
 /// The four control vertices in a corner, the knot distances across them and the surface's degrees.
 struct CornerCell {
@@ -17,3 +20,12 @@ void setCornerTwist(CornerCell& cell, const double* twist);
 /// how many radians per length each joint leaves its neighbour's tangent plane: 0 where the neighbours agree. -1, and
 /// no change, where the edges have no plane.
 double closeCorner(CornerCell& cell, const double* normalU, const double* normalV);
+
+// The same for a surface without weights, at the start and the end of one of its edges.
+
+std::array<CornerCell, 2> MS_edge_corner_cells(const zq_surface& surface, SurfaceEdge edge);
+void MS_corner_twist_vectors(const zq_surface& surface, SurfaceEdge edge, double* atStart, double* atEnd);
+/// Gives corners these twists; null leaves one as it is. With `rescale`, only their directions count: a twist becomes what it has
+/// of itself in that direction.
+void MS_corner_twist_apply(zq_surface& surface, SurfaceEdge edge, const double* atStart, const double* atEnd,
+                           bool rescale);

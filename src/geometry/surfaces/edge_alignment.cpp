@@ -3,10 +3,13 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <map>
+#include <optional>
 #include <vector>
 
+#include "geometry/surfaces/joint_knots.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/normal_equations.h"
@@ -21,15 +24,17 @@ constexpr double kInfinite = std::numeric_limits<double>::infinity();
 struct SurfacePoint {
     Vector3d p, u, v, uu, uv, vv;
     Vector3d normal;  ///< of length 1, or 0 where there is none
+    bool pole;        ///< a derivative is 0; the normal is the one that the places beside it tend to
 
     SurfacePoint(const zq_surface& s, const double* at) {
         if (zq_eval2_2(at[0], at[1], &s, p.data(), u.data(), v.data(), uu.data(), uv.data(), vv.data()) != 0)
             p.setConstant(kInfinite), u.setZero(), v.setZero();
         normal = u.cross(v);
         const double area = normal.norm();
-        if (area > 1e-12 * u.norm() * v.norm())
+        pole = std::min(u.norm(), v.norm()) <= 1e-9 * std::max(u.norm(), v.norm());
+        if (!pole && area > 1e-12 * u.norm() * v.norm())
             normal /= area;
-        else
+        else if (!pole || zq_eval2_normal(at[0], at[1], &s, ZQ_AFTER, normal.data()) != 0)
             normal.setZero();
     }
     /// The second derivative along the normal on a way that leaves with this speed.
@@ -59,6 +64,8 @@ struct EdgeView {
         const double uv[] = {edge.constantV ? t : fixed, edge.constantV ? fixed : t};
         return SurfacePoint(surface, uv);
     }
+    const Vector3d& tangent(const SurfacePoint& p) const { return edge.constantV ? p.u : p.v; }
+    const Vector3d& acrossEdge(const SurfacePoint& p) const { return edge.constantV ? p.v : p.u; }
     SurfacePoint opposite(const JointNeighbour& neighbour, double t) const {
         double uv[2];
         neighbour.at(share(t), uv);
@@ -95,12 +102,41 @@ bool within(const JointDeviation& d, JointOrder order, const JointDeviation& tol
            (order < JointOrder::Curvature || d.curvature <= tolerances.curvature);
 }
 
+/// Seen along the edge with the neighbour's normal up, whether tangents across the edge leave the neighbour to the left (1) or to
+/// the right (-1). 0 where it goes on on both sides.
+template <class Surface>
+double leavingSide(const EdgeView<Surface>& view, const JointNeighbour& neighbour) {
+    double side = 0;
+    for (const double share : {0.3, 0.5, 0.7}) {
+        double uv[2];
+        neighbour.at(share, uv);
+        const SurfacePoint other(*neighbour.surface, uv);
+        const double t = std::lerp(view.along().start(), view.along().end(), share);
+        const Vector3d left = other.normal.cross(view.tangent(view.at(t)).normalized());
+        if (share == 0.5) side += left.dot(neighbour.beyond[0] * other.u + neighbour.beyond[1] * other.v);
+        for (const int c : {0, 1}) {
+            const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
+            const double near = 1e-9 * (d.end() - d.start());
+            const Vector3d onwards = (c == 0 ? other.u : other.v).normalized();
+            if (d.form == ZQ_FORM_PERIODIC || d.form == ZQ_FORM_CLOSED)
+                continue;  // it goes on behind its seam
+            if (uv[c] > d.end() - near) side += left.dot(onwards);
+            if (uv[c] < d.start() + near) side -= left.dot(onwards);
+        }
+    }
+    if (side == 0 || !std::isfinite(side)) return 0;
+    return (side > 0) == view.edge.atEnd ? -1 : 1;
+}
+
+/// A surface that turns back over its neighbour has the same tangent plane, but is as far from going on as can be.
 JointDeviation compare(const SurfacePoint& own, const SurfacePoint& other, const Vector3d& tangent,
-                       double flat) {
+                       bool turnsBack, double flat) {
     const double gap = (own.p - other.p).norm();
     if (own.normal.isZero() || other.normal.isZero()) return {gap, kInfinite, kInfinite};
     const double cosine = own.normal.dot(other.normal);
-    const double angle = std::atan2(own.normal.cross(other.normal).norm(), std::abs(cosine));
+    const double sine = own.normal.cross(other.normal).norm();
+    const double angle = std::atan2(sine, turnsBack ? -std::abs(cosine) : std::abs(cosine));
+    if (own.pole || other.pole) return {gap, angle, 0};
     const Vector3d across = other.normal.cross(tangent).normalized();
     const double a = own.bend(across) * (cosine < 0 ? -1 : 1), b = other.bend(across);
     return {gap, angle, std::abs(a - b) / std::max({std::abs(a), std::abs(b), flat})};
@@ -109,18 +145,25 @@ JointDeviation compare(const SurfacePoint& own, const SurfacePoint& other, const
 /// The deviation in each span.
 template <class Surface>
 std::vector<JointDeviation> measureSpans(const EdgeView<Surface>& view, const JointNeighbour& neighbour) {
-    double length = 0;
+    double length = 0, bend = 0;
     Vector3d last = view.at(view.along().start()).p;
     view.sample(4, [&](double t, int) {
-        const Vector3d p = view.at(t).p;
-        length += (p - last).norm();
-        last = p;
+        const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
+        length += (own.p - last).norm();
+        last = own.p;
+        const Vector3d& tangent = view.tangent(own);
+        if (!other.normal.isZero() && !other.pole)
+            bend = std::max(bend, std::abs(other.bend(other.normal.cross(tangent).normalized())));
     });
+    // Where a curvature changes its sign, the smallest difference would be a large share of it.
+    const double flat = std::max(0.01 / length, bend / 10);
+    const double side = leavingSide(view, neighbour);
     std::vector<JointDeviation> spans(view.along().spans);
     view.sample(20, [&](double t, int span) {
-        const SurfacePoint own = view.at(t);
-        const Vector3d& tangent = view.edge.constantV ? own.u : own.v;
-        spans[span] = larger(spans[span], compare(own, view.opposite(neighbour, t), tangent, 0.01 / length));
+        const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
+        const Vector3d& tangent = view.tangent(own);
+        const bool turnsBack = side * other.normal.cross(tangent).dot(view.acrossEdge(own)) < 0;
+        spans[span] = larger(spans[span], compare(own, other, tangent, turnsBack, flat));
     });
     return spans;
 }
@@ -131,55 +174,17 @@ JointDeviation worst(const std::vector<JointDeviation>& spans) {
     return all;
 }
 
-/// Where the joint crosses a knot of the neighbour, as a share of the edge, and how many derivatives go on there.
-struct Crossing {
-    double share;
-    int smooth;
-    bool atV;
-};
-std::vector<Crossing> crossedKnots(const JointNeighbour& neighbour) {
-    std::vector<Crossing> found;
-    for (const int c : {0, 1}) {
-        const auto& d = c == 0 ? neighbour.surface->u : neighbour.surface->v;
-        const auto parameter = [&](double share) {
-            double uv[2];
-            neighbour.at(share, uv);
-            return uv[c];
-        };
-        const int steps = 4 * (neighbour.surface->u.spans + neighbour.surface->v.spans) + 16;
-        double before = parameter(0);
-        for (int i = 1; i <= steps; ++i) {
-            const double after = parameter(static_cast<double>(i) / steps);
-            const auto [low, high] = std::minmax(before, after);
-            auto knot = std::ranges::upper_bound(d.knots, std::max(low, d.start()));
-            while (knot != d.knots.end() && *knot <= high && *knot < d.end()) {
-                const auto next = std::upper_bound(knot, d.knots.end(), *knot);
-                double from = static_cast<double>(i - 1) / steps, to = static_cast<double>(i) / steps;
-                for (int k = 0; k < 50; ++k) {
-                    const double middle = (from + to) / 2;
-                    ((parameter(middle) < *knot) == (before < after) ? from : to) = middle;
-                }
-                if (to < 1) found.push_back({to, d.degree - static_cast<int>(next - knot), c == 1});
-                knot = next;
-            }
-            before = after;
-        }
-    }
-    return found;
-}
-
-/// Where the neighbour's curvature jumps, it does so in all directions but that of its knot line: only a surface that runs on
-/// along this line can follow. Its tangents across the edge lean over to it, less and less towards the next such line and the
-/// corners.
+/// Where the neighbour's curvature jumps or changes suddenly, it does so in all directions but that of its knot line: only a
+/// surface that runs on along this line can follow easily. Its tangents across the edge lean over to it, less and less
+/// towards the next such line and the corners.
 class Leaning {
  public:
     Leaning(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour,
             const std::vector<Crossing>& crossings) {
         for (const Crossing& crossing : crossings) {
-            if (crossing.smooth > 1) continue;
             const double t = std::lerp(view.along().start(), view.along().end(), crossing.share);
             const SurfacePoint own = view.at(t), other = view.opposite(neighbour, t);
-            const Vector3d& first = view.edge.constantV ? own.v : own.u;
+            const Vector3d& first = view.acrossEdge(own);
             Vector3d line = crossing.atV ? other.u : other.v;
             if (first.dot(line) < 0) line = -line;
             const double angle = std::atan2(other.normal.dot(first.cross(line)), first.dot(line));
@@ -198,33 +203,36 @@ class Leaning {
     std::map<double, double> m_angles;  ///< by share of the edge
 };
 
-/// By how much the derivative across the edge has to change, the lower ones being right. A tangent gets this length, and turns
-/// in its plane by this angle.
-Vector3d missing(const SurfacePoint& own, const SurfacePoint& other, bool constantV, int order, double length,
-                 double turn, const double* direction) {
+/// What becomes of the tangents across the edge.
+struct TangentRule {
+    double side;                 ///< see `leavingSide`; never 0
+    double length;               ///< that they get
+    double turn;                 ///< in the neighbour's plane
+    std::optional<double> lean;  ///< from the right angle to the edge, wherever they stood
+    const double* direction;
+};
+
+/// By how much the derivative across the edge has to change, the lower ones being right.
+Vector3d missing(const EdgeView<zq_surface>& view, const SurfacePoint& own, const SurfacePoint& other,
+                 int order, const TangentRule& rule) {
     const Vector3d& n = other.normal;
-    const Vector3d way = direction ? Vector3d(direction).normalized() : n;
-    if (order == 0) return direction ? Vector3d((other.p - own.p).dot(way) * way) : Vector3d(other.p - own.p);
-    const Vector3d& first = constantV ? own.v : own.u;
+    const Vector3d way = rule.direction ? Vector3d(rule.direction).normalized() : n;
+    if (order == 0)
+        return rule.direction ? Vector3d((other.p - own.p).dot(way) * way) : Vector3d(other.p - own.p);
+    if (own.pole || other.pole) return Vector3d::Zero();
+    const Vector3d& first = view.acrossEdge(own);
     const double slope = n.dot(way);
     if (std::abs(slope) < 1e-3) return Vector3d::Zero();  // no way leads there
-    if (order == 2) return (other.bend(first) - n.dot(constantV ? own.vv : own.uu)) / slope * way;
-    const Vector3d inPlane = first - first.dot(n) / slope * way;
-    const double now = inPlane.norm();
-    if (direction || now == 0) return inPlane - first;
-    return Eigen::AngleAxisd(turn, n) * inPlane * (length / now) - first;
-}
-
-const Vector3d& acrossEdge(const EdgeView<zq_surface>& view, const SurfacePoint& p) {
-    return view.edge.constantV ? p.v : p.u;
-}
-
-/// How far a tangent across the edge leans over from the right angle, in the neighbour's plane.
-double leanOf(const EdgeView<zq_surface>& view, const SurfacePoint& own, const Vector3d& normal) {
-    const Vector3d& first = acrossEdge(view, own);
-    Vector3d upright = normal.cross(view.edge.constantV ? own.u : own.v);
-    if (upright.dot(first) < 0) upright = -upright;
-    return std::atan2(normal.dot(upright.cross(first)), upright.dot(first));
+    if (order == 2) return (other.bend(first) - n.dot(view.edge.constantV ? own.vv : own.uu)) / slope * way;
+    if (rule.direction) return -first.dot(n) / slope * way;
+    // Like a door on its hinge
+    const Vector3d left = n.cross(view.tangent(own)).normalized(), hinge = left.cross(n);
+    if (rule.lean) return Eigen::AngleAxisd(*rule.lean, n) * left * (rule.side * rule.length) - first;
+    const double onHinge = first.dot(hinge);
+    const Vector3d open = onHinge * hinge + (first - onHinge * hinge).norm() * rule.side * left;
+    const double now = open.norm();
+    return now > 0 ? Vector3d(Eigen::AngleAxisd(rule.turn, n) * open * (rule.length / now) - first)
+                   : Vector3d::Zero();
 }
 
 /// Fits the row of this order to a change of the derivative across the edge. The rows up to `last` go along.
@@ -265,24 +273,102 @@ bool moveRow(const EdgeView<zq_surface>& view, int order, int last, Change chang
     return true;
 }
 
-/// The knot that helps a span most: one that the neighbour has there, one more at an end where the neighbour bends
-/// suddenly, or else the middle.
-double helpfulKnot(const zq_surface::Direction& along, double from, double to,
-                   const std::vector<Crossing>& crossings) {
-    // Knots right beside each other would leave a span too short to bend.
-    const double near = 0.05 * (to - from), middle = (from + to) / 2;
-    double best = middle, distance = kInfinite;
-    for (const Crossing& crossing : crossings) {
-        double t = std::lerp(along.start(), along.end(), crossing.share);
-        if (t < from - near || t > to + near) continue;
-        const auto own = std::ranges::find_if(along.knots, [&](double k) { return std::abs(k - t) < near; });
-        if (own != along.knots.end()) {
-            t = *own;
-            if (crossing.smooth > 1 || std::ranges::count(along.knots, t) >= along.degree) continue;
-        }
-        if (std::abs(t - middle) < distance) best = t, distance = std::abs(t - middle);
+/// Knots that don't help are not worth having: an alignment that comes no nearer ends where it was best.
+class Progress {
+ public:
+    Progress(JointOrder order, const JointDeviation& tolerances) : m_order(order), m_tolerances(tolerances) {}
+
+    bool goesOn(const zq_surface& surface, const JointDeviation& left) {
+        double off = left.gap / m_tolerances.gap;
+        if (m_order >= JointOrder::Tangent) off = std::max(off, left.angle / m_tolerances.angle);
+        if (m_order >= JointOrder::Curvature) off = std::max(off, left.curvature / m_tolerances.curvature);
+        if (m_best && !(off < 0.7 * m_off)) return ++m_idle < 6;
+        m_best.reset(zq_copy(&surface));
+        m_left = left, m_off = off, m_idle = 0;
+        return true;
     }
-    return best;
+    JointDeviation restore(zq_surface& surface) {
+        zq_surface* best = m_best.release();
+        zq_srf_transfer(&best, &surface);
+        return m_left;
+    }
+
+ private:
+    const JointOrder m_order;
+    const JointDeviation m_tolerances;
+    ZqOwned<zq_surface> m_best;
+    JointDeviation m_left;
+    double m_off = 0;
+    int m_idle = 0;
+};
+
+/// As `leavingSide`; where that is open, the one where most of the surface is.
+double sideOf(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour) {
+    double side = leavingSide(view, neighbour);
+    if (side != 0) return side;
+    view.sample(4, [&](double t, int) {
+        const SurfacePoint own = view.at(t);
+        const Vector3d left = view.opposite(neighbour, t).normal.cross(view.tangent(own).normalized());
+        side += left.dot(view.acrossEdge(own));
+    });
+    return side < 0 ? -1 : 1;
+}
+
+/// All rows that the order needs, from the edge inwards.
+bool fitRows(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, JointOrder order,
+             const JointManner& manner, const std::vector<Crossing>& leanTo) {
+    const int rows = static_cast<int>(order);
+    const auto& along = view.along();
+    const auto lengthAt = [&](double t) { return view.acrossEdge(view.at(t)).norm(); };
+    for (int row = manner.keepsEdge ? 1 : 0; row <= rows; ++row) {
+        const bool mayLean = order == JointOrder::Curvature && row == 1;
+        const Leaning leaning(view, neighbour, mayLean ? leanTo : std::vector<Crossing>());
+        const double startLength = lengthAt(along.start()), endLength = lengthAt(along.end());
+        TangentRule rule{sideOf(view, neighbour), 0, 0, {}, manner.direction};
+        const auto change = [&](const SurfacePoint& own, double t) {
+            const double share = view.share(t);
+            rule.length =
+                manner.evenLengths ? std::lerp(startLength, endLength, share) : view.acrossEdge(own).norm();
+            rule.turn = leaning.at(share);
+            if (manner.leans) rule.lean = std::lerp(manner.leans[0], manner.leans[1], share);
+            return missing(view, own, view.opposite(neighbour, t), row, rule);
+        };
+        const int last = row > 0 ? row : manner.takesAllRows ? view.across().cvCount() - 1 : rows;
+        if (!moveRow(view, row, last, change)) return false;
+    }
+    return true;
+}
+
+/// Adds knots until the rows can do what is asked.
+JointAlignment align(const EdgeView<zq_surface>& view, const JointNeighbour& neighbour, JointOrder order,
+                     const JointDeviation& tolerances, int maxSpans, const JointManner& manner,
+                     const std::vector<Crossing>& crossings, const std::vector<Crossing>& leanTo) {
+    zq_surface& surface = view.surface;
+    const SurfaceEdge edge = view.edge;
+    Progress progress(order, tolerances);
+    for (;;) {
+        if (!fitRows(view, neighbour, order, manner, leanTo))
+            return {false, worst(measureSpans(view, neighbour))};
+        const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
+        const JointDeviation left = worst(spans);
+        if (within(left, order, tolerances)) return {true, left};
+        if (!progress.goesOn(surface, left)) return {false, progress.restore(surface)};
+        // One degree more bends further than many knots.
+        const int degree = std::min(3, std::max(neighbour.surface->u.degree, neighbour.surface->v.degree));
+        if (view.along().degree < degree && view.along().spans <= maxSpans) {
+            zq_srf_up_mu_mv(&surface, edge.constantV ? degree : surface.u.degree,
+                            edge.constantV ? surface.v.degree : degree);
+            continue;
+        }
+        std::vector<char> isOff;
+        for (const JointDeviation& span : spans) isOff.push_back(!within(span, order, tolerances));
+        const std::vector<double> knots = helpfulKnots(view.along(), isOff, crossings);
+        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans)
+            return {false, progress.restore(surface)};
+        for (const double t : knots)
+            zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(view.along().knots, t)),
+                          edge.constantV ? 0 : 1, &surface, 1e-9);
+    }
 }
 
 }  // namespace
@@ -305,51 +391,30 @@ JointAlignment alignEdge(zq_surface& surface, SurfaceEdge edge, const JointNeigh
         zq_srf_up_mu_mv(&surface, edge.constantV ? surface.u.degree : rows + 1,
                         edge.constantV ? rows + 1 : surface.v.degree);
     const std::vector<Crossing> crossings = crossedKnots(neighbour);
-    for (;;) {
-        for (int row = manner.keepsEdge ? 1 : 0; row <= rows; ++row) {
-            const Leaning leaning(
-                view, neighbour,
-                order == JointOrder::Curvature && row == 1 ? crossings : std::vector<Crossing>());
-            const double startLength = acrossEdge(view, view.at(view.along().start())).norm(),
-                         endLength = acrossEdge(view, view.at(view.along().end())).norm();
-            const auto change = [&](const SurfacePoint& own, double t) {
-                const SurfacePoint other = view.opposite(neighbour, t);
-                const double share = view.share(t);
-                const double length = manner.evenLengths ? std::lerp(startLength, endLength, share)
-                                                         : acrossEdge(view, own).norm();
-                const double turn = manner.leans ? std::lerp(manner.leans[0], manner.leans[1], share) -
-                                                       leanOf(view, own, other.normal)
-                                                 : leaning.at(share);
-                return missing(own, other, edge.constantV, row, length, turn, manner.direction);
-            };
-            if (!moveRow(view, row,
-                         row > 0               ? row
-                         : manner.takesAllRows ? view.across().cvCount() - 1
-                                               : rows,
-                         change))
-                return {false, measureJoint(surface, edge, neighbour)};
-        }
-        const std::vector<JointDeviation> spans = measureSpans(view, neighbour);
-        const JointDeviation left = worst(spans);
-        if (within(left, order, tolerances)) return {true, left};
-        // A longer span next to one that is off goes as well: its error would swing on into the shorter one.
-        const double* ends = &view.along().knots[view.along().degree - 1];
-        const int count = view.along().spans;
-        const auto length = [&](int i) { return ends[i + 1] - ends[i]; };
-        const auto off = [&](int i, int by) {
-            return i >= 0 && i < count && !within(spans[i], order, tolerances) &&
-                   length(by) > 1.5 * length(i);
-        };
-        std::vector<double> knots;
-        for (int i = 0; i < count; ++i)
-            if (length(i) > 0 && (!within(spans[i], order, tolerances) || off(i - 1, i) || off(i + 1, i)))
-                knots.push_back(helpfulKnot(view.along(), ends[i], ends[i + 1], crossings));
-        knots.erase(std::ranges::unique(knots).begin(), knots.end());  // two spans can share one
-        if (view.along().spans + static_cast<int>(knots.size()) > maxSpans) return {false, left};
-        for (const double t : knots)
-            zq_srf_add_kn(t, 1 + static_cast<int>(std::ranges::count(view.along().knots, t)),
-                          edge.constantV ? 0 : 1, &surface, 1e-9);
-    }
+    const auto upTo = [&](int smooth) {
+        std::vector<Crossing> some;
+        std::ranges::copy_if(crossings, std::back_inserter(some),
+                             [&](const Crossing& c) { return c.smooth <= smooth; });
+        return some;
+    };
+    const std::vector<Crossing> jumps = upTo(1), corners = upTo(2);  // of the neighbour's curvature
+    ZqOwned<zq_surface> leaning(zq_copy(&surface));
+    const JointAlignment result =
+        align({surface, edge}, neighbour, order, tolerances, maxSpans, manner, crossings, jumps);
+    if (order != JointOrder::Curvature || manner.direction || manner.leans || corners.size() == jumps.size())
+        return result;
+
+    // Leaning over to all of its knots saves some of our own, or doesn't.
+    const EdgeView<zq_surface> other{*leaning, edge};
+    const JointAlignment second =
+        align(other, neighbour, order, tolerances, maxSpans, manner, crossings, corners);
+    const bool isBetter = second.reached != result.reached ? second.reached
+                          : second.reached                 ? other.along().spans < view.along().spans
+                                                           : second.left.curvature < result.left.curvature;
+    if (!isBetter) return result;
+    zq_surface* better = leaning.release();
+    zq_srf_transfer(&better, &surface);
+    return second;
 }
 
 zq_surface* MS_trim_to_edge_range(const zq_surface* surface, SurfaceEdge edge, double from, double to) {
@@ -414,7 +479,7 @@ bool stretchEdge(zq_surface& surface, SurfaceEdge edge, double from, double to, 
         const EdgeView<zq_surface> view{part, edge};
         return moveRow(view, row, row, [&](const SurfacePoint& own, double t) {
             const double amount = std::lerp(atStart, atEnd, view.share(t));
-            return Vector3d(acrossEdge(view, own) * (row == 1 ? amount - 1 : amount));
+            return Vector3d(view.acrossEdge(own) * (row == 1 ? amount - 1 : amount));
         });
     });
 }

@@ -20,14 +20,18 @@ struct SurfaceEdge {
 struct JointNeighbour {
     const zq_surface* surface = nullptr;
     std::function<void(double share, double* uv)> at;
+    /// A step in its parameters that leads off it from the middle of the joint. 0 where its domain tells, or it goes on.
+    double beyond[2] = {0, 0};
 };
 
 /// The largest ones along a joint; infinite where one of the two has no tangent plane.
 struct JointDeviation {
     double gap = 0;
-    double angle = 0;  ///< between the tangent planes, in radians
-    double curvature =
-        0;  ///< across the joint, as a share of the larger one; radii beyond 100 joint lengths count as flat
+    /// Between the tangent planes, in radians. Pi where the surface folds back over its neighbour.
+    double angle = 0;
+    /// Across the joint, as a share of the larger one. What is below a tenth of the largest one along the joint, or a radius
+    /// beyond 100 joint lengths, counts as flat.
+    double curvature = 0;
 };
 
 enum class JointOrder : int { Position, Tangent, Curvature };

@@ -11,29 +11,59 @@
 #include "geometry/surfaces/boundary_rows.h"
 #include "geometry/surfaces/edge_samples.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
+#include "scene/records.h"
+#include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
 
-JointNeighbour contactAt(const MoContact& contact) {
+namespace {
+
+/// Trimmed surfaces end where they are cut off.
+JointNeighbour withTrims(JointNeighbour neighbour, const MoContact& contact) {
+    const Trim_info* trims = DAG_get_trim_face(contact.node());
+    if (!trims || !trims->face) return neighbour;
+    const auto &u = neighbour.surface->u, &v = neighbour.surface->v;
+    const double size[] = {u.end() - u.start(), v.end() - v.start()};
+    double at[2], before[2], after[2];
+    neighbour.at(0.5, at);
+    neighbour.at(0.499, before);
+    neighbour.at(0.501, after);
+    const double way[] = {(after[0] - before[0]) / size[0], (after[1] - before[1]) / size[1]};
+    const double length = std::hypot(way[0], way[1]);
+    if (!(length > 0)) return neighbour;
+    const double step[] = {-way[1] / length * size[0] * 1e-3, way[0] / length * size[1] * 1e-3};
+    const auto isThere = [&](int side) {
+        return ZQI_isParameterValueActive(trims->face, at[0] + side * step[0], at[1] + side * step[1]) == 1;
+    };
+    const int beyond = isThere(-1) - isThere(1);
+    for (const int c : {0, 1}) neighbour.beyond[c] = beyond * step[c];
+    return neighbour;
+}
+
+}  // namespace
+
+JointNeighbour contactAsNeighbour(const MoContact& contact) {
     if (!contact.isOnSurface()) {
         const zq_spline& curve = *contact.xyzCurve(true);
         return curveAsNeighbour(curve, curve.start(), curve.end());
     }
-    return {contact.surface(true), [contact](double share, double* uv) {
-                const zq_spline& line = *contact.uvCurve();
-                const zq_surface& surface = *contact.surface(true);
-                zq_eval_bs_0(MC_param_at_share(line, share), &line, uv);
-                uv[0] = std::clamp(uv[0], surface.u.start(), surface.u.end());
-                uv[1] = std::clamp(uv[1], surface.v.start(), surface.v.end());
-            }};
+    const auto at = [contact](double share, double* uv) {
+        const zq_spline& line = *contact.uvCurve();
+        const zq_surface& surface = *contact.surface(true);
+        zq_eval_bs_0(MC_param_at_share(line, share), &line, uv);
+        uv[0] = std::clamp(uv[0], surface.u.start(), surface.u.end());
+        uv[1] = std::clamp(uv[1], surface.v.start(), surface.v.end());
+    };
+    return withTrims({contact.surface(true), at}, contact);
 }
 
 JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
-    const JointNeighbour sameShares = contactAt(contact);
+    const JointNeighbour sameShares = contactAsNeighbour(contact);
     const EdgeSampler places(contact);
     const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
         const zq_spline& own = *moving.xyzCurve(true);
@@ -48,19 +78,24 @@ JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
         nearestShare(static_cast<double>(i) / kPlaces, &gap);
         if (gap > get_max_continuity_gap()) return sameShares;
     }
+    const auto atShare = [&](auto share) {
+        const auto at = [=](double s, double* uv) { sameShares.at(share(s), uv); };
+        return contact.isOnSurface() ? withTrims({sameShares.surface, at}, contact)
+                                     : JointNeighbour{sameShares.surface, at};
+    };
     if (isRing)
-        return {sameShares.surface, [=](double s, double* uv) {
-                    const double share = nearestShare(s);
-                    sameShares.at(share - std::floor(share), uv);
-                }};
+        return atShare([=](double s) {
+            const double share = nearestShare(s);
+            return share - std::floor(share);
+        });
     // Ends that nearly meet do meet: cut off there, the places would stand still for a moment.
     const auto toEnd = [&](double s) {
         const double share = nearestShare(s), end = share < 0.5 ? 0 : 1;
         return std::abs(share - end) < 1e-2 ? end - share : 0;
     };
-    return {sameShares.surface, [=, atStart = toEnd(0), atEnd = toEnd(1)](double s, double* uv) {
-                sameShares.at(std::clamp(nearestShare(s) + std::lerp(atStart, atEnd, s), 0.0, 1.0), uv);
-            }};
+    return atShare([=, atStart = toEnd(0), atEnd = toEnd(1)](double s) {
+        return std::clamp(nearestShare(s) + std::lerp(atStart, atEnd, s), 0.0, 1.0);
+    });
 }
 
 JointNeighbour between(Spline a, Spline b, std::function<double(double share)> way) {

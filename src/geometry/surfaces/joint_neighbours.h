@@ -19,8 +19,8 @@ inline qxLinear::Point MC_point_at(const zq_spline& curve, double t) {
     return place;
 }
 
-/// Places at the same share of the contact's parameters.
-JointNeighbour contactAt(const MoContact& contact);
+/// Places at the same share of the contact's parameters. It needs a curve.
+JointNeighbour contactAsNeighbour(const MoContact& contact);
 /// The same, but the places are those next to the moving contact where the two touch all along.
 JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact);
 

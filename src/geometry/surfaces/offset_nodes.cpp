@@ -52,6 +52,7 @@ ZqOwnedFaces cutFaces(const Dag_node* node, const std::vector<double> (&cuts)[2]
             zq_for_ring(faces.get(), [&](zq_face* face) { uncut.push_back(face); });
             for (zq_face* face : uncut) MO_face_split_along_line(face, v + 1, t);
         }
+    TR_forget_space_curves(faces.get());  // they lie on the node's own surface
     return faces;
 }
 

@@ -20,6 +20,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/vertices.h"
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -39,16 +40,14 @@ void turnSurface(Spline_surface* record, UvChange change) {
     double d[4];
     if (zq_domain(surface, d) != 0) return;
     if (change == UvChange::Swap) zq_srf_trns(surface);
-    if (change == UvChange::ReverseU || change == UvChange::ReverseBoth) {
-        zq_srf_rev_dir_u(surface);
-        zq_srf_chv_lnu(surface, d[0], d[2]);
-        MS_reverse_swap_cv_hangers(0, surface);
-    }
-    if (change == UvChange::ReverseV || change == UvChange::ReverseBoth) {
-        zq_srf_rev_dir_v(surface);
-        zq_srf_chv_lnv(surface, d[1], d[3]);
-        MS_reverse_swap_cv_hangers(1, surface);
-    }
+    const bool u = change == UvChange::ReverseU || change == UvChange::ReverseBoth;
+    const bool v = change == UvChange::ReverseV || change == UvChange::ReverseBoth;
+    nurbs::editVertices(
+        *surface, {u ? Vertices::Reverse : Vertices::Keep, v ? Vertices::Reverse : Vertices::Keep}, [&] {
+            if (u) zq_srf_rev_dir_u(surface), zq_srf_chv_lnu(surface, d[0], d[2]);
+            if (v) zq_srf_rev_dir_v(surface), zq_srf_chv_lnv(surface, d[1], d[3]);
+            return true;
+        });
     MO_remap_uv(record, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
 }
 

@@ -26,6 +26,7 @@
 #include "scene/undo.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "system/nesting.h"
 
 // ---- What is copied together
 
@@ -162,6 +163,7 @@ Dag_node* copyBranch(Dag_node* node, const MO_DupOptions* options) {
     Dag_node* copy = nullptr;
     {
         const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
         copy = branch.copyBranch(node);
     }
     if (copy) DAG_record_new_branch(branch.takeNodes());
@@ -174,6 +176,7 @@ Dag_node* copyAlone(Dag_node* node, const MO_DupOptions* options, uint32_t type)
     Dag_node* copy = nullptr;
     {
         const qxHearthBase::Unrecorded unrecorded;
+        const nesting::Silence silence;
         copy = branch.copyNode(node);
         if (type > DAG_GROUP) TalgorithmDag::setTypeCode(copy, type);
         branch.finish(node, copy);
@@ -215,7 +218,7 @@ void copyDescriptions(const Dag_node* from, Dag_node* to) {
         added->prev = last;
     }
     DAG_edit_zq_spline(
-        ss, [](zq_spline*) { return true; }, list ? list : added);
+        ss, Vertices::Keep, [](zq_spline*) { return true; }, list ? list : added);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -90,10 +91,18 @@ Dag_node* MO_duplicate_dag(Dag_node* node, bool instance, int copyNumber, MO_Dup
     return copy;
 }
 
-std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> nodes, bool instance,
+std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool instance,
                                           MO_DupOptions* options, int* failure) {
     std::vector<Dag_node*> copies;
-    if (!options || options->numCopies < 1 || nodes.empty()) return copies;
+    if (!options || options->numCopies < 1 || asked.empty()) return copies;
+    const nesting::Postponed messages;
+    // While symmetry is off there are no reflected pairs: a group of one stands for what it reflects.
+    std::vector<Dag_node*> nodes;
+    for (Dag_node* node : asked) {
+        Dag_node* leaf = DAG_get_symmetric(node) ? DAG_get_first_child(node) : node;
+        if (leaf && !std::ranges::count(nodes, leaf)) nodes.push_back(leaf);
+    }
+    if (nodes.empty()) return copies;
     bool possible = true;
     if (instance)
         for (Dag_node* node : nodes)

@@ -12,6 +12,7 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 
 using qxHearthBase::ModelCommand;
 using qxHearthBase::Touched;
@@ -116,6 +117,7 @@ bool DAG_remove_instance_group(Dag_node* node) {
 }
 
 Dag_node* DAG_instance_node(Dag_node* node, bool force, const MO_DupOptions* options) {
+    const nesting::Postponed messages;
     if (!DAG_make_instance_group(node, nullptr, force)) return nullptr;
     Dag_node* instance = DAG_copy_empty_node(node, options);
     DAG_insert_instance(node, instance);
@@ -138,6 +140,7 @@ void giveOwnChildren(Dag_node* instance) {
 }  // namespace
 
 void MO_expand_instances(Dag_node* group) {
+    const nesting::Postponed messages;
     std::vector<Dag_node*> open{group};
     while (!open.empty()) {
         Dag_node* node = open.back();

@@ -227,8 +227,8 @@ bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
     Attributes* list = attributesForPart(spline);
     for (Attributes* record : VO_ll_items(attributesForPart(added))) VO_ll_append(list, record);
     const bool done = DAG_edit_zq_spline(
-        DAG_get_spline_surface(first), [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; },
-        list);
+        DAG_get_spline_surface(first), Vertices::Keep,
+        [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; }, list);
     zq_delete(&added);
     return done;
 }
@@ -236,16 +236,6 @@ bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
 // ---- Turning a curve round
 
 namespace {
-
-/// Control vertices stay with their points.
-bool reverseSpline(zq_spline* spline) {
-    if (zq_bs_dir_rev(spline) != 0) return false;
-    if (!spline->nodes) return true;
-    std::vector<zq_cnode*> nodes = nurbs::nodeOrder(*spline);
-    std::reverse(nodes.begin() + spline->degree - 1, nodes.end());
-    nurbs::restoreNodeOrder(*spline, nodes);
-    return true;
-}
 
 /// The pivots of a line stay on its start.
 void moveLinePivots(Dag_node* node, const Attributes* description) {
@@ -266,7 +256,9 @@ bool MO_reverse_curve(Spline_surface* ss) {
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(spline));
     if (!MO_reverse_attribute_list(&description)) MO_free_attribute_list(std::exchange(description, nullptr));
-    if (!DAG_edit_zq_spline(ss, reverseSpline, description)) return false;
+    if (!DAG_edit_zq_spline(
+            ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description))
+        return false;
     moveLinePivots(ss->node, description);
     return true;
 }

@@ -47,7 +47,8 @@ void transform(LineFields& line, const double (*)[4], const AffineMatrix& m) {
 }
 
 void transform(ConicFields& conic, const double (*matrix)[4], const AffineMatrix& m) {
-    if (conic.form != 1) return append(conic.matrix, matrix);
+    append(conic.matrix, matrix);  // which places the plane of the equation
+    if (conic.form != 1) return;
     for (double* point : {conic.centre, conic.majorEnd, conic.minorEnd, conic.oppositeMajor,
                           conic.oppositeMinor, conic.start, conic.end})
         move(point, m);

@@ -267,26 +267,34 @@ Data_block* MO_copy_data_block(const Data_block& from) {
     return copy;
 }
 
+Hanger* MO_find_data_block(Hanger* hanger, int32_t type, int32_t index) {
+    if (type != HL_BLIND_DATA || index >= 0) return MO_find_hanger(hanger, type, index);
+    hanger = MO_find_hanger(hanger, type);
+    while (hanger && hanger->index != index) hanger = MO_find_next_hanger(hanger, type);
+    return hanger;
+}
+
 Data_block MO_get_item_int_hanger(int kind, void* item, int32_t type, int32_t index) {
-    const Hanger* hanger = MO_find_hanger(MO_get_hanger_list(kind, item), type, index);
+    const Hanger* hanger = MO_find_data_block(MO_get_hanger_list(kind, item), type, index);
     return hanger && hanger->data ? *static_cast<Data_block*>(hanger->data) : Data_block();
 }
 
 bool MO_remove_item_int_hanger(int kind, void* item, int32_t type, int32_t index) {
     Hanger** list = findPlace(kind, item);
-    if (!list || !MO_find_hanger(*list, type, index)) return false;
-    *list = MO_delete_hangers(*list, type, index, false);
-    return true;
+    Hanger* hanger = list ? MO_find_data_block(*list, type, index) : nullptr;
+    if (hanger) *list = MO_remove_hanger(*list, hanger);
+    return hanger != nullptr;
 }
 
 bool MO_set_item_int_hanger(int kind, void* item, int32_t type, int32_t index, int32_t size, void* data) {
     Hanger** list = findPlace(kind, item);
     if (!list) return false;
     if (size < 1) {
-        *list = MO_delete_hangers(*list, type, index);
+        while (MO_remove_item_int_hanger(kind, item, type, index)) {
+        }
         return true;
     }
-    Hanger* hanger = MO_find_hanger(*list, type, index);
+    Hanger* hanger = MO_find_data_block(*list, type, index);
     if (!hanger || !hanger->data) {
         auto* block = qx::newRecord<Data_block>();
         block->kind = type;

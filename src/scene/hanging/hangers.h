@@ -98,6 +98,8 @@ void free_hanger_index(int index);
 
 /// The block and its bytes in one piece of memory, which goes with the hanger that gets it.
 Data_block* MO_copy_data_block(const Data_block& from);
+/// The next match, beginning with `hanger` itself. The index of blind data is its user type: -1 is one like any other there.
+Hanger* MO_find_data_block(Hanger* hanger, int32_t type, int32_t index);
 /// Size 0 when there are none.
 Data_block MO_get_item_int_hanger(int kind, void* item, int32_t type, int32_t index);
 /// False when there were none.
@@ -121,6 +123,9 @@ bool MO_inhibit_db_cnode_snode_callback_value();
 /// Tells of one that is being deleted.
 void MO_control_node_deleted(zq_cnode* cv);
 void MO_control_node_deleted(zq_snode* cv);
+/// Tells of one that is being freed, and takes back what hangs on it. Threads free those of their copies.
+void MO_control_node_freed(zq_cnode* cv);
+void MO_control_node_freed(zq_snode* cv);
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data);
 void DAG_scv_add_hanger(zq_snode* cv, int32_t type, int32_t index, void* data);

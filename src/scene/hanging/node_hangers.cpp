@@ -1,10 +1,13 @@
 // Hangers of nodes and geometry records come and go as commands; those of control nodes follow their owner.
 #include <utility>
 
+#include "application/application.h"
 #include "events/deletions.h"
+#include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/contents.h"
 #include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
 #include "scene/shapes/geometry.h"
 #include "scene/undo.h"
 
@@ -88,10 +91,29 @@ bool MO_inhibit_db_cnode_snode_callback_value() {
 }
 
 void MO_control_node_deleted(zq_cnode* cv) {
-    if (!isInhibited) api_notify_curve_cv_deleted(cv);
+    if (!isInhibited) DAG_vertex_left(cv);
 }
 void MO_control_node_deleted(zq_snode* cv) {
-    if (!isInhibited) api_notify_surface_cv_deleted(cv);
+    if (!isInhibited) DAG_vertex_left(cv);
+}
+
+namespace {
+
+void vertexFreed(int kind, void* cv) {
+    if (!VO_isModelThread()) return;
+    qxHearthBase::undoForget(cv);
+    MSG_send_vertex_freed(kind, cv);
+}
+
+}  // namespace
+
+void MO_control_node_freed(zq_cnode* cv) {
+    vertexFreed(ITEM_CURVE_CV, cv);
+    free_hanger_list(std::exchange(cv->hangers, nullptr));
+}
+void MO_control_node_freed(zq_snode* cv) {
+    vertexFreed(ITEM_SURFACE_CV, cv);
+    free_hanger_list(std::exchange(cv->hangers, nullptr));
 }
 
 void DAG_cv_add_hanger(zq_cnode* cv, int32_t type, int32_t index, void* data) {

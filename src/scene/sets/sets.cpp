@@ -73,12 +73,52 @@ bool holdsSomethingBelow(const Set& set, Dag_node* top) {
     return found;
 }
 
+/// The members that a thing is, which isn't a node itself: whoever hears of it doesn't always know whose it was.
+std::unordered_multimap<const void*, std::pair<Set*, Dag_node*>> partsByItem;
+
+/// A set that may be gone when somebody comes back to it, and another one be at its address.
+class SetThen {
+ public:
+    SetThen(Set* set) : m_set(set), m_serial(set->serial) {}
+    Set* now() const { return ST_isSet(m_set) && m_set->serial == m_serial ? m_set : nullptr; }
+
+ private:
+    Set* m_set;
+    uint64_t m_serial;
+};
+
+// While something that left waits for an undo, its places in the sets wait with it.
+std::unordered_map<Dag_node*, std::vector<std::pair<SetThen, std::vector<SetItem>>>> waitingNodes;
+std::unordered_map<const void*, std::vector<std::pair<SetThen, Dag_node*>>> waitingVertices;
+
+void forget(Set& set, const SetItem& member) {
+    const auto [first, last] = partsByItem.equal_range(member.item);
+    const auto place = std::find_if(
+        first, last, [&](const auto& each) { return each.second == std::pair(&set, member.node); });
+    if (place != last) partsByItem.erase(place);
+}
+
+void eraseMember(Set& set, const SetItem& member) {
+    if (set.items.erase(member) && member.node) forget(set, member);
+}
+
 /// Programs hold on to members.
 void notifyDeleted(Set& set, const SetItem& member) {
     api_notify_set_member_deleted(&set, member.type, member.item, member.node);
 }
 
 }  // namespace
+
+Set::~Set() {
+    for (const SetItem& member : items)
+        if (member.node) forget(*this, member);
+}
+
+bool ST_insertMember(Set& set, const SetItem& member) {
+    if (!set.items.insert(member).second) return false;
+    if (member.node) partsByItem.emplace(member.item, std::pair(&set, member.node));
+    return true;
+}
 
 // ---- Sets
 
@@ -128,7 +168,7 @@ Set* ST_createSet(const Set* source) {
 Set* ST_duplicateSet(const Set* set) {
     Set* copy = set && !set->exclusive ? ST_createSet(set) : nullptr;
     if (!copy) return nullptr;
-    copy->items = set->items;
+    for (const SetItem& member : set->items) ST_insertMember(*copy, member);
     for (const SetItem& member : copy->items) MSG_send_set_member_added(copy, member.type, member.item);
     MSG_send_sel_set_modified_content(copy);
     return copy;
@@ -209,9 +249,9 @@ SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node) {
     if (!item || (type != ST_NODE && !node)) return ST_FAILED;
     if (ST_itemInSet(set, type, item, node)) return ST_PRESENT;
     auto* self = static_cast<Dag_node*>(item);
-    if (isHeldByGroup(*set, type == ST_NODE ? self : node)) return ST_ANCESTOR_IS_MEMBER;
+    if (isHeldByGroup(*set, type == ST_NODE ? DAG_get_parent(self) : node)) return ST_ANCESTOR_IS_MEMBER;
     if (type == ST_NODE && holdsSomethingBelow(*set, self)) return ST_DESCENDANT_IS_MEMBER;
-    set->items.insert(keyOf(type, item, node));
+    ST_insertMember(*set, keyOf(type, item, node));
     MSG_send_set_member_added(set, type, item);
     MSG_send_sel_set_modified_content(set);
     return ST_ADDED;
@@ -238,7 +278,7 @@ std::vector<SetItem> membersToRemove(const Set& set, int type, void* item, Dag_n
 bool takeOut(Set& set, const std::vector<SetItem>& members) {
     for (const SetItem& member : members) {
         notifyDeleted(set, member);
-        set.items.erase(member);
+        eraseMember(set, member);
         MSG_send_set_member_removed(&set, member.type, member.item);
     }
     if (!members.empty()) MSG_send_sel_set_modified_content(&set);
@@ -247,7 +287,7 @@ bool takeOut(Set& set, const std::vector<SetItem>& members) {
 
 void putBack(Set& set, const std::vector<SetItem>& members) {
     for (const SetItem& member : members)
-        if (set.items.insert(member).second) MSG_send_set_member_added(&set, member.type, member.item);
+        if (ST_insertMember(set, member)) MSG_send_set_member_added(&set, member.type, member.item);
     if (!members.empty()) MSG_send_sel_set_modified_content(&set);
 }
 
@@ -301,40 +341,53 @@ class SetPivotCommand final : public ModelCommand<SetPivotCommand> {
     qxLinear::AffineMatrix m_other;
 };
 
-// While a deleted node waits for an undo, its places in the sets wait with it.
-struct Waiting {
-    Set* set;  ///< may have gone
-    uint64_t serial;
-    std::vector<SetItem> members;
-};
-std::unordered_map<Dag_node*, std::vector<Waiting>> waiting;
-
 void nodeDeleted(int, Dag_node* node) {
     for (auto& set : allSets()) {
         std::vector<SetItem> members = membersOf(*set, ST_NODE, node, nullptr);
-        if (takeOut(*set, members)) waiting[node].push_back({set.get(), set->serial, std::move(members)});
+        if (takeOut(*set, members)) waitingNodes[node].emplace_back(set.get(), std::move(members));
     }
 }
 
 void nodeUndeleted(int, Dag_node* node) {
-    const auto places = waiting.extract(node);
+    const auto places = waitingNodes.extract(node);
     if (!places) return;
-    for (auto& [set, serial, members] : places.mapped())
-        if (ST_isSet(set) && set->serial == serial) putBack(*set, members);
+    for (const auto& [then, members] : places.mapped())
+        if (Set* set = then.now()) putBack(*set, members);
 }
 
 void nodeDestroyed(int, Dag_node* node) {
-    waiting.erase(node);
+    waitingNodes.erase(node);
 }
 
-/// Mesh vertices don't know the node that shows them. Members of one node lie side by side: each is one look-up.
+std::vector<std::pair<SetThen, Dag_node*>> placesOf(const void* part) {
+    const auto [first, last] = partsByItem.equal_range(part);
+    std::vector<std::pair<SetThen, Dag_node*>> places;
+    for (auto each = first; each != last; ++each) places.push_back(each->second);
+    return places;
+}
+
 void meshVertexDeleted(void* vertex) {
-    for (auto& set : allSets())
-        for (auto member = set->items.begin(); member != set->items.end();) {
-            Dag_node* node = member->node;
-            if (node && ST_removeItem(set.get(), ST_MESH_VERTEX, vertex, node)) break;
-            member = partsOf(*set, node).second;
-        }
+    for (const auto& [then, node] : placesOf(vertex))
+        if (Set* set = then.now()) ST_removeItem(set, ST_MESH_VERTEX, vertex, node);
+}
+
+void vertexLeft(int kind, void* vertex) {
+    const auto places = placesOf(vertex);
+    if (places.empty()) return;
+    waitingVertices.insert_or_assign(vertex, places);
+    for (const auto& [then, node] : places)
+        if (Set* set = then.now()) takeOut(*set, {keyOf(kind, vertex, node)});
+}
+
+void vertexReturned(int kind, void* vertex) {
+    const auto places = waitingVertices.extract(vertex);
+    if (!places) return;
+    for (const auto& [then, node] : places.mapped())
+        if (Set* set = then.now()) putBack(*set, {keyOf(kind, vertex, node)});
+}
+
+void vertexFreed(int, void* vertex) {
+    waitingVertices.erase(vertex);
 }
 
 /// What a node holds has moved to another, and its parts with it.
@@ -342,11 +395,11 @@ void passParts(Dag_node* from, Dag_node* to) {
     for (auto& set : allSets()) {
         const auto [first, last] = partsOf(*set, from);
         const std::vector<SetItem> parts(first, last);
-        set->items.erase(first, last);
         for (SetItem part : parts) {
             notifyDeleted(*set, part);
+            eraseMember(*set, part);
             part.node = to;
-            set->items.insert(part);
+            ST_insertMember(*set, part);
         }
     }
 }
@@ -357,6 +410,9 @@ void ST_listen() {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
+    MSG_connect_vertex_left(vertexLeft);
+    MSG_connect_vertex_returned(vertexReturned);
+    MSG_connect_vertex_freed(vertexFreed);
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
     MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
 }

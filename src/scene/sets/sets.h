@@ -48,10 +48,16 @@ void eachRecord(const SetItem& member, Visit visit) {
 }
 
 struct Set {
+    Set() = default;
+    ~Set();
+    Set(const Set&) = delete;
+    Set& operator=(const Set&) = delete;
+
     const uint64_t serial = ++s_lastSerial;  ///< no other set has had it, at whatever address
     std::string name;
-    std::set<SetItem> items;  ///< members keep their address while they are in the set
-    bool exclusive = false;   ///< its members belong to no other set
+    /// Members keep their address while they are in the set. Written by ST_insertMember and the operations below.
+    std::set<SetItem> items;
+    bool exclusive = false;  ///< its members belong to no other set
     qxLinear::AffineMatrix pivot;
 
  private:
@@ -106,6 +112,8 @@ bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node);
 bool ST_itemInAnySet(int type, void* item, Dag_node* node);
 bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node);
 
+/// Whatever else is in the set, and without a word to anybody: for sets that are read. False when it was there.
+bool ST_insertMember(Set& set, const SetItem& member);
 /// A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
 SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node);
 /// Takes out a member. A node that isn't one takes the parts of it that are, but for mesh vertices.

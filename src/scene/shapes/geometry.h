@@ -72,11 +72,16 @@ void DAG_prepare_zq_spline(zq_spline* spline);
 void DAG_prepare_zq_surface(zq_surface* surface);
 void DAG_prepare_zq_shell(zq_shell* shell);
 
-/// Selection sets, clusters and animation let go of the control nodes, before the geometry leaves the node. Costs
-/// nothing while nobody has asked for a control node.
+/// Wrappers, picks, selection sets, clusters and animation let go of the control nodes, before the geometry leaves the node.
+/// Costs nothing while nobody has asked for a control node.
 void DAG_release_spline_cvs(Dag_node* node, zq_spline* spline);
 void DAG_release_surface_cvs(Dag_node* node, zq_surface* surface);
 void DAG_release_cvs(Dag_node* node, zq_ob* geometry);
+/// The geometry is back on its node: selection sets and the others take up the control nodes again.
+void DAG_return_cvs(zq_ob* geometry);
+/// One control node leaves what is shown.
+void DAG_vertex_left(zq_cnode* cv);
+void DAG_vertex_left(zq_snode* cv);
 
 /// Frees a record that no node shows any more, with its geometry unless told otherwise.
 void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeometry = true);

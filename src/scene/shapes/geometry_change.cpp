@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "application/undo.h"
 #include "nurbs/build.h"
+#include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 
 namespace {
@@ -65,8 +67,32 @@ GeometryChange::GeometryChange(zq_ob* geometry, bool lends) : m_geometry(geometr
     zq_delete(&geometry);
 }
 
+GeometryChange::GeometryChange(zq_surface* changed, nurbs::SurfaceReport vertices)
+    : m_geometry(changed), m_lends(false), m_vertices(vertices) {}
+
 GeometryChange::~GeometryChange() {
+    free_hanger(m_description);
     zq_delete(&m_geometry);
+}
+
+/// A changed surface is no longer what it was built as. That hangs on its first node, and stays behind.
+void GeometryChange::passNodes(zq_surface& from, zq_surface& to) {
+    Hanger* description = DAG_attributes_hanger(&from);
+    if (description) {
+        zq_snode* first = zq_corner_node(&from);
+        first->hangers = MO_unlink_hanger(first->hangers, description);
+    }
+    if (m_hasPassedNodes) {
+        m_nodes.exchange(to, from);
+    } else {
+        nurbs::VertexEdit nodes(from);
+        m_nodes = nodes.report(to, *m_vertices, qxHearthBase::undoGetGroup());
+        m_hasPassedNodes = true;
+    }
+    std::swap(description, m_description);
+    if (!description) return;
+    zq_snode* first = zq_corner_node(&to);
+    first->hangers = MO_hanger_insert_sorted(first->hangers, description);
 }
 
 void GeometryChange::keepFewNumbers(const zq_ob* place) {
@@ -80,7 +106,12 @@ size_t GeometryChange::bytes() const {
 }
 
 void GeometryChange::exchange(zq_ob*& place) {
-    if (!m_lends) return std::swap(place, m_geometry);
+    if (!m_lends) {
+        std::swap(place, m_geometry);
+        if (m_vertices && place && m_geometry)
+            passNodes(*static_cast<zq_surface*>(m_geometry), *static_cast<zq_surface*>(place));
+        return;
+    }
     if (!m_few) {
         if (!haveSameMake(place, m_geometry)) return;  // somebody took the geometry away
         keepFewNumbers(place);

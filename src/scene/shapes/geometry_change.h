@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <optional>
 
-#include "nurbs/fwd.h"
+#include "nurbs/vertices.h"
 #include "scene/shapes/few_numbers.h"
 
 /// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
@@ -12,6 +12,8 @@ class GeometryChange {
  public:
     /// Takes the geometry over. Lending needs an object of the same make in the place.
     GeometryChange(zq_ob* geometry, bool lends);
+    /// Takes over a changed copy of the surface in the place. Control nodes pass from one to the other as the report says.
+    GeometryChange(zq_surface* changed, nurbs::SurfaceReport vertices);
     /// Other control vertices for the object that is there.
     explicit GeometryChange(FewNumbers cvs) : m_few(std::move(cvs)) {}
     ~GeometryChange();
@@ -19,8 +21,12 @@ class GeometryChange {
     GeometryChange& operator=(const GeometryChange&) = delete;
 
     void exchange(zq_ob*& place);
+    /// Tells of the control nodes that went and came. Call it once the place is whole.
+    void announce() { m_nodes.announce(); }
 
     bool lends() const { return m_lends; }
+    /// The control nodes of the geometry that leaves the place go with it.
+    bool takesNodesAlong() const { return !m_lends && !m_vertices; }
     /// Null when only a few numbers are kept.
     const zq_ob* geometry() const { return m_geometry; }
     size_t bytes() const;
@@ -30,8 +36,13 @@ class GeometryChange {
 
  private:
     void keepFewNumbers(const zq_ob* place);
+    void passNodes(zq_surface& from, zq_surface& to);
 
     zq_ob* m_geometry = nullptr;
     std::optional<FewNumbers> m_few;  ///< control vertices, in place of geometry that lends no more
     bool m_lends = true;
+    std::optional<nurbs::SurfaceReport> m_vertices;
+    nurbs::OtherNodes<zq_surface> m_nodes;
+    Hanger* m_description = nullptr;  ///< what the surface that isn't there was built as
+    bool m_hasPassedNodes = false;
 };

@@ -12,12 +12,15 @@
 #include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/geometry_change.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 
 using qxHearthBase::ModelCommand;
 using qxHearthBase::runCommand;
@@ -89,8 +92,10 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
 
  private:
     bool exchange() {
+        if (m_isVoid) return true;
         const bool hadContents = m_node->down, getsContents = m_contents;
         if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
+        if (DAG_get_state_0040(m_node)) return m_isVoid = true;  // a listener deleted it
         api_notify_contents_deleted(m_node);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             releaseRecord(m_node, ss);
@@ -99,6 +104,8 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
 
         const uint32_t type = std::exchange(m_type, DAG_get_type(m_node));
         DAG_put_contents(m_node, type, std::exchange(m_contents, {this, m_node->down}));
+        for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
+            DAG_return_cvs(ss->geometry);
 
         if (!getsContents)
             MSG_send_dag_modified(m_node);
@@ -115,6 +122,7 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
     uint32_t m_type;  ///< of what the node doesn't show
     Touched<void> m_contents;
     size_t m_bytes = 0;
+    bool m_isVoid = false;
 };
 
 }  // namespace
@@ -140,6 +148,7 @@ class AddSplineCommand final : public ModelCommand<AddSplineCommand> {
     }
     bool apply() override {
         linkRecord(m_node, m_record, nullptr, DAG_FACE);
+        DAG_return_cvs(m_record->geometry);
         return announce();
     }
     bool undo() override {
@@ -184,6 +193,7 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
 namespace {
 
 Dag_node* newNode(const char* name, const char* defaultName, uint32_t type, zq_ob* geometry) {
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : defaultName);
     DAG_swap_contents(node, type, newRecord(node, geometry));
     pk_reset_display_toggles(node);
@@ -233,12 +243,10 @@ bool haveSameRange(const zq_ob* a, const zq_ob* b) {
 
 class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand> {
  public:
-    ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, zq_ob* geometry, bool lends)
-        : ModelCommand(group), m_record(this, ss), m_change(geometry, lends) {
-        Touched(this, ss->node);
-    }
-    ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, FewNumbers cvs)
-        : ModelCommand(group), m_record(this, ss), m_change(std::move(cvs)) {
+    /// What makes a change: other geometry, a changed surface with its report, or a few control vertices.
+    template <class... Change>
+    ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, Change... change)
+        : ModelCommand(group), m_record(this, ss), m_change(std::move(change)...) {
         Touched(this, ss->node);
     }
     bool apply() override { return exchange(); }
@@ -247,13 +255,17 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
 
  private:
     bool exchange() {
+        if (m_isVoid) return true;
         Dag_node* node = m_record->node;
         const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
         MSG_send_dag_replace_geometry_pre(node, sameRange);
-        if (!m_change.lends()) DAG_release_cvs(node, m_record->geometry);
+        if (DAG_get_state_0040(node)) return m_isVoid = true;  // a listener deleted it
+        if (m_change.takesNodesAlong()) DAG_release_cvs(node, m_record->geometry);
         m_record->drawCache.reset();
         m_change.exchange(m_record->geometry);
         MO_trim_record_reshape(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
+        m_change.announce();
+        if (m_change.takesNodesAlong()) DAG_return_cvs(m_record->geometry);
         showNewGeometry(node);
         MSG_send_dag_replace_geometry(node);
         return true;
@@ -261,6 +273,7 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
 
     Touched<Spline_surface> m_record;
     GeometryChange m_change;
+    bool m_isVoid = false;
 };
 
 void replace(Spline_surface* ss, zq_ob* geometry, bool lends) {
@@ -329,11 +342,35 @@ Dag_node* DAG_replace_zq_surface(Dag_node* node, zq_surface* surface, const char
     }
 }
 
+bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
+                         const std::function<bool(zq_surface&)>& edit) {
+    zq_surface* surface = DAG_ss_get_zq_surface(ss);
+    zq_surface* changed = zq_copy(surface);
+    if (!changed || !edit(*changed)) return zq_delete(&changed), false;
+    zq_boxdel(changed);
+    DAG_prepare_zq_surface(changed);
+    if (!ss->node) {
+        GeometryChange change(changed, vertices);
+        change.exchange(ss->geometry);
+        MO_trim_record_reshape(ss->trimInfo.get(), DAG_ss_get_zq_surface(ss));
+        change.announce();
+        return true;
+    }
+    const bool keeps = vertices.u == Vertices::Keep && vertices.v == Vertices::Keep;
+    if (keeps && canLend(changed, surface))
+        runCommand<ReplaceGeometryCommand>(ss, changed, true);
+    else
+        runCommand<ReplaceGeometryCommand>(ss, changed, vertices);
+    return true;
+}
+
 void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
     zq_surface* surface = DAG_get_zq_surface(node);
     if (!surface) return;
-    // The surface is no longer what it was built as. Copies know nothing of that.
-    if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
+    // The surface is no longer what it was built as.
+    if (DAG_attributes_hanger(surface))
+        DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
+                            [](zq_surface&) { return true; });
     const auto apart = [](const zq_surface::Direction& d) {
         return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
     };
@@ -414,6 +451,7 @@ class DeleteGeometryCommand final : public ModelCommand<DeleteGeometryCommand> {
     bool undo() override {
         linkRecord(m_node, m_record, m_next, m_type);
         passRenderInfo();
+        DAG_return_cvs(m_record->geometry);
         MSG_send_spline_surface_undeleted(m_node, m_record);
         return announce();
     }

@@ -9,6 +9,7 @@
 #include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 
 using qxHearthBase::ModelCommand;
 using qxHearthBase::Touched;
@@ -20,6 +21,7 @@ MeshPair* pairOf(const Dag_node* node) {
 }
 
 Dag_node* newNode(MeshPair polygons, const char* name) {
+    const nesting::Silence silence;  // programs hear of the node when it comes into the scene
     Dag_node* node = DAG_new_node(name ? name : "polyset");
     DAG_swap_contents(node, DAG_POLYSET, new MeshPair(polygons));
     pk_reset_display_toggles(node);

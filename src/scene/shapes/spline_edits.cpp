@@ -18,7 +18,7 @@ using qxHearthBase::Touched;
 
 namespace {
 
-/// All that an edit can change about a spline.
+/// All that an edit can change about a spline, but for its control nodes.
 class SplineState {
  public:
     explicit SplineState(zq_spline& s)
@@ -28,20 +28,16 @@ class SplineState {
           m_rational(s.rational),
           m_form(s.form),
           m_knots(s.knots),
-          m_cvs(s.cvs) {
-        // Nodes that nobody knows needn't come back as the same ones.
-        if (s.nodes || qxHearthBase::undoGetGroup()) m_nodes = nurbs::nodeOrder(s);
-    }
+          m_cvs(s.cvs) {}
 
     /// For the state before an edit that is done: forgets what the spline has still.
     void keepDifference(zq_spline& s) {
         const bool sameMake = m_type == s.type && m_degree == s.degree && m_spans == s.spans &&
                               m_rational == s.rational && m_form == s.form && m_knots == s.knots;
-        if (!sameMake || m_nodes != nurbs::nodeOrder(s)) return;
+        if (!sameMake) return;
         m_few = FewNumbers::of(m_cvs, s.cvs);
         if (!m_few) return;
         for (std::vector<double>* numbers : {&m_knots, &m_cvs}) *numbers = std::vector<double>();
-        m_nodes = std::vector<zq_cnode*>();
     }
 
     void exchange(zq_spline& s) {
@@ -49,7 +45,6 @@ class SplineState {
             m_few->exchange(s.cvs);
             return zq_boxdel(&s);
         }
-        const std::vector<zq_cnode*> nodes = nurbs::nodeOrder(s);
         std::swap(m_type, s.type);
         std::swap(m_degree, s.degree);
         std::swap(m_spans, s.spans);
@@ -57,21 +52,18 @@ class SplineState {
         std::swap(m_form, s.form);
         m_knots.swap(s.knots);
         m_cvs.swap(s.cvs);
-        nurbs::restoreNodeOrder(s, std::exchange(m_nodes, nodes));
         zq_boxdel(&s);
     }
 
     size_t bytes() const {
         if (m_few) return m_few->bytes();
-        return (m_knots.capacity() + m_cvs.capacity()) * sizeof(double) +
-               m_nodes.capacity() * sizeof(zq_cnode*);
+        return (m_knots.capacity() + m_cvs.capacity()) * sizeof(double);
     }
 
  private:
     int m_type, m_degree, m_spans, m_rational;
     ZqForm m_form;
     std::vector<double> m_knots, m_cvs;
-    std::vector<zq_cnode*> m_nodes;
     std::optional<FewNumbers> m_few;  ///< in place of the arrays
 };
 
@@ -110,24 +102,29 @@ class OtherValues {
     Attributes* m_values;
 };
 
+using OtherNodes = nurbs::OtherNodes<zq_spline>;
+
 /// An edit that has already happened when its command is made.
 template <class Description>
 class EditSplineCommand final : public ModelCommand<EditSplineCommand<Description>> {
  public:
-    EditSplineCommand(qxUndo::Group* group, Spline_surface* ss, SplineState before, Description description)
+    EditSplineCommand(qxUndo::Group* group, Spline_surface* ss, SplineState before, OtherNodes nodes,
+                      Description description)
         : ModelCommand<EditSplineCommand>(group),
           m_record(this, ss),
           m_other(std::move(before)),
+          m_nodes(std::move(nodes)),
           m_description(std::move(description)) {
         Touched(this, ss->node);
     }
     bool apply() override {
         if (this->hasBeenDone()) return exchange();
+        m_nodes.announce();
         show();
         return true;
     }
     bool undo() override { return exchange(); }
-    size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes(); }
+    size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes() + m_nodes.bytes(); }
 
  private:
     bool exchange() {
@@ -135,7 +132,9 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
         // They hang on the first control vertex, which may be another one in the other state.
         Attributes* present = MO_detach_attributes(spline);
         m_other.exchange(*spline);
+        m_nodes.exchange(*spline);
         MO_attach_attribute(spline, m_description.exchange(present));
+        m_nodes.announce();
         MSG_send_dag_modified_geometry(m_record->node);
         show();
         return true;
@@ -148,33 +147,38 @@ class EditSplineCommand final : public ModelCommand<EditSplineCommand<Descriptio
 
     Touched<Spline_surface> m_record;
     SplineState m_other;
+    OtherNodes m_nodes;
     Description m_description;
 };
 
 template <class Description>
-void file(Spline_surface* ss, SplineState before, Description description) {
-    if (!ss->node) return;
-    if (qxHearthBase::undoGetGroup()) before.keepDifference(*DAG_ss_get_zq_spline(ss));
-    qxHearthBase::runCommand<EditSplineCommand<Description>>(ss, std::move(before), std::move(description));
+void file(Spline_surface* ss, SplineState before, OtherNodes nodes, Description description) {
+    if (!ss->node) return nodes.announce();
+    if (qxHearthBase::undoGetGroup() && nodes.areTheSame()) before.keepDifference(*DAG_ss_get_zq_spline(ss));
+    qxHearthBase::runCommand<EditSplineCommand<Description>>(ss, std::move(before), std::move(nodes),
+                                                             std::move(description));
 }
 
 }  // namespace
 
-bool DAG_edit_zq_spline(Spline_surface* ss, const std::function<bool(zq_spline*)>& edit,
+bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::function<bool(zq_spline*)>& edit,
                         Attributes* description) {
     OtherAttributes attributes(description);
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return false;
     SplineState state(*spline);
+    OtherNodes others;
     Attributes* former = MO_detach_attributes(spline);
-    if (!edit(spline)) {
-        state.exchange(*spline);
-        MO_attach_attribute(spline, former);
-        return false;
-    }
-    MO_attach_attribute(spline, attributes.exchange(former));
+    const bool done = [&] {
+        nurbs::VertexEdit nodes(*spline);
+        if (!edit(spline)) return state.exchange(*spline), false;
+        others = nodes.report(*spline, vertices, ss->node && qxHearthBase::undoGetGroup());
+        return true;
+    }();
+    MO_attach_attribute(spline, done ? attributes.exchange(former) : former);
+    if (!done) return false;
     zq_boxdel(spline);
-    file(ss, std::move(state), std::move(attributes));
+    file(ss, std::move(state), std::move(others), std::move(attributes));
     return true;
 }
 
@@ -184,13 +188,16 @@ bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes
     if (!list) return false;
     OtherValues values(list);
     SplineState state(*spline);
-    zq_spline* built = edit(list) ? MO_spline_from_attributes(list, spline->degree) : nullptr;
-    if (!built || zq_bs_transfer(&built, spline) != 0) {
-        zq_delete(&built);
-        values.exchange(list);
-        return false;
-    }
+    OtherNodes others;
+    const bool done = [&] {
+        nurbs::VertexEdit nodes(*spline);
+        zq_spline* built = edit(list) ? MO_spline_from_attributes(list, spline->degree) : nullptr;
+        if (!built || zq_bs_transfer(&built, spline) != 0) return zq_delete(&built), false;
+        others = nodes.report(*spline, Vertices::Keep, ss->node && qxHearthBase::undoGetGroup());
+        return true;
+    }();
+    if (!done) return values.exchange(list), false;
     zq_boxdel(spline);
-    file(ss, std::move(state), std::move(values));
+    file(ss, std::move(state), std::move(others), std::move(values));
     return true;
 }

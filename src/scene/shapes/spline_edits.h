@@ -1,9 +1,9 @@
-// Changing the spline of a curve where it stands. The control vertices that an edit keeps stay the same ones, with all that
-// hangs on them, and undo brings back the others.
+// Changing the splines and surfaces that nodes show. Every edit says what becomes of the control vertices (see
+// nurbs/vertices.h): those that it keeps stay the same ones, with all that hangs on them, and undo brings back the others.
 #pragma once
 #include <functional>
 
-#include "nurbs/fwd.h"
+#include "nurbs/vertices.h"
 
 struct Attributes;
 struct Spline_surface;
@@ -13,8 +13,13 @@ struct Spline_surface;
 /// may get another description, which is taken over in any case.
 ///
 /// Whoever edits tells others of the change. Undo and redo do that by themselves.
-bool DAG_edit_zq_spline(Spline_surface* ss, const std::function<bool(zq_spline*)>& edit,
+bool DAG_edit_zq_spline(Spline_surface* ss, Vertices vertices, const std::function<bool(zq_spline*)>& edit,
                         Attributes* description = nullptr);
+
+/// The same for a surface. The edit gets a copy, which takes the surface's place; trims follow it. Where a node shows the
+/// surface, others are told that it was replaced.
+bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
+                         const std::function<bool(zq_surface&)>& edit);
 
 /// Changes the records that tell what the curve was built as, and builds its spline anew from them. They stay the same
 /// records. False, and no change, when the edit answers false or there is no such curve.

@@ -101,12 +101,23 @@ namespace {}  // namespace
 
 namespace {
 
+uint32_t typeOfSurface(const Spline_surface* ss);
+
+/// The end of a surface's list. Many curves are drawn one behind another: none of them looks for it from the start.
+MO_Curve_on_Surface* latelyLast = nullptr;
+MO_Curve_on_Surface* lastCurveOn(const Spline_surface* ss) {
+    const bool isKnown = latelyLast && ss->curvesOnSurface && latelyLast->surfaceNode == ss->node &&
+                         (latelyLast->prev || latelyLast == ss->curvesOnSurface);
+    return latelyLast = VO_ll_last(isKnown ? latelyLast : ss->curvesOnSurface);
+}
+
 /// Puts a curve into its surface's list, or takes it out. The node's type follows.
 class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
  public:
-    /// `ss` is the surface's geometry record, `n` the curve's position in its list, or where it is to stand.
-    SurfaceCurveCommand(qxUndo::Group* group, Spline_surface* ss, MO_Curve_on_Surface* cos, int n, bool adds)
-        : ModelCommand(group), m_surface(this, ss), m_curve(this, cos), m_n(n), m_adds(adds) {
+    /// `ss` is the surface's geometry record, `before` the curve behind which this one stands, or is to stand; null: the first.
+    SurfaceCurveCommand(qxUndo::Group* group, Spline_surface* ss, MO_Curve_on_Surface* cos,
+                        MO_Curve_on_Surface* before, bool adds)
+        : ModelCommand(group), m_surface(this, ss), m_curve(this, cos), m_before(this, before), m_adds(adds) {
         Touched(this, ss->node);
     }
     ~SurfaceCurveCommand() override {
@@ -119,8 +130,9 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
     bool apply() override {
         m_typeBefore = DAG_get_type(m_surface->node);
         m_adds ? link() : unlink();
-        const qxHearthBase::Unrecorded byThisCommand;
-        DAG_update_trim_info(m_surface->node);
+        const Trim_info* trims = DAG_get_trim_face(m_surface->node, true);
+        if (!trims->face && trims->selectors.empty()) m_curve->flags &= ~COS_TRIM_EDGE;
+        DAG_put_type(m_surface->node, typeOfSurface(m_surface));
         return announce();
     }
     bool undo() override {
@@ -135,8 +147,14 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
  private:
     bool holdsCurve() const { return m_adds ? lastWasUndoIt() : lastWasDoIt(); }
     void link() {
-        VO_ll_insert(m_surface->curvesOnSurface, m_curve.get(),
-                     VO_ll_nth(m_surface->curvesOnSurface, m_n - 1));
+        MO_Curve_on_Surface*& first = m_surface->curvesOnSurface;
+        MO_Curve_on_Surface* before = m_before;
+        if (before && before->surfaceNode != m_surface->node)
+            before = VO_ll_last(first);  // it was taken away for good
+        if (before && !before->next)
+            VO_ll_append(before, m_curve.get());
+        else
+            VO_ll_insert(first, m_curve.get(), before ? before->next : first);
         m_curve->surfaceNode = m_surface->node;
     }
     void unlink() { VO_ll_remove(m_surface->curvesOnSurface, m_curve.get()); }
@@ -160,7 +178,7 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
 
     Touched<Spline_surface> m_surface;
     Touched<MO_Curve_on_Surface> m_curve;
-    int m_n;
+    Touched<MO_Curve_on_Surface> m_before;
     bool m_adds;
     uint32_t m_typeBefore = 0;
 };
@@ -203,7 +221,7 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
     cos->spline = spline;
     cos->trimStage = DAG_get_trim_face_list(node);
 
-    runCommand<SurfaceCurveCommand>(ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    runCommand<SurfaceCurveCommand>(ss, cos, lastCurveOn(ss), true);
     return cos;
 }
 
@@ -212,14 +230,14 @@ bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     sceneAsks.curvesFromTrimEdges(node);
     Spline_surface* ss = surfaceRecord(node);
     cos->trimStage = DAG_get_trim_face_list(node);
-    runCommand<SurfaceCurveCommand>(ss, cos, VO_ll_length(ss->curvesOnSurface) + 1, true);
+    runCommand<SurfaceCurveCommand>(ss, cos, lastCurveOn(ss), true);
     return true;
 }
 
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
     MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
     if (!cos) return;
-    runCommand<SurfaceCurveCommand>(surfaceRecord(node), cos, DAG_count_curves_on_surface(cos), false);
+    runCommand<SurfaceCurveCommand>(surfaceRecord(node), cos, cos->prev, false);
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
@@ -355,6 +373,7 @@ void MO_cos_free(MO_Curve_on_Surface** handle) {
     zq_delete(&cos->spline);
     free_hanger_list(cos->hangers);
     qxHearthBase::undoForget(cos);
+    if (latelyLast == cos) latelyLast = nullptr;
     qx::freeRecord(cos);
     *handle = nullptr;
 }

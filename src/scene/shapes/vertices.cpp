@@ -113,7 +113,7 @@ int vertexCount(ZqForm form, int spans, int cvs) {
 bool moveCurveCv(const zq_cnode* cv, const Dag_node* node, const qxLinear::HPoint& place) {
     Spline_surface* const ss = recordOf(node, cv->spline);
     const int index = ss ? zq_cv_index(cv) : -1;
-    return index >= 0 && DAG_edit_zq_spline(ss, [&](zq_spline* spline) {
+    return index >= 0 && DAG_edit_zq_spline(ss, Vertices::Keep, [&](zq_spline* spline) {
                const int apart = vertexCount(spline->form, spline->spans, spline->cvCount());
                for (int i = index % apart; i < spline->cvCount(); i += apart)
                    std::copy_n(place.data(), 4, spline->cv(i));
@@ -124,14 +124,7 @@ bool moveCurveCv(const zq_cnode* cv, const Dag_node* node, const qxLinear::HPoin
 bool moveSurfaceCv(const zq_snode* cv, Dag_node* node, const qxLinear::HPoint& place) {
     int atU = 0, atV = 0;
     if (!recordOf(node, cv->surface) || !zq_cv_place(cv, atU, atV)) return false;
-    zq_surface* changed = zq_copy(cv->surface);
-    const auto &u = changed->u, &v = changed->v;
-    const int apartU = vertexCount(u.form, u.spans, u.cvCount()),
-              apartV = vertexCount(v.form, v.spans, v.cvCount());
-    for (int j = atV % apartV; j < v.cvCount(); j += apartV)
-        for (int i = atU % apartU; i < u.cvCount(); i += apartU)
-            std::copy_n(place.data(), 4, changed->cv(i, j));
-    DAG_replace_zq_surface(node, changed);
+    DAG_move_surface_cv(node, atU, atV, place.data());
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -56,6 +57,7 @@ Dag_node* removePair(Dag_node* leaf) {
 
 Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make) {
     if (!leaf) return nullptr;
+    const nesting::Postponed messages;
     return make ? makePair(leaf) : removePair(leaf);
 }
 

@@ -14,6 +14,7 @@
 #include "scene/symmetry/symmetry.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -58,11 +59,13 @@ bool isEmptyPair(const Dag_node* node) {
 }
 
 void makePairs(const std::vector<Dag_node*>& leaves) {
+    const nesting::Postponed messages;
     std::ranges::for_each(leaves, MO_symm_allow_at_leaf);
 }
 
 /// Of leaves, and those that hold nothing any more.
 void removePairs(const std::vector<Dag_node*>& nodes) {
+    const nesting::Postponed messages;
     for (Dag_node* node : nodes)
         if (isEmptyPair(node))
             DAG_delete_ichain(node);

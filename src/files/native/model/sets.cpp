@@ -19,7 +19,7 @@ void readSets(hpfReadInterface& read) {
         read.io(set.name, set.exclusive, pivot);
         set.pivot = qxLinear::AffineMatrix(pivot);
         while (read.io.getBool()) {
-            if (const SetItem member = readItem(read); member.item) set.items.insert(member);
+            if (const SetItem member = readItem(read); member.item) ST_insertMember(set, member);
         }
     }
     std::ranges::sort(list->sets, {}, [](const auto& set) -> const std::string& { return set->name; });

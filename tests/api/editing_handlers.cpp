@@ -1,0 +1,138 @@
+// Programs that change the model while they are told of a change.
+#include <functional>
+#include <memory>
+
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoMessage.h"
+#include "vorel/VoUndo.h"
+#include "vorel/VoUniverse.h"
+#include "wrappers.h"
+
+namespace {
+
+std::function<void(VoDagNode*)> answer;
+
+void onNode(int, VoDagNode* node) {
+    answer(node);
+}
+int onPass(int, int) {
+    answer(nullptr);
+    return 0;
+}
+
+class EditingHandlers : public testing::Test {
+ protected:
+    using Group = std::unique_ptr<VoGroupNode>;
+
+    EditingHandlers() {
+        VoUniverse::initialize();
+        const char* name = nullptr;
+        VoUniverse::createNewStage("handlers", name);
+    }
+    ~EditingHandlers() override {
+        listen(0, nullptr);
+        VoUndo::clear();
+        VoUniverse::deleteStage(nullptr);
+    }
+
+    /// From now on the only answer to any message.
+    void listen(int type, std::function<void(VoDagNode*)> what) {
+        if (m_type) VoMessage::removeMessageHandler(m_type, m_function);
+        m_type = type;
+        m_function =
+            type == kUpdatePassMessage ? reinterpret_cast<void*>(onPass) : reinterpret_cast<void*>(onNode);
+        answer = std::move(what);
+        if (m_type) {
+            EXPECT_EQ(VoMessage::addMessageHandler(m_type, m_function), kSuccess);
+        }
+    }
+    static Group newGroup(const char* name) {
+        auto group = std::make_unique<VoGroupNode>();
+        EXPECT_EQ(group->create(), kSuccess);
+        group->setName(name);
+        return group;
+    }
+    static double xOf(const VoDagNode& node) {
+        double x = 0, y, z;
+        node.translation(x, y, z);
+        return x;
+    }
+
+ private:
+    int m_type = 0;
+    void* m_function = nullptr;
+};
+
+TEST_F(EditingHandlers, MoveOtherNodesWithinTheStep) {
+    const Group named = newGroup("named"), moved = newGroup("moved");
+    for (const int type : {int(kDagNameModifiedMessage), int(kUpdatePassMessage)}) {
+        listen(type, [&](VoDagNode*) { moved->setTranslation(xOf(*moved) + 1, 0, 0); });
+        {
+            const VoUndoStep step("rename");
+            named->setName("renamed");
+            named->setTranslation(0, 1, 0);
+        }
+        listen(0, nullptr);
+        EXPECT_GT(xOf(*moved), 0) << type;
+        ASSERT_TRUE(VoUndo::undo());
+        EXPECT_EQ(xOf(*moved), 0) << type;
+        ASSERT_TRUE(VoUndo::redo());
+        EXPECT_GT(xOf(*moved), 0) << type;
+        ASSERT_TRUE(VoUndo::undo());
+    }
+}
+
+/// With a step that is open, and for good.
+TEST_F(EditingHandlers, DeleteWhatIsAnnounced) {
+    for (const bool inStep : {false, true}) {
+        const std::unique_ptr<VoUndoStep> step(inStep ? new VoUndoStep("all") : nullptr);
+        const Group top = newGroup("top"), first = newGroup("first"), second = newGroup("second");
+        top->addChildNode(first.get());
+        top->addChildNode(second.get());
+        int told = 0;
+        listen(kDagDisplayModifiedMessage, [&](VoDagNode*) {
+            ++told;
+            if (VoIsValid(first.get())) first->deleteObject();
+        });
+        EXPECT_EQ(top->setDisplayMode(kDisplayInvisible, true), kSuccess);
+        EXPECT_GE(told, 3) << "the others still hear of it";
+
+        listen(kDagNameModifiedMessage, [&](VoDagNode* node) { node->deleteObject(); });
+        EXPECT_EQ(second->setName("gone"), kInvalidWrapper);
+        EXPECT_FALSE(VoIsValid(second.get()));
+
+        listen(kDagInsertedMessage, [&](VoDagNode* node) { node->deleteObject(); });
+        EXPECT_EQ(top->copyObject(), nullptr);
+        listen(0, nullptr);
+        top->deleteObject();
+    }
+}
+
+/// Whatever tells of the node first: the step leaves nothing, and its undo brings nothing.
+TEST_F(EditingHandlers, DeleteWhatIsBeingMade) {
+    const double start[] = {0, 0, 0}, end[] = {1, 0, 0};
+    for (const int type :
+         {int(kDagModifiedMessage), int(kDagGeometryModifiedMessage), int(kDagGeometryReplacedMessage),
+          int(kDagBeforeGeometryReplacedMessage), int(kDagVisibleMessage), int(kDagDisplayModifiedMessage),
+          int(kDagInsertedMessage), int(kDagNameModifiedMessage)}) {
+        SCOPED_TRACE(type);
+        listen(type, [&](VoDagNode* node) { node->deleteObject(); });
+        {
+            const VoUndoStep step("make");
+            VoCurve curve;
+            curve.createLine(start, end);
+            VoCurveNode node;
+            if (node.create(&curve) == kSuccess) node.deleteObject();
+        }
+        listen(0, nullptr);
+        for (const auto& replay : {VoUndo::undo, VoUndo::redo, VoUndo::undo}) {
+            EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
+            replay();
+        }
+        EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
+    }
+}
+
+}  // namespace
