@@ -13,6 +13,10 @@ class VOREL_API VoDagNodeExt {
     /// instanced; kInvalidArgument for null.
     static VoStatusCode expandInstances(VoDagNode* node);
 
+    /// Cuts a surface into nodes of their own, and divides the faces of a shell, wherever knots lie within the tolerance of each
+    /// other; without `useTolerance`, where they count as equal. kFailure when there is no such place, and for other nodes.
+    static VoStatusCode detachMultiKnots(VoDagNode* node, int useTolerance, double tolerance);
+
     // ---- The transform, without the updates that the operations of VoDagNode bring. kInvalidArgument for a null node.
 
     static VoStatusCode setLocalRotatePivotIn(VoDagNode* node, double x, double y, double z);

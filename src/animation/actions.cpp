@@ -20,6 +20,7 @@ std::string uniqueName(std::string name) {
 
 void unfile(Aa_Action* action) {
     if (!action->scene) return;
+    action->beFiled(false);
     (action->prev ? action->prev->next : action->scene->firstAction) = action->next;
     if (action->next) action->next->prev = action->prev;
     action->scene = nullptr;
@@ -47,6 +48,7 @@ void Aa_action_insert(Aa_Action* action) {
     action->next = data->firstAction;
     if (action->next) action->next->prev = action;
     data->firstAction = action;
+    action->beFiled(true);
 }
 
 void Aa_action_delete(Aa_Action* action) {

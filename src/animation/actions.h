@@ -37,6 +37,8 @@ struct Aa_Action {
     virtual bool limits(Range& range) const = 0;
     /// Not in any scene yet. With `deep`, a path gets a curve of its own.
     virtual Aa_Action* copy(bool deep) const = 0;
+    /// It joins its scene, or leaves it.
+    virtual void beFiled(bool) {}
     /// Channels that drive something take the action into use, or the last of them lets go.
     virtual void beUsed(bool) {}
 

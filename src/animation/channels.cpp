@@ -153,6 +153,7 @@ AA_Status Aa_channel_reattach(Aa_Channel* channel, const AI_Item& item, int32_t 
         return AA_Status::Ok;
     }
     attach(data, std::move(owner), item, row);
+    if (channel->expression) channel->expression = AX_copy_for(*channel->expression, *channel);
     const AA_Status status = AX_register(channel);
     if (status != AA_Status::Ok) {  // it would read what it drives
         data.unattached.emplace(channel->serial, detach(channel));
@@ -336,6 +337,13 @@ Aa_Action* Aa_channel_first_action(const Aa_Channel* channel) {
     return channel && !channel->applied.empty() ? channel->applied.front().action : nullptr;
 }
 
+Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool onPath) {
+    if (!channel || channel->data() != Aa_Channel::Keyframed) return nullptr;
+    const std::vector<Aa_Action*> actions = Aa_channel_actions(channel);
+    const bool isTimedPath = onPath && actions.size() == 2 && actions[0]->kind == Aa_Action::MotionPath;
+    return actions.size() == 1 || isTimedPath ? Aa_param_curve(actions.back()) : nullptr;
+}
+
 std::vector<Aa_Action*> Aa_channel_actions(const Aa_Channel* channel) {
     std::vector<Aa_Action*> actions;
     const auto add = [&](Aa_Action* action) {
@@ -431,7 +439,8 @@ Aa_Channel* Aa_next_channel(const Aa_Channel* channel) {
 
 // ---- Scenes that become one
 
-/// Actions first, the oldest in front; channels keep their order, and expressions find their places anew.
+/// Actions first, the oldest in front; channels keep their order, and expressions find their places anew. Of two channels for the
+/// scene's own frame the one that was there goes on.
 void VO_mergeAnimation(VO_Merge& merge) {
     const std::shared_ptr<AnimationData> source = std::exchange(merge.source.animation, nullptr);
     if (!source) return;
@@ -449,16 +458,18 @@ void VO_mergeAnimation(VO_Merge& merge) {
     for (Aa_Channel* channel : channels) {
         const std::vector<Aa_Action*> used = Aa_channel_actions(channel);
         for (Aa_Action* action : used) action->channels.erase(channel->serial);
-        const AI_Item item = channel->item;
+        AI_Item item = channel->item;
         const AI_Field* field = channel->field;
+        if (item.kind == ITEM_UNIVERSE) item.record = &merge.target;
         std::unique_ptr<Aa_Channel> owner = detach(channel);
         channel->scene = &target;
         channel->serial = ++target.lastSerial;
         for (Aa_Action* action : used) action->channels.emplace(channel->serial, channel);
-        if (item)
+        if (item && !AI_find_channel_for_field(item, field->id))
             attach(target, std::move(owner), item, field);
         else
             target.unattached.emplace(channel->serial, std::move(owner));
     }
     for (Aa_Channel* channel : channels) AX_register(channel);
+    target.controls.merge(source->controls);
 }

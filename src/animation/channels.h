@@ -35,7 +35,7 @@ struct Aa_Channel {
     double value = 0;                 ///< of the last evaluation
     std::optional<double> baseValue;  ///< what the field held when it was last bound or written
 
-    uint64_t serial;             ///< the order in which channels were made
+    uint64_t serial;                   ///< the order in which channels were made
     int64_t order = 0;                 ///< among the expressions of the scene
     std::vector<const void*> watched;  ///< items that the expression reads, or may
     bool dependsOnTime = false;
@@ -98,6 +98,9 @@ AA_Status Aa_channel_bake(Aa_Channel* channel, float from, float to, float step)
 /// At the current frame. False, and the value stays, where there is none.
 bool Aa_channel_evaluate(Aa_Channel* channel);
 Aa_Action* Aa_channel_first_action(const Aa_Channel* channel);
+/// The one curve whose keys users edit; with `onPath`, also the one that says when the item is where on its path. Null for anything
+/// more complicated.
+Aa_ParamCurve* Ae_get_channel_editable_action(const Aa_Channel* channel, bool onPath);
 /// Every action that it depends on, each once.
 std::vector<Aa_Action*> Aa_channel_actions(const Aa_Channel* channel);
 /// The frames between which something happens. False without any.

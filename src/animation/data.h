@@ -6,10 +6,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "animation/items.h"
+#include "animation/controls.h"
 
 struct Aa_Action;
 struct Aa_Channel;
+struct Aa_MotionPath;
 struct AnimationData;
 
 /// The channels of one item, by the numbers of the fields that they drive.
@@ -32,10 +33,14 @@ struct AnimationData {
     ~AnimationData();
 
     Aa_Action* firstAction = nullptr;
+    std::unordered_map<const Dag_node*, std::vector<Aa_MotionPath*>>
+        paths;                     ///< by the curves that they follow
     std::list<AI_AnimNode> items;  ///< as they were first animated; never one without channels
     std::unordered_map<const void*, std::list<AI_AnimNode>::iterator> byItem;
     std::map<uint64_t, std::unique_ptr<Aa_Channel>>
         unattached;  ///< channels that drive nothing, by their serial numbers
+
+    std::unordered_map<const void*, AI_Parm_ctrl> controls;  ///< of items that have one of their own
 
     std::map<int64_t, Aa_Channel*> expressions;  ///< in an order in which each comes behind what it reads
     std::unordered_map<const void*, AX_Readers> readers;  ///< by the item

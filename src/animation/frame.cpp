@@ -2,26 +2,23 @@
 
 #include <algorithm>
 
+#include "animation/copies.h"
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
+#include "animation/expressions/node_names.h"
+#include "animation/item_life.h"
 #include "base/signals.h"
 #include "events/events.h"
 #include "render/expressions/symbols.h"
 #include "scene/node.h"
+#include "scene/shapes/vertices.h"
 #include "universe/universe.h"
 
-namespace {
-
-void onNodeDestroyed(int, Dag_node* node) {
-    AI_anim_node_delete_channels({ITEM_NODE, node});
-    AX_item_freed(node);
-}
-
-}  // namespace
-
 void AN_listen() {
+    AN_listen_for_names();
     AX_connect();
-    MSG_connect_dag_destroyed(onNodeDestroyed);
+    AI_connect_item_life();
+    AN_connect_copies();
 }
 
 bool AN_init() {
@@ -58,28 +55,75 @@ Aa_ParamCurve* AN_create_two_key_action(float time1, double value1, float time2,
     return curve;
 }
 
+namespace {
+
+/// Fields that somebody changed since animation last wrote them.
+bool isChanged(const Aa_Channel& channel) {
+    double current;
+    return !channel.baseValue || !AI_read(channel.item, channel.field->id, current) ||
+           current != *channel.baseValue;
+}
+
+bool passes(AN_Selection::Filter filter, const Aa_Channel& channel) {
+    switch (filter) {
+        case AN_Selection::Everything:
+            return true;
+        case AN_Selection::GlobalControl:
+            return AI_is_field_on(channel.item, channel.field->id, AI_Level::Global);
+        case AN_Selection::LocalControl:
+            return AI_is_field_on(channel.item, channel.field->id, AI_Level::Local);
+        case AN_Selection::Changed:
+            return isChanged(channel);
+    }
+    return false;
+}
+
+bool isConstant(const Aa_Channel& channel) {
+    const Aa_ParamCurve* curve = Aa_param_curve(channel.applied.front().action);
+    return curve && Aa_action_constancy(*curve) == Aa_Constancy::Constant;
+}
+
+}  // namespace
+
 AN_Player::AN_Player(const AN_Selection& selection) : m_client(std::make_unique<qxRTB::SignalClient>()) {
     AN_init();
     MSG_send_anim_playback(1);
-    AnimationData* data = VO_getAnimationData();
+    const AnimationData* data = VO_getAnimationData();
     if (!data) return;
-    for (const AI_AnimNode& node : data->items) {
-        if (AI_is_resting(node.item) || AI_get_display_state(node.item) == AI_Shown::No) continue;
-        Animated animated{node.item, {}};
-        Animated constant{node.item, {}};
-        for (const auto& channel : node.channels) {
-            if (channel->data() != Aa_Channel::Keyframed) continue;  // expressions follow by themselves
-            const Aa_ParamCurve* curve = Aa_param_curve(channel->applied.front().action);
-            const bool isConstant =
-                selection.skipConstant && curve && Aa_action_constancy(*curve) == Aa_Constancy::Constant;
-            (isConstant ? constant : animated).channels.push_back(channel.get());
-        }
-        if (!constant.channels.empty()) write(constant);
-        if (!animated.channels.empty()) m_items.push_back(std::move(animated));
-    }
-    AN_signal_channel_changed().connect(m_client.get(), [this](Aa_Channel* channel, AN_Change change) {
+
+    collect(*data, selection);
+    AN_signal_channel_changed().connect(m_client.get(), [this](const Aa_Channel* channel, AN_Change change) {
         if (change == AN_Change::Deleted || change == AN_Change::Leaving) forget(channel);
     });
+    for (const Whole& whole : m_still) write(whole);
+}
+
+void AN_Player::collect(const AnimationData& data, const AN_Selection& selection) {
+    constexpr size_t kNone = SIZE_MAX;
+    const MO_OwnersStay owners;
+    AN_Selected selected(selection);
+    std::unordered_map<const void*, size_t>
+        places;  // of the wholes; none for those that rest or aren't shown
+    for (const AI_AnimNode& node : data.items) {
+        if (AI_is_vertex_away(node.item.record)) continue;
+        const auto [place, isNew] = places.try_emplace(AI_whole_of(node.item), kNone);
+        if (isNew && !AI_is_resting(node.item) && AI_get_display_state(node.item) != AI_Shown::No) {
+            place->second = m_moving.size();
+            m_moving.emplace_back();
+            m_still.emplace_back();
+        }
+        if (place->second == kNone || !selected.contains(node.item)) continue;
+        for (const auto& channel : node.channels) {
+            if (channel->data() != Aa_Channel::Keyframed) continue;  // expressions follow by themselves
+            if (!passes(selection.filter, *channel)) continue;
+            const bool isStill = selection.skipConstant && isConstant(*channel);
+            Whole& whole =
+                node.item.kind == ITEM_UNIVERSE ? m_scene : (isStill ? m_still : m_moving)[place->second];
+            whole.channels.push_back(channel.get());
+        }
+    }
+    for (std::vector<Whole>* wholes : {&m_moving, &m_still})
+        std::erase_if(*wholes, [](const Whole& each) { return each.channels.empty(); });
 }
 
 AN_Player::~AN_Player() {
@@ -87,30 +131,49 @@ AN_Player::~AN_Player() {
     MSG_send_update();
 }
 
-void AN_Player::forget(Aa_Channel* channel) {
-    for (Animated& animated : m_items) std::erase(animated.channels, channel);
+void AN_Player::forget(const Aa_Channel* channel) {
+    const auto note = [this](Whole& whole) {
+        for (Aa_Channel*& place : whole.channels) m_places.emplace(place, &place);
+    };
+    if (m_places.empty()) {
+        note(m_scene);
+        std::ranges::for_each(m_moving, note);
+        std::ranges::for_each(m_still, note);
+    }
+    const auto found = m_places.find(channel);
+    if (found != m_places.end()) *found->second = nullptr;
 }
 
 /// Fields that have their value already aren't written: what follows from a change costs more than to look.
-void AN_Player::write(Animated& animated) {
-    std::vector<AI_Value> values;
-    for (Aa_Channel* channel : animated.channels) {
+void AN_Player::write(const Whole& whole) {
+    m_values.clear();
+    m_written.clear();
+    for (size_t i = 0; i < whole.channels.size(); ++i) {
+        Aa_Channel* const channel = whole.channels[i];
         double current;
-        if (!Aa_channel_evaluate(channel) || !AI_read(animated.item, channel->field->id, current)) continue;
-        if (current != channel->value) values.push_back({channel->field->id, channel->value});
-        channel->baseValue = channel->value;
+        if (!channel || !Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current))
+            continue;
+        channel->baseValue = current;
+        if (current == channel->value) continue;
+        m_values.push_back({channel->item, channel->field->id, channel->value});
+        m_written.push_back(i);
     }
-    if (!values.empty()) AI_write(animated.item, values);
+    if (!m_values.empty()) AI_write(m_values.front().item, m_values);
+    for (size_t i = 0; i < m_written.size(); ++i)
+        if (Aa_Channel* channel = whole.channels[m_written[i]]) channel->baseValue = m_values[i].value;
 }
 
-void AN_Player::viewFrame(float frame) {
+/// A scene's own frame, if it follows a channel, is the frame of everything else in it.
+void AN_Player::viewFrame(float frame, bool update) {
     AN_set_current_frame(frame);
-    for (Animated& animated : m_items) write(animated);
-    MSG_send_update();
+    write(m_scene);
+    for (const Whole& whole : m_moving) write(whole);
+    if (update) MSG_send_update();
+    if (!m_scene.channels.empty()) AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&frame, 1});
 }
 
-void AN_view_frame(float frame) {
+void AN_view_frame(float frame, bool update) {
     AN_Selection everything;
     everything.skipConstant = false;
-    AN_Player(everything).viewFrame(frame);
+    AN_Player(everything).viewFrame(frame, update);
 }

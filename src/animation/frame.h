@@ -1,17 +1,18 @@
 // The current frame, and how the scene is brought into the state of one.
 #pragma once
 #include <cstdint>
-#include <list>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "animation/channels.h"
+#include "animation/selection.h"
 
 namespace qxRTB {
 template <class... Args>
 class Signal;
 class SignalClient;
-}
+}  // namespace qxRTB
 
 /// Starts the animation, once in a process.
 bool AN_init();
@@ -37,18 +38,6 @@ qxRTB::Signal<Aa_Channel*, AN_Change>& AN_signal_channel_changed();
 /// A curve with two keys in the current scene, straight between them.
 Aa_ParamCurve* AN_create_two_key_action(float time1, double value1, float time2, double value2);
 
-/// Which channels take part when frames are shown.
-struct AN_Selection {
-    enum Which { Picked, InSets, All, Listed };
-    enum Reach { Alone, Above, Below, Both };  ///< of what is picked, in sets or listed
-
-    Which which = All;
-    Reach reach = Below;
-    std::vector<AI_Item> list;
-    /// Channels that hold one value are written once, when the first frame is prepared.
-    bool skipConstant = true;
-};
-
 /// Shows one frame after the other. Preparing it looks through all channels; a frame then costs what changes in it.
 class AN_Player {
  public:
@@ -57,19 +46,26 @@ class AN_Player {
     AN_Player(const AN_Player&) = delete;
     AN_Player& operator=(const AN_Player&) = delete;
 
-    void viewFrame(float frame);
+    /// Without `update`, what depends on the animated things waits for the next update.
+    void viewFrame(float frame, bool update = true);
 
  private:
-    struct Animated {
-        AI_Item item;
-        std::vector<Aa_Channel*> channels;
+    /// What is written in one go.
+    struct Whole {
+        std::vector<Aa_Channel*> channels;  ///< null for those that went meanwhile
     };
-    void write(Animated& animated);
-    void forget(Aa_Channel* channel);
+    void collect(const AnimationData& data, const AN_Selection& selection);
+    void write(const Whole& whole);
+    void forget(const Aa_Channel* channel);
 
-    std::vector<Animated> m_items;
+    Whole m_scene;  ///< its own frame
+    std::vector<Whole> m_moving;
+    std::vector<Whole> m_still;                                    ///< written already
+    std::unordered_map<const Aa_Channel*, Aa_Channel**> m_places;  ///< made when the first channel goes
+    std::vector<AI_Value> m_values;  ///< being written, and where their channels stand
+    std::vector<size_t> m_written;
     std::unique_ptr<qxRTB::SignalClient> m_client;
 };
 
 /// Animates the whole scene at a frame.
-void AN_view_frame(float frame);
+void AN_view_frame(float frame, bool update = true);

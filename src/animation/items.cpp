@@ -1,10 +1,16 @@
 #include "animation/items.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "animation/channels.h"
 #include "scene/flags.h"
 #include "scene/node.h"
+
+int32_t AI_whole_number(double value) {
+    constexpr std::numeric_limits<int32_t> limits;
+    return value > limits.min() && value < limits.max() ? static_cast<int32_t>(value) : 0;
+}
 
 const AI_Field* AI_get_field(int32_t kind, int32_t field) {
     const AI_Kind* row = AI_kind(kind);
@@ -18,7 +24,12 @@ bool AI_read(const AI_Item& item, int32_t field, double& value) {
 }
 
 void AI_write(const AI_Item& item, std::span<AI_Value> values) {
-    if (const AI_Kind* row = AI_kind(item.kind); row && item) row->write(item, values);
+    if (const AI_Kind* row = AI_kind(item.kind); row && item && !values.empty()) row->write(item, values);
+}
+
+const void* AI_whole_of(const AI_Item& item) {
+    const AI_Kind* row = AI_kind(item.kind);
+    return row && row->wholeOf ? row->wholeOf(item) : item.record;
 }
 
 std::string AI_get_name(const AI_Item& item) {
@@ -47,8 +58,10 @@ bool AI_item_can_be_animated(const AI_Item& item) {
 }
 
 bool AI_is_resting(const AI_Item& item) {
-    const Dag_node* node = AI_node_of(item);
-    return node && (node->state & DAG_STATE_DELETED);
+    const AI_Kind* row = AI_kind(item.kind);
+    if (!row || !row->nodeOf) return false;
+    const Dag_node* node = row->nodeOf(item);
+    return !node || (node->state & DAG_STATE_DELETED);
 }
 
 AI_Item AI_walk(const AI_Item& item, AI_Way way) {

@@ -29,6 +29,7 @@ struct AI_Field {
 
 /// What a field holds, or is to hold.
 struct AI_Value {
+    AI_Item item;
     int32_t field;
     double value;
 };
@@ -44,9 +45,12 @@ struct AI_Kind {
     std::span<const AI_Field> fields;
 
     bool (*read)(const AI_Item& item, int32_t field, double& value);
-    /// Several fields at once cost as much as one. They answer what the item made of them.
+    /// Several fields at once cost as much as one, and so do those of all parts of one whole: each value names its item. They
+    /// answer what the items made of them.
     void (*write)(const AI_Item& item, std::span<AI_Value> values);
-    /// The node that it belongs to. An item rests while that is out of the scene.
+    /// What its parts are written with, such as a curve for its vertices. Null: each item by itself.
+    const void* (*wholeOf)(const AI_Item& item) = nullptr;
+    /// The node that it belongs to. An item rests while it has none, or one that is out of the scene.
     Dag_node* (*nodeOf)(const AI_Item& item);
     std::string (*nameOf)(const AI_Item& item);  ///< empty without one
     bool (*setName)(const AI_Item& item, const char* name) = nullptr;
@@ -58,9 +62,15 @@ struct AI_Kind {
 /// Null for kinds that can't be animated.
 const AI_Kind* AI_kind(int32_t kind);
 
+/// Values of whole numbers and switches, whatever a curve made of them.
+int32_t AI_whole_number(double value);
+
 const AI_Field* AI_get_field(int32_t kind, int32_t field);
 bool AI_read(const AI_Item& item, int32_t field, double& value);
+/// All of the item, or of the whole that it is a part of.
 void AI_write(const AI_Item& item, std::span<AI_Value> values);
+/// The item itself, unless it is written with others.
+const void* AI_whole_of(const AI_Item& item);
 /// The name of the item, or of its kind.
 std::string AI_get_name(const AI_Item& item);
 Dag_node* AI_node_of(const AI_Item& item);

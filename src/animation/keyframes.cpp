@@ -27,9 +27,9 @@ class Store {
         m_isUsed[key] = false;
         m_free.push_back(key);
     }
-    Aa_Keyframe* at(uint32_t key) {
-        return key < m_used && m_isUsed[key] ? &(*m_blocks[key / kBlock])[key % kBlock] : nullptr;
-    }
+    Aa_Keyframe* at(uint32_t key) { return key < m_used && m_isUsed[key] ? &known(key) : nullptr; }
+    /// For numbers that are in use.
+    Aa_Keyframe& known(uint32_t key) { return (*m_blocks[key / kBlock])[key % kBlock]; }
 
  private:
     static constexpr uint32_t kBlock = 1024;
@@ -99,6 +99,7 @@ Aa_KeyframeList::~Aa_KeyframeList() {
 }
 
 void Aa_KeyframeList::addKey(uint32_t key) {
+    m_lastSpan = {};
     const float time = Aa_keyframe_time(key);
     const size_t place = firstFrom(time);
     if (place < count() && Aa_keyframe_time(m_keys[place]) == time)
@@ -113,6 +114,7 @@ void Aa_KeyframeList::addKeys(std::span<const uint32_t> keys) {
 }
 
 void Aa_KeyframeList::sort() {
+    m_lastSpan = {};
     std::ranges::stable_sort(m_keys, {}, Aa_keyframe_time);
     size_t kept = 0;
     for (const uint32_t key : m_keys) {
@@ -123,8 +125,25 @@ void Aa_KeyframeList::sort() {
     m_keys.resize(kept);
 }
 
+const Aa_Keyframe& Aa_KeyframeList::at(size_t index) const {
+    return store().known(m_keys[index]);
+}
+
+const Aa_KeyframeList::Span& Aa_KeyframeList::findSpan(float time) const {
+    const size_t place = firstFrom(time);
+    m_lastSpan.before = place > 0 ? &at(place - 1) : nullptr;
+    m_lastSpan.behind = place < count() ? &at(place) : nullptr;
+    return m_lastSpan;
+}
+
 size_t Aa_KeyframeList::firstFrom(float time) const {
-    return std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
+    const auto isRight = [&](size_t place) {
+        return place <= count() && (place == 0 || at(place - 1).time < time) &&
+               (place == count() || at(place).time >= time);
+    };
+    if (isRight(m_lastPlace)) return m_lastPlace;
+    if (isRight(m_lastPlace + 1)) return ++m_lastPlace;
+    return m_lastPlace = std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
 }
 
 std::optional<size_t> Aa_KeyframeList::findKeyByTime(float time) const {
@@ -139,12 +158,14 @@ std::optional<size_t> Aa_KeyframeList::findKey(uint32_t key) const {
 }
 
 bool Aa_KeyframeList::detach(uint32_t key) {
+    m_lastSpan = {};
     const std::optional<size_t> place = findKey(key);
     if (place) m_keys.erase(m_keys.begin() + *place);
     return place.has_value();
 }
 
 size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
+    m_lastSpan = {};
     const auto first = m_keys.begin() + firstFrom(from);
     const auto last = std::upper_bound(first, m_keys.end(), to,
                                        [](float time, uint32_t key) { return time < Aa_keyframe_time(key); });

@@ -73,12 +73,23 @@ class Aa_KeyframeList {
     size_t count() const { return m_keys.size(); }
     bool isEmpty() const { return m_keys.empty(); }
     uint32_t operator[](size_t index) const { return index < m_keys.size() ? m_keys[index] : AA_NO_KEY; }
+    /// There has to be one.
+    const Aa_Keyframe& at(size_t index) const;
 
     /// Frees the key that stood at its time.
     void addKey(uint32_t key);
     /// Many at once, in whatever order.
     void addKeys(std::span<const uint32_t> keys);
 
+    /// The last key before a time, and the first one at or behind it. Null where there is none.
+    struct Span {
+        const Aa_Keyframe* before = nullptr;
+        const Aa_Keyframe* behind = nullptr;
+        bool holds(float time) const {
+            return before && behind && before->time < time && time <= behind->time;
+        }
+    };
+    const Span& spanAt(float time) const { return m_lastSpan.holds(time) ? m_lastSpan : findSpan(time); }
     /// The first key at or after a time; `count()` behind the last one.
     size_t firstFrom(float time) const;
     /// Its place, when a key has exactly that time.
@@ -98,10 +109,21 @@ class Aa_KeyframeList {
         sort();
     }
     /// Hands them over to the caller.
-    std::vector<uint32_t> release() { return std::exchange(m_keys, {}); }
-    void swap(Aa_KeyframeList& other) { m_keys.swap(other.m_keys); }
+    std::vector<uint32_t> release() {
+        m_lastSpan = {};
+        return std::exchange(m_keys, {});
+    }
+    void swap(Aa_KeyframeList& other) {
+        m_lastSpan = other.m_lastSpan = {};
+        m_keys.swap(other.m_keys);
+    }
 
  private:
     void sort();
+    const Span& findSpan(float time) const;
+
     std::vector<uint32_t> m_keys;
+    // Answered the last time: the next question is mostly for a time near that one.
+    mutable Span m_lastSpan;  ///< none after a change
+    mutable size_t m_lastPlace = 0;
 };

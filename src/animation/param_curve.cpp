@@ -13,7 +13,7 @@ constexpr float kFlat = 1e-6F;
 const float kSteepest = std::tan(89.9F * static_cast<float>(M_PI) / 180);  // stands for a tangent straight up
 
 const Aa_Keyframe& record(const Aa_ParamCurve& curve, size_t place) {
-    return *Aa_keyframe_record(curve.keys[place]);
+    return curve.keys.at(place);
 }
 
 double slopeOf(const float (&tangent)[2]) {
@@ -71,21 +71,23 @@ double outside(const Aa_ParamCurve& curve, double time, double& offset, bool& is
 }  // namespace
 
 bool Aa_ParamCurve::evaluate(float time, int, double& value) const {
-    if (keys.isEmpty() || !std::isfinite(time)) return false;
+    if (!std::isfinite(time)) return false;
     double at = time;
     double offset = 0;
-    if (time < record(*this, 0).time || time > record(*this, keys.count() - 1).time) {
+    Aa_KeyframeList::Span span = keys.spanAt(time);
+    if (!span.before && !span.behind) return false;
+    if (!span.behind || (!span.before && time < span.behind->time)) {
         bool isValue;
         at = outside(*this, time, offset, isValue);
         if (isValue) {
             value = at;
             return true;
         }
+        span = keys.spanAt(static_cast<float>(at));
     }
-    const size_t place = std::min(keys.firstFrom(static_cast<float>(at)), keys.count() - 1);
-    const Aa_Keyframe& next = record(*this, place);
-    value =
-        offset + (place == 0 || next.time <= at ? next.value : between(record(*this, place - 1), next, at));
+    if (!span.behind) span.behind = span.before;  // rounding put it behind the last key
+    value = offset + (!span.before || span.behind->time <= at ? span.behind->value
+                                                              : between(*span.before, *span.behind, at));
     return true;
 }
 
@@ -103,6 +105,7 @@ bool Aa_ParamCurve::limits(Range& range) const {
 Aa_Action* Aa_ParamCurve::copy(bool) const {
     auto* copy = new Aa_ParamCurve;
     copy->name = name;
+    copy->comment = comment;
     copy->before = before;
     copy->after = after;
     Aa_KeyframeList keysOfCopy(keys);

@@ -1,7 +1,12 @@
 // Who answers what geometry asks.
 #include "geometry/asks.h"
 
+#include "animation/item_life.h"
+
 constinit const GeometryAsks geometryAsks = {
-    .exchangeItems = notBuilt,    // animation/
+    .exchangeItems =
+        [](int kind, void* a, void* b) {
+            AI_exchange_animation({kind, a}, {kind, b});
+        },
     .unmovedPosition = notBuilt,  // animation/clusters/
 };

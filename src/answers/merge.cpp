@@ -5,6 +5,7 @@ void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
+void VO_mergeCameras(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
@@ -21,7 +22,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeHangers,
     VO_mergeShaders,
     VO_mergeEnvironmentSettings,
-    notBuilt,  // cameras
+    VO_mergeCameras,
     VO_mergeWindows,
     notBuilt,  // clusters
     notBuilt,  // what clusters have deformed

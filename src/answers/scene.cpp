@@ -1,7 +1,9 @@
 // Who answers what the scene asks.
 #include "scene/asks.h"
 
+#include "animation/item_life.h"
 #include "commands/history.h"
+#include "display/camera_list.h"
 #include "display/displayables.h"
 #include "display/windows.h"
 #include "geometry/node_transforms.h"
@@ -30,7 +32,11 @@ constinit const SceneAsks sceneAsks = {
     .freeTessellation = notBuilt,     // display/
     .drawCurvesOnSurface = notBuilt,  // display/
     .showCamera = WIN_show_camera,
-    .forgetCamera = WIN_forget_camera,
+    .forgetCamera =
+        [](AR_camera_info* camera) {
+            WIN_forget_camera(camera);
+            CAM_unlist(camera);
+        },
 
     .keepWorldPlacement = MO_reparent_keep_world_placement,
 
@@ -49,5 +55,9 @@ constinit const SceneAsks sceneAsks = {
     .countSymmetryOfLayers = notBuilt,  // commands/
 
     .itemDeleted = ST_itemDeleted,
-    .animationDeleted = notBuilt,  // animation/
+    // Vertices may come back until they are freed: animation hears of that.
+    .animationDeleted =
+        [](int kind, void* item, Dag_node*) {
+            if (kind == ITEM_CAMERA) AI_item_gone({kind, item});
+        },
 };

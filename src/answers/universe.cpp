@@ -2,6 +2,7 @@
 #include "universe/asks.h"
 
 #include "animation/channels.h"
+#include "animation/item_life.h"
 #include "commands/commands.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
@@ -21,7 +22,10 @@ constinit const UniverseAsks universeAsks = {
         [](int kind, const void* item) {
             return AI_anim_node({kind, const_cast<void*>(item)}) != nullptr;
         },
-    .replaceKeyframes = notBuilt,  // animation/
+    .replaceKeyframes =
+        [](int kind, void* item, int channel, double from, double to) {
+            return AI_replace_key_values({kind, item}, channel, from, to);
+        },
 };
 
 /// The room makes the member itself, when there is something to keep.
@@ -35,7 +39,7 @@ constinit const NewMembers newMembers = {
     .dependence = [] { return std::make_shared<Dependence>(); },
     .commands = MO_new_command_list,
     .displayables = [] { return std::make_shared<DisplayableList>(); },
-    .cameras = notBuilt,      // display/
+    .cameras = madeByItsRoom,
     .attachments = notBuilt,  // commands/deform/
     .clouds = notBuilt,       // clouds/
     .categories = [] { return std::make_shared<CategoryList>(); },

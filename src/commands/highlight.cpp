@@ -9,7 +9,7 @@
 #include "events/events.h"
 #include "picking/pick_flags.h"
 #include "scene/flags.h"
-#include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
@@ -55,7 +55,7 @@ class Marks {
     /// What is hidden isn't picked for others to see.
     static bool isSource(const CommandThing& input) {
         if (input.curve || !input.node) return input.isPicked();
-        if (DAG_get_disp_invisible(input.node) || LY_node_hidden_by_layer(input.node)) return false;
+        if (DU_is_unselectable(input.node)) return false;
         if (DAG_test_pick_word(input.node, PICK_ACTIVE | PICK_BELOW_ACTIVE | PICK_RELATED)) return true;
         return DAG_is_not_group(input.node) && DAG_test_pick_word(input.node, PICK_COUNT);
     }

@@ -10,7 +10,7 @@
 #include "display/displayables.h"
 #include "events/events.h"
 #include "scene/flags.h"
-#include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "system/nesting.h"
@@ -26,18 +26,12 @@ struct {
     std::optional<CommandPlayback> playback;
 } environment;
 
-bool isShownNode(const Dag_node* node) {
-    for (const Dag_node* each = node; each; each = DAG_get_parent(each))
-        if (DAG_get_disp_invisible(each) || LY_node_hidden_by_layer(each)) return false;
-    return node;
-}
-
 bool isShownTarget(const MO_Command& command, const CommandThing& target) {
     if (target.displayable) return !DISP_is_hidden(target.displayable);
-    if (!target.curve) return isShownNode(target.node);
+    if (!target.curve) return DU_is_selectable(target.node);
     if (target.curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE))
         return !(command.row.traits & kMakesTrimBoundaries);
-    return !MO_cos_is_invisible(target.curve) && isShownNode(MO_cos_get_surface_node(target.curve));
+    return !MO_cos_is_invisible(target.curve) && DU_is_selectable(MO_cos_get_surface_node(target.curve));
 }
 
 }  // namespace

@@ -1,8 +1,7 @@
 #include "display/drawable.h"
 
 #include "options/global.h"
-#include "scene/flags.h"
-#include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
 #include "scene/viewing/cameras.h"
 
 namespace {
@@ -17,6 +16,5 @@ bool isOfOrthographicCamera(const Dag_node* node) {
 bool DI_is_node_drawable(const Dag_node* node) {
     if (!node || DAG_get_type(node) == DAG_IK_HANDLE || isOfOrthographicCamera(node)) return false;
     // Nearly everything is visible, and asking for an option costs more than the rest.
-    const bool visible = !DAG_get_disp_invisible(node) && !LY_node_hidden_by_layer(node);
-    return visible || tuiIntegerOption("mo_sbd_showinvisible") != 0;
+    return !DU_is_unselectable(node) || tuiIntegerOption("mo_sbd_showinvisible") != 0;
 }

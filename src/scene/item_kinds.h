@@ -21,6 +21,7 @@ enum ItemKind : int32_t {
     ITEM_TRIM_EDGE = 84,
     ITEM_KEY_POINT = 85,
     ITEM_WINDOW = 87,
+    ITEM_UNIVERSE = 88,
     ITEM_IMAGE_PLANE = 89,
     ITEM_POLYGON = 90,
     ITEM_MESH_VERTEX = 91,

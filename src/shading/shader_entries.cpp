@@ -3,8 +3,7 @@
 #include <set>
 #include <utility>
 
-#include "animation/channels.h"
-#include "animation/expressions/expressions.h"
+#include "animation/item_life.h"
 #include "application/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -180,9 +179,7 @@ void announceAdded(IR_ShaderEntry* entry) {
 void leaveOthers(IR_ShaderEntry* entry) {
     api_notify_shader_deleted(entry);
     const bool isLight = entry->kind == IR_RenderInfoType::Light;
-    const AI_Item item = isLight ? AI_Item{ITEM_LIGHT, entry->record} : AI_Item{ITEM_SHADER_ENTRY, entry};
-    AI_anim_node_delete_channels(item);
-    AX_item_freed(item.record);
+    AI_item_gone(isLight ? AI_Item{ITEM_LIGHT, entry->record} : AI_Item{ITEM_SHADER_ENTRY, entry});
     if (entry == pickedShader) pickedShader = nullptr;
 }
 

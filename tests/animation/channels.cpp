@@ -160,6 +160,70 @@ TEST_F(Channels, TextsMeanWhatTheySay) {
     }
 }
 
+/// A text with brackets wherever they could matter.
+std::string randomText(std::mt19937& random, int depth) {
+    const auto pick = [&](std::initializer_list<const char*> texts) {
+        return std::string(texts.begin()[random() % texts.size()]);
+    };
+    const auto inner = [&] { return "( " + randomText(random, depth - 1) + " )"; };
+    if (depth == 0) return pick({"frame", "a:tx", ".5", "1e3", "7", "-2", "-frame", "a:Z_Scale"});
+    switch (random() % 4) {
+        case 0:
+            return pick({"sin", "cos", "fabs", "exp", "-"}) + inner();
+        case 1:
+            return "pow( " + randomText(random, depth - 1) + ", " + randomText(random, depth - 1) + " )";
+        case 2:
+            return "! " + inner();
+        default:
+            return inner() +
+                   pick({" + ", " - ", " * ", " / ", " < ", " >= ", " == ", " != ", " && ", " || "}) +
+                   inner();
+    }
+}
+
+TEST_F(Channels, WhatIsPrintedMeansTheSame) {
+    make("a");
+    Aa_Channel* const channel = Aa_channel_create({}, 0);
+    std::mt19937 random(5);
+    for (int i = 0; i < 500; ++i) {
+        const std::string text = randomText(random, i % 6);
+        const uint32_t status = AX_channel_set_expression_string(channel, text);
+        if (status == 14) continue;  // a part that never has a value
+        ASSERT_EQ(status, 0U) << text;
+        const bool hasValue = Aa_channel_evaluate(channel);
+        const double value = channel->value;
+        const std::string printed = AX_channel_expression_string(channel);
+        ASSERT_EQ(AX_channel_set_expression_string(channel, printed), 0U) << printed;
+        EXPECT_EQ(AX_channel_expression_string(channel), printed) << text;
+        ASSERT_EQ(Aa_channel_evaluate(channel), hasValue) << text;
+        if (hasValue && std::isfinite(value)) {
+            EXPECT_EQ(channel->value, value) << text;
+        }
+    }
+}
+
+TEST_F(Channels, NamesAreFoundWhateverBecomesOfTheirNodes) {
+    const auto means = [](const char* text) { return AX_parse_expression(text, {}).status == 0; };
+    Dag_node* const a = make("a");
+    EXPECT_TRUE(means("a:X_Translate"));
+    Dag_node* const group = make("group");
+    Dag_node* const b = make("b", group);
+    EXPECT_TRUE(means("b:X_Translate"));
+    scene_test::edit([&] { DAG_set_name(b, "c"); });
+    EXPECT_TRUE(means("c:X_Translate"));
+    EXPECT_FALSE(means("b:X_Translate"));
+    scene_test::undo();
+    EXPECT_TRUE(means("b:X_Translate"));
+    scene_test::edit([&] { DAG_delete_node(group); });
+    EXPECT_FALSE(means("b:X_Translate"));
+    Dag_node* const other = make("b");
+    EXPECT_TRUE(means("b:X_Translate"));
+    EXPECT_TRUE(means("a:X_Translate"));
+    DAG_delete_node(a);
+    EXPECT_FALSE(means("a:X_Translate"));
+    DAG_delete_node(other);
+}
+
 TEST_F(Channels, AHundredThousandComeAndGo) {
     std::vector<Dag_node*> nodes;
     Aa_ParamCurve* const shared = AN_create_two_key_action(0, 0, 100, 100);
@@ -169,8 +233,11 @@ TEST_F(Channels, AHundredThousandComeAndGo) {
             Aa_channel_link(Aa_channel_create(itemOf(each), field), shared);
     AN_view_frame(50);
     EXPECT_EQ(x(nodes.back()), 50);
+    for (Dag_node* each : nodes) expression(each, 6, (each->name + ":X_Translate / 25").c_str());
+    MSG_send_update();
+    EXPECT_EQ(DAG_transform_get(nodes.back()).scale[0], 2);
     Aa_action_delete(shared);
-    EXPECT_EQ(Aa_first_channel(), nullptr);
+    EXPECT_EQ(Aa_first_channel()->field->id, 6);
 }
 
 }  // namespace

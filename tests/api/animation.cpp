@@ -4,6 +4,7 @@
 #include "vorel/VoIterator.h"
 #include "vorel/VoKeyframe.h"
 #include "vorel/VoParamAction.h"
+#include "vorel/VoPlayFrame.h"
 #include "vorel/VoStatusHandler.h"
 
 namespace {
@@ -122,6 +123,25 @@ TEST_F(Animation, WarpsChangeTheTimeThatActionsSee) {
     EXPECT_EQ(channel.numAppliedActions(), 2);
     EXPECT_EQ(channel.removeWarp(warp.get()), kSuccess);
     EXPECT_NEAR(channel.eval(5), 50, 1e-3);
+}
+
+TEST_F(Animation, FramesAreShown) {
+    const Group node = make("node"), gone = make("gone");
+    VoParamAction action;
+    action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+    action.addKeyframe(10, 100, true, kTangentLinear, kTangentLinear);
+    for (const Group* each : {&node, &gone}) ASSERT_EQ(VoChannel().create(each->get(), 0, &action), kSuccess);
+    VoPlayFrame player;
+    VoPlayFrame copy = player;
+    EXPECT_EQ(player.viewFrame(5, true), kSuccess);
+    EXPECT_NEAR(x(*node), 50, 1e-3);
+    gone->deleteObject();
+    copy.setShowSameFrame(true);
+    for (VoPlayFrame* each : {&player, &copy}) {
+        node->setTranslation(7, 0, 0);
+        EXPECT_EQ(each->viewFrame(2, false), kSuccess);
+        EXPECT_NEAR(x(*node), 20, 1e-3);
+    }
 }
 
 TEST_F(Animation, WalksStopWhereTheProgramSays) {

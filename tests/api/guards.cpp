@@ -140,8 +140,8 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
 
     using Ext = VoDagNodeExt;
     check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
-          &Ext::isSymmetric, &Ext::expandInstances, &Ext::setLocalRotatePivotIn, &Ext::setLocalRotatePivotOut,
-          &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
+          &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
+          &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
           of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
           of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor, &Ext::setDiagColor,
           &Ext::getDiagSpecular, &Ext::setDiagSpecular, &Ext::getDiagTransparency, &Ext::setDiagTransparency,

@@ -307,6 +307,19 @@ TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     EXPECT_LT(check(rim, end).curvature, 0.02);
 }
 
+TEST_F(BoundaryAlignments, PlacesStayNearWhereALineTurnsBack) {
+    zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
+    line->cv(1)[0] = 1;  // to 0.5 and back
+    Dag_node* node = DAG_new_spline_node(line);
+    DAG_insert_below(VO_getWorld(), node);
+    const EdgeSampler places{MoContact{DagNodeInstance(node)}};
+    for (const double x : {0.499, 0.5, 0.6}) {
+        const Point point{x, 0.1, 0};
+        EXPECT_NEAR(distance(places.at(places.nearest(point)).point, point),
+                    std::hypot(std::max(x - 0.5, 0.0), 0.1), 1e-6);
+    }
+}
+
 TEST_F(BoundaryAlignments, AWallOpensAwayFromWhatATrimHasLeft) {
     for (const bool isLowerKept : {true, false}) {
         Dag_node* floor = sheet("floor", -8, 8, 0.1);

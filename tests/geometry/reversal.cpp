@@ -126,11 +126,9 @@ TEST_F(Reversal, EverythingInTheParametersStaysInSpace) {
             redo();
         }
         undo();
-        if (c.change == UvChange::Swap) {
-            mo_srf_node_reverse_dir(node, c.change);
-            EXPECT_EQ(Point(vertex->Pw), vertexPlace) << "vertices stay the same ones";
-            EXPECT_EQ(vertex, zq_cv_node(surface, 4, 1));
-        }
+        mo_srf_node_reverse_dir(node, c.change);
+        EXPECT_EQ(Point(vertex->Pw), vertexPlace) << "vertices stay the same ones";
+        EXPECT_TRUE(c.change != UvChange::Swap || vertex == zq_cv_node(surface, 4, 1));
     }
 }
 

@@ -2,9 +2,15 @@
 #include "animation/channels.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
+#include "animation/motion_path.h"
+#include "display/camera_list.h"
+#include "display/windows.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "nurbs/build.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/viewing/cameras.h"
 
 namespace {
 
@@ -58,6 +64,56 @@ TEST_F(StoredMotion, FollowsItsKeysAndExpressions) {
         EXPECT_EQ(DAG_transform_get(find(name)).rotation[0], 90) << "backwards in time";
     }
     EXPECT_EQ(DAG_transform_get(find("car#3")).translation[0], 181);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredMotion, NodesFollowTheirPath) {
+    const double knots[] = {0, 1}, cvs[] = {0, 0, 0, 1, 30, 0, 0, 1};
+    Dag_node* const curve = DAG_new_spline_node(zq_bs_data(3, 1, 1, 1, knots, cvs), "curve");
+    DAG_insert_beside(VO_getWorld(), curve);
+    Aa_channel_link(Aa_channel_create({ITEM_NODE, node("car")}, 0), Aa_motion_path_create(curve), 1);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    AN_view_frame(50);
+    ASSERT_TRUE(find("car"));
+    EXPECT_NEAR(DAG_transform_get(find("car")).translation[0], 15, 1e-3);
+    EXPECT_EQ(DAG_get_type(find("curve")), DAG_CURVE_2);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredMotion, WindowsAndTheSceneItselfKeepTheirs) {
+    AR_camera_info* const cameras[] = {DAG_new_camera_record(), DAG_new_camera_record()};
+    for (AR_camera_info* camera : cameras) DAG_insert_beside(VO_getWorld(), DAG_new_camera_eye(camera));
+    cameras[1]->fStop[0] = 8;
+    CAM_create(cameras[1]);
+    const int number = CAM_create(cameras[0]);
+    WIN_create_standard_layers(scene);
+    auto window = std::make_unique<VO_Window>();
+    window->flags = WIN_PERSPECTIVE | WIN_SHOWN;
+    window->camera = cameras[0];
+    Aa_channel_link(Aa_channel_create({ITEM_WINDOW, window.get()}, 0),
+                    AN_create_two_key_action(0, number - 1, 10, number));
+    Aa_channel_link(Aa_channel_create({ITEM_UNIVERSE, scene}, 0), AN_create_two_key_action(0, 0, 10, 5));
+    WIN_find_layer(scene, WIN_MAIN_LAYER)->windows.push_back(std::move(window));
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    AN_view_frame(0);
+    const VO_Window& read = *WIN_find_layer(target, WIN_MAIN_LAYER)->windows.front();
+    ASSERT_TRUE(read.camera);
+    EXPECT_EQ(read.camera->fStop[0], 8);
+    EXPECT_TRUE(AI_find_channel_for_field({ITEM_UNIVERSE, target}, 0));
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }

@@ -8,6 +8,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
@@ -42,6 +43,18 @@ class LayerAssignment : public Scene {
 
     Dag_node *outer, *part, *a, *b, *other;
 };
+
+TEST_F(LayerAssignment, HiddenLayersAndGroupsTakeNodesOutOfReach) {
+    layer_assign_node(a, 7);
+    LY_hide_of(7);
+    EXPECT_TRUE(DU_is_unselectable(a));
+    EXPECT_FALSE(DU_is_selectable(a));
+    EXPECT_TRUE(DU_is_selectable(b));
+    DU_hide_node(outer);
+    EXPECT_FALSE(DU_is_unselectable(b)) << "itself it could be seen";
+    EXPECT_FALSE(DU_is_selectable(b));
+    EXPECT_FALSE(DU_is_selectable(nullptr));
+}
 
 TEST_F(LayerAssignment, KeepsGroupsInStepWithTheirContents) {
     EXPECT_TRUE(layer_assign_node(outer, 5));

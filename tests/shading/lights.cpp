@@ -93,7 +93,7 @@ TEST_F(Lights, HaveTheFieldsOfTheirKind) {
                                 {112, 0.0005, 0.001F},
                                 {0, 12, 12},
                                 {40, 0.5, 0}}) {
-        AI_Value value = {each.field, each.value};
+        AI_Value value = {item, each.field, each.value};
         AI_write(item, {&value, 1});
         EXPECT_FLOAT_EQ(value.value, each.becomes) << each.field;
         double now = -1;

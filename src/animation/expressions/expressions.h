@@ -40,6 +40,8 @@ void AX_unregister(Aa_Channel* channel);
 void AX_connect();
 void AX_set_expressions_enabled(bool enabled);
 bool AX_expressions_enabled();
+/// Expressions that read the item are evaluated in the next update. Nodes say so themselves.
+void AX_item_changed(const void* item);
 /// Expressions that depend on the frame are evaluated in the next update.
 void AX_mark_frame_changed();
 /// The item is gone for good: so are the expressions that read it.

@@ -4,26 +4,14 @@
 #include <charconv>
 #include <cstring>
 
+#include "animation/expressions/node_names.h"
+#include "nurbs/records.h"
 #include "render/expressions/sdl_writer.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
-#include "shapes/splines.h"
-#include "shapes/surfaces.h"
 #include "universe/universe.h"
 
 namespace {
-
-/// The first node of that name, as texts can spell it. Names are unique but for what texts can't hold.
-Dag_node* findNode(const std::string& name) {
-    Dag_node* found = nullptr;
-    const auto look = [&](Dag_node* node) {
-        if (found || node->name.empty()) return;
-        if (node->name == name || Ir_sdl_clean_name(node->name) == name) found = node;
-    };
-    DAG_for_each_below(VO_getWorld(), look);
-    DAG_for_each_behind(VO_getWorld(), look);
-    return found;
-}
 
 /// Takes a letter and the number behind it off the text. False where they aren't there.
 bool takeNumber(std::string_view& text, char letter, int& number) {
@@ -43,16 +31,11 @@ AI_Item findVertex(Dag_node* node, std::string_view text) {
     if (!takeNumber(text, 'u', u)) return {};
     if (zq_surface* surface = DAG_get_zq_surface(node)) {
         if (curve != 1 || !takeNumber(text, 'v', v) || !text.empty()) return {};
-        zq_snode* cv = zq_corner_node(surface);
-        while (cv && u-- > 0) cv = MS_cv_u_next(cv);
-        while (cv && v-- > 0) cv = MS_cv_v_next(cv);
-        return {ITEM_SURFACE_CV, cv};
+        return {ITEM_SURFACE_CV, zq_cv_node(surface, u, v)};
     }
-    zq_spline* spline = DAG_get_spline_n(node, curve - 1);
+    zq_spline* spline = DAG_get_spline_n(node, curve);
     if (!spline || !text.empty()) return {};
-    zq_cnode* cv = startt_node(spline);
-    while (cv && u-- > 0) cv = MC_cv_next(cv);
-    return {ITEM_CURVE_CV, cv};
+    return {ITEM_CURVE_CV, zq_cv_node(spline, u)};
 }
 
 /// "tx", "XT", "t_x" and "x_translate" all mean X Translate; "px" is a vertex's X Position.
@@ -109,10 +92,10 @@ AN_ParamStatus AN_param_from_string(const std::string& text, const AI_Item& cont
         param = {context, 0, levelOf(item)};
     } else {
         // A node's name may hold points itself.
-        Dag_node* node = findNode(item);
+        Dag_node* node = AN_find_node(item);
         param = {{ITEM_NODE, node}, 0, AN_Param::kAbsolute};
         if (const size_t point = item.rfind('.'); !node && point != std::string::npos) {
-            node = findNode(item.substr(0, point));
+            node = AN_find_node(item.substr(0, point));
             if (node) param.item = findVertex(node, std::string_view(item).substr(point + 1));
             if (node && !param.item) return AN_ParamStatus::NoVertex;
         }

@@ -97,6 +97,7 @@ void watch(Aa_Channel* channel) {
         const auto* read = dynamic_cast<const AX_FieldNode*>(&node);
         if (!read) return;
         add(announcerOf(read->param.item));
+        add(read->param.item.record);  // vertices can go by themselves
         if (read->param.level == AN_Param::kAbsolute) return;
         channel->isRelative = true;
         for (AI_Item item = read->param.item; item; item = AI_walk(item, AI_Way::Up)) add(item.record);
@@ -130,10 +131,11 @@ void evaluate(Aa_Channel* channel, int update) {
     double current;
     if (!Aa_channel_evaluate(channel) || !AI_read(channel->item, channel->field->id, current)) return;
     if (current == channel->value) return;
-    AI_Value value = {channel->field->id, channel->value};
-    AI_write(channel->item, {&value, 1});
+    AI_Value value = {channel->item, channel->field->id, channel->value};
+    const void* const changed = announcerOf(channel->item);
+    AI_write(value.item, {&value, 1});  // handlers may delete the channel
     MSG_requestUpdatePass(1);
-    markReaders(announcerOf(channel->item));
+    markReaders(changed);
 }
 
 void onPrepass(int, int update) {
@@ -193,6 +195,10 @@ void AX_item_freed(const void* item) {
     for (auto found = data->readers.find(item); found != data->readers.end();
          found = data->readers.find(item))
         Aa_channel_delete(found->second.channels.begin()->second);
+}
+
+void AX_item_changed(const void* item) {
+    markReaders(item);
 }
 
 void AX_mark_frame_changed() {

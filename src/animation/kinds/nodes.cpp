@@ -29,14 +29,13 @@ Dag_node* nodeOf(const AI_Item& item) {
     return static_cast<Dag_node*>(item.record);
 }
 
-double& place(DagTransform& transform, int32_t field) {
-    double* const triples[] = {transform.translation, transform.rotation, transform.scale};
-    return triples[field / 3][field % 3];
-}
+constexpr double (DagTransform::*kTriples[])[3] = {&DagTransform::translation, &DagTransform::rotation,
+                                                   &DagTransform::scale};
 
 bool read(const AI_Item& item, int32_t field, double& value) {
-    DagTransform transform = DAG_transform_get(nodeOf(item));
-    value = field == kVisibility ? !DAG_get_disp_invisible(nodeOf(item)) : place(transform, field);
+    const Dag_node* node = nodeOf(item);
+    value = field == kVisibility ? !DAG_get_disp_invisible(node)
+                                 : (DAG_transform_ptr(node)->*kTriples[field / 3])[field % 3];
     return true;
 }
 
@@ -48,7 +47,7 @@ void write(const AI_Item& item, std::span<AI_Value> values) {
         if (each.field == kVisibility)
             each.value < 0.5 ? DU_hide_node(node) : DU_show_node(node);
         else
-            isMoved = true, place(transform, each.field) = each.value;
+            isMoved = true, (transform.*kTriples[each.field / 3])[each.field % 3] = each.value;
     }
     if (!isMoved) return;
     DAG_transform_set(node, transform);

@@ -1,6 +1,8 @@
 // Joints: nodes that a skeleton bends at. What a joint may do is kept in a record on its node.
 #pragma once
 #include <cstdint>
+#include <optional>
+#include <string>
 
 struct Dag_node;
 
@@ -12,6 +14,22 @@ struct AN_JointRange {
     int32_t stiffness[3] = {0, 0, 0};  ///< 0 to 100
 };
 
+/// How a character bends and bulges at a joint.
+struct AN_CharacterJoint {
+    double ratios[2] = {0.2, 0.2};
+    int32_t interpolation = 0;
+    bool usesBulge = false;
+    int32_t bulgeCount = 0;
+    int32_t bulgeMode = 0;  ///< 0 to 2
+    double bulgeAmount = 1;
+    int32_t bulgeSections = 0;
+    int32_t bulgeCounts[2] = {2, 4};  ///< 1 or more
+    int32_t bulgeField = 4;           ///< of the node that the bulge follows
+    int32_t relatesTo = 0;
+    std::string relatedName;
+    double relatedAngle = 90;  ///< degrees
+};
+
 struct AN_Joint {
     /// Bits 0 to 2 stand for the rotations about x, y and z, bits 3 to 5 for the translations.
     uint32_t moves = 0x7;
@@ -19,6 +37,8 @@ struct AN_Joint {
 
     AN_JointRange rotation = {{-180, -180, -180}, {180, 180, 180}};  ///< degrees
     AN_JointRange translation = {{-5, -5, -5}, {5, 5, 5}};
+
+    std::optional<AN_CharacterJoint> character;
 };
 
 /// The joint on a node, null for nodes that aren't any.

@@ -172,8 +172,8 @@ double VoChannel::eval(double time) const {
         AN_set_current_frame(static_cast<float>(time));
         if (!Aa_channel_evaluate(channel)) return sample();
     }
-    AI_Value value = {channel->field->id, channel->value};
-    AI_write(channel->item, {&value, 1});
+    AI_Value value = {channel->item, channel->field->id, channel->value};
+    AI_write(value.item, {&value, 1});  // handlers may delete the channel
     return sample();
 }
 double VoChannel::sample() const {

@@ -1,5 +1,8 @@
 #include "vorel/VoPlayBack.h"
 
+#include "animation/frame.h"
+#include "vorel/VoPlayFrame.h"
+
 void VoPlayBack::getStartEndBy(double&, double&, double&) {}
 void VoPlayBack::gotoStart() {}
 void VoPlayBack::gotoEnd() {}
@@ -16,4 +19,25 @@ bool VoPlayBack::inPlayBack() {
 }
 void (*VoPlayBack::setCallBack(void (*)()))() {
     return nullptr;
+}
+
+// ---- Frames one by one
+
+/// Copies share it; it ends with the last one.
+struct VoPlayFrame::Scene {
+    AN_Player player;
+};
+
+VoPlayFrame::VoPlayFrame(bool) : m_scene(std::make_shared<Scene>()) {}
+
+void VoPlayFrame::setShowSameFrame(bool on) {
+    m_showSameFrame = on;
+}
+
+VoStatusCode VoPlayFrame::viewFrame(double frame, bool update) {
+    if (m_showSameFrame)
+        AN_view_frame(static_cast<float>(frame), update);
+    else
+        m_scene->player.viewFrame(static_cast<float>(frame), update);
+    return kSuccess;
 }

@@ -8,6 +8,8 @@
 #include "base/linear/matrix.h"
 #include "events/events.h"
 #include "geometry/node_transforms.h"
+#include "geometry/surfaces/node_cuts.h"
+#include "nurbs/numbers/tolerances.h"
 #include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
 #include "scene/flags.h"
@@ -52,6 +54,12 @@ VoStatusCode VoDagNodeExt::expandInstances(VoDagNode* wrapper) {
         if (!wrapper->isInstanceable()) return kInvalidWrapper;
         MO_expand_instances(node);
         return kSuccess;
+    });
+}
+
+VoStatusCode VoDagNodeExt::detachMultiKnots(VoDagNode* wrapper, int useTolerance, double tolerance) {
+    return on(wrapper, [&](Dag_node* node) {
+        return MO_detach_at_multi_knots(node, useTolerance ? tolerance : ZQ_tol_knot) ? kSuccess : kFailure;
     });
 }
 

@@ -79,8 +79,10 @@ constexpr char kSeamEdges[] = "2";
 constexpr char kInParametersToo[] = "1";
 #define MEANING(text) [](const Options& o) -> std::string { return text; }
 constexpr Row kRows[] = {
-    {"IGES_OUT_VERSION", &Options::version, kSetting, "IGES Version Number", MEANING(versionText(o.version))},
-    {"IGES_OUT_UNITS", &Options::units, kSetting, "Output Units", MEANING(oneOf(kUnits, o.units, kUnits[0]))},
+    {"IGES_OUT_VERSION", &Options::version, kSetting, "IGES Version Number", MEANING(versionText(o.version)),
+     "11"},
+    {"IGES_OUT_UNITS", &Options::units, kSetting, "Output Units", MEANING(oneOf(kUnits, o.units, kUnits[0])),
+     "3"},
     {"IGES_OUT_SPLINE_TYPE", &Options::parametricSplines, kSetting, "Curve/Surface Spline Type",
      MEANING(o.parametricSplines ? "Parametric Spline Curve/Surface (112/114)"
                                  : "Rational B-Spline Curve/Surface (126/128)")},
@@ -96,7 +98,7 @@ constexpr Row kRows[] = {
              : o.boundedSurfaces ? "Bounded Surface (143)"
                                  : "Trimmed Parametric Surface (144)")},
     {"IGES_OUT_PRECISION", &Options::precision, kSetting, "Real Number Precision",
-     MEANING("Output " + std::to_string(o.precision) + " digits to right of decimal")},
+     MEANING("Output " + std::to_string(o.precision) + " digits to right of decimal"), "12"},
     {"IGES_OUT_MAX_SPANS", &Options::mostPatches, kSwitch, "Surface Patch Limit",
      MEANING(limit(o.mostPatches))},
     {"IGES_OUT_MAX_TRIM", &Options::mostTrimmedPatches, kSwitch, "Trimmed Surface Patch Limit",

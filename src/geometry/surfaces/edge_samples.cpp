@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 
@@ -17,7 +18,7 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 EdgeSampler::EdgeSampler(const MoContact& contact)
-    : m_contact(contact), m_search(std::make_shared<nurbs::CurveSearch>(contact.xyzCurve(true))) {}
+    : m_contact(contact), m_search(std::make_shared<nurbs::CurveSearch>(m_contact.xyzCurve(true))) {}
 
 double EdgeSampler::start() const {
     return m_contact.xyzCurve(true)->start();
@@ -40,12 +41,17 @@ double EdgeSampler::nearest(const Point& point, double* distance) const {
     nurbs::CurvePoint found;
     m_search->closest(point.data(), found);
     if (distance) *distance = found.distance;
-    double t = found.t;
-    for (int i = 0; i < 3; ++i) {  // curves in space follow those on surfaces only nearly
-        const double inside = std::clamp(t, start(), end());
+    double t = found.t, next = t, closest = std::numeric_limits<double>::infinity();
+    for (int i = 0; i < 4; ++i) {  // curves in space follow those on surfaces only nearly
+        const double inside = std::clamp(next, start(), end());
         const auto at = m_contact.evaluateDerivatives(inside);
-        const double speed2 = at ? at->first.length2() : 0;
-        if (speed2 > 0) t = inside + dot(point - at->point, at->first) / speed2;
+        if (!at) break;
+        const Vector way = point - at->point;
+        if (way.length2() > closest) break;  // where a curve turns back, a step can lead far away
+        closest = way.length2(), t = next;
+        const double speed2 = at->first.length2();
+        if (!(speed2 > 0)) break;
+        next = inside + dot(way, at->first) / speed2;
     }
     return t;
 }

@@ -24,6 +24,7 @@
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
 
@@ -221,8 +222,10 @@ bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
     zq_surface* surface = DAG_get_zq_surface(node);
     std::array<double, 4> d{};
     if (!nurbs::isSound(surface) || zq_domain(surface, d.data()) != 0) return false;
-    // It is no longer what it was built as. Copies know nothing of that.
-    if (DAG_attributes_hanger(surface)) DAG_replace_zq_surface(node, zq_copy(surface));
+    // An edited surface is no longer what it was built as.
+    if (DAG_attributes_hanger(surface))
+        DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
+                            [](zq_surface&) { return true; });
     runCommand<ParametersCommand>(
         node, [=](Dag_node* each, bool) { turnSurface(DAG_get_spline_surface(each), change); });
     if (change == UvChange::Swap) {

@@ -250,12 +250,19 @@ AR_ExpType AR_FunctionNode::argumentType(size_t place) const {
 }
 
 bool AR_FunctionNode::write(IR_SdlWriter& out, size_t place) const {
+    // Who reads `!` beside an operator takes all that follows for its argument.
+    const auto needsBrackets = [this](size_t argument) {
+        const auto* function = dynamic_cast<const AR_FunctionNode*>(arguments[argument].get());
+        return std::string_view(row.opening) == "( " && function && function->row.code == AR_NOT;
+    };
     if (place == 0) out.write(row.opening);
+    if (place > 0 && needsBrackets(place - 1)) out.write(" )");
     if (place == arguments.size()) {
         out.write(place == 0 ? ")" : " )");
         return true;
     }
     if (place > 0) out.write(row.between);
+    if (needsBrackets(place)) out.write("( ");
     if (row.code != AR_EASE || place != kWayPlace) return true;
 
     float way = 1;

@@ -61,6 +61,11 @@ qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_node
     return signal;
 }
 
+qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_copy_made() {
+    static qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*> signal;
+    return signal;
+}
+
 // ---- Branches
 
 namespace {
@@ -166,7 +171,10 @@ Dag_node* copyBranch(Dag_node* node, const MO_DupOptions* options) {
         const nesting::Silence silence;
         copy = branch.copyBranch(node);
     }
-    if (copy) DAG_record_new_branch(branch.takeNodes());
+    if (!copy) return nullptr;
+    const qxHearthBase::RecordsStay stay;
+    DAG_record_new_branch(branch.takeNodes());
+    DAG_signal_copy_made().send(node, copy, options);
     return copy;
 }
 
@@ -181,7 +189,9 @@ Dag_node* copyAlone(Dag_node* node, const MO_DupOptions* options, uint32_t type)
         if (type > DAG_GROUP) TalgorithmDag::setTypeCode(copy, type);
         branch.finish(node, copy);
     }
+    const qxHearthBase::RecordsStay stay;
     DAG_record_new_branch(branch.takeNodes());
+    DAG_signal_copy_made().send(node, copy, options);
     return copy;
 }
 

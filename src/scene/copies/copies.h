@@ -32,6 +32,9 @@ void DAG_copy_attributes(const Dag_node* from, Dag_node* to);
 /// clusters, constraints) give it to the copy.
 qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_node_copied();
 
+/// Sent once for a copy that is whole, with its top node. Edits that answer it can be undone together with the copy.
+qxRTB::Signal<const Dag_node*, Dag_node*, const MO_DupOptions*>& DAG_signal_copy_made();
+
 /// Nodes that are copied while one lives are copied together: a camera keeps its eye and a light its handles, whichever
 /// of the nodes they lie in. Scopes nest.
 class DAG_CopiedTogether {

@@ -7,6 +7,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/draw_info.h"
+#include "scene/layers/layers.h"
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
 #include "scene/shapes/geometry.h"
@@ -51,6 +52,15 @@ bool isSet(const Dag_node* node, int mode) {
 }
 
 }  // namespace
+
+bool DU_is_unselectable(const Dag_node* node) {
+    return DAG_get_disp_invisible(node) || LY_node_hidden_by_layer(node);
+}
+bool DU_is_selectable(const Dag_node* node) {
+    for (const Dag_node* each = node; each; each = DAG_get_parent(each))
+        if (DU_is_unselectable(each)) return false;
+    return node;
+}
 
 bool DU_hide_node(Dag_node* node) {
     return show(node, false);

@@ -12,6 +12,7 @@
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/layers/layers.h"
+#include "scene/look/display_modes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "system/user_messages.h"
@@ -78,8 +79,7 @@ class BoxFinder {
 
  private:
     bool isLeftOut(const Dag_node* node) const {
-        if (!(m_scope & MO_BOX_HIDDEN) && (DAG_get_disp_invisible(node) || LY_node_hidden_by_layer(node)))
-            return true;
+        if (!(m_scope & MO_BOX_HIDDEN) && DU_is_unselectable(node)) return true;
         return (m_scope & MO_BOX_PICKABLE) && (DAG_get_templated(node) || LY_node_layer_unpickable(node));
     }
 

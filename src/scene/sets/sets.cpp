@@ -314,19 +314,25 @@ bool ST_forEachMember(const Set* set, const std::function<int(const SetItem&)>& 
 
 namespace {
 
-class RemoveMembersCommand final : public ModelCommand<RemoveMembersCommand> {
+class MembersCommand final : public ModelCommand<MembersCommand> {
  public:
-    RemoveMembersCommand(qxUndo::Group* group, Set* set, std::vector<SetItem> members)
-        : ModelCommand(group), m_set(this, set), m_members(this, std::move(members)) {}
-    bool apply() override { return takeOut(*m_set, *m_members); }
-    bool undo() override { return putBack(*m_set, *m_members), true; }
+    MembersCommand(qxUndo::Group* group, Set* set, std::vector<SetItem> members, bool adds)
+        : ModelCommand(group), m_set(this, set), m_members(this, std::move(members)), m_adds(adds) {}
+    bool apply() override { return change(m_adds); }
+    bool undo() override { return change(!m_adds); }
     size_t getNumBytesUsed() const override {
         return sizeof(*this) + m_members->capacity() * sizeof(SetItem);
     }
 
  private:
+    bool change(bool add) {
+        add ? putBack(*m_set, *m_members) : void(takeOut(*m_set, *m_members));
+        return true;
+    }
+
     Touched<Set> m_set;
     TouchedAll<std::vector<SetItem>> m_members;
+    bool m_adds;
 };
 
 class SetPivotCommand final : public ModelCommand<SetPivotCommand> {
@@ -425,7 +431,19 @@ bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {
     if (!set) return false;
     std::vector<SetItem> members = membersToRemove(*set, type, item, node);
     if (members.empty()) return false;
-    return qxHearthBase::runCommand<RemoveMembersCommand>(set, std::move(members));
+    return qxHearthBase::runCommand<MembersCommand>(set, std::move(members), false);
+}
+
+std::vector<SetItem> ST_partsInSet(const Set* set, Dag_node* node) {
+    if (!set || !node) return {};
+    const auto [first, last] = partsOf(*set, node);
+    return {first, last};
+}
+
+void ST_addMembersUndoable(Set* set, std::vector<SetItem> members) {
+    if (!set) return;
+    std::erase_if(members, [&](const SetItem& member) { return set->items.contains(member); });
+    if (!members.empty()) qxHearthBase::runCommand<MembersCommand>(set, std::move(members), true);
 }
 
 bool ST_getPivot(const Set* set, qxLinear::AffineMatrix* pivot) {

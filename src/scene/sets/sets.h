@@ -120,6 +120,10 @@ SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node);
 bool ST_removeItem(Set* set, int type, void* item, Dag_node* node);
 /// Undoable.
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node);
+/// What it holds of a node: vertices, curves and other parts.
+std::vector<SetItem> ST_partsInSet(const Set* set, Dag_node* node);
+/// Undoable. For successors of things that were members: nothing else is asked.
+void ST_addMembersUndoable(Set* set, std::vector<SetItem> members);
 bool ST_removeFromAllSets(int type, void* item, Dag_node* node);
 /// The same for a part that is being deleted. Mesh vertices come without their node.
 void ST_itemDeleted(int type, void* item, Dag_node* node);

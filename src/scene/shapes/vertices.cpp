@@ -37,6 +37,8 @@ void forEachShape(const Dag_node* node, Visit visit) {
 struct {
     std::unordered_map<const void*, Dag_node*> of;
     uint64_t freedCount = 0;
+    int stayCount = 0;
+    bool areAllKnown = false;  ///< for as long as they stay
 } owners;
 
 const void* shapeOf(int kind, const void* item) {
@@ -66,6 +68,13 @@ void MO_cache_node_owners(Dag_node* node) {
     });
 }
 
+MO_OwnersStay::MO_OwnersStay() {
+    ++owners.stayCount;
+}
+MO_OwnersStay::~MO_OwnersStay() {
+    if (--owners.stayCount == 0) owners.areAllKnown = false;
+}
+
 Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status) {
     const auto answer = [status](MO_OwnerStatus how, Dag_node* node = nullptr) {
         if (status) *status = how;
@@ -77,7 +86,8 @@ Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status) {
 
     const void* shape = shapeOf(kind, item);
     Dag_node* owner = knownOwner(shape);
-    if (!owner) {
+    if (!owner && !owners.areAllKnown) {
+        owners.areAllKnown = owners.stayCount > 0;
         owners.of.clear();
         for (Dag_node* top = VO_getWorld(); top; top = top->next) MO_cache_node_owners(top);
         owner = knownOwner(shape);

@@ -15,6 +15,15 @@ enum MO_OwnerStatus { MO_OWNER_FOUND = 0, MO_OWNER_NO_ITEM = 1, MO_OWNER_OTHER_K
 
 /// The first instance of the node. Asked often, it costs little: the owners of the whole scene are looked up at once.
 Dag_node* MO_get_item_dag_node(int kind, const void* item, int* status = nullptr);
+/// While one lives the scene doesn't change: what belonged to no node belongs to none the next time either. Without it, each such
+/// question looks through the whole scene again.
+class MO_OwnersStay {
+ public:
+    MO_OwnersStay();
+    ~MO_OwnersStay();
+    MO_OwnersStay(const MO_OwnersStay&) = delete;
+    MO_OwnersStay& operator=(const MO_OwnersStay&) = delete;
+};
 /// Takes note of the owners below a node whose geometry is new.
 void MO_cache_node_owners(Dag_node* node);
 

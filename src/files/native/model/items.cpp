@@ -1,9 +1,11 @@
 #include "files/native/model/items.h"
 
+#include "display/windows.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/control_nodes.h"
 #include "meshes/polyset.h"
 #include "nurbs/rings.h"
+#include "scene/item_kinds.h"
 #include "scene/records.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -50,6 +52,8 @@ bool holds(const Dag_node* node, const zq_ob* geometry) {
 /// Null when there is no such thing on the node.
 void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id, int i, int j) {
     if (type == ST_NODE) return read.io.getReferenceDefinition<Dag_node>(id);
+    if (type == ITEM_UNIVERSE) return &read.universe();
+    if (type == ITEM_WINDOW) return read.io.lookAtReferenceDefinition<VO_Window>(id);
     if (!node) return nullptr;
     if (type == ST_CURVE_CV) {
         auto* spline = read.io.lookAtReferenceDefinition<zq_spline>(id);

@@ -2,11 +2,13 @@
 #include "animation/channels.h"
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
+#include "animation/motion_path.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/items.h"
 #include "files/native/motion/expressions.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 namespace {
@@ -69,9 +71,29 @@ void readAction(hpfReadInterface& read) {
 }
 const hpfPacketKind actions("qx.ht.anim.action", readAction);
 
+void readPath(hpfReadInterface& read) {
+    auto* path = new Aa_MotionPath(read.io.getReference<Dag_node>());
+    read.io(path->name, path->comment, path->before, path->after);
+    if (!DAG_get_zq_spline(path->curve())) {
+        delete path;
+        return;
+    }
+    Aa_action_insert(path);
+    read.io.definePartReferenceId<Aa_Action>(read.io.getPacketReference(), path);
+}
+const hpfPacketKind paths("qx.ht.anim.motionPath", readPath);
+
+void writePath(hpfWriteInterface& out, const Aa_MotionPath& path) {
+    out.io.startPacket(paths.name, &path);
+    out.io.writeReference(path.curve());
+    out.io(path.name, path.comment, path.before, path.after);
+    out.io.endPacket();
+}
+
 void writeAction(hpfWriteInterface& out, Aa_Action* action) {
+    if (out.io.isReferenceDefined(action)) return;
+    if (const Aa_MotionPath* path = Aa_motion_path(action)) return writePath(out, *path);
     Aa_ParamCurve* curve = Aa_param_curve(action);
-    if (!curve || out.io.isReferenceDefined(action)) return;
     out.io.startPacket(actions.name, action);
     out.io(curve->name, curve->comment, curve->before, curve->after, blocksOf(curve->keys));
     out.io.endPacket();

@@ -1,0 +1,34 @@
+// What is played, and how: the user's settings, one record for all scenes.
+#pragma once
+
+struct AN_Anim_UIdata {
+    float startFrame = 1;
+    float endFrame = 30;
+    float byFrame = 1;             ///< from one frame to the next; below 0: backwards
+    bool rangeEnabled = false;     ///< plays from start to end. Else whatever is animated is played.
+    bool globalAnimation = false;  ///< the scene's own frame follows its channel
+};
+
+AN_Anim_UIdata& AN_get_anim_ui_data();
+
+/// Puts the settings back when it ends.
+class AN_SettingsKeeper {
+ public:
+    AN_SettingsKeeper() : m_settings(AN_get_anim_ui_data()) {}
+    ~AN_SettingsKeeper() { AN_get_anim_ui_data() = m_settings; }
+    AN_SettingsKeeper(const AN_SettingsKeeper&) = delete;
+    AN_SettingsKeeper& operator=(const AN_SettingsKeeper&) = delete;
+
+ private:
+    const AN_Anim_UIdata m_settings;
+};
+
+struct AN_FrameRange {
+    float from = 0;
+    float to = 0;
+    float by = 1;
+};
+/// What is played. The step is above 0.
+AN_FrameRange AN_get_frame_range();
+/// The frames in which something of the current scene moves, with the step as it was set. 0 to 0 when nothing does.
+AN_FrameRange AN_get_anim_range();
