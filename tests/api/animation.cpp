@@ -1,8 +1,11 @@
 // Animation as programs use it: keys, what actions make of them, and the fields that follow.
 #include "nodes.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoKeyframe.h"
+#include "vorel/VoMotionAction.h"
 #include "vorel/VoParamAction.h"
 #include "vorel/VoPlayFrame.h"
 #include "vorel/VoStatusHandler.h"
@@ -142,6 +145,31 @@ TEST_F(Animation, FramesAreShown) {
         EXPECT_EQ(each->viewFrame(2, false), kSuccess);
         EXPECT_NEAR(x(*node), 20, 1e-3);
     }
+}
+
+TEST_F(Animation, ThingsRunAlongCurves) {
+    const double from[] = {0, 0, 0}, to[] = {10, 20, 0};
+    VoCurve line;
+    VoCurveNode track;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(track.create(&line), kSuccess);
+    VoMotionAction path;
+    EXPECT_EQ(path.create(nullptr), kInvalidArgument);
+    ASSERT_EQ(path.create(&track), kSuccess);
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoCurveNode>(path.motionCurve()).get(), &track));
+    const Group train = make("train");
+    ASSERT_EQ(VoChannel().create(train.get(), 0, &path), kSuccess);
+    ASSERT_EQ(VoChannel().create(train.get(), 1, &path, kTripleY), kSuccess);
+    VoPlayFrame().viewFrame(50, true);
+    EXPECT_NEAR(train->sampleChannel(0), 5, 1e-3);
+    EXPECT_NEAR(train->sampleChannel(1), 10, 1e-3);
+
+    VoParamAction action;
+    action.addKeyframe(0, 1);
+    ASSERT_EQ(VoChannel().create(&track, 0, &action), kSuccess);
+    VoMotionAction second;
+    EXPECT_EQ(second.create(&track), kFailure) << "it moves itself";
+    EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 36001);
 }
 
 TEST_F(Animation, WalksStopWhereTheProgramSays) {
