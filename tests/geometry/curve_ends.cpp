@@ -119,7 +119,7 @@ TEST(Chains, ScatteredPiecesFollowWhateverIsNearest) {
         zq_crv_app_bs(curve.get(), turned ? zq_bs_line_2pt(right, left) : zq_bs_line_2pt(left, right));
     }
     DT_chainCurvePieces(curve.get(), false, 0);
-    ASSERT_EQ(curve->pieces, kCount);
+    ASSERT_EQ(zq_count(curve.get()), kCount);
     int i = 0, wrong = 0;
     zq_for_ring(curve->first, [&](const zq_spline* piece) { wrong += piece->cv(0)[0] != i++; });
     EXPECT_EQ(wrong, 0);

@@ -115,7 +115,8 @@ class FreeEnds {
 
  private:
     static double alongOf(const qxLinear::Point& p) {
-        return 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+        const double along = 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+        return std::isfinite(along) ? along : 0;  // damaged pieces are chained, too
     }
     /// The next border between ends, upwards or downwards, beside which one is free. Ways past taken ones get shorter each time.
     size_t free(std::vector<size_t>& next, size_t border, int step) {
