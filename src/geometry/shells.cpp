@@ -28,12 +28,20 @@ void MO_shell_make_rational(zq_shell* shell) {
     if (shell) zq_for_ring(shell->first, MO_face_make_rational);
 }
 
+/// A whole surface has no edges to count: its sides have to meet in seams and poles.
+static bool isOpenWhole(const zq_face* face) {
+    if (face->outer) return false;
+    if (!face->surface) return true;
+    zq_shell* alone = zq_bld_sh();
+    zq_bld_face(nullptr, nullptr, alone, face->surface, 0, 0, zq_bld_srf_bnd(face->surface, 1));
+    const bool isOpen = zq_n_sh_null_twin(alone, 1) != 0;
+    zq_delete(&alone);
+    return isOpen;
+}
+
 void MO_shell_fix_null_twin(zq_shell* shell) {
-    if (!shell) return;
-    const auto isWhole = [](const zq_face* face) {
-        return !face->outer;
-    };  // its sides have no edges to count
-    shell->closed = zq_n_sh_null_twin(shell, 1) == 0 && !zq_find_in_ring(shell->first, isWhole);
+    if (shell)
+        shell->closed = zq_n_sh_null_twin(shell, 1) == 0 && !zq_find_in_ring(shell->first, isOpenWhole);
 }
 
 bool MO_face_remove_marked_loops(zq_face* face) {

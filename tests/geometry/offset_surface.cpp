@@ -204,6 +204,15 @@ TEST(SurfaceOffset, FoldsAreSeenWhereverTheyBegin) {
         }
 }
 
+TEST(SurfaceOffset, TellsHowFarItIsOff) {
+    // One span, so that few places are looked at.
+    const double corners[4][3] = {{0, 0, 0}, {0, 10, 3}, {10, 0, 3}, {10, 10, 0}};
+    const Surface twisted(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    const OffsetSurface made = MS_offset_surface_fit(*twisted, {.distance = 1});
+    ASSERT_EQ(made.status, OffsetSurface::Made);
+    EXPECT_NEAR(made.deviation, off(*twisted, *made.surface, 1).place, 0.05 * made.deviation);
+}
+
 TEST(SurfaceOffset, CreasedSeamsOpen) {
     // A drop: its ends meet in a corner.
     zq_cpl points;

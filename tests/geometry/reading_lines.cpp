@@ -211,6 +211,38 @@ TEST(ReadingLines, ContoursComeInSpaceToo) {
     EXPECT_FALSE(MS_contour_curves(ball.get(), kZ, 4, &space));
     EXPECT_FALSE(space);
     EXPECT_FALSE(MS_horizon_curves(ball.get(), kOrigin, 0));
+    EXPECT_FALSE(MS_contour_curves(ball.get(), nullptr, 0));
+}
+
+TEST(ReadingLines, PassAPlaceWithoutANormal) {
+    // (x, xy, yy) has none in the middle, where it begins to run through itself.
+    const Shape pinched(zq_bld_srf(3, 1, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    pinched->u.knots = {0, 1}, pinched->v.knots = {0, 0, 1, 1};
+    for (const int i : {0, 1})
+        for (const int j : {0, 1, 2}) {
+            const double x = 2 * i - 1, y = j - 1, place[] = {x, x * y, j == 1 ? -1.0 : 1.0};
+            std::copy_n(place, 3, pinched->cv(i, j));
+        }
+    const auto lengthOf = [&](const ZqOwned<zq_curve>& lines) {
+        double worst;
+        return measure(
+            pinched.get(), lines.get(), [](const double*, const double*) { return 0; }, worst);
+    };
+    ZqOwned<zq_curve> space;
+    EXPECT_NEAR(lengthOf(MS_contour_curves(pinched.get(), kY, 0, &space)), 4, 0.02) << "both axes";
+    EXPECT_TRUE(space);
+
+    // With the normal (2yy, -2y, x) a horizon leaves the middle to both sides.
+    const double cosine = 0.3;
+    double length = 0, last[3] = {};
+    for (int i = 1; i <= 10000; ++i) {
+        const double y = -i / 10000.0, x = -2 * y * std::sqrt(1 / (cosine * cosine) - 1 - y * y);
+        if (x > 1) break;
+        const double place[] = {x, x * y, y * y};
+        length += zq_v_dist(place, last, 3);
+        std::copy_n(place, 3, last);
+    }
+    EXPECT_NEAR(lengthOf(MS_horizon_curves(pinched.get(), kY, cosine)), 2 * length, 0.02);
 }
 
 TEST(ReadingLines, PrincipalCurvatures) {

@@ -5,6 +5,7 @@
 #include "../nurbs/face_fixtures.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 
 namespace {
 
@@ -42,6 +43,18 @@ TEST_F(Shells, AreClosedWhenEveryEdgeHasItsTwin) {
     a->twin = b;
     MO_shell_fix_null_twin(shell);
     EXPECT_TRUE(shell->closed);
+}
+
+TEST(WholeSurfaces, AreClosedWhenTheirSidesMeet) {
+    const double O[] = {0, 0, 0}, top[] = {0, 0, 4};
+    for (const auto& [surface, isClosed] : {std::pair(zq_srf_sph(O, 3), true),
+                                            {zq_srf_tor(O, top, 5, 1), true},
+                                            {zq_srf_cyl(O, top, 2), false}}) {
+        const ZqOwned<zq_surface> owned(surface);
+        const ZqOwned<zq_shell> shell(zq_sh_srf(surface));
+        MO_shell_fix_null_twin(shell.get());
+        EXPECT_EQ(shell->closed, isClosed);
+    }
 }
 
 TEST_F(Shells, LoseMarkedBoundariesAndTheFacesWithoutAny) {

@@ -76,10 +76,14 @@ std::vector<double> denseIn(const Direction& one, const Direction& other) {
     for (const Direction* d : {&one, &other})
         bounds.insert(bounds.end(), d->knots.begin() + d->degree - 1, d->knots.end() - d->degree + 1);
     std::sort(bounds.begin(), bounds.end());
+    bounds.erase(std::unique(bounds.begin(), bounds.end()), bounds.end());
+    // Of many spans one is seen near its worst place. Few need more places for that.
+    constexpr int kFewest = 24, kInSpan = 5;
+    const int inSpan = std::max(kInSpan, kFewest / static_cast<int>(bounds.size()));
     std::vector<double> result;
     for (size_t i = 1; i < bounds.size(); ++i)
-        for (int k = 0; k < 5 && bounds[i] > bounds[i - 1]; ++k)
-            result.push_back(bounds[i - 1] + (bounds[i] - bounds[i - 1]) * (k + 0.03) / 5);
+        for (int k = 0; k < inSpan; ++k)
+            result.push_back(bounds[i - 1] + (bounds[i] - bounds[i - 1]) * (k + 0.03) / inSpan);
     result.push_back(bounds.back());
     return result;
 }

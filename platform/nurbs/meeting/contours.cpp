@@ -118,6 +118,8 @@ class HorizonSearch {
  private:
     void search(const Patch& patch) {
         constexpr double kFlat = 0.15;
+        // A branch gets lost where the surface has no normal, and so would all that come by there, one seed after the other.
+        if (!m_isWhole) return;
         const Cone& cone = patch.normals;
         const double angle = std::acos(std::clamp(dot(cone.axis, m_direction), -1.0, 1.0));
         if (std::abs(angle - m_angle) > cone.angle + 1e-9) return;

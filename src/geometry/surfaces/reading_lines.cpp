@@ -10,6 +10,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/fitting/fit.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/meeting/surroundings.h"
 #include "nurbs/meeting/zero_lines.h"
@@ -35,26 +36,12 @@ ZqOwned<zq_curve> gather(const zq_Hsegs& found, zq_curve* zq_xseg::*kind) {
     return curve;
 }
 
-using Extractor = int (*)(const double*, zq_Hsegs*);
-
-ZqOwned<zq_curve> extract(Extractor extractor, const zq_surface* surface, const double* direction,
-                          double value, ZqOwned<zq_curve>* space) {
-    if (space) space->reset();
-    zq_Hsegs found;
-    found.surface1 = surface, found.tolerance = kKernelTolerance, found.value = value;
-    if (!surface || extractor(direction, &found) != ZQ_SECTION_DONE) return nullptr;
-    if (space) *space = gather(found, &zq_xseg::space);
-    ZqOwned<zq_curve> curve = gather(found, &zq_xseg::curve1);
-    if (curve) zq_crv_dim_up(curve.get());
-    return curve;
-}
-
 /// A function of a surface's place and its normal there.
 using Reading = std::function<double(const Vector3& place, const Vector3& normal)>;
 
 /// The zero lines of several readings, on all cores, as one curve in their order.
 ZqOwned<zq_curve> trace(const zq_surface* surface, const std::vector<Reading>& readings, double nothing,
-                        int depth, qxUtil::Progress* progress) {
+                        int depth, qxUtil::Progress* progress, double tolerance = kTolerance) {
     if (!surface || surface->dim != 3) return nullptr;
     const SurfaceView view(*surface);
     const Window domain{{surface->u.start(), surface->v.start()}, {surface->u.end(), surface->v.end()}};
@@ -62,7 +49,7 @@ ZqOwned<zq_curve> trace(const zq_surface* surface, const std::vector<Reading>& r
     qxUtil::parallelFor(readings.size(), 1, [&](size_t i) {
         if (progress && progress->cancelled()) return;
         ZeroLineTask task;
-        task.surface = surface, task.tolerance = kTolerance, task.depth = depth, task.nothing = nothing;
+        task.surface = surface, task.tolerance = tolerance, task.depth = depth, task.nothing = nothing;
         task.value = [&](double u, double v) {
             Vector3 d[3] = {};
             zq_eval2_1(u, v, surface, d[0].data(), d[1].data(), d[2].data());
@@ -81,6 +68,30 @@ ZqOwned<zq_curve> trace(const zq_surface* surface, const std::vector<Reading>& r
         else
             all = std::move(curve);
     return all;
+}
+
+using Extractor = int (*)(const double*, zq_Hsegs*);
+
+/// The kernel's lines. Where it gets lost, as at places without a normal, they are the zero lines of a reading.
+ZqOwned<zq_curve> extract(Extractor extractor, Reading (*readingFor)(const Vector3& direction, double value),
+                          const zq_surface* surface, const double* direction, double value,
+                          ZqOwned<zq_curve>* space) {
+    if (space) space->reset();
+    zq_Hsegs found;
+    found.surface1 = surface, found.tolerance = kKernelTolerance, found.value = value;
+    const int status = surface ? extractor(direction, &found) : ZQ_SECTION_BAD_INPUT;
+    ZqOwned<zq_curve> curve;
+    if (status == ZQ_SECTION_DONE) {
+        if (space) *space = gather(found, &zq_xseg::space);
+        curve = gather(found, &zq_xseg::curve1);
+    } else if (status == ZQ_SECTION_UNFINISHED) {
+        constexpr int kDepth = 5;
+        curve =
+            trace(surface, {readingFor(vectorOf(direction), value)}, 1e-9, kDepth, nullptr, kKernelTolerance);
+        if (space && curve) space->reset(zq_crv_fit_bs_uv(curve.get(), surface, kKernelTolerance));
+    }
+    if (curve) zq_crv_dim_up(curve.get());
+    return curve;
 }
 
 /// Positive on one side of the lamp. `aside` is how far from it the normal line passes.
@@ -102,18 +113,24 @@ double nothingFor(const zq_surface* surface, const Vector3& point) {
 Reading isocline(const Vector3& direction, double value) {
     return [=](const Vector3&, const Vector3& normal) { return dot(direction, normal) - value; };
 }
+Reading horizon(const Vector3& direction, double cosine) {
+    return isocline(unit(direction), cosine);
+}
+Reading height(const Vector3& direction, double value) {
+    return [=](const Vector3& place, const Vector3&) { return dot(direction, place) - value; };
+}
 constexpr double kNoAngle = 1e-10;
 
 }  // namespace
 
 ZqOwned<zq_curve> MS_contour_curves(const zq_surface* surface, const double* direction, double value,
                                     ZqOwned<zq_curve>* space) {
-    return extract(zq_contour_2crv, surface, direction, value, space);
+    return extract(zq_contour_2crv, height, surface, direction, value, space);
 }
 
 ZqOwned<zq_curve> MS_horizon_curves(const zq_surface* surface, const double* direction, double value,
                                     ZqOwned<zq_curve>* space) {
-    return extract(zq_horizon_2crv, surface, direction, value, space);
+    return extract(zq_horizon_2crv, horizon, surface, direction, value, space);
 }
 
 ZqOwned<zq_curve> MS_highlight_curves(const zq_surface* surface, const LightLines& lamps, int depth,

@@ -11,8 +11,9 @@ namespace qxUtil {
 class Progress;
 }
 
-/// Where the surface has a height along a direction, and where the cosine between its normal and the direction has a value.
-/// These have a third coordinate, 0. `space` (may be null) receives the same lines in space.
+/// Contours lie where the scalar product of places and the direction has a value, which is their height for one of length 1;
+/// horizons where the cosine between the normal and the direction has one. Both have a third coordinate, 0. `space` (may be null)
+/// receives the same lines in space.
 ZqOwned<zq_curve> MS_contour_curves(const zq_surface* surface, const double* direction, double value,
                                     ZqOwned<zq_curve>* space = nullptr);
 ZqOwned<zq_curve> MS_horizon_curves(const zq_surface* surface, const double* direction, double value,
