@@ -119,10 +119,25 @@ TEST(Chains, ScatteredPiecesFollowWhateverIsNearest) {
         zq_crv_app_bs(curve.get(), turned ? zq_bs_line_2pt(right, left) : zq_bs_line_2pt(left, right));
     }
     DT_chainCurvePieces(curve.get(), false, 0);
-    ASSERT_EQ(curve->pieces, kCount);
+    ASSERT_EQ(zq_count(curve.get()), kCount);
     int i = 0, wrong = 0;
     zq_for_ring(curve->first, [&](const zq_spline* piece) { wrong += piece->cv(0)[0] != i++; });
     EXPECT_EQ(wrong, 0);
+}
+
+TEST(Chains, ManyPiecesMakeOneSpline) {
+    constexpr int kCount = 1 << 16;  // there and back: every half of them but the smallest is closed
+    const double a[] = {0, 0, 0}, b[] = {1, 0, 0};
+    const ZqOwned<zq_curve> curve(zq_bld_crv(3));
+    for (int i = 0; i < kCount; ++i)
+        zq_crv_app_bs(curve.get(), i % 2 ? zq_bs_line_t2pt(i, i + 1, b, a) : zq_bs_line_t2pt(i, i + 1, a, b));
+    const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(curve.get()));
+    ASSERT_TRUE(whole);
+    ASSERT_EQ(whole->spans, kCount);
+    for (const int i : {0, 1, kCount / 2 + 1, kCount}) {
+        EXPECT_EQ(whole->knots[i], i);
+        EXPECT_EQ(whole->cv(i)[0], i % 2);
+    }
 }
 
 TEST(Chains, OnSurfacesDontCrossTheSeam) {

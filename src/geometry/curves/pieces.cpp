@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "geometry/curves/curve_ends.h"
+#include "geometry/curves/join.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -22,13 +23,15 @@ zq_spline* MC_merge_to_single_bspline(const zq_curve* curve) {
     zq_spline* whole = zq_bs_crv(curve);
     if (!whole || whole->next == whole) return whole;
     const double start = whole->start(), end = whole->prev->end();
-    while (whole->next != whole) {
-        zq_spline* next = whole->next;
-        zq_set_form_bs_value(whole, ZQ_FORM_OPEN);
-        if (zq_bs_merge(whole, &next) != 0) {
-            zq_db_bs_loop(&whole);
-            return nullptr;
-        }
+    std::vector<zq_spline*> pieces;
+    zq_for_ring(whole, [&](zq_spline* piece) { pieces.push_back(piece); });
+    joinNeighbours(std::span(pieces), [](zq_spline* a, zq_spline* b) {
+        zq_set_form_bs_value(a, ZQ_FORM_OPEN);
+        return zq_bs_merge(a, &b) == 0;
+    });
+    if (whole->next != whole) {
+        zq_db_bs_loop(&whole);
+        return nullptr;
     }
     zq_bs_chv_ln(whole, start, end);
     return whole;
@@ -115,7 +118,8 @@ class FreeEnds {
 
  private:
     static double alongOf(const qxLinear::Point& p) {
-        return 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+        const double along = 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+        return std::isfinite(along) ? along : 0;  // damaged pieces are chained, too
     }
     /// The next border between ends, upwards or downwards, beside which one is free. Ways past taken ones get shorter each time.
     size_t free(std::vector<size_t>& next, size_t border, int step) {
