@@ -349,3 +349,26 @@ TEST_F(BoundaryAlignments, AWallOpensAwayFromWhatATrimHasLeft) {
         EXPECT_GT(isLowerKept ? atV[1] : -atV[1], 0);
     }
 }
+
+TEST_F(BoundaryAlignments, TangentsAlongADirectionMeetWhatLiesThere) {
+    Dag_node *a = sheet("a", 0, 8, 0.4), *b = sheet("b", -8, 0, 0.4);
+    MO_set_node_translation(a, {0, 0, 1});
+    MO_set_node_scale(b, {1.4, 1, 1});  // the same shares lie apart
+    MoContact first = contact(a, MO_CmdContact::AtV, false), second = contact(b, MO_CmdContact::AtV, true);
+    const double up[] = {0, 0, 1};
+    EXPECT_TRUE(MS_align_boundary_G1(first, second, ALIGN_FIRST, {.direction = up}).joint.reached);
+    EXPECT_LT(check(first, second).gap, 0.002);
+    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.11));
+}
+
+TEST_F(BoundaryAlignments, ASurfaceMeetsItself) {
+    Dag_node* band = sheet("band", 0, 8, 0.4);
+    MoContact first = contact(band, MO_CmdContact::AtV, false),
+              second = contact(band, MO_CmdContact::AtV, true);
+    EXPECT_TRUE(MS_align_boundary_C0(first, second, ALIGN_BOTH).joint.reached);
+    EXPECT_LT(check(first, second).gap, 0.002);
+    EXPECT_GT(check(first, second).angle, 0.01);
+    EXPECT_TRUE(MS_align_boundary_G1(first, second, ALIGN_NEIGHBOURS).joint.reached);
+    EXPECT_LT(check(first, second).gap, 0.002);
+    EXPECT_LT(check(first, second).angle, degrees_to_radians(0.11));
+}

@@ -3,10 +3,12 @@
 #include <random>
 
 #include "../nurbs/fixtures.h"
+#include "geometry/curves/pieces.h"
 #include "geometry/curves/value_law.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 
 using qxLinear::Point;
@@ -101,6 +103,26 @@ TEST(Chains, TensOfThousandsOfPiecesBecomeOneCurve) {
     MC_chain_curve_pieces(curve.get(), 1e-6);
     ASSERT_EQ(curve->pieces, 1);
     EXPECT_EQ(curve->first->spans, kCount);
+}
+
+TEST(Chains, ScatteredPiecesFollowWhateverIsNearest) {
+    constexpr int kCount = 50000;
+    std::mt19937 random(6);
+    std::vector<int> order(kCount - 1);
+    std::iota(order.begin(), order.end(), 1);
+    std::ranges::shuffle(order, random);
+    order.insert(order.begin(), 0);
+    ZqOwned<zq_curve> curve(zq_bld_crv(3));
+    for (const int i : order) {  // with gaps of a tenth
+        const double left[] = {1.0 * i, 0, 0}, right[] = {i + 0.9, 0, 0};
+        const bool turned = i > 0 && random() % 2;
+        zq_crv_app_bs(curve.get(), turned ? zq_bs_line_2pt(right, left) : zq_bs_line_2pt(left, right));
+    }
+    DT_chainCurvePieces(curve.get(), false, 0);
+    ASSERT_EQ(curve->pieces, kCount);
+    int i = 0, wrong = 0;
+    zq_for_ring(curve->first, [&](const zq_spline* piece) { wrong += piece->cv(0)[0] != i++; });
+    EXPECT_EQ(wrong, 0);
 }
 
 TEST(Chains, OnSurfacesDontCrossTheSeam) {

@@ -122,4 +122,9 @@ TEST(SurfaceFit, HermiteBicubicsMeetPointsAndDerivatives) {
     const Surface cubic = makeSurface({3, 3, false, Clamped}, {3, 3, false, Clamped}),
                   same(zq_srf_hrm_knot(cubic.get()));
     EXPECT_LT(off(*cubic, *same).distance, 1e-12);
+    // Creases too, with no more knots than they need.
+    const Surface creased = makeSurface({1, 3, false, Clamped}, {3, 3, false, Clamped}),
+                  sharp(zq_srf_hrm_knot(creased.get()));
+    EXPECT_LT(off(*creased, *sharp).distance, 1e-12);
+    EXPECT_EQ(sharp->v.cvCount(), same->v.cvCount());
 }

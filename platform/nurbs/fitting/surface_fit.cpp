@@ -321,39 +321,69 @@ zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, 
     return result.release();
 }
 
+namespace {
+
+/// Control points of a Hermite surface: a third of the way into the patches beside a knot, or on its end or crease.
+struct HermiteRow {
+    double t, step;
+    Side side;
+};
+
+/// Whether the derivative across a knot jumps somewhere along it.
+bool isCreasedAt(const zq_surface& surface, bool inV, double t) {
+    const Direction &across = inV ? surface.v : surface.u, &along = inV ? surface.u : surface.v;
+    if (std::ranges::count(across.knots, t) < across.degree) return false;
+    const SurfaceView view(surface);
+    const auto slope = [&](double place, Side side, double* d) {
+        return inV ? evaluate(view, place, t, 1, d, Side::Right, side) : evaluate(view, t, place, 1, d, side);
+    };
+    constexpr double kSmooth = 1e-6;
+    return std::ranges::any_of(denseIn(along, along), [&](double place) {
+        double before[9], behind[9];
+        if (!slope(place, Side::Left, before) || !slope(place, Side::Right, behind)) return false;
+        const double *a = before + (inV ? 6 : 3), *b = behind + (inV ? 6 : 3);
+        return zq_v_dist(a, b, 3) > kSmooth * (zq_v_len(a, 3) + zq_v_len(b, 3));
+    });
+}
+
+std::vector<HermiteRow> hermiteRows(const zq_surface& surface, bool inV) {
+    const Direction& d = inV ? surface.v : surface.u;
+    std::vector<double> places(d.knots.begin() + d.degree - 1, d.knots.end() - d.degree + 1);
+    places.erase(std::unique(places.begin(), places.end()), places.end());
+    std::vector<HermiteRow> rows;
+    for (size_t i = 0; i < places.size(); ++i) {
+        const bool isFirst = i == 0, isLast = i + 1 == places.size();
+        const double t = places[i];
+        if (!isFirst) rows.push_back({t, (places[i - 1] - t) / 3, Side::Left});
+        if (isFirst || isLast || isCreasedAt(surface, inV, t))
+            rows.push_back({t, 0, isLast ? Side::Left : Side::Right});
+        if (!isLast) rows.push_back({t, (places[i + 1] - t) / 3, Side::Right});
+    }
+    return rows;
+}
+
+}  // namespace
+
 zq_surface* zq_srf_hrm_knot(const zq_surface* surface) {
     if (!isSound(surface) || surface->dim != 3) return nullptr;
-    const auto placesOf = [](const Direction& d) {
-        std::vector<double> places(d.knots.begin() + d.degree - 1, d.knots.end() - d.degree + 1);
-        places.erase(std::unique(places.begin(), places.end()), places.end());
-        return places;
-    };
-    const std::vector<double> u = placesOf(surface->u), v = placesOf(surface->v);
+    const std::vector<HermiteRow> u = hermiteRows(*surface, false), v = hermiteRows(*surface, true);
     const int countU = static_cast<int>(u.size()), countV = static_cast<int>(v.size());
     const auto form = [](const Direction& d) { return d.form == ZQ_FORM_PERIODIC ? ZQ_FORM_CLOSED : d.form; };
-    zq_surface* result =
-        zq_bld_srf(3, 3, 3, 2 * countU - 3, 2 * countV - 3, 0, form(surface->u), form(surface->v));
+    zq_surface* result = zq_bld_srf(3, 3, 3, countU - 3, countV - 3, 0, form(surface->u), form(surface->v));
     if (!result) return nullptr;
-    const auto setKnots = [](Direction& d, const std::vector<double>& places) {
-        d.knots.assign(1, places.front());
-        for (const double t : places) d.knots.insert(d.knots.end(), 2, t);
-        d.knots.push_back(places.back());
+    const auto setKnots = [](Direction& d, const std::vector<HermiteRow>& rows) {
+        d.knots.assign(1, rows.front().t);
+        for (const HermiteRow& row : rows) d.knots.push_back(row.t);
+        d.knots.push_back(rows.back().t);
     };
     setKnots(result->u, u), setKnots(result->v, v);
 
-    // Around each crossing lie four control points, a third of the way into the patches on their side.
     const SurfaceView view(*surface);
-    for (int j = 0; j < 2 * countV; ++j)
-        for (int i = 0; i < 2 * countU; ++i) {
-            const int atU = i / 2, atV = j / 2;
-            const auto step = [](const std::vector<double>& places, int at, int side) {
-                const int other = std::clamp<int>(at + (side ? 1 : -1), 0, places.size() - 1);
-                return (places[other] - places[at]) / 3;
-            };
-            const double du = step(u, atU, i % 2), dv = step(v, atV, j % 2);
+    for (int j = 0; j < countV; ++j)
+        for (int i = 0; i < countU; ++i) {
+            const double du = u[i].step, dv = v[j].step;
             double at[18];
-            if (!evaluate(view, u[atU], v[atV], 2, at, i % 2 ? Side::Right : Side::Left,
-                          j % 2 ? Side::Right : Side::Left)) {
+            if (!evaluate(view, u[i].t, v[j].t, 2, at, u[i].side, v[j].side)) {
                 zq_delete(&result);
                 return nullptr;
             }

@@ -12,6 +12,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
@@ -189,15 +190,16 @@ VoStatusCode VoCurveExtFriend::removeRedundantKnotsTol(zq_spline* spline, double
 
 namespace {
 
-/// Gives each span a range as long as the measure says, from 0 on.
+/// Gives each span a range as long as `measure(span)` says, from 0 on.
 template <class Measure>
 void respace(zq_spline& spline, Measure measure) {
-    std::vector<double> bounds(spline.knots.begin() + spline.degree - 1,
-                               spline.knots.end() - spline.degree + 1);
-    bounds.erase(std::unique(bounds.begin(), bounds.end()), bounds.end());
-    std::vector<double> ways{0};
-    for (size_t i = 1; i < bounds.size(); ++i)
-        ways.push_back(ways.back() + measure(bounds[i - 1], bounds[i]));
+    const double* ends = spline.knots.data() + spline.degree - 1;
+    std::vector<double> bounds{ends[0]}, ways{0};
+    for (int span = 0; span < spline.spans; ++span) {
+        if (!(ends[span] < ends[span + 1])) continue;
+        bounds.push_back(ends[span + 1]);
+        ways.push_back(ways.back() + measure(span));
+    }
     for (double& knot : spline.knots) {
         const auto place = std::ranges::lower_bound(bounds, knot);
         knot = ways[std::min<size_t>(place - bounds.begin(), ways.size() - 1)];
@@ -212,21 +214,23 @@ VoStatusCode VoCurveExtFriend::bSplineToBezierSpans(zq_spline* spline) {
 VoStatusCode VoCurveExtFriend::bSplineToBezierArcLength(zq_spline* spline, double tolerance) {
     return change(spline, [&] {
         if (zq_bs_Bez_spans(spline) != 0 || !(zq_len_bs(spline, tolerance) > 0)) return false;
-        const ZqOwned<zq_spline> before(zq_bs_copy(spline));
-        respace(*spline,
-                [&](double from, double to) { return zq_len_seg_Rom(before.get(), from, to, tolerance); });
+        const std::vector<double> lengths = *zq_sub_str_get(spline);
+        respace(*spline, [&](int span) { return lengths[span]; });
         return true;
     });
 }
 VoStatusCode VoCurveExtFriend::bSplineToBezierChordLength(zq_spline* spline) {
     return change(spline, [&] {
         if (zq_bs_Bez_spans(spline) != 0) return false;
-        const ZqOwned<zq_spline> before(zq_bs_copy(spline));
-        respace(*spline, [&](double from, double to) {
+        const nurbs::SplineView view(*spline);
+        const double* ends = view.knots + view.degree - 1;
+        std::vector<double> chords;
+        for (int span = 0; span < view.spans; ++span) {
             double P[5], Q[5];
-            MC_eval_snapped(from, before.get(), P), MC_eval_snapped(to, before.get(), Q);
-            return zq_v_dist(P, Q, before->dim);
-        });
+            nurbs::evaluate(view, ends[span], 0, P), nurbs::evaluate(view, ends[span + 1], 0, Q);
+            chords.push_back(zq_v_dist(P, Q, view.dim));
+        }
+        respace(*spline, [&](int span) { return chords[span]; });
         return spline->end() > spline->start();
     });
 }

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <tuple>
 #include <utility>
 
+#include "geometry/curves/curve_ends.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -68,29 +71,91 @@ zq_spline* MC_copy_with_data(zq_spline* spline) {
 
 // ---- Chains
 
+namespace {
+
+/// The ends of the pieces that are still to be chained, by their places along a direction. Most chains hang together: what
+/// comes next then lies right there.
+class FreeEnds {
+ public:
+    struct End {
+        int piece, end;
+        qxLinear::Point place;
+        double along;
+    };
+
+    explicit FreeEnds(const std::vector<MC_CurveEnds>& pieces) : m_isTaken(pieces.size()) {
+        for (int i = 0; i < static_cast<int>(pieces.size()); ++i)
+            for (const int end : {0, 1}) m_ends.push_back({i, end, pieces[i][end], alongOf(pieces[i][end])});
+        std::ranges::sort(m_ends, {}, &End::along);
+        m_above.resize(m_ends.size() + 1), m_below.resize(m_ends.size() + 1);
+        std::iota(m_above.begin(), m_above.end(), 0);
+        std::iota(m_below.begin(), m_below.end(), 0);
+    }
+
+    /// Takes the piece with the end nearest to a place; of several the first one.
+    End take(const qxLinear::Point& place) {
+        const double at = alongOf(place);
+        const size_t start = std::ranges::lower_bound(m_ends, at, {}, &End::along) - m_ends.begin();
+        // The ends up to `below` and from `above` on are still to be looked at.
+        size_t above = free(m_above, start, 1), below = free(m_below, start, -1);
+        std::tuple best{HUGE_VAL, 0, 0};
+        const End* nearest = nullptr;
+        while (true) {
+            const double up = above < m_ends.size() ? m_ends[above].along - at : HUGE_VAL;
+            const double down = below > 0 ? at - m_ends[below - 1].along : HUGE_VAL;
+            if (std::min(up, down) > std::get<0>(best) || std::min(up, down) == HUGE_VAL) break;
+            const End& end = m_ends[up <= down ? above : below - 1];
+            const std::tuple found{distance(end.place, place), end.piece, end.end};
+            if (!nearest || found < best) best = found, nearest = &end;
+            up <= down ? above = free(m_above, above + 1, 1) : below = free(m_below, below - 1, -1);
+        }
+        m_isTaken[nearest->piece] = true;
+        return *nearest;
+    }
+
+ private:
+    static double alongOf(const qxLinear::Point& p) {
+        return 0.6180 * p.x() + 0.5437 * p.y() + 0.5679 * p.z();
+    }
+    /// The next border between ends, upwards or downwards, beside which one is free. Ways past taken ones get shorter each time.
+    size_t free(std::vector<size_t>& next, size_t border, int step) {
+        const size_t last = step > 0 ? m_ends.size() : 0;
+        while (border != last) {
+            if (next[border] != border)
+                border = next[border] = next[next[border]];
+            else if (m_isTaken[m_ends[step > 0 ? border : border - 1].piece])
+                next[border] = border + step;
+            else
+                break;
+        }
+        return border;
+    }
+
+    std::vector<End> m_ends;
+    std::vector<bool> m_isTaken;
+    std::vector<size_t> m_above, m_below;
+};
+
+}  // namespace
+
 void DT_chainCurvePieces(zq_curve* curve, bool join, double tolerance) {
     if (!curve || curve->pieces < 2) return;
-    zq_spline* left = curve->first->next;
+    std::vector<zq_spline*> pieces;
+    std::vector<MC_CurveEnds> ends;
+    for (zq_spline* piece = curve->first->next; piece != curve->first; piece = piece->next) {
+        pieces.push_back(piece);
+        ends.push_back(MC_ends_of(piece));
+    }
+    FreeEnds left(ends);
+    qxLinear::Point end = MC_ends_of(curve->first)[1];
     zq_leave_ring(curve->first);
-    while (left) {
-        double end[5], from[5], to[5], nearest = HUGE_VAL;
-        zq_set_pt_soe_bs(curve->first->prev, 1, end);
-        zq_spline* next = left;
-        bool isReversed = false;
-        // Nothing is nearer than what begins right there: chains in order cost one look for each piece.
-        zq_find_in_ring(left, [&](zq_spline* piece) {
-            zq_set_pt_soe_bs(piece, 0, from);
-            zq_set_pt_soe_bs(piece, 1, to);
-            for (const bool reversed : {false, true}) {
-                const double distance = zq_v_dist2(end, reversed ? to : from, curve->dim);
-                if (distance < nearest) nearest = distance, next = piece, isReversed = reversed;
-            }
-            return nearest == 0;
-        });
-        if (next == left) left = left->next == left ? nullptr : left->next;
-        zq_leave_ring(next);
-        if (isReversed) zq_bs_rev_dir(next);
-        zq_join_ring(curve->first, next);
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        const FreeEnds::End next = left.take(end);
+        zq_spline* piece = pieces[next.piece];
+        end = ends[next.piece][1 - next.end];
+        zq_leave_ring(piece);
+        if (next.end == 1) zq_bs_rev_dir(piece);
+        zq_join_ring(curve->first, piece);
     }
     zq_crv_re_par(curve->first->start(), curve);
     if (join) {

@@ -283,7 +283,7 @@ namespace {
 /// One surface gives way, the other one stays.
 void follow(MoContact& moving, MoContact& other, JointOrder order, const JointManner& manner,
             BoundaryAlignment& result, int side) {
-    const JointNeighbour target = touchedAt(moving, other);
+    const JointNeighbour target = touchedAt(moving, other, manner.direction);
     Moving surface(moving);
     result.joint = surface.follow(target, order, manner);
     if (surface.store()) result.newVertices[side] = true;

@@ -10,6 +10,7 @@
 #include "geometry/curves/refit.h"
 #include "geometry/surfaces/boundary_rows.h"
 #include "geometry/surfaces/edge_samples.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -62,7 +63,36 @@ JointNeighbour contactAsNeighbour(const MoContact& contact) {
     return withTrims({contact.surface(true), at}, contact);
 }
 
-JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
+namespace {
+
+JointNeighbour passedAt(const MoContact& moving, const MoContact& contact, const double* direction) {
+    Vector unit(direction);
+    unit.normalize();
+    // Seen along the direction, a line is a point.
+    const auto flat = [unit](const MoContact& from) {
+        std::shared_ptr<zq_spline> curve(zq_copy(from.xyzCurve(true)), ZqDelete());
+        for (int i = 0; i < curve->cvCount(); ++i) {
+            double* cv = curve->cv(i);
+            const double height = dot(Vector(cv), unit);
+            for (int c = 0; c < 3; ++c) cv[c] -= height * unit[c];
+        }
+        return curve;
+    };
+    const std::shared_ptr<const zq_spline> own = flat(moving), other = flat(contact);
+    const auto search = std::make_shared<const nurbs::CurveSearch>(other.get());
+    const JointNeighbour places = contactAsNeighbour(contact);
+    return {places.surface,
+            [=](double share, double* uv) {
+                nurbs::CurvePoint found;
+                search->closest(MC_point_at(*own, MC_param_at_share(*own, share)).data(), found);
+                places.at((found.t - other->start()) / (other->end() - other->start()), uv);
+            },
+            {places.beyond[0], places.beyond[1]}};
+}
+
+}  // namespace
+
+JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact, const double* direction) {
     const JointNeighbour sameShares = contactAsNeighbour(contact);
     const EdgeSampler places(contact);
     const auto nearestShare = [moving, places](double s, double* gap = nullptr) {
@@ -76,7 +106,8 @@ JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact) {
     for (int i = 0; i <= kPlaces; ++i) {
         double gap = 0;
         nearestShare(static_cast<double>(i) / kPlaces, &gap);
-        if (gap > get_max_continuity_gap()) return sameShares;
+        if (gap > get_max_continuity_gap())
+            return direction ? passedAt(moving, contact, direction) : sameShares;
     }
     const auto atShare = [&](auto share) {
         const auto at = [=](double s, double* uv) { sameShares.at(share(s), uv); };

@@ -21,8 +21,10 @@ inline qxLinear::Point MC_point_at(const zq_spline& curve, double t) {
 
 /// Places at the same share of the contact's parameters. It needs a curve.
 JointNeighbour contactAsNeighbour(const MoContact& contact);
-/// The same, but the places are those next to the moving contact where the two touch all along.
-JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact);
+/// The same, but the places are those next to the moving contact where the two touch all along. Where they don't, and the
+/// moving one has a direction to keep to, they are those that lines through its curve pass.
+JointNeighbour touchedAt(const MoContact& moving, const MoContact& contact,
+                         const double* direction = nullptr);
 
 /// The places at a share of the way from one curve to another.
 JointNeighbour between(ZqOwned<zq_spline> a, ZqOwned<zq_spline> b, std::function<double(double share)> way);
