@@ -6,6 +6,7 @@
 
 class VoChannel;
 class VoIterator;
+class VoList;
 
 class VOREL_API VoAnimatable {
  public:
@@ -30,11 +31,24 @@ class VOREL_API VoAnimatable {
     /// All channels of the object go, and the actions that nothing else needs.
     VoStatusCode deleteAnimation();
 
+    // Which fields count when animation is looked at, set or copied: "X Translate" and so on. All objects of a kind share the global
+    // switches. The local ones are the object's own once one of them was set; until then, those of its kind. kNotFound for
+    // names that there aren't.
+
+    /// New lists of VoParamItem, for the caller to delete.
+    VoList* globalParamList() const;
+    VoList* localParamList() const;
+    VoStatusCode globalParam(const char* name, bool& value) const;
+    VoStatusCode localParam(const char* name, bool& value) const;
+    VoStatusCode setGlobalParam(const char* name, bool value);
+    VoStatusCode setLocalParam(const char* name, bool value);
+
  protected:
     VoAnimatable() = default;
 
  private:
     friend class VoFriend;
+    VoList* paramList(bool isLocal) const;
     /// The kind number of picked items, the record and its parent; false for an object that there isn't any more.
     virtual bool extractType(int& kind, void*& record, void*& parent) const;
 };

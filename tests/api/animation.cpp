@@ -5,8 +5,10 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoKeyframe.h"
+#include "vorel/VoList.h"
 #include "vorel/VoMotionAction.h"
 #include "vorel/VoParamAction.h"
+#include "vorel/VoParamItem.h"
 #include "vorel/VoPlayFrame.h"
 #include "vorel/VoStatusHandler.h"
 
@@ -170,6 +172,34 @@ TEST_F(Animation, ThingsRunAlongCurves) {
     VoMotionAction second;
     EXPECT_EQ(second.create(&track), kFailure) << "it moves itself";
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 36001);
+}
+
+TEST_F(Animation, ParametersAreSharedUntilAnObjectHasItsOwn) {
+    const Group a = make("a"), b = make("b");
+    const auto local = [](const Group& node) {
+        bool value = false;
+        EXPECT_EQ(node->localParam("X Scale", value), kSuccess);
+        return value;
+    };
+    bool before = false, now = false;
+    EXPECT_EQ(a->globalParam("X scale", before), kNotFound) << "letters count as they are";
+    EXPECT_EQ(a->globalParam(nullptr, before), kInvalidArgument);
+    ASSERT_EQ(a->globalParam("X Scale", before), kSuccess);
+    EXPECT_EQ(a->setGlobalParam("X Scale", !before), kSuccess);
+    EXPECT_EQ(b->globalParam("X Scale", now), kSuccess);
+    EXPECT_NE(now, before);
+    EXPECT_EQ(a->setGlobalParam("X Scale", before), kSuccess);
+
+    const bool shared = local(b);
+    EXPECT_EQ(a->setLocalParam("X Scale", !shared), kSuccess);
+    EXPECT_NE(local(a), shared);
+    EXPECT_EQ(local(b), shared);
+    const std::unique_ptr<VoList> list(a->localParamList());
+    ASSERT_TRUE(list);
+    const auto* item = static_cast<const VoParamItem*>(list->first());
+    while (item && std::string(item->name()) != "X Scale") item = item->nextItem();
+    ASSERT_TRUE(item);
+    EXPECT_NE(item->value(), shared);
 }
 
 TEST_F(Animation, WalksStopWhereTheProgramSays) {

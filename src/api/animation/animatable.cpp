@@ -1,11 +1,16 @@
 #include "vorel/VoAnimatable.h"
 
 #include <algorithm>
+#include <span>
+#include <string_view>
 
 #include "animation/channels.h"
+#include "animation/controls.h"
 #include "animation/data.h"
 #include "api/scene/walks.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoList.h"
+#include "vorel/VoParamItem.h"
 
 namespace {
 
@@ -73,5 +78,73 @@ VoStatusCode VoAnimatable::deleteAnimation() {
     const AI_Item item = itemOf(this);
     if (!item) return kInvalidWrapper;
     AI_anim_node_delete_channels(item);
+    return kSuccess;
+}
+
+// ---- Parameters
+
+namespace {
+
+const AI_Field* fieldOf(int32_t kind, const char* name) {
+    const std::span fields = AI_kind(kind) ? AI_kind(kind)->fields : std::span<const AI_Field>();
+    const auto found = std::ranges::find(fields, std::string_view(name), &AI_Field::name);
+    return found == fields.end() ? nullptr : &*found;
+}
+
+using IsOn = bool (*)(const AI_Item& item, int32_t field);
+bool isOnForAll(const AI_Item& item, int32_t field) {
+    return AI_parm_ctrl_global(item.kind)->isOn(field);
+}
+bool isOnForOne(const AI_Item& item, int32_t field) {
+    return AI_is_field_on(item, field, AI_Level::Local);
+}
+
+VoStatusCode ask(const AI_Item& item, IsOn isOn, const char* name, bool& value) {
+    if (!name) return kInvalidArgument;
+    if (!item) return kInvalidWrapper;
+    const AI_Field* field = AI_parm_ctrl_global(item.kind) ? fieldOf(item.kind, name) : nullptr;
+    if (!field) return kNotFound;
+    value = isOn(item, field->id);
+    return kSuccess;
+}
+
+}  // namespace
+
+VoList* VoAnimatable::globalParamList() const {
+    return paramList(false);
+}
+VoList* VoAnimatable::localParamList() const {
+    return paramList(true);
+}
+VoList* VoAnimatable::paramList(bool isLocal) const {
+    const AI_Item item = itemOf(this);
+    if (!item || !AI_parm_ctrl_global(item.kind)) return nullptr;
+    auto* list = new VoList;
+    for (const AI_Field& field : AI_kind(item.kind)->fields)
+        list->append(new VoParamItem(field.name, (isLocal ? isOnForOne : isOnForAll)(item, field.id)));
+    return list;
+}
+
+VoStatusCode VoAnimatable::globalParam(const char* name, bool& value) const {
+    return ask(itemOf(this), isOnForAll, name, value);
+}
+VoStatusCode VoAnimatable::localParam(const char* name, bool& value) const {
+    return ask(itemOf(this), isOnForOne, name, value);
+}
+
+VoStatusCode VoAnimatable::setGlobalParam(const char* name, bool value) {
+    bool before;
+    const AI_Item item = itemOf(this);
+    if (const VoStatusCode status = ask(item, isOnForAll, name, before)) return status;
+    AI_parm_ctrl_global(item.kind)->set(fieldOf(item.kind, name)->id, value);
+    return kSuccess;
+}
+VoStatusCode VoAnimatable::setLocalParam(const char* name, bool value) {
+    bool before;
+    const AI_Item item = itemOf(this);
+    if (const VoStatusCode status = ask(item, isOnForOne, name, before)) return status;
+    AI_Parm_ctrl* own = AI_parm_ctrl_make_own(item);
+    if (!own) return fail(1005);
+    own->set(fieldOf(item.kind, name)->id, value);
     return kSuccess;
 }
