@@ -1,5 +1,8 @@
-// What follows a change, and when: at once, while something is dragged, and while animation plays. The switches belong to the
-// process.
+// What goes on following changes while animation plays, that is, while there is a VoPlayFrame. "DuringPlayback" is looked at when it
+// begins. When it ends, what was off goes on again, unless "AfterModification" is off. "DuringXform", "actionWindow" and
+// "constructionHistoryRound" are for programs that let their users drag things: the library only keeps them.
+//
+// The switches belong to the process.
 #pragma once
 #include "vorel/export.h"
 

@@ -83,11 +83,14 @@ bool isConstant(const Aa_Channel& channel) {
     return curve && Aa_action_constancy(*curve) == Aa_Constancy::Constant;
 }
 
+/// The scene plays from the first to the last of them.
+constinit int playerCount = 0;
+
 }  // namespace
 
 AN_Player::AN_Player(const AN_Selection& selection) : m_client(std::make_unique<qxRTB::SignalClient>()) {
     AN_init();
-    MSG_send_anim_playback(1);
+    if (++playerCount == 1) MSG_send_anim_playback(1);
     const AnimationData* data = VO_getAnimationData();
     if (!data) return;
 
@@ -127,7 +130,7 @@ void AN_Player::collect(const AnimationData& data, const AN_Selection& selection
 }
 
 AN_Player::~AN_Player() {
-    MSG_send_anim_playback(0);
+    if (--playerCount == 0) MSG_send_anim_playback(0);
     MSG_send_update();
 }
 
@@ -172,8 +175,8 @@ void AN_Player::viewFrame(float frame, bool update) {
     if (!m_scene.channels.empty()) AR_update_symbol("frame", AR_EXP_TYPE_SCALAR, {&frame, 1});
 }
 
-void AN_view_frame(float frame, bool update) {
+void AN_view_frame(float frame) {
     AN_Selection everything;
     everything.skipConstant = false;
-    AN_Player(everything).viewFrame(frame, update);
+    AN_Player(everything).viewFrame(frame);
 }

@@ -68,4 +68,4 @@ class AN_Player {
 };
 
 /// Animates the whole scene at a frame.
-void AN_view_frame(float frame, bool update = true);
+void AN_view_frame(float frame);

@@ -3,14 +3,19 @@
 #include "vorel/VoChannel.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoKeyframe.h"
 #include "vorel/VoList.h"
 #include "vorel/VoMotionAction.h"
 #include "vorel/VoParamAction.h"
 #include "vorel/VoParamItem.h"
+#include "vorel/VoPerformance.h"
 #include "vorel/VoPlayFrame.h"
 #include "vorel/VoStatusHandler.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
+#include "vorel/VoSurfaceNode.h"
 
 namespace {
 
@@ -147,6 +152,39 @@ TEST_F(Animation, FramesAreShown) {
         EXPECT_EQ(each->viewFrame(2, false), kSuccess);
         EXPECT_NEAR(x(*node), 20, 1e-3);
     }
+}
+
+TEST_F(Animation, HistoryRestsAsLongAsAnythingPlays) {
+    const double from[] = {0, 0, 5}, to[] = {1, 0, 5}, low[] = {-9, -9, 0}, high[] = {9, 9, 0},
+                 down[] = {0, 0, -1};
+    std::unique_ptr<VoSurface> ground(VoSurfaceExt::createPlane(low, down, low, high));
+    VoSurfaceNode groundNode;
+    VoCurve line;
+    VoCurveNode above;
+    ASSERT_EQ(groundNode.create(ground.get()), kSuccess);
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(above.create(&line), kSuccess);
+    ASSERT_EQ(ground->project(&above, down, true), kSuccess);
+    VoParamAction action;
+    action.addKeyframe(0, 0);
+    action.addKeyframe(10, 5);
+    ASSERT_EQ(VoChannel().create(&above, 1, &action), kSuccess);
+    const auto shadow = [&] {
+        double start[4];
+        const std::unique_ptr<VoCurveOnSurface> curve(ground->firstCurveOnSurface());
+        EXPECT_EQ(curve->controlPoint(0, start), kSuccess);
+        return std::array{start[0], start[1]};
+    };
+    const auto before = shadow();
+    VoPerformance::setConstructionHistoryDuringPlayback(false);
+    {
+        VoPlayFrame player;
+        { VoPlayFrame another; }
+        player.viewFrame(10, true);
+        EXPECT_EQ(shadow(), before);
+    }
+    VoPerformance::setConstructionHistoryDuringPlayback(true);
+    EXPECT_NE(shadow(), before) << "it follows when all is over";
 }
 
 TEST_F(Animation, ThingsRunAlongCurves) {

@@ -19,17 +19,12 @@
 #include "universe/universe.h"
 
 using namespace scene_test;
+using face_tests::at;
 using face_tests::makeCircle;
 using face_tests::makeLoop;
 using qxLinear::Point;
 
 namespace {
-
-Point at(const zq_surface* surface, double u, double v) {
-    double p[3] = {};
-    EXPECT_EQ(zq_eval_srf_0(u, v, surface, p), 0);
-    return Point(p);
-}
 
 class NodeCuts : public Scene {
  protected:

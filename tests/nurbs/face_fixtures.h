@@ -5,7 +5,9 @@
 #include <cmath>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 
@@ -106,6 +108,12 @@ inline zq_curve* makeCircle(double u, double v, double r) {
 inline Face makeFace(const zq_surface* surface, std::vector<zq_curve*> loops) {
     int error = 0;
     return Face(zq_face_crv_uv_arr_t(surface, static_cast<int>(loops.size()), loops.data(), 1e-9, &error));
+}
+
+/// NaN where there is none.
+inline qxLinear::Point at(const zq_surface* surface, double u, double v) {
+    double p[3] = {};
+    return zq_eval_srf_0(u, v, surface, p) == 0 ? qxLinear::Point(p) : qxLinear::Point(NAN, NAN, NAN);
 }
 
 }  // namespace face_tests

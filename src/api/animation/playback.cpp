@@ -25,7 +25,8 @@ void (*VoPlayBack::setCallBack(void (*)()))() {
 
 /// Copies share it; it ends with the last one.
 struct VoPlayFrame::Scene {
-    AN_Player player;
+    AN_Player changing;
+    std::unique_ptr<AN_Player> all;  ///< with what holds still; made when it is first asked for
 };
 
 VoPlayFrame::VoPlayFrame(bool) : m_scene(std::make_shared<Scene>()) {}
@@ -35,9 +36,12 @@ void VoPlayFrame::setShowSameFrame(bool on) {
 }
 
 VoStatusCode VoPlayFrame::viewFrame(double frame, bool update) {
-    if (m_showSameFrame)
-        AN_view_frame(static_cast<float>(frame), update);
-    else
-        m_scene->player.viewFrame(static_cast<float>(frame), update);
+    if (m_showSameFrame && !m_scene->all) {
+        AN_Selection everything;
+        everything.skipConstant = false;
+        m_scene->all = std::make_unique<AN_Player>(everything);
+    }
+    AN_Player& player = m_showSameFrame ? *m_scene->all : m_scene->changing;
+    player.viewFrame(static_cast<float>(frame), update);
     return kSuccess;
 }
