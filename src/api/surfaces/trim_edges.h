@@ -22,4 +22,14 @@ inline void forgetSteps(const VoTrimRegion* region) {
     if (const Spline_surface* record = VoFriend::parentOf(region)) qxHearthBase::undoForget(record);
 }
 
+/// Curves without weights, within the tolerance for trim curves. In a ring of faces, here and below.
+void makeEdgesNonRational(zq_face* faces);
+/// A knot wherever an edge crosses a knot line of its surface. False when one can't have it.
+bool addKnotsToEdges(zq_face* faces);
+/// Cuts the regions where they run across seams, and with `apart` lets each part have its own edges there. Answers how many faces there
+/// are more.
+int detachPeriodic(zq_face* faces, bool apart);
+/// Cuts them in the middle of each direction in which their surface closes.
+void openClosedSurfaces(zq_face* faces);
+
 }  // namespace api

@@ -1,0 +1,39 @@
+#include "api/surfaces/parameters.h"
+
+#include "api/surfaces/extension.h"
+#include "api/surfaces/trim_edges.h"
+#include "construction/trim_records.h"
+#include "events/events.h"
+#include "geometry/parameter_map.h"
+#include "nurbs/vertices.h"
+
+using Surface = VoSurfaceExtFriend;
+
+void api::carryAlong(Spline_surface* record, const zq_surface* surface, zq_face* faces,
+                     const ParameterMap& map) {
+    map.apply(faces);
+    forgetEdgeSplines(faces);
+    if (!record) return;
+    for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next)
+        map.apply(curve->spline);
+    if (Trim_info* trims = record->trimInfo.get()) {
+        for (const auto& selector : MO_trim_record_selectors(trims)) map.apply(selector->u, selector->v);
+        for (zq_face* stage : trims->stageFaces)
+            if (stage && stage->surface == surface) map.apply(stage);
+    }
+}
+
+VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_face* faces,
+                                const std::function<VoStatusCode(zq_surface*)>& reparameterize) {
+    const bool areApart = nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        return !Surface::periodicToNonPeriodic(surface) && !Surface::bSplineToBezierPatches(surface);
+    });
+    if (!areApart) return kFailure;
+    ParameterMap map(surface);
+    const auto change = [&] { return reparameterize(surface); };
+    if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
+    map.setAfter(surface);
+    carryAlong(record, surface, faces, map);
+    if (record) MSG_send_dag_modified_geometry(record->node);
+    return kSuccess;
+}
