@@ -149,7 +149,7 @@ class VOREL_API VoSurfaceExt {
     static VoStatusCode reparameterizeArcLength(VoSurface* surface, double tolerance);  ///< for good
     static VoStatusCode reparameterizeChordLength(VoSurface* surface);                  ///< for good
 
-    // ---- The curves that bound trims, for good
+    // ---- The curves that bound trims, for good. kFailure for a surface that is gone
 
     static VoStatusCode convertEdgesToNonRational(VoSurface* surface);
     /// A knot wherever they, and other curves on the surface, cross one of its knot lines.

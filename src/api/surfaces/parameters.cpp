@@ -5,7 +5,11 @@
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/parameter_map.h"
+#include "nurbs/build.h"
+#include "nurbs/surfaces/micro_rows.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/vertices.h"
+#include "shapes/faces.h"
 
 using Surface = VoSurfaceExtFriend;
 
@@ -36,4 +40,19 @@ VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_
     carryAlong(record, surface, faces, map);
     if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
+}
+
+bool api::removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* faces, double tolerance) {
+    ZqOwned<zq_surface> others(zq_srf_copy(surface));
+    if (as_srf_rm_micro_rows(others.get(), tolerance) <= 0) return false;
+    ParameterMap map(surface);
+    nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        nurbs::closeMicroSpans(*surface, tolerance);
+        map.setAfter(surface);
+        carryAlong(record, surface, faces, map);
+        zq_surface* left = others.release();
+        return zq_srf_transfer(&left, surface);
+    });
+    TR_forget_space_curves(faces);
+    return true;
 }

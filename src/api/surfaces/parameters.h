@@ -15,6 +15,9 @@ namespace api {
 VoStatusCode followLengths(Spline_surface* record, zq_surface* surface, zq_face* faces,
                            const std::function<VoStatusCode(zq_surface*)>& reparameterize);
 
+/// Takes out rows of patches that are narrower than the tolerance. False where there are none.
+bool removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* faces, double tolerance);
+
 /// Takes all of that through a map, without telling anybody. The surface has its new knots already.
 void carryAlong(Spline_surface* record, const zq_surface* surface, zq_face* faces, const ParameterMap& map);
 

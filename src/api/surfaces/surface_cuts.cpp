@@ -13,20 +13,16 @@
 #include "commands/history.h"
 #include "commands/trim/stage.h"
 #include "events/events.h"
-#include "geometry/parameter_map.h"
 #include "geometry/surfaces/node_cuts.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/micro_rows.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "nurbs/vertices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/faces.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 
@@ -143,7 +139,7 @@ VoStatusCode Ext::dividePeriodic2(VoSurface* surface) {
     return editFaces(surface, [](zq_face* faces) { api::detachPeriodic(faces, true); });
 }
 VoStatusCode Ext::splitSurface(VoSurface* surface, bool) {
-    return editFaces(surface, api::openClosedSurfaces);
+    return editFaces(surface, [](zq_face* faces) { api::openClosedSurfaces(faces, ZQ_tol_dist, false); });
 }
 
 VoStatusCode Ext::removeHandles(VoSurface* surface, double tolerance) {
@@ -158,20 +154,8 @@ VoStatusCode Ext::removeMicroPatches(VoSurface* wrapper, double tolerance) {
     zq_surface* surface = surfaceUnder(wrapper);
     if (!surface) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
-    ZqOwned<zq_surface> others(zq_srf_copy(surface));
-    if (as_srf_rm_micro_rows(others.get(), tolerance) <= 0) return kFailure;
-
     qxHearthBase::undoForget(record);
-    zq_face* faces = DAG_ss_get_first_trim_region(record);
-    ParameterMap map(surface);
-    nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
-        nurbs::closeMicroSpans(*surface, tolerance);
-        map.setAfter(surface);
-        api::carryAlong(record, surface, faces, map);
-        zq_surface* left = others.release();
-        return zq_srf_transfer(&left, surface);
-    });
-    TR_forget_space_curves(faces);
+    if (!api::removeMicroRows(record, surface, getFacePtr(wrapper), tolerance)) return kFailure;
     record->drawCache.reset();
     if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;

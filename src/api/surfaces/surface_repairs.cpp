@@ -338,14 +338,14 @@ VoStatusCode Ext::reparameterizeChordLength(VoSurface* surface) {
 // ---- The curves that bound trims
 
 VoStatusCode Ext::convertEdgesToNonRational(VoSurface* surface) {
-    if (!VoFriend::isValid(surface)) return kInvalidWrapper;
+    if (!VoFriend::isValid(surface)) return kFailure;
     api::makeEdgesNonRational(getFacePtr(surface));
     return kSuccess;
 }
 
 VoStatusCode Ext::addKnotsToEdgesAtSurfaceIsoParms(VoSurface* surface) {
     auto* record = recordOf<Spline_surface>(surface);
-    if (!record) return kInvalidWrapper;
+    if (!record) return kFailure;
     zq_face* faces = getFacePtr(surface);
     if (!api::addKnotsToEdges(faces)) return kFailure;
     for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next) {

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
+#include "api/surfaces/extension.h"
 #include "application/tolerances.h"
+#include "geometry/curves/pieces.h"
 #include "geometry/curves/weights.h"
 #include "geometry/face_split.h"
 #include "nurbs/build.h"
@@ -67,23 +70,64 @@ int api::detachPeriodic(zq_face* faces, bool apart) {
     return added;
 }
 
-void api::openClosedSurfaces(zq_face* faces) {
-    forgetEdgeSplines(faces);
+namespace {
+
+/// Lines across a face's surface, in its middle.
+struct Cuts {
+    bool inU = false, inV = false;
+};
+
+template <class Find>
+bool cutInTheMiddle(zq_face* faces, bool own, Find cutsOf) {
+    api::forgetEdgeSplines(faces);
+    std::vector<zq_face*> parts;
     for (zq_face* face : facesOf(faces)) {
-        int forms[2] = {}, parts = 1;
-        if (!face->surface) continue;
-        zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+        const Cuts cuts = face->surface ? cutsOf(face->surface) : Cuts{};
+        std::vector<zq_face*> its{face};
         for (const bool v : {false, true}) {
-            if (forms[v] == ZQ_FORM_OPEN) continue;
+            if (!(v ? cuts.inV : cuts.inU)) continue;
             const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
-            zq_face* part = face;
-            for (int left = parts; left > 0; --left) {
-                const int made =
-                    std::max(MO_face_split_along_line(part, v ? 2 : 1, (d.start() + d.end()) / 2), 1);
-                parts += made - 1;
-                for (int i = 0; i < made; ++i) part = part->next;
+            for (zq_face* part : std::vector(its)) {
+                const int count = MO_face_split_along_line(part, v ? 2 : 1, (d.start() + d.end()) / 2);
+                for (int i = 1; i < count; ++i) its.push_back(part = part->next);
             }
         }
+        if (its.size() > 1) parts.insert(parts.end(), its.begin(), its.end());
+    }
+    for (zq_face* part : parts) {
+        if (!own) break;
+        zq_surface* whole = std::exchange(part->surface, zq_srf_copy(part->surface));
+        zq_db_srf(&whole);
+        zq_face_sub_trim(part);
+        zq_set_poleuv(part->surface);
+        zq_set_formuv(part->surface);
     }
     ZQI_updateNull3dBoundaries(faces);
+    return !parts.empty();
+}
+
+}  // namespace
+
+bool api::openClosedSurfaces(zq_face* faces, double tolerance, bool own) {
+    return cutInTheMiddle(faces, own, [=](zq_surface* surface) {
+        const auto closes = [&](int direction) {
+            return VoSurfaceExtFriend::getSrfForm(surface, direction, tolerance) != kOpen &&
+                   !VoSurfaceExtFriend::isZeroWidth(surface, direction, tolerance);
+        };
+        return Cuts{closes(1), closes(2)};
+    });
+}
+
+bool api::cutBetweenPoles(zq_face* faces, bool own) {
+    return cutInTheMiddle(faces, own, [](const zq_surface* surface) {
+        const int poles = VoSurfaceExtFriend::hasTwoPoles(surface);
+        return Cuts{poles == 1, poles == 2};
+    });
+}
+
+zq_spline* api::drawInSpace(const zq_tedge* edge, double tolerance) {
+    const zq_face* face = edge && edge->boundary ? edge->boundary->face : nullptr;
+    if (!face || !(tolerance > 0)) return nullptr;
+    const ZqOwned<zq_curve> inSpace(zq_crv_srf_xyz_uv(face->surface, edge->pedge, tolerance));
+    return inSpace ? MC_merge_to_single_bspline(inSpace.get()) : nullptr;
 }

@@ -377,14 +377,12 @@ VoSurface* VoSurface::untrimmedToTrimmedSurface() const {
     zq_surface* copy = zq_copy(surface);
     zq_set_poleuv(copy);
     zq_set_formuv(copy);
-    VoSurface* made = api::newSurface(copy);
-    if (!made) return nullptr;
     zq_face* whole = zq_face_srf(copy);
-    whole->outer = zq_bld_srf_bnd(copy, 1);
+    zq_delete(&copy);  // the face has a share of its own
+    whole->outer = zq_bld_srf_bnd(whole->surface, 1);
     whole->outer->face = whole;
-    Spline_surface* record = VoFriend::getSplineSurfacePtr(made);
-    record->trimInfo = std::make_unique<Trim_info>();
-    MO_face_ring_insert(record->trimInfo.get(), whole);
+    VoSurface* made = api::newTrimmedSurface(whole);
+    if (!made) zq_delete(&whole);
     return made;
 }
 
