@@ -116,6 +116,16 @@ TEST_F(SurfaceCuts, RegionsBecomeSurfaces) {
     expectAreas(areasInScene(), {9});
 }
 
+TEST_F(SurfaceCuts, NothingHappensToSoundSurfaces) {
+    const Shape surface = plate();
+    edit([&] {
+        for (const auto repair :
+             {&Ext::verifySurface, &Ext::verifyEndKnots, &Ext::verifyPeriodic, &Ext::fixDecreasingKnots})
+            EXPECT_EQ(repair(surface.get()), kSuccess);
+    });
+    EXPECT_FALSE(VoUndo::canUndo());
+}
+
 /// Edits of a trimmed surface with a curve on it leave all of it in its place.
 TEST_F(SurfaceCuts, RepairsKeepWhatTheSurfaceShows) {
     struct Edit {

@@ -1,7 +1,6 @@
 #include "commands/trim/stage.h"
 
 #include <algorithm>
-#include <iterator>
 #include <memory>
 
 #include "application/tolerances.h"
@@ -9,7 +8,6 @@
 #include "geometry/surfaces/trim_stages.h"
 #include "geometry/surfaces/uv_regions.h"
 #include "geometry/trim_curves.h"
-#include "geometry/trim_matching.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
@@ -24,24 +22,29 @@ namespace {
 
 constexpr uint32_t kDivide = 3;  // the side of a stage that only says that pieces went to other nodes
 
+/// That cut the surface at its next stage. Edges along one have its number here, from 1 on, as their mark.
+std::vector<MO_Curve_on_Surface*> cuttingCurves(const Dag_node* surface) {
+    const int stage = DAG_get_trim_face_list(surface) + 1;
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (MO_cos_active_at_stage(curve, stage)) curves.push_back(curve);
+    return curves;
+}
+
 struct Regions {
     std::vector<UvRegion> picked, others;
 };
 
-/// All regions that the curves of the next stage cut what is left of the surface into.
-Regions regionsOf(Dag_node* surface, UvPoints points) {
-    const int stage = DAG_get_trim_face_list(surface) + 1;
-    std::vector<const zq_spline*> curves;
-    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (MO_cos_active_at_stage(curve, stage)) curves.push_back(curve->spline);
-    if (curves.empty()) return {};
-
+/// All that the curves cut what is left of the surface into.
+Regions regionsOf(const Dag_node* surface, UvPoints points) {
     Regions found;
+    std::vector<const zq_spline*> curves;
+    for (const MO_Curve_on_Surface* curve : cuttingCurves(surface)) curves.push_back(curve->spline);
+    if (curves.empty()) return found;
+
     const auto cut = [&](const zq_face* face) {
         for (UvRegion& region : MO_uv_regions(face, curves, get_cos_gap())) {
-            const bool isPicked = std::ranges::any_of(points, [&](const auto& point) {
-                return MO_uv_region_holds(region, point.first, point.second);
-            });
+            const bool isPicked = !MO_uv_region_points(region, points).empty();
             (isPicked ? found.picked : found.others).push_back(std::move(region));
         }
     };
@@ -55,11 +58,20 @@ Regions regionsOf(Dag_node* surface, UvPoints points) {
 }
 
 /// The curves along which the faces end have made them, and take part in no later stage.
-std::vector<CurveRole> rolesOf(Dag_node* surface, zq_face* faces, int stage) {
+std::vector<CurveRole> rolesOf(const Dag_node* surface, const zq_face* faces, int stage) {
+    const std::vector<MO_Curve_on_Surface*> curves = cuttingCurves(surface);
+    std::vector<bool> isUsed(curves.size() + 1, false);
+    zq_for_ring(faces, [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            zq_for_ring(boundary->first,
+                        [&](zq_tedge* edge) { isUsed[std::exchange(edge->mark, 0)] = true; });
+        });
+    });
     std::vector<CurveRole> roles;
-    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (MO_cos_active_at_stage(curve, stage) && !MO_cos_trim_edge_matches(faces, curve->spline).empty())
-            roles.push_back({curve, (curve->flags & ~COS_TRIM_CURVE) | COS_TRIM_EDGE, uint32_t(stage - 1)});
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (isUsed[i + 1])
+            roles.push_back(
+                {curves[i], (curves[i]->flags & ~COS_TRIM_CURVE) | COS_TRIM_EDGE, uint32_t(stage - 1)});
     return roles;
 }
 
@@ -111,10 +123,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     std::vector<Dag_node*> nodes;
     for (size_t i = own; i < regions.picked.size(); ++i) nodes.push_back(DAG_copy_node(surface));
     const auto giveAlone = [&](Dag_node* node, UvRegion region) {
-        std::vector<std::pair<double, double>> its;
-        std::ranges::copy_if(points, std::back_inserter(its), [&](const auto& point) {
-            return MO_uv_region_holds(region, point.first, point.second);
-        });
+        const auto its = MO_uv_region_points(region, points);
         std::vector<UvRegion> alone;
         alone.push_back(std::move(region));
         install(node, std::move(alone), TrimSide::Keep, its, true);

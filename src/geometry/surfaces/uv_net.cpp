@@ -50,8 +50,7 @@ class Net {
             const bool isShort =
                 distance(start, end) <= m_tolerance && distance(start, middle) <= m_tolerance;
             if (isShort && to < curve.end()) continue;
-            if (!isShort)
-                addPart(Spline(zq_bs_trim(from, to, &curve)), start, end, middle, cutter.isBoundary);
+            if (!isShort) addPart(Spline(zq_bs_trim(from, to, &curve)), start, end, middle, cutter);
             from = to;
         }
     }
@@ -74,6 +73,7 @@ class Net {
         Spline curve;
         int ends[2];
         bool isBoundary;
+        int number;
         int loop[2] = {-1, -1};  ///< that goes along it, and that comes back
         zq_tedge* edges[2] = {};
     };
@@ -90,12 +90,12 @@ class Net {
         int face = -1;
     };
 
-    void addPart(Spline curve, const Point& start, const Point& end, const Point& middle, bool isBoundary) {
+    void addPart(Spline curve, const Point& start, const Point& end, const Point& middle,
+                 const UvCutter& cutter) {
         if (!curve) return;
         const int from = placeAt(start), to = placeAt(end);
-        if (!isBoundary) {
-            if (!m_region.contains(middle[0], middle[1], 0) || liesOnOther(from, to, middle)) return;
-        }
+        const bool isInside = m_region.contains(middle[0], middle[1], 0);
+        if (!cutter.isBoundary && (!isInside || liesOnOther(from, to, middle))) return;
         for (const int which : {0, 1}) {  // all parts of a place end there exactly
             double* cv = curve->cv(which ? curve->cvCount() - 1 : 0);
             const double weight = curve->rational > 0 ? cv[2] : 1;
@@ -103,7 +103,7 @@ class Net {
         }
         zq_boxdel(curve.get());
         m_between[key(from, to)].push_back(static_cast<int>(m_parts.size()));
-        m_parts.push_back({std::move(curve), {from, to}, isBoundary});
+        m_parts.push_back({std::move(curve), {from, to}, cutter.isBoundary, cutter.number});
     }
 
     /// Curves may run along each other, or along the boundary.
@@ -241,6 +241,7 @@ class Net {
         if (way.back) zq_bs_dir_rev(curve);
         zq_tedge* edge = zq_bld_te(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, zq_crv_bs(curve),
                                    ZQ_tol_knot, part.edges[!way.back]);
+        edge->mark = part.number;
         return part.edges[way.back] = edge;
     }
 

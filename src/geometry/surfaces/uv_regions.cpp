@@ -147,7 +147,7 @@ void addBoundaries(const zq_face& face, std::vector<UvCutter>& cutters) {
 }
 
 /// On a closed surface a curve counts in every turn that reaches the face.
-void addCurve(const zq_spline* uvCurve, const zq_surface& surface, const zq_mmbox& bounds,
+void addCurve(const zq_spline* uvCurve, int number, const zq_surface& surface, const zq_mmbox& bounds,
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
     if (!uvCurve || uvCurve->spans < 1) return;
@@ -170,7 +170,7 @@ void addCurve(const zq_spline* uvCurve, const zq_surface& surface, const zq_mmbo
             Spline moved(zq_bs_copy(flat.get()));
             const double way[] = {i * period[0], j * period[1]};
             zq_tr_bs_trn(moved.get(), way);
-            cutters.push_back({std::move(moved), false, corners});
+            cutters.push_back({std::move(moved), false, corners, number});
         }
 }
 
@@ -261,7 +261,8 @@ std::vector<UvRegion> MO_uv_regions(const zq_face* given, std::span<const zq_spl
     zq_mmbox bounds;
     zq_set_box_init(&bounds, 2);
     for (const UvCutter& cutter : cutters) zq_box_box_join(&bounds, &boxOf(cutter), &bounds, 2);
-    for (const zq_spline* curve : uvCurves) addCurve(curve, *given->surface, bounds, cutters);
+    for (size_t i = 0; i < uvCurves.size(); ++i)
+        addCurve(uvCurves[i], static_cast<int>(i) + 1, *given->surface, bounds, cutters);
 
     const double size = std::max(bounds.max[0] - bounds.min[0], bounds.max[1] - bounds.min[1]);
     const double tolerance = std::max(1e-8 * size, ZQ_tol_knot);
@@ -270,9 +271,17 @@ std::vector<UvRegion> MO_uv_regions(const zq_face* given, std::span<const zq_spl
     return joinedAcrossSeams(*given->surface, MO_uv_net_faces(*face, cutters, tolerance), tolerance);
 }
 
-bool MO_uv_region_holds(const UvRegion& region, double u, double v) {
-    return zq_find_in_ring(
-        region.get(), [&](const zq_face* face) { return nurbs::Region(face).contains(u, v, ZQ_tol_knot); });
+std::vector<std::pair<double, double>> MO_uv_region_points(
+    const UvRegion& region, std::span<const std::pair<double, double>> points) {
+    std::vector<nurbs::Region> insides;
+    zq_for_ring(region.get(), [&](const zq_face* face) { insides.emplace_back(face); });
+    std::vector<std::pair<double, double>> held;
+    std::ranges::copy_if(points, std::back_inserter(held), [&](const auto& point) {
+        return std::ranges::any_of(insides, [&](const nurbs::Region& inside) {
+            return inside.contains(point.first, point.second, ZQ_tol_knot);
+        });
+    });
+    return held;
 }
 
 // ---- Joining
