@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 
 #include "../nurbs/face_fixtures.h"
 #include "nurbs/curves/conics.h"
@@ -32,7 +33,7 @@ double areaOf(const UvRegion& region) {
     zq_for_ring(region.get(), [&](const zq_face* face) {
         zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
             zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-                constexpr int kSteps = 2000;
+                constexpr int kSteps = 500;
                 double range[2], from[3], to[3];
                 zq_domain(edge->pedge, range);
                 zq_eval1_0(range[0], edge->pedge, from);
@@ -108,6 +109,49 @@ TEST(UvRegions, CurvesCutAFaceIntoRegions) {
         EXPECT_EQ(zq_ring_length(joined.get()), 1);
         EXPECT_NEAR(areaOf(joined), 16, 1e-4);
         EXPECT_EQ(zq_ring_length(joined->outer), 1);
+    }
+}
+
+TEST(UvRegions, NothingIsLostWhateverCrosses) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> place(-0.5, 4.5), radius(0.1, 2);
+    std::uniform_int_distribution<int> tenth(0, 8), kind(0, 3);
+    for (int round = 0; round < 150; ++round) {
+        SCOPED_TRACE(round);
+        std::vector<Spline> made;
+        std::vector<const zq_spline*> curves;
+        for (int i = 0; i < 8; ++i) {
+            switch (kind(random)) {
+                case 0:
+                    made.push_back(circle(place(random), place(random), radius(random)));
+                    break;
+                case 1:
+                    made.push_back(line(place(random), place(random), place(random), place(random)));
+                    break;
+                case 2:  // many of these touch, or lie on each other
+                    made.push_back(
+                        circle(0.5 * tenth(random), 0.5 * tenth(random), 0.5 + 0.5 * (tenth(random) % 3)));
+                    break;
+                default: {
+                    const double from[] = {0.5 * tenth(random), 0.5 * tenth(random)},
+                                 to[] = {0.5 * tenth(random), 0.5 * tenth(random)};
+                    if (from[0] == to[0] && from[1] == to[1]) continue;
+                    made.push_back(line(from[0], from[1], to[0], to[1]));
+                }
+            }
+            curves.push_back(made.back().get());
+        }
+        double all = 0;
+        std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 1e-6);
+        for (const UvRegion& region : regions) {
+            const double area = areaOf(region);
+            EXPECT_GT(area, 0);
+            all += area;
+        }
+        EXPECT_NEAR(all, 16, 1e-4);
+        EXPECT_NEAR(areaOf(MO_join_uv_regions(std::move(regions))), 16, 1e-4);
     }
 }
 

@@ -12,25 +12,18 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 
+using uvnet::distance;
+using uvnet::Point;
+using uvnet::pointAt;
+
 namespace {
 
 using Spline = ZqOwned<zq_spline>;
-using Point = std::array<double, 2>;
-
-Point pointAt(const zq_spline& curve, double t) {
-    double uv[4] = {};
-    zq_eval_bs_0(t, &curve, uv);
-    return {uv[0], uv[1]};
-}
-double distance(const Point& a, const Point& b) {
-    return std::hypot(a[0] - b[0], a[1] - b[1]);
-}
 
 class Net {
  public:
@@ -56,15 +49,12 @@ class Net {
     }
 
     std::vector<zq_face*> faces() {
-        for (int round = 0; round < 2; ++round) {
+        // What has the same region on both sides doesn't cut it.
+        const auto isIdle = [](const Part& part) { return !part.isBoundary && part.loop[0] == part.loop[1]; };
+        do {
             sortWays();
             if (!walk()) return {};
-            // What has the same region on both sides doesn't cut it.
-            const bool cutsAll = std::erase_if(m_parts, [](const Part& part) {
-                                     return !part.isBoundary && part.loop[0] == part.loop[1];
-                                 }) == 0;
-            if (cutsAll) break;
-        }
+        } while (std::erase_if(m_parts, isIdle) > 0);
         return build();
     }
 
@@ -87,15 +77,16 @@ class Net {
         std::vector<Way> ways;
         zq_boundary* boundary = nullptr;
         double area = 0;
-        int face = -1;
     };
 
     void addPart(Spline curve, const Point& start, const Point& end, const Point& middle,
                  const UvCutter& cutter) {
         if (!curve) return;
         const int from = placeAt(start), to = placeAt(end);
-        const bool isInside = m_region.contains(middle[0], middle[1], 0);
-        if (!cutter.isBoundary && (!isInside || liesOnOther(from, to, middle))) return;
+        const auto cuts = [&] {
+            return m_region.contains(middle[0], middle[1], 0) && !liesOnOther(from, to, middle);
+        };
+        if (!cutter.isBoundary && !cuts()) return;
         for (const int which : {0, 1}) {  // all parts of a place end there exactly
             double* cv = curve->cv(which ? curve->cvCount() - 1 : 0);
             const double weight = curve->rational > 0 ? cv[2] : 1;

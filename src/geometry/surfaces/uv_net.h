@@ -1,8 +1,26 @@
 // Curves in a surface's parameters, divided where they meet and joined to faces. uv_regions.h is what others call.
 #pragma once
+#include <array>
+#include <cmath>
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+
+namespace uvnet {
+
+using Point = std::array<double, 2>;
+
+inline Point pointAt(const zq_spline& curve, double t) {
+    double uv[4] = {};
+    zq_eval_bs_0(t, &curve, uv);
+    return {uv[0], uv[1]};
+}
+inline double distance(const Point& a, const Point& b) {
+    return std::hypot(a[0] - b[0], a[1] - b[1]);
+}
+
+}  // namespace uvnet
 
 /// A curve in the plane, and the parameters at which others meet it.
 struct UvCutter {

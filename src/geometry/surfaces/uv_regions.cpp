@@ -14,7 +14,6 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
-#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/meeting/intersect.h"
@@ -25,19 +24,13 @@
 #include "nurbs/transform.h"
 #include "shapes/splines.h"
 
+using uvnet::distance;
+using uvnet::Point;
+using uvnet::pointAt;
+
 namespace {
 
 using Spline = ZqOwned<zq_spline>;
-using Point = std::array<double, 2>;
-
-Point pointAt(const zq_spline& curve, double t) {
-    double uv[4] = {};
-    zq_eval_bs_0(t, &curve, uv);
-    return {uv[0], uv[1]};
-}
-double distance(const Point& a, const Point& b) {
-    return std::hypot(a[0] - b[0], a[1] - b[1]);
-}
 
 const zq_mmbox& boxOf(const UvCutter& cutter) {
     return *zq_box(cutter.curve.get());
