@@ -155,7 +155,7 @@ class VOREL_API VoSurfaceExt {
     /// A knot wherever they, and other curves on the surface, cross one of its knot lines.
     static VoStatusCode addKnotsToEdgesAtSurfaceIsoParms(VoSurface* surface);
 
-    // ---- Cutting a surface up
+    // ---- Cutting a surface up, or down. Curves that don't lie on it any more go.
 
     /// The surface keeps the part before t, the one behind it is new. Null for trimmed surfaces.
     static VoSurface* divide(VoSurface* surface, int direction, double t);

@@ -196,6 +196,21 @@ TEST_F(SurfaceCuts, ClosedSurfacesAreCutOpen) {
     EXPECT_EQ(Ext::splitClosedBasis(tube.get(), 1e-3), kFailure);
     VoUniverse::deleteAll();
 
+    // A prism with rounded corners, periodic in u
+    const double knots[] = {0, 1, 2, 3, 4}, heights[] = {0, 1};
+    std::vector<std::array<double, 4>> points;
+    for (const auto& [x, y] : {std::pair(1.0, 0.0), {0.0, 1.0}, {-1.0, 0.0}, {0.0, -1.0}})
+        for (const double z : heights) points.push_back({x, y, z, 1});
+    const Shape prism(new VoSurface);
+    ASSERT_EQ(prism->create(3, 1, kPeriodic, kOpen, 5, 2, knots, heights, 4, 2,
+                            reinterpret_cast<double(*)[4]>(points.data())),
+              kSuccess);
+    show(prism);
+    const double around = area(*prism);
+    ASSERT_EQ(Ext::splitClosedBasis(prism.get(), 1e-3), kSuccess);
+    expectAreas(areasInScene(), {around / 2, around / 2});
+    VoUniverse::deleteAll();
+
     const Shape globe(Ext::createSphere(bottom, 1));
     show(globe);
     ASSERT_EQ(Ext::splitDoublePoles(globe.get()), kSuccess);
@@ -219,6 +234,14 @@ TEST_F(SurfaceCuts, SurfacesAreDividedAndUntrimmed) {
     EXPECT_NEAR(area(*surface), 3, 1e-9);
     EXPECT_NEAR(area(*behind), 9, 1e-9);
     behind->deleteObject();
+
+    const Shape drawn = plate();
+    const auto before = draw(drawn, {{0.5, 1}, {0.8, 2}}), beside = draw(drawn, {{2, 1}, {3, 2}});
+    edit([&] { Shape(Ext::divide(drawn.get(), 1, 1))->deleteObject(); });
+    EXPECT_TRUE(VoIsValid(before.get()));
+    EXPECT_FALSE(VoIsValid(beside.get()));
+    undo();
+    EXPECT_TRUE(std::unique_ptr<VoCurveOnSurface>(before->nextCurveOnSurface()));
 
     const Shape whole = plate();
     const auto inside = draw(whole, {{1, 1}, {3, 1}, {3, 2}, {1, 2}, {1, 1}});

@@ -1,14 +1,21 @@
 #include "api/surfaces/parameters.h"
 
+#include <ranges>
+#include <vector>
+
 #include "api/surfaces/extension.h"
 #include "api/surfaces/trim_edges.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
+#include "geometry/curves/uv_clip.h"
 #include "geometry/parameter_map.h"
 #include "nurbs/build.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/surfaces/micro_rows.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/vertices.h"
+#include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 
 using Surface = VoSurfaceExtFriend;
@@ -55,4 +62,26 @@ bool api::removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* 
     });
     TR_forget_space_curves(faces);
     return true;
+}
+
+bool api::cutDown(Spline_surface* record, const double part[4]) {
+    const bool done =
+        DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [=](zq_surface& surface) {
+            return zq_srf_sub_trim(&surface, part[0], part[1], part[2], part[3]) == 0;
+        });
+    if (done) deleteCurvesBeside(record);
+    return done;
+}
+
+void api::deleteCurvesBeside(const Spline_surface* record) {
+    if (!record->node) return;
+    std::vector<int> beside;
+    int n = 0;
+    for (const MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next) {
+        ++n;
+        if (curve->spline &&
+            MO_uv_curve_place(curve->spline, DAG_ss_get_zq_surface(record)) == UvPlace::Outside)
+            beside.push_back(n);
+    }
+    for (const int each : beside | std::views::reverse) DAG_delete_curve_on_surface_n(record->node, each);
 }

@@ -18,6 +18,11 @@ VoStatusCode followLengths(Spline_surface* record, zq_surface* surface, zq_face*
 /// Takes out rows of patches that are narrower than the tolerance. False where there are none.
 bool removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* faces, double tolerance);
 
+/// Cuts the surface down to a part of its parameters, least u and v and then the greatest, undoably.
+bool cutDown(Spline_surface* record, const double part[4]);
+/// The surface has become smaller: curves that lie beside it now go, undoably. Those of surfaces without a node stay.
+void deleteCurvesBeside(const Spline_surface* record);
+
 /// Takes all of that through a map, without telling anybody. The surface has its new knots already.
 void carryAlong(Spline_surface* record, const zq_surface* surface, zq_face* faces, const ParameterMap& map);
 

@@ -87,9 +87,9 @@ VoStatusCode change(VoShell* wrapper, Edit edit) {
     auto* record = recordOf<Spline_surface>(wrapper);
     zq_shell* shell = VoFriend::getShellPtr(wrapper);
     if (!shell || !shell->first) return kInvalidWrapper;
-    qxHearthBase::undoForget(record);
     api::forgetEdgeSplines(shell->first);
     if (!edit(shell)) return kFailure;
+    qxHearthBase::undoForget(record);
     ZQI_updateNull3dBoundaries(shell->first);
     zq_boxdel(shell);
     DAG_prepare_zq_shell(shell);

@@ -39,6 +39,7 @@ VoSurface* Ext::divide(VoSurface* surface, int direction, double t) {
     DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [&](zq_surface& s) {
         return (behind = Friend::divide(&s, direction, t)) != nullptr;
     });
+    if (behind) api::deleteCurvesBeside(record);
     return api::newSurface(behind);
 }
 
@@ -47,6 +48,7 @@ namespace {
 /// The wrapper stands for what the node keeps.
 VoStatusCode cutNode(VoSurface* wrapper, const std::vector<double>& u, const std::vector<double>& v) {
     Dag_node* const node = VoFriend::getSurfaceDagNode(wrapper);
+    Ext::periodicToNonPeriodic(wrapper);  // a periodic direction would only be opened
     if (!MO_detach_surface_at_knots(node, u, v)) return kFailure;
     VoFriend::setDataOf(wrapper, DAG_get_spline_surface(node));
     return kSuccess;
@@ -72,10 +74,7 @@ VoStatusCode shrink(Spline_surface* record, double margin) {
         if (!(used[c] < used[c + 2])) return kFailure;
     }
     if (std::equal(used, used + 4, domain)) return kSuccess;
-    const bool done = DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [&](zq_surface& s) {
-        return zq_srf_sub_trim(&s, used[0], used[1], used[2], used[3]) == 0;
-    });
-    return done ? kSuccess : kFailure;
+    return api::cutDown(record, used) ? kSuccess : kFailure;
 }
 
 }  // namespace
@@ -154,8 +153,8 @@ VoStatusCode Ext::removeMicroPatches(VoSurface* wrapper, double tolerance) {
     zq_surface* surface = surfaceUnder(wrapper);
     if (!surface) return kInvalidWrapper;
     if (!(tolerance > 0)) return kInvalidArgument;
-    qxHearthBase::undoForget(record);
     if (!api::removeMicroRows(record, surface, getFacePtr(wrapper), tolerance)) return kFailure;
+    qxHearthBase::undoForget(record);
     record->drawCache.reset();
     if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;

@@ -11,6 +11,7 @@
 #include "api/core/updates.h"
 #include "api/curves/kernel_objects.h"
 #include "api/scene/graph.h"
+#include "api/surfaces/parameters.h"
 #include "api/surfaces/records.h"
 #include "commands/trim/stage.h"
 #include "construction/trim_records.h"
@@ -30,7 +31,6 @@
 #include "nurbs/surfaces/surface_forms.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/spline_knots.h"
@@ -103,12 +103,8 @@ VoStatusCode cutToRectangle(Spline_surface* record, const zq_curve* boundary) {
         isWhole = isWhole && before <= kTolerance && behind <= kTolerance;
     }
     if (isWhole) return kSuccess;
-    const bool done =
-        DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [&](zq_surface& surface) {
-            return zq_srf_sub_trim(&surface, sides->low[0], sides->low[1], sides->high[0], sides->high[1]) ==
-                   0;
-        });
-    return done ? kSuccess : kFailure;
+    const double part[] = {sides->low[0], sides->low[1], sides->high[0], sides->high[1]};
+    return api::cutDown(record, part) ? kSuccess : kFailure;
 }
 
 /// On a new node at the top level, unless a handler deletes it at once; the surface goes there whatever happens.
