@@ -112,7 +112,6 @@ void MO_exchange_attribute_values(Attributes* a, Attributes* b) {
     if (!a || !b || a->kind != b->kind) return;
     rowFor(a->kind)->exchange(a, b);
     std::swap(a->second, b->second);
-    std::swap(a->word, b->word);
     std::swap(a->keyPoints, b->keyPoints);
 }
 

@@ -125,7 +125,7 @@ Attributes* MO_alloc_attribute(int32_t kind, int32_t second = 1);
 void MO_free_attribute(Attributes* record);
 void MO_free_attribute_list(Attributes* list);
 Attributes* MO_copy_attribute_list(const Attributes* list);
-/// Two records of one kind exchange everything but their places in their lists.
+/// Two records of one kind exchange what they describe, and their key points.
 void MO_exchange_attribute_values(Attributes* a, Attributes* b);
 
 /// Appends a key point; false for a null record.
