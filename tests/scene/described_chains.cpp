@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "base/linear.h"
+#include "geometry/node_transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -10,11 +11,15 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/described/curve_pieces.h"
 #include "scene/described/described_curves.h"
+#include "scene/described/ellipse_edits.h"
 #include "scene/edits.h"
+#include "scene/places/pivots.h"
+#include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
+using qxLinear::AffineMatrix;
 using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::toRadians;
@@ -311,6 +316,143 @@ TEST_F(RoundedCorner, SlidesAlongItsLines) {
     EXPECT_TRUE(MO_find_key_point(arc, KEY_CENTRE)->display);
     MO_arc_set_radius(curve, arc, 1);
     EXPECT_FALSE(MO_find_key_point(arc, KEY_CENTRE)->display);
+}
+
+TEST_F(RoundedCorner, TakesThePivotsOfItsNodeAlong) {
+    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(node, pivot, Point(4, 1, 0));
+    edit([&] { MO_arc_set_radius(curve, arc, 2); });
+    EXPECT_LT(distance(MO_get_world_rotate_pivot(node), Point(3, 2, 0)), 1e-9);
+    undo();
+    EXPECT_LT(distance(MO_get_world_scale_pivot(node), Point(4, 1, 0)), 1e-9);
+}
+
+TEST_F(RoundedCorner, StaysWhatItIsUnderAMatrix) {
+    // Arcs can't be stretched: they become free-form pieces, and lines stay lines.
+    const double wider[4][4] = {{2, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    const std::string before = stateOf(node);
+    edit([&] { MO_transform_dag_geometry(AffineMatrix(wider), node); });
+    const Attributes* list = MO_get_curve_attributes(node);
+    ASSERT_EQ(VO_ll_length(list), 3);
+    EXPECT_EQ(list->next->kind, ATTRIBUTE_CURVE);
+    EXPECT_EQ(list->next->next->kind, ATTRIBUTE_LINE);
+    expectCurveWhereRecordsSay(node);
+    undo();
+    EXPECT_EQ(stateOf(node), before);
+}
+
+TEST_F(DescribedChains, AreCutAtTheirKeyPoints) {
+    int cuts = 0;
+    for (int round = 0; round < 60; ++round) {
+        SCOPED_TRACE(round);
+        Dag_node* node = chain(1 + below(5));
+        const double length = zq_len_bs(DAG_get_zq_spline(node), 1e-9);
+        std::vector<const Keypoint*> keys;
+        for (const Attributes* record = MO_get_curve_attributes(node); record; record = record->next)
+            for (const Keypoint* key = record->keyPoints; key; key = key->next) keys.push_back(key);
+        const Keypoint* key = keys[below(keys.size())];
+        const Point place(key->position);
+        const std::string before = stateOf(node);
+        Dag_node* rest = nullptr;
+        edit([&] { rest = MO_split_attributes_at_key_point(node, key); });
+        if (!rest) {
+            EXPECT_EQ(stateOf(node), before);
+            continue;
+        }
+        ++cuts;
+        double meeting[2][3];
+        const zq_spline *first = DAG_get_zq_spline(node), *second = DAG_get_zq_spline(rest);
+        zq_eval1_0(first->end(), first, meeting[0]);
+        zq_eval1_0(second->start(), second, meeting[1]);
+        for (const double* end : meeting) EXPECT_LT(distance(Point(end), place), 1e-6);
+        double sum = 0;
+        for (const Dag_node* part : {node, rest}) {
+            sum += zq_len_bs(DAG_get_zq_spline(part), 1e-9);
+            zq_spline* described = MO_spline_from_attributes(MO_get_curve_attributes(part));
+            EXPECT_NEAR(zq_len_bs(described, 1e-9), zq_len_bs(DAG_get_zq_spline(part), 1e-9), 1e-6);
+            zq_delete(&described);
+        }
+        EXPECT_NEAR(sum, length, 1e-6);
+        undo();
+        EXPECT_EQ(stateOf(node), before);
+    }
+    EXPECT_GT(cuts, 25) << "the others were ends and centres";
+}
+
+class Ellipses : public Scene {
+ protected:
+    /// From 30 to 200 degrees, in a tilted plane
+    void SetUp() override {
+        Scene::SetUp();
+        Attributes* record = nullptr;
+        const Point start = at(centre, a, b, kFrom), end = at(centre, a, b, kTo);
+        zq_spline* spline =
+            MO_ellipse_create(centre.data(), a.data(), b.data(), start.data(), end.data(), &record);
+        node = DAG_new_spline_node(spline);
+        DAG_insert_below(VO_getWorld(), node);
+        MO_node_attach_attribute(node, record, record->kind);
+        curve = DAG_get_spline_surface(node);
+        ellipse = static_cast<ConicAttributes*>(record);
+    }
+    static Point at(const Point& centre, const Vector& a, const Vector& b, double t) {
+        return centre + std::cos(t) * a + std::sin(t) * b;
+    }
+    void expectEllipse(const Point& c, const Vector& u, const Vector& v) {
+        const zq_spline* spline = DAG_get_zq_spline(node);
+        for (const double part : {0.0, 0.3, 0.8, 1.0}) {
+            double place[3];
+            zq_eval1_0(spline->start() + part * (spline->end() - spline->start()), spline, place);
+            const Vector spoke = Point(place) - c;
+            const double x = dot(spoke, u) / u.length2(), y = dot(spoke, v) / v.length2();
+            EXPECT_NEAR(x * x + y * y, 1, 1e-9);
+            EXPECT_LT((spoke - x * u - y * v).length(), 1e-9) << "out of the plane";
+            if (part == 0 || part == 1) {
+                EXPECT_LT(distance(Point(place), at(c, u, v, part ? kTo : kFrom)), 1e-9);
+            }
+        }
+        EXPECT_LT(distance(keyOf(*ellipse, KEY_CENTRE), c), 1e-9);
+        EXPECT_LT(distance(keyOf(*ellipse, KEY_END), at(c, u, v, kTo)), 1e-9);
+    }
+
+    static constexpr double kFrom = M_PI / 6, kTo = M_PI * 10 / 9;
+    const Point centre{1, 2, 3};
+    const Vector a{3, 0, 4}, b{0, 2, 0};
+    Dag_node* node = nullptr;
+    Spline_surface* curve = nullptr;
+    ConicAttributes* ellipse = nullptr;
+};
+
+TEST_F(Ellipses, AreReshapedByTheirAxes) {
+    expectEllipse(centre, a, b);
+    const std::string before = stateOf(node);
+    edit([&] { ASSERT_TRUE(MO_ellipse_set_axis_length(curve, ellipse, 20, true)); });
+    expectEllipse(centre, 2 * a, b);
+    undo();
+    EXPECT_EQ(stateOf(node), before);
+
+    ASSERT_TRUE(MO_ellipse_set_axis_length(curve, ellipse, 6, false));
+    expectEllipse(centre, a, 1.5 * b);
+    ASSERT_TRUE(MO_ellipse_move_centre(curve, ellipse, Point(0, 0, 0).data()));
+    expectEllipse(Point(0, 0, 0), a, 1.5 * b);
+    // The other end stays, and the other axis keeps its proportion.
+    const Point target = Point(0, 0, 0) + 2 * a;
+    ASSERT_TRUE(MO_ellipse_move_axis_point(curve, ellipse, target.data(), MO_MAJOR_END, {false, false}));
+    expectEllipse(Point(0, 0, 0) + 0.5 * a, 1.5 * a, 2.25 * b);
+
+    const std::string last = stateOf(node);
+    EXPECT_FALSE(MO_ellipse_set_axis_length(curve, ellipse, 0, true));
+    EXPECT_FALSE(MO_ellipse_move_axis_point(curve, ellipse, (Point(0, 0, 0) + 0.5 * a).data(), MO_MAJOR_END));
+    EXPECT_EQ(stateOf(node), last);
+}
+
+TEST_F(Ellipses, AreCutInQuarters) {
+    Dag_node* rest = MO_split_attributes_at_key_point(node, MO_find_key_point(ellipse, KEY_HALF));
+    ASSERT_NE(rest, nullptr);
+    const auto* second = static_cast<const ConicAttributes*>(MO_get_curve_attributes(rest));
+    EXPECT_LT(distance(Point(second->majorEnd), centre - a), 1e-9);
+    EXPECT_NEAR(second->sweep, kTo - M_PI, 1e-9);
+    zq_spline* described = MO_spline_from_attributes(second);
+    EXPECT_NEAR(zq_len_bs(described, 1e-9), zq_len_bs(DAG_get_zq_spline(rest), 1e-9), 1e-7);
+    zq_delete(&described);
 }
 
 }  // namespace

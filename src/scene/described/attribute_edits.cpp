@@ -176,71 +176,7 @@ bool MO_curve_piece_move_end_in_chain(Spline_surface* ss, CurveAttributes* piece
     });
 }
 
-// ---- Joining
-
-namespace {
-
-/// A copy of what is known of a curve, for a spline that it is part of: free-form pieces keep their own.
-Attributes* attributesForPart(zq_spline* spline) {
-    const Attributes* known = MO_spline_first_attribute(spline);
-    const bool tellsMore = known && (known->next || known->kind != ATTRIBUTE_CURVE);
-    return tellsMore ? MO_copy_attribute_list(known) : MO_curve_attribute_from_spline(spline, true);
-}
-
-bool scalesEvenly(const qxLinear::AffineMatrix& matrix) {
-    constexpr double kSame = 1e-6;
-    Point translation;
-    Vector scale, rotation, shear;
-    if (!hearthDecompose(matrix, translation, scale, rotation, shear)) return false;
-    return std::abs(std::abs(scale.x()) - std::abs(scale.y())) <= kSame &&
-           std::abs(std::abs(scale.x()) - std::abs(scale.z())) <= kSame && shear.length() <= kSame;
-}
-
-}  // namespace
-
-bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
-    zq_spline *spline = DAG_get_zq_spline(first), *other = DAG_get_zq_spline(second);
-    if (!spline || !other) return false;
-    const auto matrix = MO_global_affine(second, true) * MO_inverse_global_affine(first, true);
-    double m[4][4];
-    matrix.get(m);
-
-    constexpr double kMeet = 1e-4;
-    double end[3], start[3];
-    if (zq_set_pt_soe_bs(spline, 1, end) != 0 || zq_set_pt_soe_bs(other, 0, start) != 0) return false;
-    if (distance(Point(end), Point(start) * matrix) > kMeet) return false;
-
-    // What the other curve was built as doesn't survive an uneven scale: it counts as free-form then.
-    zq_spline* added = zq_bs_copy(other);
-    if (scalesEvenly(matrix)) MO_copy_spline_attributes(other, added);
-    MO_transform_zq_spline(m, added);
-    Attributes* list = attributesForPart(spline);
-    for (Attributes* record : VO_ll_items(attributesForPart(added))) VO_ll_append(list, record);
-    const bool done = DAG_edit_zq_spline(
-        DAG_get_spline_surface(first), Vertices::Keep,
-        [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; }, list);
-    zq_delete(&added);
-    return done;
-}
-
 // ---- Turning a curve round
-
-namespace {
-
-/// The pivots of a line stay on its start.
-void moveLinePivots(Dag_node* node, const Attributes* description) {
-    const LineFields* line = dynamic_cast<const LineAttributes*>(description);
-    if (!node || !line || description->next) return;
-    const AffineMatrix toWorld = MO_global_affine(node, true);
-    const Point end = Point(line->second) * toWorld;
-    if (distance(MO_get_world_rotate_pivot(node), end) > kNothing ||
-        distance(MO_get_world_scale_pivot(node), end) > kNothing)
-        return;
-    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
-        pivot_set_position(node, pivot, Point(line->first) * toWorld);
-}
-
-}  // namespace
 
 bool MO_reverse_curve(Spline_surface* ss) {
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
@@ -249,6 +185,9 @@ bool MO_reverse_curve(Spline_surface* ss) {
     if (!DAG_edit_zq_spline(
             ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description))
         return false;
-    moveLinePivots(ss->node, description);
+    // The pivots of a line stay on its start.
+    const LineFields* line = dynamic_cast<const LineAttributes*>(description);
+    if (ss->node && line && !description->next && pivotsAreAt(ss->node, line->second))
+        movePivots(ss->node, line->first);
     return true;
 }

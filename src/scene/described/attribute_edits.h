@@ -39,3 +39,7 @@ bool MO_reverse_curve(Spline_surface* ss);
 
 /// Appends the second node's curve to the first one's, whose end has to lie at its start. The second node stays as it is.
 bool MO_join_node_attributes(Dag_node* first, Dag_node* second);
+
+/// Cuts a node's curve at a key point of its description. The rest becomes a new node beside it, which is the answer; null, and no
+/// change, at the ends of the curve and at key points that don't lie on it.
+Dag_node* MO_split_attributes_at_key_point(Dag_node* node, const Keypoint* keyPoint);

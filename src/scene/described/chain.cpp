@@ -225,6 +225,7 @@ void placeKeyPoints(Attributes& record) {
         MO_arc_drop_planar_form(*arc);
         return MO_arc_update_key_points(arc);
     }
+    if (record.kind == ATTRIBUTE_CONIC) return;  // has them already
     const Point start = MO_piece_end(record, MO_PIECE_START).place,
                 end = MO_piece_end(record, MO_PIECE_END).place;
     for (Keypoint* key = record.keyPoints; key; key = key->next) {

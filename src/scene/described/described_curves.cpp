@@ -448,6 +448,18 @@ zq_spline* joined(std::span<zq_spline*> pieces) {
 
 }  // namespace
 
+CurveAttributes* MO_attribute_to_curve_attribute(const Attributes* record) {
+    if (!record || (record->kind != ATTRIBUTE_ARC && record->kind != ATTRIBUTE_LINE)) return nullptr;
+    zq_spline* spline = MO_attribute_is_valid(record) ? pieceOf(record) : nullptr;
+    if (spline) zq_set_deg_bs(spline, 3);
+    CurveAttributes* curve = MO_curve_attribute_from_spline(spline, false);
+    if (curve)
+        curve->spline = spline;
+    else
+        zq_delete(&spline);
+    return curve;
+}
+
 zq_spline* MO_spline_from_attributes(const Attributes* list, int degree) {
     std::vector<zq_spline*> pieces;
     for (const Attributes* record = list; record; record = record->next) {
