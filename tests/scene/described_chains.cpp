@@ -318,6 +318,14 @@ TEST_F(RoundedCorner, SlidesAlongItsLines) {
     EXPECT_FALSE(MO_find_key_point(arc, KEY_CENTRE)->display);
 }
 
+TEST_F(RoundedCorner, MayHaveBeenJoinedWithinATolerance) {
+    LineFields& line = *north;
+    line.first[0] += 5e-5;
+    ASSERT_TRUE(MO_line_move_end_in_chain(curve, east, Point(-1, 0, 0).data(), MO_PIECE_START));
+    ASSERT_TRUE(MO_arc_set_radius(curve, arc, 2));
+    EXPECT_FALSE(MO_line_move_end_in_chain(curve, east, Point(NAN, 0, 0).data(), MO_PIECE_START));
+}
+
 TEST_F(RoundedCorner, TakesThePivotsOfItsNodeAlong) {
     for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(node, pivot, Point(4, 1, 0));
     edit([&] { MO_arc_set_radius(curve, arc, 2); });

@@ -27,6 +27,9 @@ namespace {
 
 constexpr double kNothing = 1e-9;
 
+bool isPlace(const double* point) {
+    return point && std::isfinite(point[0] + point[1] + point[2]);
+}
 bool isArc(const Attributes* record) {
     return record && record->kind == ATTRIBUTE_ARC;
 }
@@ -121,7 +124,7 @@ bool MO_arc_set_sweep(Spline_surface* ss, ArcAttributes* arc, double degrees, MO
 
 bool MO_arc_move_end_point(Spline_surface* ss, ArcAttributes* arc, const double* point, MO_PieceEnd moved,
                            const double* through) {
-    if (!ss || !isArc(arc) || !MO_attribute_is_valid(arc) || !point) return false;
+    if (!ss || !isArc(arc) || !MO_attribute_is_valid(arc) || !isPlace(point)) return false;
     const Point target(point), start(arc->start), end(arc->end);
     if (distance(target, moved == MO_PIECE_END ? end : start) <= kNothing) return true;
     return reshape(ss, arc, arc->centre, [&](MO_Chain& chain) {
@@ -131,12 +134,10 @@ bool MO_arc_move_end_point(Spline_surface* ss, ArcAttributes* arc, const double*
                                          : MO_arc_set_through(*arc, target, middle, end);
         }
         // A line that it goes on into turns about its other end.
-        const LineFields* line = lineBeside(chain, *arc, moved);
-        const Vector rest = line ? Point(line->second) - Point(line->first) : Vector(0, 0, 0);
-        if (line && rest.length() > kNothing) {
-            const Vector direction(moved == MO_PIECE_END ? Point(line->second) - target
-                                                         : target - Point(line->first));
-            if (chain.fit(*arc, moved, {target, Vector(Normal(direction))})) return true;
+        if (const LineAttributes* line = lineBeside(chain, *arc, moved); MO_attribute_is_valid(line)) {
+            const Vector way = MO_piece_end(*line, moved).place - target;
+            const Normal direction(moved == MO_PIECE_END ? way : -way);
+            if (chain.fit(*arc, moved, {target, direction})) return true;
         }
         return chain.fit(*arc, moved, {target});
     });
@@ -146,7 +147,7 @@ bool MO_arc_move_end_point(Spline_surface* ss, ArcAttributes* arc, const double*
 
 bool MO_line_move_end_in_chain(Spline_surface* ss, LineAttributes* line, const double* point,
                                MO_PieceEnd moved) {
-    if (!ss || !line || line->kind != ATTRIBUTE_LINE || !point) return false;
+    if (!ss || !line || line->kind != ATTRIBUTE_LINE || !isPlace(point)) return false;
     const double* start = moved == MO_PIECE_START ? static_cast<LineFields*>(line)->first : nullptr;
     return reshape(ss, line, start, [&](MO_Chain& chain) { return chain.fit(*line, moved, {Point(point)}); });
 }
@@ -164,7 +165,7 @@ bool MO_line_set_length(Spline_surface* ss, LineAttributes* line, double length,
 
 bool MO_curve_piece_move_end_in_chain(Spline_surface* ss, CurveAttributes* piece, const double* point,
                                       MO_PieceEnd moved) {
-    if (!ss || !piece || piece->kind != ATTRIBUTE_CURVE || !point) return false;
+    if (!ss || !piece || piece->kind != ATTRIBUTE_CURVE || !isPlace(point)) return false;
     return DAG_edit_attributes(ss, [&](Attributes* list) {
         if (!piece->spline && !list->next) piece->spline = zq_bs_copy(DAG_ss_get_zq_spline(ss));
         MO_Chain chain(list);

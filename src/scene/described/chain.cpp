@@ -211,8 +211,11 @@ bool MO_Chain::holdsBehind(size_t i) const {
     const std::optional<size_t> next = beside(i, MO_PIECE_END);
     if (!next || !(m_pieces[i].hasChanged || m_pieces[*next].hasChanged)) return true;
     const Attributes &before = *m_pieces[i].record, &after = *m_pieces[*next].record;
-    if (distance(MO_piece_end(before, MO_PIECE_END).place, MO_piece_end(after, MO_PIECE_START).place) > kSame)
-        return false;
+    const MO_Passage arriving = MO_piece_end(before, MO_PIECE_END),
+                     leaving = MO_piece_end(after, MO_PIECE_START);
+    // Curves are joined within a tolerance.
+    const double former = distance(m_pieces[i].end.place, m_pieces[*next].start.place);
+    if (!(distance(arriving.place, leaving.place) <= former + kSame)) return false;
     const bool areWhole = MO_attribute_is_valid(&before) && MO_attribute_is_valid(&after);
     const int joint = m_pieces[i].joint;
     return !areWhole || !joint || MO_piece_tangency(before, after) == joint;
