@@ -47,3 +47,5 @@ AN_Joint* AN_get_joint(const Dag_node* node);
 // Undoable. The record stays with a node that is no joint any more, for the next time.
 void AN_make_joint(Dag_node* node);
 void AN_remove_joint(Dag_node* node);
+/// Replaces the record of a joint. Undoable.
+void AN_set_joint(Dag_node* node, const AN_Joint& joint);
