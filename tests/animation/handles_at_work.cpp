@@ -217,6 +217,31 @@ TEST_F(HandlesAtWork, AnythingOfItCanGoAndComeBack) {
     MSG_send_update();
 }
 
+TEST_F(HandlesAtWork, CopiedChainsHaveHandlesOfTheirOwn) {
+    Dag_node* body = make("body");
+    const Joints joints = makeChain(5, body);
+    const IK_handle* handle = IK_handle_create(joints.front(), joints.back(), IK_SINGLE);
+    Dag_node* copy = nullptr;
+    edit([&] {
+        copy = DAG_copy_node(body);
+        DAG_insert_beside(body, copy);
+        move(copy, {0, 0, 9});
+        DAG_insert_below(make("part"), DAG_copy_node(joints[2]));  // without the root there is no handle
+        MSG_send_update();
+    });
+    ASSERT_EQ(IK_collect_world_handles().size(), 2U);
+    const std::vector<IK_handle*> handles = IK_collect_branch_handles(copy);
+    ASSERT_EQ(handles.size(), 1U);
+    EXPECT_LT(distance(at(handles[0]->node), at(handle->node) + Vector(0, 0, 9)), 1e-9);
+    const Point goal = at(handles[0]->node) + Vector(-0.3, 0, 0.2);
+    moveAndUpdate(handles[0]->node, goal);
+    EXPECT_LT(distance(at(handles[0]->end_effector), goal), 1e-9);
+    undo();
+    EXPECT_EQ(IK_collect_world_handles().size(), 1U);
+    redo();
+    EXPECT_EQ(IK_collect_branch_handles(copy), handles);
+}
+
 TEST_F(HandlesAtWork, ChainsLieOnTheirCurve) {
     const Joints joints = makeChain(5, nullptr);
     Dag_node* curve = DAG_new_spline_node(scene_test::newSpline(), "curve");

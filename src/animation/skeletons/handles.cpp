@@ -87,6 +87,7 @@ void IK_listen() {
     MSG_connect_dag_destroyed(onNodeDestroyed);
     MSG_connect_dag_instanced(onInstanced);  // and when that is taken back
     IK_listen_for_moves();
+    IK_listen_for_copies();
 }
 
 // ---- Life

@@ -9,6 +9,7 @@ bool IK_set_enabled(bool enabled);
 /// For a new handle: lets its chain follow. Also where its joints or its curve are others now.
 void IK_follow(IK_handle* handle);
 void IK_listen_for_moves();
+void IK_listen_for_copies();
 
 // ---- Settings. Undoable.
 
