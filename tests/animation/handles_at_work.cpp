@@ -17,6 +17,8 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -273,6 +275,34 @@ TEST_F(HandlesAtWork, ChainsLieOnTheirCurve) {
     EXPECT_FALSE(IK_spline_chain_twist(handle));
     IK_handle_set_disabled(start, false);
     EXPECT_FALSE(handle->isDisabled);
+
+    edit([&] { DAG_delete_node(curve); });
+    EXPECT_FALSE(IK_world_has_handles());
+    for (int i = 0; i < 2; ++i) {
+        undo();
+        EXPECT_EQ(IK_collect_world_handles().size(), 2U);
+        moveAndUpdate(start->node, {60. + i, 0, 0});
+        expectOnCurve();
+        if (i == 0) redo();
+    }
+}
+
+TEST_F(HandlesAtWork, GoOnInAnotherScene) {
+    VO_Universe* other = VO_createUniverse_nostage();
+    VO_setUniverse(other);
+    Dag_node* body = DAG_new_node("body");
+    DAG_insert_beside(VO_getWorld(), body);
+    const Joints joints = makeChain(5, body);
+    const IK_handle* handle = IK_handle_create(joints.front(), joints.back(), IK_SINGLE);
+    Dag_node* cup = make("cup", body);
+    CN_make_constraint(CN_Kind::Point, cup, joints.back());
+    VO_setUniverse(m_universe);
+    ASSERT_TRUE(mergeUniverseInto(other, m_universe, true));
+    VO_freeUniverse(&other, false);
+    const Point goal = at(joints.back()) + Vector(-0.5, 0, 0.5);
+    moveAndUpdate(handle->node, goal);
+    EXPECT_LT(distance(at(joints.back()), goal), 1e-9);
+    EXPECT_LT(distance(at(cup), goal), 1e-9);
 }
 
 TEST_F(HandlesAtWork, ChainsMustBeFree) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <forward_list>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -31,8 +32,8 @@ namespace {
 
 constinit bool isEnabled = true;
 
-/// By destination. Those of nodes that the history holds are listed, too.
-std::unordered_map<const Dag_node*, std::vector<MO_constraint_s*>> usesOf;
+/// By destination, the eldest first. Those that the history holds are listed, too.
+std::unordered_map<const Dag_node*, std::map<uint64_t, MO_constraint_s*>> usesOf;
 
 /// Hangs on the node, once it had a constraint.
 class Follower final : public Dependent {
@@ -91,19 +92,22 @@ void touchSource(const MO_constraint_s& constraint) {
 
 // ---- Life
 
+void markTarget(Dag_node* node) {
+    const auto uses = usesOf.find(node);
+    const auto isTied = [](const auto& use) { return use.second->isTied; };
+    if (node)
+        DAG_set_constraint_target(node, uses != usesOf.end() && std::ranges::any_of(uses->second, isTied));
+}
+
 void setDestination(MO_constraint_s& constraint, Dag_node* destination) {
-    if (Dag_node* before = constraint.destination) {
-        std::vector<MO_constraint_s*>& uses = usesOf[before];
-        std::erase(uses, &constraint);
-        if (uses.empty()) {
-            usesOf.erase(before);
-            DAG_set_constraint_target(before, false);
-        }
+    Dag_node* const before = std::exchange(constraint.destination, destination);
+    if (const auto uses = usesOf.find(before); uses != usesOf.end()) {
+        uses->second.erase(constraint.age);
+        if (uses->second.empty()) usesOf.erase(uses);
     }
-    constraint.destination = destination;
-    if (!destination) return;
-    usesOf[destination].push_back(&constraint);
-    DAG_set_constraint_target(destination, true);
+    if (destination) usesOf[destination].emplace(constraint.age, &constraint);
+    markTarget(before);
+    markTarget(destination);
 }
 
 void freeConstraint(MO_constraint_s* constraint) {
@@ -148,7 +152,9 @@ class TieCommand final : public ModelCommand<TieCommand> {
             api_notify_constraint_deleted(m_constraint);
             std::erase(follower.constraints, m_constraint.get());
         }
+        m_constraint->isTied = isTied;
         DAG_set_xflag_0002(m_source, !follower.constraints.empty());
+        markTarget(m_constraint->destination);
         follower.declare();
         MSG_send_dag_modified_constraint(m_source);
         return true;
@@ -160,7 +166,9 @@ class TieCommand final : public ModelCommand<TieCommand> {
 };
 
 MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
+    static constinit uint64_t last = 0;
     auto* constraint = qx::newRecord<MO_constraint_s>();
+    constraint->age = ++last;
     qx::copyFields(like, *constraint);
     constraint->kind = like.kind;
     constraint->parameters = like.parameters;
@@ -236,11 +244,8 @@ const std::vector<MO_constraint_s*>& CN_node_constraints(const Dag_node* node) {
 std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node) {
     std::vector<MO_constraint_s*> uses;
     if (!DAG_get_constraint_target(node)) return uses;
-    std::ranges::copy_if(usesOf[node], std::back_inserter(uses), [](MO_constraint_s* each) {
-        return !DAG_get_state_0040(each->source) &&
-               std::ranges::find(CN_node_constraints(each->source), each) !=
-                   CN_node_constraints(each->source).end();
-    });
+    for (const auto& [age, each] : usesOf[node])
+        if (each->isTied && !DAG_get_state_0040(each->source)) uses.push_back(each);
     return uses;
 }
 
@@ -283,7 +288,7 @@ namespace {
 void moveUses(Dag_node* from, Dag_node* to) {
     const auto known = usesOf.find(from);
     if (known == usesOf.end()) return;
-    for (MO_constraint_s* each : std::vector(known->second)) {
+    for (const auto& [age, each] : std::map(known->second)) {
         if (to && !each->parameters) continue;
         setDestination(*each, to);
         if (Follower* follower = followerAt(each->source)) follower->declare();

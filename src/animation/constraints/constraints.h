@@ -26,6 +26,9 @@ struct MO_constraint_s {
     // What the destination last asked for, in the world
     double place[3] = {0, 0, 0};
     double x[3] = {1, 0, 0}, y[3] = {0, 1, 0}, z[3] = {0, 0, 1};
+
+    uint64_t age = 0;     ///< elder ones have smaller numbers
+    bool isTied = false;  ///< else it waits in the history
 };
 
 template <class Io>
@@ -44,6 +47,8 @@ void fields(Io& io, MO_constraint_s& constraint) {
     io("x", constraint.x);
     io("y", constraint.y);
     io("z", constraint.z);
+    io("age", constraint.age, ByHand);
+    io("isTied", constraint.isTied, ByHand);
 }
 /// Sends "dag_modified_constraint" for the source, which follows anew.
 void announceChange(MO_constraint_s* constraint);

@@ -12,17 +12,17 @@
 
 namespace {
 
-/// By their originals, of the copy that is being made.
-std::unordered_map<const Dag_node*, Dag_node*> copies;
-/// Those that have a handle end at them.
-std::vector<const Dag_node*> ends;
+/// By their originals
+using Copies = std::unordered_map<const Dag_node*, Dag_node*>;
 
-Dag_node* copyOf(const Dag_node* node) {
-    const auto found = copies.find(node);
-    return found == copies.end() || DAG_get_state_0040(found->second) ? nullptr : found->second;
-}
+/// Joints and curves of the copy that is being made, each behind its original.
+std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
 
-void copyHandle(const IK_handle& from, const MO_DupOptions* options) {
+void copyHandle(const IK_handle& from, const Copies& copies, const MO_DupOptions* options) {
+    const auto copyOf = [&](const Dag_node* node) {
+        const auto found = copies.find(node);
+        return found == copies.end() || DAG_get_state_0040(found->second) ? nullptr : found->second;
+    };
     Dag_node *const root = copyOf(from.root), *const end = copyOf(from.end_effector);
     if (!root || !end) return;
     Dag_node* const curve = copyOf(from.curve);
@@ -37,15 +37,15 @@ void copyHandle(const IK_handle& from, const MO_DupOptions* options) {
 }
 
 void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
-    if (!DAG_get_joint(from) && DAG_get_type(from) != DAG_CURVE) return;
-    copies.emplace(from, to);
-    if (!IK_handles_at(from, IK_HITEM_EE).empty()) ends.push_back(from);
+    if (DAG_get_joint(from) || DAG_get_type(from) == DAG_CURVE) copied.emplace_back(from, to);
 }
 
 void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions* options) {
-    for (const Dag_node* end : std::exchange(ends, {}))
-        for (const IK_handle* handle : IK_handles_at(end, IK_HITEM_EE)) copyHandle(*handle, options);
-    copies.clear();
+    const auto all = std::exchange(copied, {});
+    if (!IK_world_has_handles()) return;
+    const Copies copies(all.begin(), all.end());
+    for (const auto& [from, to] : all)
+        for (const IK_handle* handle : IK_handles_at(from, IK_HITEM_EE)) copyHandle(*handle, copies, options);
 }
 
 }  // namespace

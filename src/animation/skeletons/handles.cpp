@@ -83,7 +83,16 @@ void freeHandle(IK_handle* handle) {
 
 }  // namespace
 
+/// Without its curve a handle has nothing to do.
+static void onNodeDeleted(int, Dag_node* node) {
+    const auto known = handlesOf.find(node);
+    if (known == handlesOf.end() || VO_undo_is_active()) return;
+    for (const IK_handle* handle : std::vector(known->second))
+        if (handle->curve == node && isInScene(handle)) DAG_delete_node(handle->node);
+}
+
 void IK_listen() {
+    MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_destroyed(onNodeDestroyed);
     MSG_connect_dag_instanced(onInstanced);  // and when that is taken back
     IK_listen_for_moves();

@@ -60,6 +60,7 @@ Free freeOf(const IK_handle& handle) {
 /// The chain follows the node, and not the other way round.
 bool leads(const IK_handle& handle) {
     if (handle.isDisabled) return false;
+    if (AN_joint_chain(handle.root, handle.end_effector).empty()) return false;  // they were regrouped
     const Free free = freeOf(handle);
     return handle.kind == IK_SPLINE || handle.isTouched || !free.position || !free.rotation;
 }
@@ -228,6 +229,7 @@ class Solver final : public Dependent {
         if (node) m_links.emplace_front(*this, DependenceLink::Reads, node);
     }
     bool mayRun() const override { return isEnabled; }
+    void forget(const void*) override { declare(); }
     void run() override {
         const qxHearthBase::RecordsStay stay;
         const std::vector<IK_handle*> handles = solvedWith(m_handle);
