@@ -40,7 +40,9 @@ class Constraints : public scene_test::Scene {
     }
     static Point at(const Dag_node* node) { return MO_get_world_rotate_pivot(node); }
     static Vector axis(const Dag_node* node, int i) { return mo_lcl_axes_compute(node).axis(i); }
-    static void expectNear(const Vector& a, const Vector& b) { EXPECT_LT((a - b).length(), 1e-9) << a[0] << ' ' << a[1] << ' ' << a[2]; }
+    static void expectNear(const Vector& a, const Vector& b) {
+        EXPECT_LT((a - b).length(), 1e-9) << a[0] << ' ' << a[1] << ' ' << a[2];
+    }
 
     Dag_node* a = nullptr;
     Dag_node* b = nullptr;
@@ -105,7 +107,8 @@ TEST_F(Constraints, TurnNodesLikeOthersOrTowardsThem) {
 TEST_F(Constraints, FollowInTheOrderOfWhoDependsOnWhom) {
     // The newest depends on nobody, and each other one on the next.
     std::vector<Dag_node*> chain;
-    for (int i = 0; i < 20; ++i) chain.push_back(make(("n" + std::to_string(i)).c_str(), i % 3 ? nullptr : group));
+    for (int i = 0; i < 20; ++i)
+        chain.push_back(make(("n" + std::to_string(i)).c_str(), i % 3 ? nullptr : group));
     for (size_t i = 0; i + 1 < chain.size(); ++i) CN_make_constraint(CN_Kind::Point, chain[i], chain[i + 1]);
     MSG_send_update();
     move(chain.back(), {1, 2, 3});

@@ -135,7 +135,8 @@ TEST_F(HandlesAtWork, NodesFollowChainsThatAreMovedOtherwise) {
 
 TEST_F(HandlesAtWork, HandsThatShareASpineReachTogether) {
     Dag_node* body = make("body");
-    const Joints spine = makeChain(3, body), left = makeChain(5, spine.back()), right = makeChain(4, spine.back());
+    const Joints spine = makeChain(3, body), left = makeChain(5, spine.back()),
+                 right = makeChain(4, spine.back());
     const IK_handle* one = IK_handle_create(spine.front(), left.back(), IK_MULTI);
     const IK_handle* other =
         IK_handle_create(spine.front(), right.back(), IK_MULTI, {.position = true, .orientation = true});
@@ -160,7 +161,8 @@ TEST_F(HandlesAtWork, KeysMoveTheHandAndWhatHangsOnIt) {
     const Point from = at(handle->node);
     for (int axis = 0; axis < 3; ++axis) {
         Aa_ParamCurve* curve = AN_create_two_key_action(1, from[axis], 20, from[axis] - 0.8);
-        ASSERT_EQ(Aa_channel_link(Aa_channel_create({ITEM_NODE, handle->node}, axis), curve, 1), AA_Status::Ok);
+        ASSERT_EQ(Aa_channel_link(Aa_channel_create({ITEM_NODE, handle->node}, axis), curve, 1),
+                  AA_Status::Ok);
     }
     for (int frame = 1; frame <= 20; ++frame) {
         AN_view_frame(static_cast<float>(frame));

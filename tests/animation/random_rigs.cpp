@@ -94,10 +94,10 @@ TEST_F(RandomRigs, AreTheSameAfterUndoAndRedo) {
     });
     const auto update = [](RandomScene&) { MSG_send_update(); };
     for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed)
-        scene_test::testRandomEdits(seed, 40,
-                                    {addChain, addHandle, addHandle, addConstraint, changeConstraint,
-                                     moveSomething, moveSomething, moveSomething, update, update, update,
-                                     deleteSomething, regroup, copySomething});
+        scene_test::testRandomEdits(
+            seed, 40,
+            {addChain, addHandle, addHandle, addConstraint, changeConstraint, moveSomething, moveSomething,
+             moveSomething, update, update, update, deleteSomething, regroup, copySomething});
 }
 
 }  // namespace

@@ -244,8 +244,8 @@ TEST_F(SkeletonsOfPrograms, JointsKeepWithinWhatTheirHandlesNeed) {
     EXPECT_EQ(knee.setBulgeAttributes(1, 2, 3, {}, 4, 5, {}, {}, "biceps", 6), kSuccess);
     char name[20];
     int along = 0;
-    EXPECT_EQ(knee.bulgeAttributes(nullptr, nullptr, nullptr, nullptr, nullptr, &along, nullptr, nullptr, name,
-                                   nullptr),
+    EXPECT_EQ(knee.bulgeAttributes(nullptr, nullptr, nullptr, nullptr, nullptr, &along, nullptr, nullptr,
+                                   name, nullptr),
               kSuccess);
     EXPECT_STREQ(name, "biceps");
     EXPECT_EQ(along, 5);

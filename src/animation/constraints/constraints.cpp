@@ -65,8 +65,7 @@ class Follower final : public Dependent {
         bool isMoved = place && DU_set_world_position(m_node, *place);
         for (MO_constraint_s* each : constraints)
             if (each->kind == CN_Kind::Aim && isMoved) CN_constraint_apply(*each);
-        if (const auto frame = CN_orientation_goal(constraints))
-            isMoved |= mo_lcl_axes_align(m_node, *frame);
+        if (const auto frame = CN_orientation_goal(constraints)) isMoved |= mo_lcl_axes_align(m_node, *frame);
         if (isMoved) MSG_send_dag_modified(m_node);
     }
 
@@ -271,7 +270,8 @@ std::string CN_constraint_name(const MO_constraint_s* constraint) {
 
 bool DU_has_type17_curve_below(Dag_node* node) {
     bool isFound = false;
-    if (node) DAG_for_each_below(node, [&](const Dag_node* each) { isFound |= DAG_get_type(each) == DAG_CURVE_2; });
+    if (node)
+        DAG_for_each_below(node, [&](const Dag_node* each) { isFound |= DAG_get_type(each) == DAG_CURVE_2; });
     return isFound;
 }
 
@@ -306,8 +306,7 @@ void touchUses(Dag_node* node) {
 void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* data) {
     if (kind != ITEM_NODE || !isEnabled) return;
     for (const MO_constraint_s* each : CN_constraints_towards(static_cast<Dag_node*>(item)))
-        if (routine(data, each->source))
-            MSG_send_list_modified_nodes(ITEM_NODE, each->source, routine, data);
+        if (routine(data, each->source)) MSG_send_list_modified_nodes(ITEM_NODE, each->source, routine, data);
 }
 
 std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
@@ -320,7 +319,7 @@ void CN_listen() {
     MSG_connect_dag_destroyed([](int, Dag_node* node) { moveUses(node, nullptr); });
     // Also when that is taken back
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* instance) { moveUses(node, instance); });
-    
+
     MSG_connect_dag_pivot_modified([](int, Dag_node* node) { touchUses(node); });
     MSG_connect_local_axes_modified([](int, Dag_node* node) { touchUses(node); });
     MSG_connect_list_modified_nodes(onListModified);

@@ -40,8 +40,7 @@ bool anyInstance(const Dag_node* node, IsMeant isMeant) {
     return each;
 }
 bool isUsed(const Dag_node* node, uint32_t kinds, uint32_t roles) {
-    return anyInstance(node,
-                       [=](const Dag_node* each) { return IK_item_find_handle(each, kinds, roles); });
+    return anyInstance(node, [=](const Dag_node* each) { return IK_item_find_handle(each, kinds, roles); });
 }
 
 bool canFollow(Dag_node* root, Dag_node* curve) {
@@ -172,7 +171,8 @@ bool IK_joint_is_ball(const Dag_node* node) {
 }
 
 std::vector<IK_handle*> IK_handles_through(const Dag_node* node, uint32_t kinds, uint32_t ownRoles) {
-    std::vector<IK_handle*> found = ownRoles ? IK_handles_at(node, ownRoles, kinds) : std::vector<IK_handle*>();
+    std::vector<IK_handle*> found =
+        ownRoles ? IK_handles_at(node, ownRoles, kinds) : std::vector<IK_handle*>();
     for (const Dag_node* above = DAG_get_parent(node); above; above = DAG_get_parent(above))
         anyInstance(above, [&](const Dag_node* each) {
             for (IK_handle* handle : IK_handles_at(each, IK_HITEM_ROOT, kinds))

@@ -34,7 +34,7 @@ struct AN_CharacterJoint {
     double bulgeAmount = 1;
     int32_t bulgeSections = 0;
     int32_t bulgeCounts[2] = {2, 4};
-    int32_t bulgeField = 4;           ///< of the node that the bulge follows
+    int32_t bulgeField = 4;  ///< of the node that the bulge follows
     int32_t relatesTo = 0;
     std::string relatedName;
     double relatedAngle = 90;  ///< degrees

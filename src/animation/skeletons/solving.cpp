@@ -349,8 +349,9 @@ bool findReach(IK_handle& handle) {
 /// The node tells the plane that the chain lies in.
 bool fitTwist(IK_handle& handle) {
     if (!findReach(handle)) return false;
-    const Vector way = (MO_get_world_rotate_pivot(handle.end_effector) - MO_get_world_rotate_pivot(handle.root)) *
-                       MO_inverse_global_affine(handle.root, false);
+    const Vector way =
+        (MO_get_world_rotate_pivot(handle.end_effector) - MO_get_world_rotate_pivot(handle.root)) *
+        MO_inverse_global_affine(handle.root, false);
     const auto twist = IK_twist_angle(*handle.reach, planeVector(handle), way,
                                       DAG_rotation_to_matrix(rotationOf(handle.root)));
     if (!twist) return false;
@@ -393,11 +394,11 @@ void IK_handle_set_disabled(IK_handle* handle, bool isDisabled) {
 void IK_handle_place(IK_handle* handle) {
     if (!handle || handle->kind == IK_SPLINE || !handle->root || !handle->end_effector) return;
     const Free free = handle->isDisabled ? Free() : freeOf(*handle);
-    bool isMoved = free.position &&
-                   DU_set_world_position(handle->node, MO_get_world_rotate_pivot(handle->end_effector));
+    bool isMoved =
+        free.position && DU_set_world_position(handle->node, MO_get_world_rotate_pivot(handle->end_effector));
     if (handle->kind == IK_MULTI)
-        isMoved |= free.rotation &&
-                   mo_lcl_axes_align(handle->node, mo_lcl_axes_compute(handle->end_effector));
+        isMoved |=
+            free.rotation && mo_lcl_axes_align(handle->node, mo_lcl_axes_compute(handle->end_effector));
     else
         isMoved |= free.position && free.rotation && fitTwist(*handle);
     if (!isMoved) return;
@@ -409,8 +410,7 @@ void IK_handle_place(IK_handle* handle) {
 void IK_handle_fit_rest_rotation(IK_handle* handle) {
     if (!handle || handle->kind != IK_SINGLE || !findReach(*handle)) return;
     const AN_Joint* root = AN_get_joint(handle->root);
-    const TikPlane plane =
-        IK_rest_plane(*handle->reach, DAG_rotation_to_matrix(Vector(root->rotation.rest)));
+    const TikPlane plane = IK_rest_plane(*handle->reach, DAG_rotation_to_matrix(Vector(root->rotation.rest)));
     double degrees[3];
     std::copy_n(plane.degrees.data(), 3, degrees);
     change(handle, &IK_handle::rotateOrder, plane.axis);
