@@ -37,9 +37,9 @@ struct Changer {
             for (auto& each : value) (*this)(each, abouts...);
     }
     /// The other model that has places for the same textures.
-    void operator()(AR_ShadingModel& model) { model = AR_ShadingModel::Phong; }
+    void operator()(AR_ShadingModel& model, const auto&...) { model = AR_ShadingModel::Phong; }
     /// Its kind stays.
-    void operator()(AR_TextureData& data) {
+    void operator()(AR_TextureData& data, const auto&...) {
         AR_DeepWalk<Changer> walk(*this);
         data.visit([&](auto& record) { qx::walkFields(walk, record); });
     }

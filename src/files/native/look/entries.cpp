@@ -172,6 +172,7 @@ void writeEntryPacket(hpfWriteInterface& out, const IR_ShaderEntry& entry) {
 }  // namespace
 
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe) {
+    if (out.options.entry && out.options.entry->parent) return writeEntryPacket(out, *out.options.entry);
     for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
         if (each.light() || out.stores(each.current())) writeEntryPacket(out, *each.current());
 }
