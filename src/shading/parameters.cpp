@@ -126,6 +126,7 @@ struct ParameterWalk {
             AR_Parameter parameter{.about = about,
                                    .type = &kValueType<T>,
                                    .value = &value,
+                                   .typed = Typed(about.least, about.most),
                                    .slider = {about.least, about.most},
                                    .choices = {},
                                    .isOpen = false,
@@ -148,6 +149,10 @@ struct ParameterWalk {
         parameter.isOpen = true;
     }
     static void tell(AR_Parameter& parameter, const AnimatedAs& as) { parameter.animatedAs = as.name; }
+    static void tell(AR_Parameter& parameter, const Typed& typed) {
+        parameter.typed = typed;
+        parameter.slider = {typed.least, typed.most};
+    }
     static void tell(AR_Parameter& parameter, const Slider& slider) { parameter.slider = slider; }
 
     template <class Other>
