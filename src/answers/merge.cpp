@@ -30,7 +30,6 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeAnimation,
     VO_mergeCommands,
     notBuilt,  // the blend network
-    notBuilt,  // construction points
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,
