@@ -394,6 +394,58 @@ TEST_F(Wrappers, OfAttributesAnswerWhateverIsCalled) {
                           &Free::CVsUnaffectedPosition);
 }
 
+/// Lights differ in what they have for themselves.
+template <class Class, class... Operations>
+void checkLight(const char* name, Operations... own) {
+    const auto made = [] {
+        auto* light = new Class;
+        light->create();
+        return light;
+    };
+    using L = VoLight;
+    check(name, new Class, made(), own..., &L::name, &L::setName, &L::copyWrapper, &L::lightNode,
+          &L::lookAtNode, &L::upNode, &L::worldPosition, &L::color, &L::setColor, &L::parameter,
+          &L::setParameter, &L::exclusivity, &L::setExclusivity, &L::linkObjectToLight,
+          &L::unlinkObjectFromLight, &L::hasLinkedObjects, &L::firstLinkedObject, &L::nextLinkedObject,
+          &L::applyIteratorToLinkedObjects, &VoLightExt::rayTracerSoftShadows, &VoLightExt::shadowMap,
+          &VoLightExt::shadowSoft, &VoLightExt::shadowSamples, &L::deleteObject);
+}
+
+TEST_F(Wrappers, OfLightsAnswerWhateverIsCalled) {
+    using Ambient = VoAmbientLight;
+    checkLight<Ambient>("VoAmbientLight", &Ambient::intensity, &Ambient::setIntensity, &Ambient::shadeFactor,
+                        &Ambient::setShadeFactor);
+    using N = VoNonAmbientLight;
+    checkLight<VoPointLight>("VoPointLight", &N::decay, &N::setDecay, &N::intensity, &N::setIntensity,
+                             &N::shadows, &N::setShadows);
+    using D = VoDirectionLight;
+    checkLight<D>("VoDirectionLight", &D::direction, &D::setDirection);
+    using S = VoSpotLight;
+    checkLight<S>("VoSpotLight", &S::direction, &S::setDirection, &S::spreadAngle, &S::setSpreadAngle,
+                  &S::dropOff, &S::setDropOff, &S::penumbra, &S::setPenumbra, &S::shadowSize,
+                  &S::setShadowSize, &S::minBias, &S::setMinBias, &S::maxBias, &S::setMaxBias, &S::multFactor,
+                  &S::setMultFactor, &S::offset, &S::setOffset);
+    using A = VoAreaLight;
+    checkLight<A>("VoAreaLight", &A::longAxis, &A::setLongAxis, &A::shortAxis, &A::setShortAxis,
+                  &A::cornerPoints);
+    using Line = VoLinearLight;
+    checkLight<Line>("VoLinearLight", &Line::axis, &Line::setAxis, &Line::endpoint);
+    using V = VoVolumeLight;
+    checkLight<VoBoxLight>("VoBoxLight", &V::intensity, &V::setIntensity, &V::specular, &V::setSpecular,
+                           &V::turbulenceSpaceRes, &V::setTurbulenceSpaceRes);
+    checkLight<VoConeLight>("VoConeLight", &VoConeLight::arc, &VoConeLight::setArc);
+
+    const auto newNode = [] {
+        VoPointLight light;
+        light.create();
+        return light.lightNode();
+    };
+    using Node = VoLightNode;
+    check("VoLightNode", VoFriend::allocate<Node>(), newNode(), &Node::copyWrapper, &Node::isPositionNode,
+          &Node::isLookAtNode, &Node::isUpNode, of<>(&Node::light), of<VoTM&>(&Node::light),
+          &Node::deleteObject);
+}
+
 TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
     VoUniverse::initialize();
     const double low[] = {0, 0, 0}, high[] = {4, 3, 0}, normal[] = {0, 0, 1};
