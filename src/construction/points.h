@@ -28,8 +28,8 @@ class PointBase;
 /// so does the point.
 class Point : public qx::ReferenceCount {
  public:
-    Point() = default;
-    explicit Point(const qx::Reference<PointBase>& base) { setBase(base); }
+    Point();
+    explicit Point(const qx::Reference<PointBase>& base);
     ~Point() override;
 
     /// Empty for a point that was never placed.
@@ -73,7 +73,7 @@ class PointBase : public qx::ReferenceCount {
     bool isUndoable() const { return m_isUndoable; }
 
  protected:
-    explicit PointBase(bool undoable) : m_isUndoable(undoable) {}
+    explicit PointBase(bool undoable);
 
     /// Tells its points. Every change of what they can ask ends so.
     void notifyClients();

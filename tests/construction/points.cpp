@@ -181,6 +181,51 @@ TEST_F(Points, RestOnWhatIsLeft) {
     EXPECT_EQ(point->position(), qxLinear::Point(7, 8, 9));
 }
 
+TEST_F(Points, OutliveWhatTheHistoryTakesBack) {
+    Dag_node* line = nullptr;
+    edit([&] {
+        line = DAG_new_spline_node(newSpline());
+        DAG_insert_below(VO_getWorld(), line);
+    });
+    const Held point = hold(new DagCurvePoint(DagNodeInstance(line), 1));
+    const qxLinear::Point place = point->position();
+    for (int i = 0; i < 2; ++i) {
+        undo();
+        EXPECT_TRUE(pointAs<SpacePoint>(point->base()));
+        EXPECT_EQ(point->position(), place);
+        redo();
+        EXPECT_TRUE(pointAs<DagCurvePoint>(point->base()));
+        EXPECT_EQ(point->position(), place);
+    }
+    EXPECT_EQ(heard[point.get()], 4);
+    DAG_delete_node(line);  // for good
+    EXPECT_TRUE(pointAs<SpacePoint>(point->base()));
+    EXPECT_EQ(point->position(), place);
+}
+
+TEST_F(Points, KnowWhichAppearanceTheyLieOn) {
+    Dag_node *group = make("group"), *other = DAG_new_node("other"), *line = DAG_new_spline_node(newSpline());
+    DAG_insert_below(group, line);
+    DAG_insert_instance(group, other);
+    move(other, 4);
+    const Held first = hold(new DagCurvePoint(DagNodeInstance(line), 1));
+    const Held second = hold(new DagCurvePoint(DagNodeInstance(std::vector{other, line}), 1));
+    EXPECT_EQ(second->position()[2], 4);
+    move(other, 7);
+    EXPECT_EQ(second->position()[2], 7);
+    EXPECT_EQ(heard[first.get()], 0);
+    edit([&] { DAG_delete_node(other); });
+    EXPECT_TRUE(pointAs<SpacePoint>(second->base()));
+    EXPECT_TRUE(pointAs<DagCurvePoint>(first->base()));
+    undo();
+    EXPECT_TRUE(pointAs<DagCurvePoint>(second->base()));
+    redo();
+    qxUndo::getInstalledManager()->clear();
+    move(group, 1);
+    EXPECT_EQ(second->position()[2], 7);
+    EXPECT_EQ(first->position()[2], 1);
+}
+
 /// A square of the plane, `size` long, in so many rows and columns.
 MO_Mesh* newSquare(float size, int rows) {
     std::vector<float> vertices;
