@@ -31,7 +31,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Shaders, notBuilt},
     {hpfStep::ShaderGraphs, notBuilt},
     {hpfStep::ColourConnections, notBuilt},
-    {hpfStep::ConstructionPoints, notBuilt},
     {hpfStep::CrossSections, notBuilt},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
