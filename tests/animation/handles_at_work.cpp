@@ -198,6 +198,18 @@ TEST_F(HandlesAtWork, AnythingOfItCanGoAndComeBack) {
         EXPECT_EQ(pose(joints), after);
         EXPECT_EQ(at(cup), end);
     }
+    // An update outside of the step leaves nothing in it to bring back: the chain follows again.
+    const Point there = at(handle->node);
+    edit([&] { move(handle->node, there + Vector(0.4, 0, 0)); });
+    MSG_send_update();
+    undo();
+    MSG_send_update();
+    EXPECT_LT(distance(at(joints.back()), there), 1e-9);
+    EXPECT_LT(distance(at(cup), there), 1e-9);
+    EXPECT_THAT(pose(joints), testing::Pointwise(testing::DoubleNear(1e-6), after));
+    undo();
+    redo();
+
     for (Dag_node* part : {handle->node, joints[0], joints[2], joints[4], cup, body}) {
         edit([&] {
             DAG_delete_node(part);
