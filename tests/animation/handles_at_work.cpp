@@ -11,6 +11,8 @@
 #include "animation/skeletons/solving.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/local_axes.h"
@@ -231,6 +233,24 @@ TEST_F(HandlesAtWork, AnythingOfItCanGoAndComeBack) {
     MSG_send_update();
     DAG_delete_node(handle->node);
     MSG_send_update();
+}
+
+TEST_F(HandlesAtWork, PicksTellWhatMovesAlong) {
+    const Joints joints = makeChain(5, make("body"));
+    const IK_handle* handle = IK_handle_create(joints.front(), joints.back(), IK_SINGLE);
+    Dag_node* cup = make("cup");
+    CN_make_constraint(CN_Kind::Point, cup, joints.back());
+    const auto related = [&](Dag_node* picked) {
+        PK_unpick_all();
+        PK_pick_item(ITEM_NODE, picked, DAG_get_parent(picked));
+        dag_send_pick_flags_modified();
+        return std::array{DAG_is_pick_related(handle->node), DAG_is_pick_related(joints[1]),
+                          DAG_is_pick_related(cup)};
+    };
+    EXPECT_THAT(related(handle->node), testing::ElementsAre(true, true, true));
+    EXPECT_THAT(related(joints.back()), testing::ElementsAre(true, false, true));
+    EXPECT_THAT(related(cup), testing::ElementsAre(false, false, false));
+    PK_unpick_all();
 }
 
 TEST_F(HandlesAtWork, CopiedChainsHaveHandlesOfTheirOwn) {

@@ -27,10 +27,6 @@ std::vector<IK_handle*> IK_handles_through(const Dag_node* node, uint32_t kinds 
 /// A handle or a constraint moves the node, or a group that it lies in.
 bool IK_node_is_driven(const Dag_node* node);
 
-/// What moves with a node while the user drags it, as far as the options have it: nodes that are constrained to it, and the chain
-/// of a handle.
-std::vector<Dag_node*> IK_followers_of(const Dag_node* node);
-
 /// Where a constraint on a node belongs: joints follow their handles, and so the handle's node is what is held. Null when it would
 /// work against a handle.
 Dag_node* IK_constrained_node(Dag_node* source, bool isPoint);
