@@ -358,6 +358,10 @@ TEST_F(HandlesAtWork, ChainsMustBeFree) {
     EXPECT_TRUE(IK_handle_set_root(next, joints[6]));
     EXPECT_FALSE(IK_handle_set_root(next, joints[5])) << "never longer";
     EXPECT_TRUE(IK_handle_create(joints[0], joints[2], IK_MULTI));
+    EXPECT_TRUE(IK_joints_match(joints[5], joints[8]));
+    EXPECT_TRUE(IK_joints_match(joints[3], joints[6]));
+    EXPECT_FALSE(IK_joints_match(joints[2], joints[5])) << "of another kind";
+    EXPECT_FALSE(IK_joints_match(joints[3], joints[5]));
 }
 
 }  // namespace

@@ -60,6 +60,7 @@ class Follower final : public Dependent {
  private:
     bool mayRun() const override { return isEnabled; }
     void run() override {
+        const qxHearthBase::RecordsStay stay;
         for (MO_constraint_s* each : constraints) CN_constraint_apply(*each);
         const auto place = CN_point_goal(constraints);
         bool isMoved = place && DU_set_world_position(m_node, *place);

@@ -185,6 +185,14 @@ std::vector<IK_handle*> IK_handles_through(const Dag_node* node, uint32_t kinds,
     return found;
 }
 
+bool IK_joints_match(const Dag_node* a, const Dag_node* b) {
+    if (!a || !b || a == b || DAG_get_ik_handle(a) || DAG_get_ik_handle(b)) return false;
+    if (!AN_get_joint(a) != !AN_get_joint(b)) return false;
+    const IK_handle *ofA = IK_item_ee_handle(a), *ofB = IK_item_ee_handle(b);
+    if (!ofA || !ofB) return !ofA && !ofB;
+    return ofA->kind == ofB->kind && IK_is_one_joint(ofA) == IK_is_one_joint(ofB);
+}
+
 bool IK_node_is_driven(const Dag_node* node) {
     while (node && CN_node_constraints(node).empty() && IK_handles_at(node).empty())
         node = DAG_get_parent(node);
