@@ -7,13 +7,13 @@
 
 #include "base/memory.h"
 #include "events/events.h"
-#include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/layers/layers.h"
 #include "scene/look/display_modes.h"
 #include "scene/places/matrices.h"
+#include "scene/places/view_boxes.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "scene/viewing/cameras.h"
@@ -42,14 +42,9 @@ void join(MO_Box& box, const MO_Box& part, const AffineMatrix& toBox) {
 }
 
 bool boxOfGeometry(const Dag_node* node, MO_Box& box) {
-    box = kEmpty;
-    for (const Spline_surface* each = DAG_get_spline_surface(node); each; each = each->next) {
-        const zq_mmbox* part = each->geometry ? zq_box(each->geometry) : nullptr;
-        if (!part) continue;
-        join(box, Point(part->min));
-        join(box, Point(part->max));
-    }
-    return box.min[0] <= box.max[0];
+    const std::optional<MO_Box> found = MO_node_kernel_box(node);
+    if (found) box = *found;
+    return found.has_value();
 }
 
 bool boxOfPolygons(const Dag_node* node, MO_Box& box) {

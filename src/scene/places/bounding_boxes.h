@@ -51,7 +51,7 @@ class MO_KeptBoxes {
     /// The answer stays where it is until the node is forgotten.
     const Kept& find(Dag_node* node);
 
-    /// How many there have been that may concern a box.
+    /// How many changes there have been that may concern a box.
     uint64_t changes() const { return m_changes; }
 
  private:
