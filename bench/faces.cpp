@@ -1,4 +1,5 @@
-// Faces cut by curves on them, and surfaces sewn together, beside Open CASCADE's splitter and sewing. The counters tell what came out.
+// Faces cut by curves on them, and surfaces sewn together, beside Open CASCADE's splitter and sewing. The counters tell what came
+// out.
 #include <benchmark/benchmark.h>
 
 #include <BRepAlgoAPI_Splitter.hxx>
@@ -22,6 +23,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 
