@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "display/windows.h"
+#include "files/native/retrieve.h"
 #include "fixture.h"
 #include "geometry/meshes.h"
 #include "looks.h"
@@ -180,6 +181,20 @@ TEST_F(KeptFiles, HaveEveryFieldOfTheirTime) {
     }
     EXPECT_GT(number, 1000);
     VO_freeUniverse(&read, false);
+}
+
+/// Files once knew lights by their nodes alone.
+TEST_F(KeptFiles, LightsWithoutALookAreWhatTheirHandlesAreFor) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/everything.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    int lights = 0;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) {
+        if (!each.light()) continue;
+        EXPECT_EQ(each.light()->look->type, AR_LightType::Spot);
+        ++lights;
+    }
+    EXPECT_EQ(lights, 1);
 }
 
 }  // namespace
