@@ -427,7 +427,8 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     EXPECT_TRUE(again.storeAllModel(path, true));
     VO_setUniverse(scene);
     EXPECT_TRUE(packetsOf(load(path)) == first);
-    for (const char* bytes : {"on a control node", "on a camera", "on a light", "on a window"})
+    for (const char* bytes : {"on a control node", "on a camera", "on a light", "on a window", "on a shader",
+                              "on a texture", "of the scene"})
         EXPECT_NE(first.find(bytes), std::string::npos) << bytes;
 
     const auto nodeNamed = [&](const std::string& name) {
