@@ -10,6 +10,8 @@
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCurveOnSurfacePoint.h"
+#include "vorel/VoCurvePoint.h"
 #include "vorel/VoKeyframe.h"
 #include "vorel/VoParamAction.h"
 #include "wrappers.h"
@@ -315,6 +317,32 @@ TEST_F(Wrappers, OfCurvesAnswerWhateverIsCalled) {
           &VoCurveNode::copyWrapper, &VoCurveNode::create, of<>(&VoCurveNode::curve),
           of<VoTM&>(&VoCurveNode::curve), &VoCurveNode::join, &Ext::convertToScanData, &Ext::scanData,
           &Ext::scanDataNoisy, &Ext::setScanDataNoisy, &VoCurveNode::deleteObject);
+
+    const ACurve ground;
+    const std::unique_ptr<C> curve(VoFriend::constructCurve(ground.record));
+    const auto onCurve = [&] {
+        auto* point = new VoCurvePoint;
+        EXPECT_EQ(point->create(curve.get(), 0), kSuccess);
+        return point;
+    };
+    using P = VoCurvePoint;
+    check("VoCurvePoint", new P, onCurve(), &P::copyWrapper, &P::create, &P::attachedTo, &P::parameter,
+          &P::setParameter, &P::worldPosition, &P::tangent, &P::normal1, &P::normal2, &P::radius,
+          &P::arcLength, &P::deleteObject);
+
+    const auto onSurface = [] {
+        Dag_node* surface = DAG_new_surface_node(scene_test::newSurface());
+        DAG_insert_beside(VO_getWorld(), surface);
+        const std::unique_ptr<VoCurveOnSurface> curve(VoFriend::constructCurveOnSurface(
+            DAG_create_curve_on_surface(surface, scene_test::newSpline(3, 1))));
+        auto* point = new VoCurveOnSurfacePoint;
+        EXPECT_EQ(point->create(curve.get(), 0), kSuccess);
+        return point;
+    };
+    using O = VoCurveOnSurfacePoint;
+    check("VoCurveOnSurfacePoint", new O, onSurface(), &O::copyWrapper, &O::create, &O::attachedTo,
+          &O::parameter, &O::setParameter, &O::worldPosition, &O::tangent, &O::normal1, &O::normal2,
+          &O::arcLength, &O::deleteObject);
 
     using S = VoCurveOnSurface;
     check("VoCurveOnSurface", new S, VoFriend::constructCurveOnSurface(MO_cos_alloc(nullptr)),
