@@ -123,9 +123,9 @@ void fields(Io& io, AR_VolumeLight& v) {
     io("directional_turbulence", v.directionalTurbulence, Code(93), Label("Directional"),
        AnimatedAs("Vol color turb"), never, OnFrom(1));
     io("turbulence_space_resolution", v.spaceResolution, Code(99), Label("Space Res."),
-       AnimatedAs("Vol turb space res"), never, Slider(1, 16));
+       AnimatedAs("Vol turb space res"), never, Typed(1, 16));
     io("turbulence_time_resolution", v.timeResolution, Code(100), Label("Time Res."),
-       AnimatedAs("Vol turb time res"), never, Slider(2, 32));
+       AnimatedAs("Vol turb time res"), never, Typed(2, 32));
     io("turbulence_roughness", v.turbulenceRoughness, Code(101), Label("Roughness"),
        AnimatedAs("Vol turb roughness"), never, Slider(0, 1));
     io("turbulence_variability", v.turbulenceVariability, Code(102), Label("Variability"),

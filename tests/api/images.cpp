@@ -22,7 +22,7 @@ struct Picture {
 };
 
 std::string path(const char* name) {
-    return testing::TempDir() + name;
+    return testing::TempDir() + std::to_string(getpid()) + name;
 }
 
 void write(const Picture& picture, const std::string& to, VoPixFile::Format format) {
