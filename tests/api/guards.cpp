@@ -2,7 +2,7 @@
 // answer, and no crash. Every class has a line here with its operations, deleteObject last.
 #include "../scene/shapes.h"
 #include "api/surfaces/extension.h"
-#include "calls.h"
+#include "guarded.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
@@ -22,20 +22,6 @@
 #include "wrappers.h"
 
 namespace {
-
-/// Takes both wrappers over: one that stands for nothing, and one that stands for an object.
-template <class Wrapper, class... Operations>
-void check(const char* name, Wrapper* empty, Wrapper* bound, Operations... operations) {
-    const std::unique_ptr<Wrapper> invalid(empty), valid(bound);
-    int number = 0;
-    const auto expectNo = [&](bool said) {
-        ++number;
-        EXPECT_TRUE(said) << name << ", operation " << number;
-    };
-    (expectNo(saysNo(call(*invalid, operations))), ...);
-    ASSERT_TRUE(VoIsValid(valid.get())) << name;
-    (saysNo(call(*valid, operations)), ...);
-}
 
 Dag_node* newNode() {
     Dag_node* node = DAG_new_node("node");
