@@ -86,7 +86,7 @@ void fields(Io& io, AR_TextureInfo& t) {
     io("amult", t.gain.value[3], Code(60), Label("Alpha Gain"), Section("Intensity"), Slider(0, 1),
        SecondRow);
     io("aoffset", t.offset.value[3], Code(61), Label("Alpha Offset"), Slider(0, 1), SecondRow);
-    io("blurmult", t.blurMultiplier, Code(62), Label("Blur Mult."), Section("Blur"), placed, AtLeast(0),
+    io("blurmult", t.blurMultiplier, Code(62), Label("Blur Mult."), Section("Blur"), placed, Typed(0),
        Slider(0, 1));
     io("bluroffset", t.blurOffset, Code(63), Label("Blur Offset"), placed, Slider(0, 1));
 
@@ -123,6 +123,8 @@ void announceChange(AR_TextureInfo* texture);
 const AR_TextureKind* Ir_texture_kind(std::string_view name);
 /// A texture of that kind with its defaults, for a map that the caller puts it into. Null for names of no kind.
 AR_TextureInfo* Ir_CreateTexture(std::string_view kindName);
+/// Makes the textures that its kind can't do without, where it has none.
+void Ir_complete_texture(AR_TextureInfo* texture);
 /// They look the same, and so does where they stand. Names don't count.
 bool Ir_compare_texture(const AR_TextureInfo* a, const AR_TextureInfo* b);
 
