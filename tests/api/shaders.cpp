@@ -10,6 +10,7 @@
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayeredShaderExt.h"
 #include "vorel/VoLayeredShaderPtr.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoRenderInfo.h"
 #include "vorel/VoShaderExt.h"
 #include "vorel/VoSwitchShaderExt.h"
@@ -162,6 +163,43 @@ TEST_F(Looks, OtherRenderersKeepTheirDataWithShaders) {
     shader->setShadingModel("LAMBERT");
     EXPECT_FALSE(VoShaderExt::setGloss(shader.get(), 1));
     EXPECT_EQ(VoShaderExt::getGloss(shader.get()), 0);
+}
+
+// ---- Programs that change looks while they hear of them
+
+void deleteIt(int, VoObject* object) {
+    object->deleteObject();
+}
+
+TEST_F(Looks, HandlersMayDeleteWhatIsNew) {
+    const auto listen = [](int type, void (*handler)(int, VoObject*), bool on) {
+        void* function = reinterpret_cast<void*>(handler);
+        EXPECT_EQ(on ? VoMessage::addMessageHandler(type, function)
+                     : VoMessage::removeMessageHandler(type, function),
+                  kSuccess);
+    };
+    const auto kept = made("kept");
+    listen(kTextureAddedMessage, deleteIt, true);
+    EXPECT_FALSE(VoIsValid(added(*kept, "color", "Cube").get()));
+    EXPECT_FALSE(kept->firstTexture());
+    listen(kTextureAddedMessage, deleteIt, false);
+
+    listen(kShaderAddedMessage, deleteIt, true);
+    EXPECT_FALSE(VoIsValid(made().get()));
+    EXPECT_FALSE(VoIsValid(std::unique_ptr<VoShader>(kept->copyObject()).get()));
+    listen(kShaderAddedMessage, deleteIt, false);
+
+    // The owner goes with the texture that makes room for another one.
+    const auto old = added(*kept, "color", "Ramp");
+    static VoShader* owner;
+    owner = kept.get();
+    const auto deleteOwner = [](int, VoObject*) { owner->deleteObject(); };
+    listen(kTextureDeletedMessage, deleteOwner, true);
+    VoTexture* texture = nullptr;
+    EXPECT_EQ(kept->addTexture("color", "file", &texture), kSuccess) << "what is going can't go twice";
+    EXPECT_TRUE(VoIsValid(texture));
+    delete texture;
+    listen(kTextureDeletedMessage, deleteOwner, false);
 }
 
 // ---- Environments

@@ -74,13 +74,13 @@ VoStatusCode addTexture(const VoHashable* owner, const char* field, const char* 
     if (const AR_TextureInfo* before = textureIn(entry, field))
         if (before->entry && !Ir_delete_shader_entry(before->entry)) return kNotDeleted;
 
-    // Whoever hears of the changes may delete the owner, or the texture again.
-    if (auto* stillThere = recordOf<IR_ShaderEntry>(owner))
-        Ir_map_texture(stillThere, field, Ir_CreateTexture(kind));
-    const AR_TextureInfo* texture = textureIn(recordOf<IR_ShaderEntry>(owner), field);
-    if (!texture || !texture->entry) return kFailure;
-    if (added) *added = VoFriend::constructTexture(texture->entry);
-    return kSuccess;
+    // Whoever heard of the deletion may have deleted the owner as well.
+    auto* stillThere = recordOf<IR_ShaderEntry>(owner);
+    if (!stillThere) return kFailure;
+    const nesting::Postponed messages;
+    IR_ShaderEntry* texture = Ir_map_texture(stillThere, field, Ir_CreateTexture(kind));
+    if (added) *added = VoFriend::constructTexture(texture);
+    return texture ? kSuccess : kFailure;
 }
 
 VoStatusCode removeTexture(const IR_ShaderEntry* entry, const char* field) {

@@ -30,6 +30,7 @@ VoEnvironment::VoEnvironment() = default;
 VoEnvironment::~VoEnvironment() = default;
 
 VoStatusCode VoEnvironment::create() {
+    const nesting::Postponed messages;
     IR_ShaderEntry* entry = api::file(new AR_EnvironmentInfo);
     if (!entry || !setData(entry)) return kFailure;
     setActive();

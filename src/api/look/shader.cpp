@@ -32,10 +32,12 @@ VoShader::VoShader() = default;
 VoShader::~VoShader() = default;
 
 VoStatusCode VoShader::create() {
+    const nesting::Postponed messages;
     IR_ShaderEntry* entry = api::file(Ir_new_shader(nullptr));
     return entry && setData(entry) ? kSuccess : fail(44001);
 }
 VoShader* VoShader::copyObject() const {
+    const nesting::Postponed messages;
     const AR_ShaderInfo* info = infoOf(this);
     return info ? VoFriend::constructShader(api::file(Ir_new_shader(info, true))) : nullptr;
 }
