@@ -1,5 +1,5 @@
-// More about whole scenes: reading and writing them by wide file names and through connections to other processes, finding nodes,
-// and what surrounds them.
+// More about whole scenes: reading and writing them by wide file names and through connections to other processes, finding
+// nodes, and what surrounds them.
 #pragma once
 #include "vorel/VoFileType.h"
 #include "vorel/VoStatusCode.h"

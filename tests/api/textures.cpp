@@ -133,8 +133,8 @@ TEST_F(Looks, KindsTellWhatTheyHave) {
     VoTM place = VoTM::identity();
     EXPECT_TRUE(std::unique_ptr<VoTexture>(node->texture(place)));
     EXPECT_EQ(place[3][1], 2);
-    cube->deleteObject();
-    EXPECT_FALSE(VoIsValid(node.get()));
+    EXPECT_EQ(node->deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(node.get()) || VoIsValid(cube.get()));
 }
 
 // ---- What a renderer shows
