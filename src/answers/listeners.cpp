@@ -11,6 +11,7 @@ void IK_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_playback_listen();
+void MO_points_listen();
 void MO_symm_listen();
 void PK_listen();
 void ST_listen();
@@ -27,7 +28,7 @@ static constinit const Question<void()> listeners[] = {
     MO_cmd_listen_for_highlights,
     notBuilt,  // blend curves
     DISP_listen,
-    notBuilt,  // construction points
+    MO_points_listen,
     notBuilt,  // cross-sections
     MO_playback_listen,
     VO_listenToRetrieves,

@@ -48,23 +48,13 @@ namespace {
 
 // ---- Curves
 
-/// Circles stay circles.
-bool scalesEvenly(const AffineMatrix& m) {
-    constexpr double kSame = 1e-9;
-    const double size = dot(m.axis(0), m.axis(0));
-    for (const int i : {0, 1, 2})
-        for (const int j : {0, 1, 2})
-            if (std::abs(dot(m.axis(i), m.axis(j)) - (i == j ? size : 0)) > kSame * size) return false;
-    return true;
-}
-
 void transformCurve(Spline_surface* ss, const AffineMatrix& matrix) {
     const ProjMatrix m(matrix);
-    Attributes* description = nullptr;
-    if (scalesEvenly(matrix)) {
-        description = MO_copy_attribute_list(MO_spline_first_attribute(DAG_ss_get_zq_spline(ss)));
+    Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(DAG_ss_get_zq_spline(ss)));
+    if (MO_convert_attribute_list(&description, m.array()))
         MO_transform_attribute_list(description, m.array());
-    }
+    else
+        MO_free_attribute_list(std::exchange(description, nullptr));
     const auto edit = [&](zq_spline* spline) {
         MO_transform_zq_spline(m.array(), spline);
         return true;

@@ -96,7 +96,7 @@ double AR_Parameter::fit(double number) const {
     const bool isReal = type->kind == AR_NumberKind::Real;
     const double limit = isReal ? std::numeric_limits<float>::max() : std::numeric_limits<int32_t>::max();
     number = std::clamp(number, -limit, limit);
-    if (type->kind == AR_NumberKind::Toggle) return number > 0.5;
+    if (type->kind == AR_NumberKind::Toggle) return number >= onFrom;
     if (!choices.empty() && !isOpen) return nearestChoice(choices, static_cast<int>(number));
     number = std::clamp(number, about.least, about.most);
     return isReal ? static_cast<float>(number) : std::trunc(number);
@@ -130,6 +130,7 @@ struct ParameterWalk {
                                    .slider = {about.least, about.most},
                                    .choices = {},
                                    .isOpen = false,
+                                   .onFrom = std::nextafter(0.5, 1),
                                    .section = section,
                                    .animatedAs = nullptr};
             (tell(parameter, abouts), ...);
@@ -148,6 +149,7 @@ struct ParameterWalk {
         parameter.choices = list.choices;
         parameter.isOpen = true;
     }
+    static void tell(AR_Parameter& parameter, const OnFrom& from) { parameter.onFrom = from.least; }
     static void tell(AR_Parameter& parameter, const AnimatedAs& as) { parameter.animatedAs = as.name; }
     static void tell(AR_Parameter& parameter, const Typed& typed) {
         parameter.typed = typed;

@@ -59,6 +59,13 @@ struct Menu : OneOf {
     constexpr void addTo(qx::Field&) const {}
 };
 
+/// The least number that switches a toggle on, where it isn't the first above a half.
+struct OnFrom {
+    constexpr explicit OnFrom(double from) : least(from) {}
+    constexpr void addTo(qx::Field&) const {}
+    double least;
+};
+
 /// Records with other settings don't have the parameter.
 struct OnlyIf {
     constexpr explicit OnlyIf(bool is) : isThere(is) {}
@@ -124,7 +131,8 @@ struct AR_Parameter {
     Typed typed;
     Slider slider;
     std::span<const AR_Choice> choices;
-    bool isOpen;  ///< takes other numbers than the choices
+    bool isOpen;    ///< takes other numbers than the choices
+    double onFrom;  ///< see OnFrom
     const char* section;
     const char* animatedAs;
 
