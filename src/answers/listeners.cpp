@@ -5,6 +5,7 @@
 #include "scene/node.h"
 
 void AN_listen();
+void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
@@ -21,7 +22,7 @@ static constinit const Question<void()> listeners[] = {
     AN_listen,
     notBuilt,  // clusters
     IK_listen,
-    notBuilt,  // their solvers
+    CN_listen,
     notBuilt,  // curve networks
     Dependent::listen,
     MO_cmd_listen,

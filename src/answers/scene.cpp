@@ -2,6 +2,7 @@
 #include "scene/asks.h"
 
 #include "animation/item_life.h"
+#include "animation/skeletons/chains.h"
 #include "commands/history.h"
 #include "display/camera_list.h"
 #include "display/displayables.h"
@@ -45,7 +46,7 @@ constinit const SceneAsks sceneAsks = {
     .hasHistory = MO_cmd_node_has_history,
 
     .membersOfCluster = notBuilt,  // animation/clusters/
-    .followersOf = notBuilt,       // animation/skeletons/
+    .followersOf = IK_followers_of,
 
     .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },
     .displayablesOn = DISP_kinds_on_layer,

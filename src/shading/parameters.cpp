@@ -3,11 +3,7 @@
 #include <cmath>
 
 #include "application/undo.h"
-#include "shading/environment.h"
-#include "shading/lights.h"
-#include "shading/shader_entries.h"
-#include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/records.h"
 
 // ---- Values as numbers
 
@@ -175,20 +171,7 @@ void walk(Record& record, Scope scope, Visit& visit) {
 
 template <class Visit>
 void walk(const IR_ShaderEntry* entry, Scope scope, Visit visit) {
-    if (!entry || !entry->record) return;
-    switch (entry->kind) {
-        case IR_RenderInfoType::Shader:
-            return walk(*static_cast<AR_ShaderInfo*>(entry->record), scope, visit);
-        case IR_RenderInfoType::Texture:
-            return walk(*static_cast<AR_TextureInfo*>(entry->record), scope, visit);
-        case IR_RenderInfoType::Environment:
-            return walk(*static_cast<AR_EnvironmentInfo*>(entry->record), scope, visit);
-        case IR_RenderInfoType::Light:
-            return walk(*Ir_light_look(static_cast<AR_LightInfo*>(entry->record)), scope, visit);
-        case IR_RenderInfoType::LayeredShader:
-        case IR_RenderInfoType::SwitchShader:
-            return;
-    }
+    Ir_visit_record(entry, [&](auto& record) { walk(record, scope, visit); });
 }
 
 }  // namespace

@@ -105,6 +105,12 @@ struct StaysBehindType {
 };
 inline constexpr StaysBehindType StaysBehind;
 
+/// The text names a file. It travels along with scenes that are stored so, and the name follows it: see file_names.h.
+struct NamesFileType {
+    constexpr void addTo(qx::Field&) const {}
+};
+inline constexpr NamesFileType NamesFile;
+
 /// The field has a row already, and this is another parameter that it serves as.
 struct SecondRowType {
     constexpr void addTo(qx::Field& field) const { field.stored = field.copied = field.compared = false; }

@@ -8,6 +8,7 @@
 #include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "vorel/VoAimConstraint.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
@@ -19,6 +20,13 @@
 #include "vorel/VoShader.h"
 #include "vorel/VoSwitchShader.h"
 #include "vorel/VoTexture.h"
+#include "vorel/VoIKHandle.h"
+#include "vorel/VoIKHandleNode.h"
+#include "vorel/VoJoint.h"
+#include "vorel/VoKeyframe.h"
+#include "vorel/VoOrientationConstraint.h"
+#include "vorel/VoParamAction.h"
+#include "vorel/VoPointConstraint.h"
 #include "wrappers.h"
 
 namespace {
@@ -98,6 +106,64 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     check("VoSetMember", VoFriend::allocate<M>(static_cast<Set*>(nullptr)), newMember(), &M::copyWrapper,
           &M::object, &M::set, &M::nextSetMember, &M::prevSetMember, &M::nextSetMemberD, &M::prevSetMemberD,
           &M::removeFromSet);
+
+    const auto newJoint = [] {
+        Dag_node* node = newNode();
+        const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructNullDagNode(node));
+        EXPECT_EQ(wrapper->addJoint(), kSuccess);
+        return wrapper->joint();
+    };
+    using J = VoJoint;
+    check("VoJoint", VoFriend::allocate<J>(), newJoint(), &J::copyWrapper, &J::dagNode, &J::rotation,
+          &J::translation, &J::setRotation, &J::setTranslation, &J::useTransforms, &J::setUseTransforms,
+          &J::useLimits, &J::setUseLimits, &J::restPose, &J::setRestPose, &J::assumeRestPose,
+          &J::firstRootHandle, &J::nextRootHandle, &J::nextRootHandleD, &J::endEffectorHandle,
+          &J::applyIteratorToRootHandles, &J::charJoint, &J::setCharJoint, &J::charJointLimits,
+          &J::setCharJointLimits, &J::useBulge, &J::setUseBulge, &J::bulgeAttributes, &J::setBulgeAttributes);
+
+    const auto newHandle = [&] {
+        const std::unique_ptr<VoJoint> root(newJoint()), end(newJoint());
+        const std::unique_ptr<VoDagNode> upper(root->dagNode()), lower(end->dagNode());
+        DAG_group_ichain_below(VoFriend::getDagNode(upper.get()), VoFriend::getDagNode(lower.get()), true);
+        auto* handle = new VoIKHandle;
+        EXPECT_EQ(handle->createMulti(root.get(), end.get(), kGoalPosition), kSuccess);
+        return handle;
+    };
+    using H = VoIKHandle;
+    check("VoIKHandle", new H, newHandle(), &H::copyWrapper, &H::createSingle, &H::createMulti,
+          of<VoJoint*, VoJoint*, VoCurveNode*>(&H::createSpline),
+          of<VoJoint*, VoJoint*, VoCurveNode*, VoIKHandle*&>(&H::createSpline), &H::handleNode, &H::root,
+          &H::endEffector, &H::rootNode, &H::endEffectorNode, &H::curveNode, &H::on, &H::setOn,
+          &H::setGoalType, &H::weight, &H::setWeight, &H::setRotationOrder, &H::restRotation,
+          &H::setRestRotation, &H::assumeRestRotation, &H::worldOrientation, &H::setWorldOrientation,
+          &H::setPositionType, &H::setTwistType, &H::splineChainRoll, &H::oneJointHandle, &H::touchRootHandle,
+          &H::deleteObject);
+    const std::unique_ptr<H> handle(newHandle());
+    check("VoIKHandleNode", VoFriend::allocate<VoIKHandleNode>(), handle->handleNode(),
+          &VoIKHandleNode::copyWrapper, of<>(&VoIKHandleNode::IKHandle), of<VoTM&>(&VoIKHandleNode::IKHandle),
+          &VoIKHandleNode::deleteObject);
+
+    const auto tie = [](auto* constraint, auto... rest) {
+        const std::unique_ptr<VoDagNode> source(VoFriend::constructNullDagNode(newNode())),
+            destination(VoFriend::constructNullDagNode(newNode()));
+        EXPECT_EQ(constraint->create(source.get(), destination.get(), rest...), kSuccess);
+        return constraint;
+    };
+    using P = VoPointConstraint;
+    check("VoPointConstraint", new P, tie(new P), &P::copyWrapper, of<VoDagNode*, VoDagNode*>(&P::create),
+          of<VoDagNode*, VoDagNode*, double*>(&P::create), &P::point, &P::on, &P::setOn, &P::weight,
+          &P::setWeight, &P::isUVConstraint, &P::uv, &P::setUV, &P::sourceNode, &P::destinationNode, &P::next,
+          &P::deleteObject);
+    using O = VoOrientationConstraint;
+    check("VoOrientationConstraint", new O, tie(new O), &O::copyWrapper,
+          of<VoDagNode*, VoDagNode*>(&O::create), of<VoDagNode*, VoDagNode*, double*>(&O::create), &O::goalX,
+          &O::goalY, &O::goalZ, &O::deleteObject);
+    using A = VoAimConstraint;
+    using Axis = VoAimConstraintAxis;
+    check("VoAimConstraint", new A, tie(new A, kAimAxisX, kAimAxisY), &A::copyWrapper,
+          of<VoDagNode*, VoDagNode*, Axis, Axis>(&A::create),
+          of<VoDagNode*, VoDagNode*, Axis, Axis, double*>(&A::create), &A::setAimAxis, &A::setUpAxis, &A::at,
+          &A::deleteObject);
 
     const auto newCommand = [] {
         VoCommand::add([]() -> VoUserCommand* { return new VoUserCommandGeneric(1, 1); }, "keeper");

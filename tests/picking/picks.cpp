@@ -249,7 +249,7 @@ TEST_F(Picks, TakeAlongWhatFollowsThem) {
     const Answered clusters(sceneAsks.membersOfCluster,
                             [](const Dag_node*) { return std::span<const DAG_ClusterMember>(members); });
     const Answered constraints(sceneAsks.followersOf, [](const Dag_node* node) {
-        return node == member ? std::span<Dag_node* const>(&trailer, 1) : std::span<Dag_node* const>();
+        return node == member ? std::vector{trailer} : std::vector<Dag_node*>();
     });
     pick(cluster);
     for (int i = 0; i < 2; ++i) {  // the second time as the first
