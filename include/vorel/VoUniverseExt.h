@@ -55,6 +55,9 @@ class VOREL_API VoUniverseExt {
     /// Takes over the units and construction tolerances that the program has set as options, by their names.
     static VoStatusCode VoUpdateConstructionOptions();
 
+    /// Writes a shader with its textures to a native file of its own, which VoUniverse::retrieve brings into other scenes.
+    static VoStatusCode storeShader(const VoShader* shader, const char* fileName);
+
     // ---- Finding nodes. Groups are searched, and never found themselves.
 
     enum SearchType : int {

@@ -1,8 +1,10 @@
 // Shaders, environments and what combines shaders, as programs reach them.
 #include <cmath>
+#include <cstdio>
 #include <limits>
 #include <set>
 
+#include "base/files.h"
 #include "look.h"
 #include "shading/parameters.h"
 #include "shading/textures.h"
@@ -200,6 +202,27 @@ TEST_F(Looks, HandlersMayDeleteWhatIsNew) {
     EXPECT_TRUE(VoIsValid(texture));
     delete texture;
     listen(kTextureDeletedMessage, deleteOwner, false);
+}
+
+TEST_F(Looks, AShaderTravelsInAFileOfItsOwn) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    {
+        const auto shader = made("travelling");
+        shader->setParameter(kBlinnEccentricity, 4);  // editors stop at 0.999
+        added(*shader, "color", "Ramp");
+        EXPECT_EQ(VoUniverseExt::storeShader(shader.get(), path.c_str()), kSuccess);
+        EXPECT_EQ(VoUniverseExt::storeShader(nullptr, path.c_str()), kInvalidArgument);
+        EXPECT_EQ(shader->deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+    const std::unique_ptr<VoShader> shader(VoUniverse::firstShader());
+    while (std::string("travelling") != shader->name())
+        ASSERT_EQ(VoUniverse::nextShaderD(shader.get()), kSuccess);
+    double value = 0;
+    EXPECT_EQ(shader->parameter(kBlinnEccentricity, value), kSuccess);
+    EXPECT_EQ(value, 4);
+    EXPECT_STREQ(std::unique_ptr<VoTexture>(shader->firstTexture())->textureType(), "Ramp");
 }
 
 // ---- Environments

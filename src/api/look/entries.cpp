@@ -92,11 +92,20 @@ VoStatusCode removeTexture(const IR_ShaderEntry* entry, const char* field) {
     return Ir_delete_shader_entry(texture->entry) ? kSuccess : kNotDeleted;
 }
 
-VoStatusCode moveToNext(VoTexture* texture, int atTheEnd) {
+/// Textures that came without an owner have entries of other kinds beside them.
+static IR_ShaderEntry* entryBehind(const VoTexture* texture) {
     const auto* entry = recordOf<IR_ShaderEntry>(texture);
-    if (!entry) return kInvalidArgument;
-    if (!entry->next) return atTheEnd ? fail(atTheEnd) : kFailure;
-    VoFriend::setDataOf(texture, entry->next);
+    IR_ShaderEntry* next = entry ? entry->next : nullptr;
+    return next && next->kind == IR_RenderInfoType::Texture ? next : nullptr;
+}
+VoTexture* textureBehind(const VoTexture* texture) {
+    return VoFriend::constructTexture(entryBehind(texture));
+}
+VoStatusCode moveToNext(VoTexture* texture, int atTheEnd) {
+    if (!VoIsValid(texture)) return kInvalidArgument;
+    IR_ShaderEntry* next = entryBehind(texture);
+    if (!next) return atTheEnd ? fail(atTheEnd) : kFailure;
+    VoFriend::setDataOf(texture, next);
     return kSuccess;
 }
 

@@ -46,6 +46,8 @@ VoStatusCode addTexture(const VoHashable* owner, const char* field, const char* 
 /// kFailure when there is none.
 VoStatusCode removeTexture(const IR_ShaderEntry* entry, const char* field);
 
+/// A new wrapper of the texture beside it; null at the end.
+VoTexture* textureBehind(const VoTexture* texture);
 /// Lets the wrapper stand for the texture beside it. kFailure with that error at the end; 0 for none.
 VoStatusCode moveToNext(VoTexture* texture, int atTheEnd);
 /// One wrapper after the other, until the iterator answers something else than 0.

@@ -63,9 +63,7 @@ VoStatusCode VoEnvironment::parameter(VoShadingFields field, double& value) cons
 // ---- Textures
 
 VoTexture* VoEnvironment::nextTexture(const VoTexture* texture) const {
-    if (!texture) return firstTexture();
-    const auto* entry = recordOf<IR_ShaderEntry>(texture);
-    return entry ? VoFriend::constructTexture(entry->next) : nullptr;
+    return texture ? api::textureBehind(texture) : firstTexture();
 }
 VoStatusCode VoEnvironment::nextTextureD(VoTexture* texture) const {
     return isValid() ? api::moveToNext(texture, 24003) : kInvalidWrapper;

@@ -79,8 +79,7 @@ VoStatusCode VoShader::parameter(VoShadingFields field, double& value) const {
 
 VoTexture* VoShader::nextTexture(const VoTexture* texture) const {
     if (!texture) return firstTexture();
-    const auto* entry = recordOf<IR_ShaderEntry>(texture);
-    return isValid() && entry ? VoFriend::constructTexture(entry->next) : nullptr;
+    return isValid() ? api::textureBehind(texture) : nullptr;
 }
 VoStatusCode VoShader::nextTextureD(VoTexture* texture) const {
     return isValid() ? api::moveToNext(texture, 0) : kInvalidWrapper;

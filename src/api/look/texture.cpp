@@ -66,9 +66,8 @@ VoStatusCode VoTexture::parameter(VoShadingFields field, double& value) const {
 
 VoTexture* VoTexture::nextTexture(const VoTexture* texture) const {
     if (!texture) return firstTexture();
-    const IR_ShaderEntry* entry = entryOf(texture);
-    const bool isOwn = isValid() && entry && entry->parent == entryOf(this);
-    return isOwn ? VoFriend::constructTexture(entry->next) : nullptr;
+    const bool isOwn = isValid() && VoIsValid(texture) && entryOf(texture)->parent == entryOf(this);
+    return isOwn ? api::textureBehind(texture) : nullptr;
 }
 VoStatusCode VoTexture::nextTextureD(VoTexture* texture) const {
     if (!isValid()) return kInvalidWrapper;
