@@ -4,6 +4,7 @@
 
 #include "events/events.h"
 #include "events/followers.h"
+#include "events/node_changes.h"
 #include "geometry/surfaces/world_copies.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -36,14 +37,8 @@ struct GroundEvents {
         });
     }
 
-    template <class... Rest>
-    static void changed(int, Dag_node* node, Rest...) {
-        forEach(node, [](GroundedPoint& point) {
-            if (point.isThere()) point.follow();
-        });
-    }
-    static void curveChanged(int code, MO_Curve_on_Surface* curve) {
-        forEach(curve, [](GroundedPoint& point) {
+    static void changed(const void* ground) {
+        forEach(ground, [](GroundedPoint& point) {
             if (point.isThere()) point.follow();
         });
     }
@@ -68,16 +63,11 @@ void MO_points_listen() {
     MSG_connect_dag_deleted(GroundEvents::left);
     MSG_connect_dag_undeleted(GroundEvents::returned);
     MSG_connect_dag_destroyed(GroundEvents::freed);
-    MSG_connect_dag_modified(GroundEvents::changed);
-    MSG_connect_dag_group_modified(GroundEvents::changed);
-    MSG_connect_dag_apply_transform(GroundEvents::changed);
-    MSG_connect_dag_modified_geometry(GroundEvents::changed);
-    MSG_connect_dag_replace_geometry(GroundEvents::changed);
-    MSG_connect_mesh_modified_topo(GroundEvents::changed);
+    NodeChanges<[](Dag_node* node) { GroundEvents::changed(node); }>::connect();
     MSG_connect_cos_deleted(GroundEvents::left);
     MSG_connect_cos_undeleted(GroundEvents::returned);
     MSG_connect_cos_destroyed(GroundEvents::freed);
-    MSG_connect_cos_modified(GroundEvents::curveChanged);
+    MSG_connect_cos_modified([](int, MO_Curve_on_Surface* curve) { GroundEvents::changed(curve); });
 }
 
 namespace qxDMD {
