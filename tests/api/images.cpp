@@ -1,5 +1,6 @@
 // Image files and pixels as programs handle them.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <array>
 #include <cmath>
