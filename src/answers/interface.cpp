@@ -1,8 +1,10 @@
 // Who answers what the interface asks of records: their kinds, and how a program walks them.
 #include "animation/channels.h"
+#include "animation/clusters/clusters.h"
 #include "animation/data.h"
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
+#include "api/scene/clusters.h"
 #include "display/displayables.h"
 #include "scene/layers/categories.h"
 #include "shading/lights.h"
@@ -13,9 +15,9 @@ constinit const RecordKinds recordKinds = {
     .ofDisplayable = [](const VO_Displayable* displayable) { return static_cast<int>(displayable->kind()); },
     .dependentOf = notBuilt,  // construction/
     .ofAction = [](const Aa_Action* action) { return static_cast<int>(action->kind); },
-    .ofConstraint = notBuilt,     // animation/skeletons/
-    .constraintOf = notBuilt,     // animation/skeletons/
-    .preTransformsOf = notBuilt,  // animation/clusters/
+    .ofConstraint = notBuilt,  // animation/skeletons/
+    .constraintOf = notBuilt,  // animation/skeletons/
+    .preTransformsOf = api::preTransformsOf,
     .ofLight =
         [](const AR_LightInfo* light) {
             return Ir_light_type_name(light->look ? light->look->type : AR_LightType::Point);
@@ -30,9 +32,9 @@ constinit const SceneRecords sceneRecords = {
                 },
                 [](const Aa_Action* action) { return action->next; }},
     .channels = {Aa_first_channel, Aa_next_channel},
-    .cameras = {notBuilt, notBuilt},   // display/
-    .clouds = {notBuilt, notBuilt},    // clouds/
-    .clusters = {notBuilt, notBuilt},  // animation/clusters/
+    .cameras = {notBuilt, notBuilt},  // display/
+    .clouds = {notBuilt, notBuilt},   // clouds/
+    .clusters = {CL_first_cluster, CL_next_cluster},
     .shaderEntries = {VO_getShaderList, [](const IR_ShaderEntry* entry) { return entry->next; }},
     .blendCurves = {notBuilt, notBuilt},  // construction/
     .categories = {MO_first_category, MO_next_category},

@@ -1,6 +1,7 @@
 // Who answers what the scene asks.
 #include "scene/asks.h"
 
+#include "animation/clusters/clusters.h"
 #include "animation/item_life.h"
 #include "commands/history.h"
 #include "display/camera_list.h"
@@ -44,8 +45,8 @@ constinit const SceneAsks sceneAsks = {
     .isCurveInUse = MO_cmd_cos_in_use,
     .hasHistory = MO_cmd_node_has_history,
 
-    .membersOfCluster = notBuilt,  // animation/clusters/
-    .followersOf = notBuilt,       // animation/skeletons/
+    .membersOfCluster = CL_members_of_node,
+    .followersOf = notBuilt,  // animation/skeletons/
 
     .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },
     .displayablesOn = DISP_kinds_on_layer,

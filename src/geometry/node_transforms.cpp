@@ -238,10 +238,11 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
             transform(matrix);
             unmoved.exchange(m_node);  // these have a command of their own
         }
-        m_stamp = OtherNumbers::stamp(m_node);
         // A surface's own outer side follows from its parameters, which a reflection turns round.
         if (matrix.det3x3() < 0 && DAG_get_spline_surface(m_node)) DAG_flip_surface_orientation(m_node);
-        return announce();
+        announce();
+        m_stamp = OtherNumbers::stamp(m_node);  // clusters have moved their vertices by now
+        return true;
     }
     void transform(const AffineMatrix& matrix) {
         const ProjMatrix m(matrix);
@@ -253,12 +254,11 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
         if (PS_Polyset* polyset = DAG_get_polyset(m_node)) transformPolyset(polyset, matrix);
         if (MO_Mesh* mesh = DAG_get_mesh(m_node)) MO_meshTransform(mesh, m.array());
     }
-    bool announce() {
+    void announce() {
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
         MSG_send_dag_modified_geometry(m_node);
         create_itermats(m_node);
         dag_undo_refresh(m_node);
-        return true;
     }
 
     Touched<Dag_node> m_node;

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "base/linear.h"
+#include "events/events.h"
 #include "geometry/asks.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
@@ -59,7 +60,11 @@ class UnmovedPlacesCommand final : public qxHearthBase::ModelCommand<UnmovedPlac
     UnmovedPlacesCommand(qxUndo::Group* group, Dag_node* node, const UnmovedPlaces& places)
         : ModelCommand(group), m_node(this, node), m_other(places) {}
     bool apply() override { return m_other.exchange(m_node), true; }
-    bool undo() override { return m_other.exchange(m_node), true; }
+    bool undo() override {
+        m_other.exchange(m_node);
+        MSG_send_dag_modified_geometry(m_node);
+        return true;
+    }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes(); }
 
  private:
