@@ -70,7 +70,7 @@ std::span<const void* const> Cl_Grid::nodes() const {
 std::vector<Cl_Grid> CL_grids_of(const Dag_node* node) {
     std::vector<Cl_Grid> grids;
     for (const Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next)
-        if (const Cl_Grid grid(ss->geometry); grid.kind) grids.push_back(grid);
+        if (const Cl_Grid grid(ss->geometry); grid.kind && grid.stride == 4) grids.push_back(grid);
     return grids;
 }
 
@@ -84,12 +84,36 @@ Record* hanging(int kind, const void* item, HangerType type) {
     return hanger ? static_cast<Record*>(hanger->data) : nullptr;
 }
 
-template <class Record>
-Record* hang(int kind, void* item, HangerType type) {
-    auto* record = qx::newRecord<Record>();
+void hang(int kind, void* item, HangerType type, void* record) {
     MO_set_hanger_list(insert_hanger(MO_get_hanger_list(kind, item), type, -1, record), item, kind);
-    return record;
 }
+
+/// Records in blocks: those of a shape lie side by side, in the order of its vertices.
+class Percents {
+ public:
+    Cl_Percent* take() {
+        if (m_spare.empty()) {
+            constexpr size_t kBlock = 1024;
+            m_blocks.push_back(std::make_unique<Cl_Percent[]>(kBlock));
+            for (size_t i = kBlock; i-- > 0;) m_spare.push_back(&m_blocks.back()[i]);
+        }
+        Cl_Percent* percent = m_spare.back();
+        m_spare.pop_back();
+        ++m_count;
+        return percent;
+    }
+    void giveBack(Cl_Percent* percent) {
+        *percent = Cl_Percent();
+        m_spare.push_back(percent);
+        if (--m_count == 0) m_spare.clear(), m_blocks.clear();
+    }
+
+ private:
+    std::vector<std::unique_ptr<Cl_Percent[]>> m_blocks;
+    std::vector<Cl_Percent*> m_spare;
+    size_t m_count = 0;
+};
+Percents percents;
 
 void freeShape(Hanger* hanger) {
     auto* shape = static_cast<Cl_Shape*>(hanger->data);
@@ -101,7 +125,7 @@ void freeShape(Hanger* hanger) {
     MO_set_hanger_release(HL_PRE_CLUSTER, freeShape);
     MO_set_hanger_release(HL_CLUSTER_PERCENT, [](Hanger* hanger) {
         ++recordsFreed;
-        qx::freeRecord(static_cast<Cl_Percent*>(hanger->data));
+        percents.giveBack(static_cast<Cl_Percent*>(hanger->data));
     });
     return true;
 }();
@@ -109,13 +133,16 @@ void freeShape(Hanger* hanger) {
 }  // namespace
 
 Cl_Shape* CL_new_shape(Dag_node* node) {
-    auto* shape = hang<Cl_Shape>(ITEM_NODE, node, HL_PRE_CLUSTER);
+    auto* shape = qx::newRecord<Cl_Shape>();
+    hang(ITEM_NODE, node, HL_PRE_CLUSTER, shape);
     shape->node = node;
     shape->number = ++lastShape;
     return shape;
 }
 Cl_Percent* CL_new_percent(int kind, void* vertex) {
-    return hang<Cl_Percent>(kind, vertex, HL_CLUSTER_PERCENT);
+    Cl_Percent* percent = percents.take();
+    hang(kind, vertex, HL_CLUSTER_PERCENT, percent);
+    return percent;
 }
 Cl_Shape* CL_get_shape(const Dag_node* node) {
     return node && node->hangers ? hanging<Cl_Shape>(ITEM_NODE, node, HL_PRE_CLUSTER) : nullptr;
@@ -186,14 +213,13 @@ void beginEvaluation(Cl_Shape& shape) {
         if (frame.vertices) look(frame);
 }
 
-const AffineMatrix& matrixOf(Cl_Shape& shape, Cl_Mix& mix) {
-    if (mix.evaluation == evaluation) return mix.matrix;
+void computeMatrix(Cl_Shape& shape, Cl_Mix& mix) {
     mix.evaluation = evaluation;
     mix.former = std::exchange(mix.matrix, AffineMatrix());
     for (const Cl_Share& share : mix.shares)
         if (share.acts && isApplied)
             mix.matrix.postMult(effect(*CL_find_frame(&shape, share.cluster), share.percentage));
-    return mix.matrix;
+    mix.matrix.get(mix.rows);
 }
 
 // ---- Where vertices go
@@ -217,23 +243,39 @@ struct Edited {
     }
 };
 
-/// The hot loop: shapes have many vertices, and clusters are dragged.
+// Numbers go through the loop in pairs, as the processor takes them.
+typedef double Pair __attribute__((vector_size(16), aligned(8), may_alias));
+typedef long long Bits __attribute__((vector_size(16)));
+
+Pair& pairAt(double* numbers) {
+    return *reinterpret_cast<Pair*>(numbers);
+}
+
+/// Shapes have many vertices, and clusters are dragged.
 bool place(Cl_Shape& shape, const Cl_Grid& grid, Cl_Percent* const* percents, Edited& edited) {
-    const bool hasWeight = grid.stride > 3;
-    bool hasMoved = false;
+    Bits moved = {};
     double* point = grid.cvs;
-    for (int i = 0; i < grid.count(); ++i, point += grid.stride) {
+    for (int i = 0, count = grid.count(); i < count; ++i, point += 4) {
         Cl_Percent* percent = percents[i];
         if (!percent) continue;
-        const Cl_Place found = {point[0], point[1], point[2], hasWeight ? point[3] : 1};
-        const AffineMatrix& matrix = matrixOf(shape, *percent->mix);
-        if (found != percent->placed && edited.notes(grid, i, *percent, found)) continue;
-        percent->placed = CL_moved(percent->unmoved, matrix);
-        if (percent->placed == found) continue;
-        std::copy_n(percent->placed.data(), hasWeight ? 4 : 3, point);
-        hasMoved = true;
+        Cl_Mix& mix = *percent->mix;
+        if (mix.evaluation != evaluation) computeMatrix(shape, mix);
+        Pair &xy = pairAt(point), &zw = pairAt(point + 2);
+        Pair &placedXy = pairAt(&percent->placed[0]), &placedZw = pairAt(&percent->placed[2]);
+        const Bits changed = ((Bits)xy ^ (Bits)placedXy) | ((Bits)zw ^ (Bits)placedZw);
+        if ((changed[0] | changed[1]) &&
+            edited.notes(grid, i, *percent, {point[0], point[1], point[2], point[3]}))
+            continue;
+        const auto& [x, y, z, w] = percent->unmoved;
+        auto& m = mix.rows;
+        const Pair toXy = x * pairAt(m[0]) + y * pairAt(m[1]) + z * pairAt(m[2]) + w * pairAt(m[3]);
+        const Pair toZw =
+            x * pairAt(m[0] + 2) + y * pairAt(m[1] + 2) + z * pairAt(m[2] + 2) + w * pairAt(m[3] + 2);
+        moved |= ((Bits)xy ^ (Bits)toXy) | ((Bits)zw ^ (Bits)toZw);
+        xy = placedXy = toXy;
+        zw = placedZw = toZw;
     }
-    return hasMoved;
+    return moved[0] | moved[1];
 }
 
 void repeatFirstOnes(const Cl_Grid& grid) {
@@ -329,7 +371,8 @@ void CL_show_moved(Cl_Shape& shape) {
 
 const AffineMatrix& CL_matrix_now(Cl_Shape& shape, Cl_Mix& mix) {
     beginEvaluation(shape);
-    return matrixOf(shape, mix);
+    computeMatrix(shape, mix);
+    return mix.matrix;
 }
 
 bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex) {

@@ -37,6 +37,7 @@ struct Cl_Mix {
     std::vector<Cl_Share> shares;
     bool acts = false;
     qxLinear::AffineMatrix matrix, former;  ///< of the last evaluation and of the one before
+    double rows[4][4];                      ///< the matrix once more
     uint64_t evaluation = 0;
 };
 
