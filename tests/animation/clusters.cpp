@@ -7,13 +7,17 @@
 
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
+#include "animation/clusters/attachments.h"
 #include "animation/clusters/moved_shapes.h"
+#include "animation/clusters/passing.h"
 #include "animation/skeletons/joints.h"
 #include "base/linear.h"
 #include "events/events.h"
 #include "nurbs/curves/knots.h"
+#include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
+#include "scene/leaf_nodes.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
@@ -236,6 +240,132 @@ TEST_F(Clusters, ComeBackWithEveryUndo) {
         }
         undo();
     }
+}
+
+TEST_F(Clusters, MoveCopiesAsTheirOriginals) {
+    Dag_node *group = make("group"), *curve = newCurve(group);
+    Cl_Cluster *whole = CL_new_cluster("whole"), *part = CL_new_cluster("part");
+    add(whole, group);
+    add(part, cv(curve, 0), 0.3);
+    place(whole->node, 3, 1, 25), place(part->node, 1, 1, 5, 2);
+    const std::string before = state();
+    const std::vector<double> shape = cvs(curve);
+    for (const bool copiesClusters : {false, true}) {
+        Dag_node* copy = nullptr;
+        edit([&] {
+            MO_DupOptions options;
+            options.copyClusters = copiesClusters;
+            copy = MO_duplicate_nodes({&curve, 1}, false, &options).at(0);
+        });
+        EXPECT_EQ(cvs(copy), shape) << copiesClusters;
+        const std::vector<Cl_Cluster*> clusters = CL_clusters_of_item(ITEM_CURVE_CV, cv(copy, 0));
+        ASSERT_EQ(clusters.size(), 1U);
+        EXPECT_EQ(clusters[0] == part, !copiesClusters);
+        EXPECT_EQ(CL_get_item_percent(clusters[0], ITEM_CURVE_CV, cv(copy, 0)), 0.3);
+        const std::string after = state();
+        edit([&] { place(clusters[0]->node, -5, 0); });
+        EXPECT_EQ(cvs(copy) == cvs(curve), !copiesClusters) << "one follows its own cluster";
+        undo();
+        undo();
+        EXPECT_EQ(state(), before);
+        redo();
+        EXPECT_EQ(state(), after);
+        undo();
+    }
+}
+
+TEST_F(Clusters, PassMembersOn) {
+    Dag_node *group = make("group"), *curve = newCurve(group), *other = newCurve(group, 3);
+    Cl_Cluster *a = CL_new_cluster("a"), *b = CL_new_cluster("b");
+    Cl_Cluster_node* member = add(a, group);
+    CL_set_item_percent(a, ITEM_CURVE_CV, cv(curve, 1), 0.25);
+    place(a->node, 4, 0, 30), place(b->node, 4, 0, 30);
+    const std::vector<double> moved = cvs(curve);
+    const std::string before = state();
+
+    edit([&] {
+        EXPECT_TRUE(CL_expand_member(member));
+        EXPECT_TRUE(CL_expand_member(CL_find_member(a, ITEM_NODE, curve)));
+    });
+    EXPECT_TRUE(CL_find_member(a, ITEM_NODE, other));
+    EXPECT_TRUE(CL_find_member(a, ITEM_CURVE_CV, cv(curve, 4)));
+    EXPECT_EQ(cvs(curve), moved);
+    edit([&] { EXPECT_TRUE(CL_contract_members(a, curve)); });
+    EXPECT_EQ(cvs(curve), moved);
+    EXPECT_EQ(CL_get_item_percent(a, ITEM_CURVE_CV, cv(curve, 1)), 0.25);
+
+    Cl_Cluster_node* const members[] = {CL_find_member(a, ITEM_NODE, curve)};
+    edit([&] { EXPECT_EQ(CL_move_members(a, b, members), 0); });
+    EXPECT_EQ(cvs(curve), moved) << "both clusters do the same";
+    EXPECT_FALSE(CL_find_member(a, ITEM_NODE, curve));
+    for (int i = 0; i < 3; ++i) undo();
+    EXPECT_EQ(state(), before);
+
+    Cl_Cluster* c = CL_new_cluster("c");
+    add(c, cv(curve, 0), 0.5);
+    place(c->node, 0, 8);
+    const std::vector<double> now = cvs(curve);
+    EXPECT_TRUE(CL_join_clusters_of(ITEM_CURVE_CV, cv(curve, 3), ITEM_CURVE_CV, cv(curve, 0)));
+    for (size_t i = 0; i < now.size(); ++i)
+        EXPECT_NEAR(cvs(curve)[i], now[i], 1e-12) << "it stays where it is";
+    EXPECT_EQ(CL_get_item_percent(c, ITEM_CURVE_CV, cv(curve, 3)), 0.5);
+}
+
+/// A percentage can be a part of what the joint above the cluster does, from where the joint was.
+TEST_F(Clusters, HangFromJoints) {
+    Dag_node *joint = make("joint"), *curve = newCurve();
+    AN_make_joint(joint);
+    place(joint, 10, 0);
+    Cl_Cluster* cluster = CL_new_cluster();
+    DAG_insert_below(joint, cluster->node);
+    CL_set_scales_joint(cluster, true);
+    place(cluster->node, -10, 0);
+    add(cluster, cv(curve, 0), 0.5);
+    EXPECT_EQ(cvs(curve)[0], 0);
+    place(joint, 14, 0);
+    EXPECT_EQ(cvs(curve)[0], 2) << "half of the joint's way";
+    place(cluster->node, -9, 0);
+    EXPECT_EQ(cvs(curve)[0], 3) << "all of the node's own";
+
+    DF_Attachment* skin = DF_new_attachment();
+    Cl_Cluster* bulge = CL_new_cluster("bulge");
+    EXPECT_FALSE(DF_add_bulge(skin, bulge, cluster));
+    EXPECT_TRUE(DF_add_joint_cluster(skin, {.cluster = cluster}));
+    EXPECT_TRUE(DF_add_bulge(skin, bulge, cluster));
+    EXPECT_EQ(DF_find_attachment_of_cluster(bulge), skin);
+    EXPECT_EQ(DF_root_joint(skin), joint);
+    const std::vector<double> bent = cvs(curve);
+    DF_detach_node(skin, joint, true, 0);
+    EXPECT_FALSE(cluster->members);
+    EXPECT_EQ(cvs(curve), bent);
+    DAG_delete_node(joint);
+    EXPECT_FALSE(DF_find_attachment_of_cluster(bulge)) << "the last cluster of a joint takes the skin along";
+}
+
+/// What files have to bring back: where vertices are without their clusters, how much they follow, and in which frame.
+TEST_F(Clusters, ComeFromFiles) {
+    Dag_node* curve = newCurve();
+    place(curve, 1, 1, 20);
+    Cl_Cluster* cluster = CL_new_cluster();
+    add(cluster, cv(curve, 2), 0.4);
+    place(curve, 5, 5);
+    place(cluster->node, 3, 0, 45);
+    const Cl_Pre_tm& frame = *CL_find_frame(CL_get_shape(curve), cluster);
+    const Cl_Percent& percent = *CL_get_percent(ITEM_CURVE_CV, cv(curve, 2));
+
+    Dag_node* read = DAG_new_spline_node(zq_copy(DAG_get_zq_spline(curve)));
+    DAG_insert_below(VO_getWorld(), read);
+    place(read, 5, 5);
+    Cl_Cluster* stored = CL_new_record();
+    DAG_new_cluster_node(stored, "stored");
+    CL_insert_member(stored, ITEM_CURVE_CV, cv(read, 2));
+    CL_restore_frame(read, stored, frame.matrix);
+    CL_restore_percent(ITEM_CURVE_CV, cv(read, 2), percent.unmoved, {{stored, 0.4, true}});
+    DAG_copy_transform(cluster->node, stored->node);
+    DAG_insert_beside(VO_getWorld(), stored->node);
+    EXPECT_EQ(cvs(read), cvs(curve));
+    place(stored->node, 0, 9), place(cluster->node, 0, 9);
+    EXPECT_EQ(cvs(read), cvs(curve));
 }
 
 }  // namespace

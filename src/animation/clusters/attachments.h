@@ -11,8 +11,8 @@
 /// A cluster whose node hangs below a joint.
 struct DF_JointCluster {
     Cl_Cluster* cluster = nullptr;
-    std::vector<Cl_Cluster*> bulges;
-    qxLinear::ProjMatrix matrix;
+    std::vector<Cl_Cluster*> bulges = {};
+    qxLinear::ProjMatrix matrix = {};
     std::array<std::array<double, 3>, 4> triples = {{{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {1, 1, 1}}};
 };
 

@@ -42,7 +42,7 @@ void Changes::placed(int kind, void* vertex) {
 }
 
 void Changes::foundMovers(Dag_node* node) {
-    if (CL_find_movers(node, CL_Arrival::Stays)) m_nodes.insert(node);
+    if (CL_find_movers(node, CL_Arrival::Moves)) m_nodes.insert(node);
 }
 
 void Changes::foundMoversOf(int kind, void* item) {

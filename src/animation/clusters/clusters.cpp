@@ -197,6 +197,8 @@ void onInserted(int, Dag_node* top) {
 void onPruned(int, Dag_node* top) {
     if (!areThereAny()) return;
     cl::Changes changes;
+    // An instance has left what it shared to the others.
+    for (const Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, top)) changes.foundMoversOf(cluster);
     DAG_for_each_below(top, [&](Dag_node* node) {
         if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
         placeChanged(node, changes);
@@ -210,16 +212,25 @@ void onGrouped(int, Dag_node* node, bool) {
     placeChanged(node, changes);
 }
 
+/// What instances share goes on when one of them is deleted, perhaps without its clusters.
+void instanceChanged(Dag_node* instance) {
+    if (!DAG_is_instanced(instance)) return;
+    cl::Changes changes;
+    DAG_for_each_below(instance, [&](Dag_node* node) { changes.foundMovers(node); });
+}
+
 void onDeleted(int, Dag_node* node) {
     if (!areThereAny()) return;
     cl::restMembersOf(node, true);
     if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
+    instanceChanged(node);
 }
 
 void onUndeleted(int, Dag_node* node) {
     if (!areThereAny()) return;
     cl::restMembersOf(node, false);
     if (Cl_Cluster* cluster = DAG_get_cluster(node)) CL_register_cluster(cluster);
+    instanceChanged(node);
     cl::Changes changes;
     changes.foundMovers(node);
     changes.placed(node);

@@ -9,6 +9,7 @@
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/places/transform.h"
+#include "scene/shapes/vertices.h"
 
 namespace {
 
@@ -34,10 +35,10 @@ class Twins {
         DAG_insert_beside(cluster->node, twin->node);
         return twin;
     }
-    /// The cluster itself where it moves the copies from further up.
-    Cl_Cluster* known(Cl_Cluster* cluster) const {
+    /// Null where there is none.
+    Cl_Cluster* find(Cl_Cluster* cluster) const {
         const auto twin = m_twins.find(cluster);
-        return twin == m_twins.end() ? cluster : twin->second;
+        return twin == m_twins.end() ? nullptr : twin->second;
     }
 
  private:
@@ -68,43 +69,42 @@ std::vector<Cl_Cluster_node> membersFor(const Dag_node* from, Dag_node* to, Twin
     return members;
 }
 
-bool areMovedAlike(const Cl_Percent* original, const Cl_Percent* copy, const Twins& twins) {
-    if (!original || !copy || !original->isMoved() || !copy->isMoved()) return false;
-    const auto acting = [](const Cl_Percent* percent) {
-        return std::ranges::count_if(percent->mix->shares, &Cl_Share::acts);
-    };
-    return acting(original) == acting(copy) &&
-           std::ranges::all_of(original->mix->shares, [&](const Cl_Share& share) {
-               return !share.acts || CL_find_share(copy, twins.known(share.cluster));
-           });
-}
-
-void copyPlaces(const Dag_node* from, Dag_node* to, const Twins& twins) {
+/// The copies' clusters are new ones: they take over how the originals' clusters move the vertices.
+void copyFramesAndPercentages(const Dag_node* from, Dag_node* to, const Twins& twins) {
     const Cl_Shape* shape = CL_get_shape(from);
     if (!shape) return;
-    std::vector<cl::Vertex> vertices;
-    std::vector<Cl_Place> places;
+    std::vector<cl::Frame> frames;
+    for (const Cl_Pre_tm& frame : shape->frames)
+        if (Cl_Cluster* twin = twins.find(frame.cluster)) frames.push_back({to, twin, frame.matrix});
+    cl::setFrames(std::move(frames));
+
     std::unordered_map<Cl_Cluster*, std::pair<std::vector<cl::Vertex>, std::vector<double>>> percentages;
     for (const auto& [original, copy] : pairsOf(from, to)) {
         const Cl_Percent* percent = CL_get_percent(original.kind, original.vertex);
-        if (!areMovedAlike(percent, CL_get_percent(copy.kind, copy.vertex), twins)) continue;
-        vertices.push_back(copy);
-        places.push_back(percent->unmoved);
+        if (!percent || !percent->isMoved()) continue;
         for (const Cl_Share& share : percent->mix->shares) {
-            if (!share.acts || share.percentage == 1) continue;
-            auto& [who, howMuch] = percentages[twins.known(share.cluster)];
-            who.push_back(copy);
-            howMuch.push_back(share.percentage);
+            Cl_Cluster* twin = share.acts && share.percentage != 1 ? twins.find(share.cluster) : nullptr;
+            if (!twin) continue;
+            auto& [vertices, values] = percentages[twin];
+            vertices.push_back(copy);
+            values.push_back(share.percentage);
         }
     }
-    if (vertices.empty()) return;
-    std::vector<cl::Frame> frames;
-    for (const Cl_Pre_tm& frame : shape->frames)
-        if (frame.vertices) frames.push_back({to, twins.known(frame.cluster), frame.matrix});
-    cl::setFrames(std::move(frames));
     for (auto& [cluster, values] : percentages)
         cl::setPercentages(cluster, std::move(values.first), std::move(values.second));
-    cl::setUnmoved(std::move(vertices), std::move(places));
+}
+
+/// The copy's vertices lie where the original's were moved to. They remember from where, for the clusters that will move them.
+void copyRecords(const Dag_node* from, Dag_node* to) {
+    const Cl_Shape* shape = CL_get_shape(from);
+    if (!shape) return;
+    MO_cache_node_owners(to);  // it isn't in the scene yet
+    for (const Cl_Pre_tm& frame : shape->frames) CL_restore_frame(to, frame.cluster, frame.matrix);
+    for (const auto& [original, copy] : pairsOf(from, to)) {
+        const Cl_Percent* percent = CL_get_percent(original.kind, original.vertex);
+        if (percent && percent->isMoved())
+            CL_restore_percent(copy.kind, copy.vertex, percent->unmoved, percent->mix->shares);
+    }
 }
 
 void finishRun() {
@@ -115,10 +115,11 @@ void finishRun() {
         cl::addMembers(membersFor(from, to, twins));
     }
     for (const auto& [from, to] : done.nodes)
-        if (!DAG_get_state_0040(to)) copyPlaces(from, to, twins);
+        if (!DAG_get_state_0040(to)) copyFramesAndPercentages(from, to, twins);
 }
 
 void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* options) {
+    copyRecords(from, to);
     if (!options || (!CL_item_memberships(ITEM_NODE, from) && !CL_get_shape(from))) return;
     if (run.nodes.empty()) {
         run.options = *options;

@@ -54,7 +54,7 @@ void* CL_canonical_item(int kind, void* item) {
 Clusters CL_clusters_of_item(int kind, const void* item) {
     Clusters clusters;
     for (const Cl_Cluster_node* member = CL_item_memberships(kind, item); member; member = member->nextOfItem)
-        if (member->cluster->isListed) clusters.push_back(member->cluster);
+        if (member->cluster->isListed && !member->isResting) clusters.push_back(member->cluster);
     sort(clusters);
     return clusters;
 }
