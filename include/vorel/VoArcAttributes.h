@@ -1,5 +1,6 @@
 // A circular arc, in the space of its node. Changes of an arc reshape its curve and can be undone. In a curve of several
-// pieces, lines next to the arc follow it; where anything else meets the end that has to move, the answer is kFailure.
+// pieces the others follow, so that it stays joined, and smooth where it was. Where one can't, such as a conic, the answer is
+// kFailure and nothing changes.
 #pragma once
 #include "vorel/VoAttributes.h"
 
@@ -18,10 +19,13 @@ class VOREL_API VoArcAttributes : public VoAttributes {
     VoStatusCode calculateStartAndEndAngles(double& startAngle, double& endAngle, double xAxis[3],
                                             double yAxis[3], double zAxis[3]) const;
 
-    /// Move one end. The other one and the middle of the arc stay.
+    /// Move one end. The other one and the middle of the arc stay; in a curve of several pieces the other one with the
+    /// direction that the arc has there.
     VoStatusCode setStartPoint(double x, double y, double z);
     VoStatusCode setEndPoint(double x, double y, double z);
-    /// The ends stay, and the centre moves; kFailure when they lie too far apart for it. A whole circle keeps its centre.
+    /// The ends stay, and the centre moves; kFailure when they lie too far apart for it. A whole circle keeps its centre. An
+    /// end that goes on smoothly into a line slides along it. Between two such lines the arc grows no further than they
+    /// reach, and the radius 0 leaves a corner, which can be rounded again.
     VoStatusCode setRadius(double radius);
     /// Set the sweep by moving the end point (the start point); a full circle at the most.
     VoStatusCode setSweepFromEndPoint(double degrees);

@@ -10,8 +10,8 @@ class VOREL_API VoLineAttributes : public VoAttributes {
     VoStatusCode startPoint(double& x, double& y, double& z) const;
     VoStatusCode endPoint(double& x, double& y, double& z) const;
 
-    /// Move one end, and the curve with it. In a curve of several pieces a line that meets this end follows; where anything
-    /// else does, and for axes, the answer is kFailure. Undoable.
+    /// Move one end, and the curve with it. In a curve of several pieces the others follow, so that it stays joined, and smooth
+    /// where it was. Where one can't, such as a conic, and for axes, the answer is kFailure. Undoable.
     VoStatusCode setStartPoint(double x, double y, double z);
     VoStatusCode setEndPoint(double x, double y, double z);
 

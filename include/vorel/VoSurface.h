@@ -192,6 +192,9 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode trim(int count, const VoCurveOnSurface* const curves[], bool outerFirst = false);
     /// With boundaries that are made of several curves each, one behind the other: as many as `counts` says.
     VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);
+    /// The curves on the surface cut what the trims leave into regions, and those that hold one of the points stay; without `keep`, they
+    /// go. kInvalidArgument for points beside the surface, kFailure where no region would go or none would stay. This can be undone.
+    VoStatusCode trim(int count, const double* u, const double* v, bool keep = true);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;
     /// The region of such a surface.

@@ -23,6 +23,9 @@ class VOREL_API VoTrimBoundary : public VoObject {
     /// Round the boundary once, until the iterator answers something else than 0; `result` is its last answer.
     VoStatusCode applyIteratorToCurves(VoIterator* iterator, int& result) const;
 
+    /// The boundary as a polygon in the surface's parameters: rows of u and v. The array is new, for the caller to delete with delete[].
+    VoStatusCode convertToUVPolyline(int& count, double*& points) const;
+
     /// Null behind the last boundary.
     VoTrimBoundary* nextBoundary() const;
     /// Backwards from the first one: the last, the one before it, and so on. Null when the first is reached.

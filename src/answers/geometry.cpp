@@ -11,4 +11,8 @@ constinit const GeometryAsks geometryAsks = {
             CL_exchange_items(kind, a, b);
         },
     .unmovedPosition = CL_unmoved_position,
+    .placeVertices =
+        [](Dag_node* node) {
+            if (Cl_Shape* shape = CL_get_shape(node)) CL_evaluate(*shape);
+        },
 };

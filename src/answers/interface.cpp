@@ -1,6 +1,7 @@
 // Who answers what the interface asks of records: their kinds, and how a program walks them.
 #include "animation/channels.h"
 #include "animation/clusters/clusters.h"
+#include "animation/constraints/constraints.h"
 #include "animation/data.h"
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
@@ -15,8 +16,12 @@ constinit const RecordKinds recordKinds = {
     .ofDisplayable = [](const VO_Displayable* displayable) { return static_cast<int>(displayable->kind()); },
     .dependentOf = notBuilt,  // construction/
     .ofAction = [](const Aa_Action* action) { return static_cast<int>(action->kind); },
-    .ofConstraint = notBuilt,  // animation/skeletons/
-    .constraintOf = notBuilt,  // animation/skeletons/
+    .ofConstraint = [](const MO_constraint_s* constraint) { return static_cast<int>(constraint->kind); },
+    .constraintOf =
+        [](const Dag_node* node) {
+            const std::vector<MO_constraint_s*>& all = CN_node_constraints(node);
+            return all.empty() ? nullptr : all.front();
+        },
     .preTransformsOf = api::preTransformsOf,
     .ofLight =
         [](const AR_LightInfo* light) {

@@ -6,12 +6,14 @@
 
 void AN_listen();
 void CL_listen();
+void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_playback_listen();
+void MO_points_listen();
 void MO_symm_listen();
 void PK_listen();
 void ST_listen();
@@ -21,14 +23,14 @@ static constinit const Question<void()> listeners[] = {
     AN_listen,
     CL_listen,
     IK_listen,
-    notBuilt,  // their solvers
+    CN_listen,
     notBuilt,  // curve networks
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,
     notBuilt,  // blend curves
     DISP_listen,
-    notBuilt,  // construction points
+    MO_points_listen,
     notBuilt,  // cross-sections
     MO_playback_listen,
     VO_listenToRetrieves,

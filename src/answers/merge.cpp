@@ -12,6 +12,8 @@ void VO_mergeAttachments(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
+void VO_mergeConstraints(VO_Merge& merge);
+void VO_mergeHandles(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
@@ -31,6 +33,8 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeSets,
     VO_mergeAnimation,
     VO_mergeCommands,
+    VO_mergeConstraints,
+    VO_mergeHandles,
     notBuilt,  // the blend network
     notBuilt,  // construction points
     notBuilt,  // cross sections

@@ -2,10 +2,12 @@
 #include "commands/playback.h"
 
 #include "animation/clusters/moved_shapes.h"
+#include "animation/constraints/constraints.h"
+#include "animation/skeletons/solving.h"
 
 constinit const PlaybackAsks playbackAsks = {
-    .constraints = notBuilt,     // animation/skeletons/
-    .ik = notBuilt,              // animation/skeletons/
+    .constraints = [](bool on) { CN_set_enabled(on); },
+    .ik = [](bool on) { IK_set_enabled(on); },
     .curveNetworks = notBuilt,   // geometry/networks/
     .blendCurves = notBuilt,     // construction/
     .trimBoundaries = notBuilt,  // display/

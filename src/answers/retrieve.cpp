@@ -2,15 +2,21 @@
 #include "files/native/retrieve.h"
 
 bool SR_forgetUnitsRead(SR_WireFileAttributes& file);
+bool SR_forgetRenderOptionsRead(SR_WireFileAttributes& file);
 bool SR_pruneWindows(SR_WireFileAttributes& file);
 bool SR_pruneCameras(SR_WireFileAttributes& file);
 bool SR_pruneLights(SR_WireFileAttributes& file);
+bool SR_pruneShaders(SR_WireFileAttributes& file);
+bool SR_pruneEnvironments(SR_WireFileAttributes& file);
 bool SR_pruneLayers(SR_WireFileAttributes& file);
+bool SR_prepareShaders(SR_WireFileAttributes& file);
 bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
 bool SR_prepareNodes(SR_WireFileAttributes& file);
+bool SR_prepareLights(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
+bool SR_applyRenderOptionsRead(SR_WireFileAttributes& file);
 bool SR_applyUnitsRead(SR_WireFileAttributes& file);
 
 /// Rooms that aren't built yet stop no retrieve.
@@ -20,23 +26,24 @@ static bool notBuiltYet(SR_WireFileAttributes&) {
 
 static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Begin, SR_forgetUnitsRead},
+    {hpfRetrieveStep::Begin, SR_forgetRenderOptionsRead},
     {hpfRetrieveStep::UpgradeAnimation, notBuiltYet},
     {hpfRetrieveStep::PruneWindows, SR_pruneWindows},
     {hpfRetrieveStep::PruneCameras, SR_pruneCameras},
     {hpfRetrieveStep::PruneAnimation, notBuiltYet},
     {hpfRetrieveStep::PruneLights, SR_pruneLights},
-    {hpfRetrieveStep::PruneShaders, notBuiltYet},
-    {hpfRetrieveStep::PruneEnvironment, notBuiltYet},
+    {hpfRetrieveStep::PruneShaders, SR_pruneShaders},
+    {hpfRetrieveStep::PruneEnvironment, SR_pruneEnvironments},
     {hpfRetrieveStep::PruneLayers, SR_pruneLayers},
     {hpfRetrieveStep::PruneBookmarks, notBuiltYet},
-    {hpfRetrieveStep::PrepareShaders, notBuiltYet},
+    {hpfRetrieveStep::PrepareShaders, SR_prepareShaders},
     {hpfRetrieveStep::PrepareWindows, SR_prepareWindows},
     {hpfRetrieveStep::PrepareCameras, notBuiltYet},
     {hpfRetrieveStep::PrepareEnvironment, SR_prepareEnvironment},
     {hpfRetrieveStep::PrepareNodes, SR_prepareNodes},
     {hpfRetrieveStep::PrepareBlendNetwork, notBuiltYet},
     {hpfRetrieveStep::PrepareCommands, notBuiltYet},
-    {hpfRetrieveStep::PrepareLights, notBuiltYet},
+    {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, notBuiltYet},
     {hpfRetrieveStep::PrepareClusters, notBuiltYet},
     {hpfRetrieveStep::PrepareImagePlanes, notBuiltYet},
@@ -47,7 +54,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareBookmarks, notBuiltYet},
     {hpfRetrieveStep::ReplaceOldGeometry, SR_replaceOldGeometry},
     {hpfRetrieveStep::Merge, SR_merge},
-    {hpfRetrieveStep::Rendering, notBuiltYet},
+    {hpfRetrieveStep::Rendering, SR_applyRenderOptionsRead},
     {hpfRetrieveStep::End, SR_applyUnitsRead},
     {hpfRetrieveStep::Refresh, notBuiltYet},
     {hpfRetrieveStep::ValidateShading, notBuiltYet},

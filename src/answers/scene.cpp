@@ -3,6 +3,7 @@
 
 #include "animation/clusters/clusters.h"
 #include "animation/item_life.h"
+#include "animation/skeletons/chains.h"
 #include "commands/history.h"
 #include "display/camera_list.h"
 #include "display/displayables.h"
@@ -46,7 +47,7 @@ constinit const SceneAsks sceneAsks = {
     .hasHistory = MO_cmd_node_has_history,
 
     .membersOfCluster = CL_members_of_node,
-    .followersOf = notBuilt,  // animation/skeletons/
+    .followersOf = IK_followers_of,
 
     .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },
     .displayablesOn = DISP_kinds_on_layer,

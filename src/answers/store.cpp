@@ -8,6 +8,10 @@ void hpfStoreEnvironmentSettings(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUnits(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLayers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCategories(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
@@ -20,17 +24,17 @@ void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
 
 static constinit const hpfStoreRow rows[] = {
     {hpfStep::ActiveObjects, hpfStoreActiveObjects},
+    {hpfStep::ActiveObjects, hpfStoreActiveLooks},
     {hpfStep::KernelObjects, hpfStoreControlHangers},
     {hpfStep::EnvironmentSettings, hpfStoreEnvironmentSettings},
     {hpfStep::UnitsTolerances, hpfStoreUnits},
     {hpfStep::Layers, hpfStoreLayers},
     {hpfStep::Categories, hpfStoreCategories},
     {hpfStep::Clusters, notBuilt},
-    {hpfStep::RenderGlobals, notBuilt},
+    {hpfStep::RenderGlobals, hpfStoreRenderOptions},
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
-    {hpfStep::Shaders, notBuilt},
-    {hpfStep::ShaderGraphs, notBuilt},
-    {hpfStep::ColourConnections, notBuilt},
+    {hpfStep::Shaders, hpfStoreShaders},
+    {hpfStep::WornShaders, hpfStoreWornShaders},
     {hpfStep::ConstructionPoints, notBuilt},
     {hpfStep::CrossSections, notBuilt},
     {hpfStep::Displayables, notBuilt},

@@ -54,7 +54,7 @@ bool MO_Command::isShown() const {
 }
 
 bool MO_Command::mayRun() const {
-    if (isExplicit || MO_cmd_is_frozen(this)) return false;
+    if (environment.isDisabled || isExplicit || MO_cmd_is_frozen(this)) return false;
     const auto& playback = environment.playback;
     if (playback && !(followsAnimation ? playback->blends : playback->others)) return false;
     for (const MO_CmdReference* input = constructors; input; input = input->next)
@@ -321,6 +321,7 @@ bool MO_cmd_set_frozen_default(bool frozen) {
 }
 
 bool MO_cmd_set_updates_disabled(bool disabled) {
+    if (!disabled) wakeAll();
     return std::exchange(environment.isDisabled, disabled);
 }
 bool MO_cmd_updates_enabled() {
@@ -335,7 +336,7 @@ void MO_cmd_set_animation(const CommandPlayback* playback) {
 void MO_cmd_update(int cycle) {
     Dependence* graph = VO_getDependence();
     if (!graph) return;
-    if (environment.isDisabled) return MSG_keepUpdatePending();
+    if (environment.isDisabled) MSG_keepUpdatePending();  // others than commands go on
     // What the commands made may move what solvers and expressions go by.
     MSG_requestUpdatePass(static_cast<int>(graph->update(static_cast<uint64_t>(cycle))));
 }

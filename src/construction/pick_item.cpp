@@ -150,9 +150,17 @@ DagNodeInstance PickItem::ownerInstance() const {
 zq_snode* PickItem::asSurfaceControlNode() const {
     return as<zq_snode>(m_kind == SurfaceCV || (m_kind & (AtU | AtV)));
 }
+static VO_Displayable* ofKind(VO_Displayable* displayable, DISP_Kind kind) {
+    return displayable && displayable->kind() == kind ? displayable : nullptr;
+}
+VO_Displayable* PickItem::asCurvePoint() const {
+    return ofKind(asKind72(), DISP_CURVE_POINT);
+}
 VO_Displayable* PickItem::asSrfPoint() const {
-    VO_Displayable* displayable = asKind72();
-    return displayable && displayable->kind() == DISP_SURFACE_POINT ? displayable : nullptr;
+    return ofKind(asKind72(), DISP_SURFACE_POINT);
+}
+VO_Displayable* PickItem::asCosPoint() const {
+    return ofKind(asKind72(), DISP_COS_POINT);
 }
 MO_Curve_on_Surface* PickItem::asCurveOnSurface() const {
     return as<MO_Curve_on_Surface>(m_kind == CurveOnSurface);

@@ -79,7 +79,9 @@ class PickItem {
     MO_Curve_on_Surface* asCurveOnSurface() const;
     zq_tedge* asTrimEdge() const { return as<zq_tedge>(m_kind == TrimEdge); }
     VO_Displayable* asKind72() const { return as<VO_Displayable>(m_kind == Displayable); }
+    VO_Displayable* asCurvePoint() const;
     VO_Displayable* asSrfPoint() const;
+    VO_Displayable* asCosPoint() const;
     XSection* asCrossSection() const { return as<XSection>(m_kind == CrossSection); }
     // The node, when it shows that
     Dag_node* surfaceNode() const { return instance().isSurface() ? dagNode() : nullptr; }

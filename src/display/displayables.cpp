@@ -6,7 +6,9 @@
 
 #include "events/deletions.h"
 #include "events/events.h"
+#include "events/followers.h"
 #include "scene/asks.h"
+#include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/naming.h"
 #include "universe/merge.h"
@@ -14,15 +16,10 @@
 
 namespace {
 
-/// Visits those that rest on a node, in whichever scene that is. The visitor may delete the one that it gets.
-template <class Visit>
-void forDependents(const Dag_node* node, Visit visit) {
-    for (const VO_Universe* universe = VO_getFirstUniverse(); universe;
-         universe = VO_getNextUniverse(universe)) {
-        const DisplayableList* list = universe->displayables.get();
-        for (size_t i = list ? list->all.size() : 0; i-- > 0;)
-            if (i < list->all.size() && list->all[i]->node == node) visit(list->all[i].get());
-    }
+/// By what they rest on, in whichever scene that is. It goes with the process: scenes may end later than other objects.
+Followers<VO_Displayable>& dependents() {
+    static auto& all = *new Followers<VO_Displayable>;
+    return all;
 }
 
 void tellOfEnd(VO_Displayable* displayable) {
@@ -30,30 +27,35 @@ void tellOfEnd(VO_Displayable* displayable) {
     MSG_send_displayable_deleted(displayable);
 }
 
-// ---- What happens to the nodes
+// ---- What happens to what they rest on
 
-void nodeDeleted(int, Dag_node* node) {
-    forDependents(node, [](VO_Displayable* each) {
+bool isGroundThere(const VO_Displayable& displayable) {
+    return !DAG_get_state_0040(displayable.node) && (!displayable.curve || displayable.curve->surfaceNode);
+}
+
+void groundDeleted(int, const void* ground) {
+    dependents().forEach(ground, [](VO_Displayable* each) {
+        if (each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) return;
         each->flags |= DISP_INVISIBLE_FOR_DELETE_UNDO;
         tellOfEnd(each);
     });
 }
-void nodeUndeleted(int, Dag_node* node) {
-    forDependents(node, [](VO_Displayable* each) {
-        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return;
+void groundUndeleted(int, const void* ground) {
+    dependents().forEach(ground, [](VO_Displayable* each) {
+        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) || !isGroundThere(*each)) return;
         each->flags &= ~DISP_INVISIBLE_FOR_DELETE_UNDO;
         MSG_send_displayable_added(each);
     });
 }
-void nodeDestroyed(int, Dag_node* node) {
-    forDependents(node, [](VO_Displayable* each) { DISP_free(&each); });
+void groundDestroyed(int, const void* ground) {
+    dependents().forEach(ground, [](VO_Displayable* each) { DISP_free(&each); });
 }
 
 void nodeMoved(int, Dag_node* node, bool) {
-    forDependents(node, MSG_send_displayable_modified);
+    dependents().forEach(node, MSG_send_displayable_modified);
 }
-void geometryChanged(int, Dag_node* node) {
-    forDependents(node, [](VO_Displayable* each) {
+void geometryChanged(int, const void* ground) {
+    dependents().forEach(ground, [](VO_Displayable* each) {
         if (each->followGeometry())
             MSG_send_displayable_modified(each);
         else
@@ -61,20 +63,30 @@ void geometryChanged(int, Dag_node* node) {
     });
 }
 void replacementComes(int, Dag_node* node, int sameRange) {
-    forDependents(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
+    dependents().forEach(node, [=](VO_Displayable* each) { each->prepareReplacement(sameRange); });
+}
+
+/// Handlers have the type of their event.
+template <void (*Handler)(int, const void*), class Ground>
+void of(int code, Ground* ground) {
+    Handler(code, ground);
 }
 
 }  // namespace
 
 void DISP_listen() {
-    MSG_connect_dag_deleted(nodeDeleted);
-    MSG_connect_dag_undeleted(nodeUndeleted);
-    MSG_connect_dag_destroyed(nodeDestroyed);
+    MSG_connect_dag_deleted(of<groundDeleted>);
+    MSG_connect_dag_undeleted(of<groundUndeleted>);
+    MSG_connect_dag_destroyed(of<groundDestroyed>);
+    MSG_connect_cos_deleted(of<groundDeleted>);
+    MSG_connect_cos_undeleted(of<groundUndeleted>);
+    MSG_connect_cos_destroyed(of<groundDestroyed>);
     MSG_connect_dag_modified(nodeMoved);
     MSG_connect_dag_group_modified(nodeMoved);
-    MSG_connect_dag_modified_geometry(geometryChanged);
+    MSG_connect_dag_modified_geometry(of<geometryChanged>);
     MSG_connect_dag_replace_geometry_pre(replacementComes);
-    MSG_connect_dag_replace_geometry(geometryChanged);
+    MSG_connect_dag_replace_geometry(of<geometryChanged>);
+    MSG_connect_cos_modified(of<geometryChanged>);
     MSG_connect_delete_all([](int, int) { DISP_free_all(); });
 }
 
@@ -96,6 +108,12 @@ void VO_mergeDisplayables(VO_Merge& merge) {
 
 // ---- The list
 
+VO_Displayable::~VO_Displayable() {
+    if (!list) return;
+    dependents().remove(node, this);
+    dependents().remove(curve, this);
+}
+
 VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     if (!displayable || !VO_getUniverse()) return nullptr;
     displayable->uuid = qxOS::Uuid::generate();
@@ -104,6 +122,8 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     VO_Displayable* added = displayable.get();
     added->list = VO_getDisplayableList();
     added->list->all.push_back(std::move(displayable));
+    dependents().add(added->node, added);
+    if (added->curve) dependents().add(added->curve, added);
     MSG_send_displayable_added(added);
     return added;
 }

@@ -1,5 +1,6 @@
-// Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. Each rests on a node,
-// follows it and goes with it; when the node comes back by an undo, so do they. Nothing here is recorded for undo.
+// Construction entities: what a user puts onto the scene to measure and build by. They aren't nodes. Each rests on a node, or on
+// a curve on its surface, follows it and goes with it; when that comes back by an undo, so do they. Nothing here is recorded for
+// undo.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -10,33 +11,40 @@
 
 struct DAG_DisplayablesOnLayer;
 struct Dag_node;
+struct MO_Curve_on_Surface;
 struct VO_Universe;
 
 /// The numbers that picked items and files know the kinds by.
-enum DISP_Kind : int { DISP_SURFACE_POINT = 3 };
+enum DISP_Kind : int { DISP_CURVE_POINT = 2, DISP_SURFACE_POINT = 3, DISP_COS_POINT = 6 };
 
 enum DISP_Flags : uint32_t {
     DISP_INVISIBLE = 0x20,
     DISP_HISTORY_INPUT = 0x40000,               ///< a command reads it
-    DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< its node is gone, until it is brought back
+    DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< what it rests on is gone, until it is brought back
 };
 
 struct DisplayableList;
 
 struct VO_Displayable {
-    virtual ~VO_Displayable() = default;
+    VO_Displayable() = default;
+    VO_Displayable(const VO_Displayable&) = delete;
+    VO_Displayable& operator=(const VO_Displayable&) = delete;
+    virtual ~VO_Displayable();
 
     virtual DISP_Kind kind() const = 0;
     virtual const char* kindName() const = 0;
     /// Where it is in the world. False when there is no such place.
     virtual bool position(double point[3]) const = 0;
 
-    // The node's geometry is about to be replaced, by some whose parameters correspond or not; and it has changed. False when
-    // there is no place for this one any more.
+    // The geometry is about to be replaced, by some whose parameters correspond or not; and it has changed. False when there is
+    // no place for this one any more.
     virtual void prepareReplacement(bool sameRange) {}
     virtual bool followGeometry() { return true; }
 
+    // Set before it comes into the list, and not changed any more
     Dag_node* node = nullptr;
+    MO_Curve_on_Surface* curve = nullptr;  ///< on the node's surface, when it rests on one
+
     DisplayableList* list = nullptr;  ///< the scene's, which owns it
     int32_t layer = 0;
     uint32_t flags = 0;

@@ -13,6 +13,7 @@
 #include "base/linear.h"
 #include "base/report.h"
 #include "events/events.h"
+#include "geometry/asks.h"
 #include "geometry/meshes.h"
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
@@ -48,23 +49,13 @@ namespace {
 
 // ---- Curves
 
-/// Circles stay circles.
-bool scalesEvenly(const AffineMatrix& m) {
-    constexpr double kSame = 1e-9;
-    const double size = dot(m.axis(0), m.axis(0));
-    for (const int i : {0, 1, 2})
-        for (const int j : {0, 1, 2})
-            if (std::abs(dot(m.axis(i), m.axis(j)) - (i == j ? size : 0)) > kSame * size) return false;
-    return true;
-}
-
 void transformCurve(Spline_surface* ss, const AffineMatrix& matrix) {
     const ProjMatrix m(matrix);
-    Attributes* description = nullptr;
-    if (scalesEvenly(matrix)) {
-        description = MO_copy_attribute_list(MO_spline_first_attribute(DAG_ss_get_zq_spline(ss)));
+    Attributes* description = MO_copy_attribute_list(MO_spline_first_attribute(DAG_ss_get_zq_spline(ss)));
+    if (MO_convert_attribute_list(&description, m.array()))
         MO_transform_attribute_list(description, m.array());
-    }
+    else
+        MO_free_attribute_list(std::exchange(description, nullptr));
     const auto edit = [&](zq_spline* spline) {
         MO_transform_zq_spline(m.array(), spline);
         return true;
@@ -240,9 +231,9 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
         }
         // A surface's own outer side follows from its parameters, which a reflection turns round.
         if (matrix.det3x3() < 0 && DAG_get_spline_surface(m_node)) DAG_flip_surface_orientation(m_node);
-        announce();
-        m_stamp = OtherNumbers::stamp(m_node);  // clusters have moved their vertices by now
-        return true;
+        geometryAsks.placeVertices(m_node);
+        m_stamp = OtherNumbers::stamp(m_node);
+        return announce();
     }
     void transform(const AffineMatrix& matrix) {
         const ProjMatrix m(matrix);
@@ -254,11 +245,12 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
         if (PS_Polyset* polyset = DAG_get_polyset(m_node)) transformPolyset(polyset, matrix);
         if (MO_Mesh* mesh = DAG_get_mesh(m_node)) MO_meshTransform(mesh, m.array());
     }
-    void announce() {
+    bool announce() {
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next) ss->drawCache.reset();
         MSG_send_dag_modified_geometry(m_node);
         create_itermats(m_node);
         dag_undo_refresh(m_node);
+        return true;
     }
 
     Touched<Dag_node> m_node;

@@ -26,27 +26,41 @@ std::unordered_set<const Dag_node*> goneNodes;
 
 constinit bool isPending = false;
 constinit bool isRunning = false;
-
-/// Only while marks are worked out: the node had some before.
-constexpr uint32_t kHadMarks = 0x1000000;
+constinit bool isAllOld = false;  ///< marks don't only lack those of what was picked since
 
 bool hasPartMarks(const Dag_node* node) {
     return DAG_test_state(node, DAG_STATE_PICK_CHANGED);
 }
+bool hasMarks(const Dag_node* node) {
+    return node->pickWord || hasPartMarks(node);
+}
 
-void noteMarked(Dag_node* node) {
-    if (!(node->pickWord & ~kHadMarks) && !hasPartMarks(node)) markedNodes.push_back(node);
+/// What nodes looked like before marks were worked out, for those that may look different now.
+struct Before {
+    Dag_node* node;
+    uint32_t word;
+    bool hadPartMarks;
+};
+std::vector<Before> before;
+
+/// Only while marks are worked out: the node is among them.
+constexpr uint32_t kIsNoted = 0x1000000;
+
+void note(Dag_node* node) {
+    if (node->pickWord & kIsNoted) return;
+    before.push_back({node, node->pickWord, hasPartMarks(node)});
+    node->pickWord |= kIsNoted;
 }
 void mark(Dag_node* node, uint32_t bits) {
-    noteMarked(node);
+    note(node);
     node->pickWord |= bits;
 }
 void count(Dag_node* node, uint32_t picks) {
-    noteMarked(node);
+    note(node);
     node->pickWord += picks;
 }
 void markAsHoldingParts(Dag_node* node) {
-    noteMarked(node);
+    note(node);
     node->state |= DAG_STATE_PICK_CHANGED;
 }
 
@@ -285,26 +299,17 @@ void Marking::markMembers(Dag_node* cluster) {
     }
 }
 
-// ---- All marks anew
+// ---- The marks of all that is picked, or of what was picked last
 
-struct Before {
-    Dag_node* node;
-    uint32_t word;
-    bool hadPartMarks;
-};
-
-std::vector<Before> takeMarksAway() {
-    std::vector<Before> before;
-    before.reserve(markedNodes.size());
+void takeMarksAway() {
     for (Dag_node* node : std::exchange(markedNodes, {})) {
         if (goneNodes.contains(node)) continue;
-        before.push_back({node, node->pickWord, hasPartMarks(node)});
-        node->pickWord = kHadMarks;
+        note(node);
+        node->pickWord = kIsNoted;
         node->state &= ~DAG_STATE_PICK_CHANGED;
     }
     goneNodes.clear();
     clearPartMarks();
-    return before;
 }
 
 bool isSurfaceVertex(int32_t kind) {
@@ -316,13 +321,13 @@ bool isCurveVertex(int32_t kind) {
 
 /// An edited spline lets go of control nodes, picked ones too, when somebody next asks for its nodes. That may not happen
 /// while the lists are walked.
-void settleControlNodes() {
+void settleControlNodes(const Pick_item* from) {
     std::vector<zq_spline*> splines;
     std::vector<zq_surface*> surfaces;
     const auto add = [](auto& list, auto* object) {
         if (list.empty() || list.back() != object) list.push_back(object);
     };
-    for (const Pick_item* item = PK_active_list(); item; item = item->next) {
+    for (const Pick_item* item = from; item; item = item->next) {
         if (isCurveVertex(item->kind())) add(splines, curveVertex(*item)->spline);
         if (isSurfaceVertex(item->kind())) add(surfaces, surfaceVertex(*item)->surface);
     }
@@ -330,31 +335,46 @@ void settleControlNodes() {
     std::ranges::for_each(surfaces, zq_corner_node);
 }
 
-void setMarks() {
-    settleControlNodes();
+/// Null when all marks have to be worked out.
+const Pick_item* firstToAdd() {
+    return isAllOld || !goneNodes.empty() ? nullptr : PK_first_unmarked();
+}
+
+/// Picking one thing after the other costs what each of them adds. False when all have to be worked out.
+bool addMarks() {
+    const Pick_item* first = firstToAdd();
+    if (!first) return false;
+    settleControlNodes(first);
+    if (firstToAdd() != first) return false;
+    PK_note_marked();
+    Marking marking;
+    for (const Pick_item* item = first; item; item = item->next) marking.add(*item);
+    return true;
+}
+
+void setAllMarks() {
+    takeMarksAway();
+    settleControlNodes(PK_active_list());
+    isAllOld = false;
+    PK_note_marked();
     Marking marking;
     for (const Pick_item* item = PK_active_list(); item; item = item->next) marking.add(*item);
     for (const Pick_item* item = PK_current_list(); item; item = item->next)
         if (item->kind() == ITEM_NODE) marking.addNode(*item, PICK_CURRENT, PICK_BELOW_CURRENT);
 }
 
-/// Nodes whose marks, or the marks of whose parts, may look different now.
-std::vector<Dag_node*> changedSince(const std::vector<Before>& before) {
-    std::vector<Dag_node*> changed;
-    for (Dag_node* node : markedNodes)
-        if (!(node->pickWord & kHadMarks)) changed.push_back(node);
-    for (const auto& [node, word, hadPartMarks] : before) {
-        node->pickWord &= ~kHadMarks;
-        if (node->pickWord != word || hadPartMarks || hasPartMarks(node)) changed.push_back(node);
-    }
-    return changed;
-}
-
 void renewMarks() {
     isPending = false;
-    const std::vector<Before> before = takeMarksAway();
-    setMarks();
-    const std::vector<Dag_node*> changed = changedSince(before);
+    const bool wereAdded = addMarks();
+    if (!wereAdded) setAllMarks();
+
+    std::vector<Dag_node*> changed;
+    for (const auto& [node, word, hadPartMarks] : std::exchange(before, {})) {
+        node->pickWord &= ~kIsNoted;
+        const bool isListed = wereAdded && (word || hadPartMarks);
+        if (hasMarks(node) && !isListed) markedNodes.push_back(node);
+        if (node->pickWord != word || hadPartMarks || hasPartMarks(node)) changed.push_back(node);
+    }
     MSG_send_pick_flags_modified();
     for (Dag_node* node : changed)
         if (!goneNodes.contains(node)) MSG_send_dag_pick_flags_modified(node);
@@ -371,7 +391,12 @@ void dag_send_pick_flags_modified() {
 }
 
 void DAG_refresh_all_pick_flags() {
-    for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, markAsHoldingParts);
+    for (Dag_node* top = VO_getWorld(); top; top = top->next)
+        DAG_for_each_below(top, [](Dag_node* node) {
+            if (!hasMarks(node)) markedNodes.push_back(node);
+            node->state |= DAG_STATE_PICK_CHANGED;
+        });
+    isAllOld = true;
     dag_send_pick_flags_modified();
 }
 
@@ -383,11 +408,11 @@ bool DAG_flush_pick_list_modified() {
 }
 
 void DAG_pick_flags_pending() {
-    isPending = true;
+    isPending = isAllOld = true;
 }
 
 void DAG_forget_pick_flags(Dag_node* node) {
-    if (!node->pickWord && !hasPartMarks(node) && !isRunning) return;
+    if (!hasMarks(node) && !isRunning) return;
     node->pickWord = 0;
     node->state &= ~DAG_STATE_PICK_CHANGED;
     goneNodes.insert(node);

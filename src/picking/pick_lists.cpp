@@ -88,6 +88,8 @@ constexpr size_t kMostLists = 8;
 Selection active, current;
 PickState state;
 constinit int changes = 0;
+constinit const Pick_item* firstUnmarked = nullptr;
+constinit bool isOnlyAdded = true;  ///< since the last note, and to the active list
 constinit bool isMixingAllowed = false;
 
 /// Faces and splines that other threads make for themselves also end there, and were never picked.
@@ -119,6 +121,7 @@ bool mayJoin(const PickList& list, const Pick_item& item) {
 bool unpick(PickList& list, const std::vector<Pick_item*>& items) {
     PickList& unpicked = unpickedOfMode();
     for (Pick_item* item : items) {
+        isOnlyAdded = false;
         if (!mayJoin(unpicked, *item)) unpicked.clear();
         unpicked.add(list.take(item));
     }
@@ -219,6 +222,8 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
     item->serial = MO_next_model_serial();
     if (!mayJoin(listOfMode(), *item)) PK_unpick_all();
     makeRoomFor(listOfMode(), *item);
+    if (state.mode != PickListMode::Active) isOnlyAdded = false;
+    if (!firstUnmarked) firstUnmarked = item.get();
     listOfMode().add(std::move(item));
     ++changes;
     return true;
@@ -253,6 +258,7 @@ bool PK_unpick_all() {
     api_notify_pick_list_deleted();
     PK_free_unpick_list();
     std::swap(list, unpickedOfMode());
+    isOnlyAdded = false;
     MSG_send_pick_list_modified();
     return true;
 }
@@ -292,11 +298,13 @@ bool push(std::vector<PickList>& stack, PickContents contents, const char* fullM
         list.add(std::move(copy));
     }
     stack.push_back(std::move(list));
+    isOnlyAdded = false;
     return true;
 }
 
 /// The user's own list stays, empty.
 void pop(std::vector<PickList>& stack) {
+    isOnlyAdded = false;
     stack.back().clear();
     if (stack.size() > 1) stack.pop_back();
 }
@@ -337,6 +345,7 @@ bool forget(PickIndex PickList::*index, const void* key, Test test) {
         for (PickList& list : selection->picked) found |= removeFrom(list);
         for (PickList& list : selection->unpicked) removeFrom(list);
     }
+    if (found) isOnlyAdded = false;
     return found;
 }
 
@@ -399,6 +408,14 @@ void PK_set_pick_state(const PickState& wanted) {
     const int32_t filter = wanted.filter >= 10 && wanted.filter <= 12 ? wanted.filter : state.filter;
     state = wanted;
     state.filter = filter;
+}
+
+const Pick_item* PK_first_unmarked() {
+    return isOnlyAdded ? firstUnmarked : nullptr;
+}
+void PK_note_marked() {
+    firstUnmarked = nullptr;
+    isOnlyAdded = true;
 }
 
 int PK_get_change_count() {

@@ -85,6 +85,10 @@ const PickState& PK_get_pick_state();
 /// Other filters than those three are ignored.
 void PK_set_pick_state(const PickState& state);
 
+/// The first of those picked since the last note, when nothing else has happened to the lists in use. Null otherwise.
+const Pick_item* PK_first_unmarked();
+void PK_note_marked();
+
 /// How often the lists have changed since that was last announced.
 int PK_get_change_count();
 void PK_reset_change_count();

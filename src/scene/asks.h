@@ -71,7 +71,7 @@ struct SceneAsks {
     Question<std::span<const DAG_ClusterMember>(const Dag_node* clusterNode)> membersOfCluster;
     /// What moves with a node that is being edited, as the user's options have it: the nodes that its constraints, its joint
     /// or its IK handle name.
-    Question<std::span<Dag_node* const>(const Dag_node* node)> followersOf;
+    Question<std::vector<Dag_node*>(const Dag_node* node)> followersOf;
 
     // Layers
     /// Every category that holds the layer is switched off.

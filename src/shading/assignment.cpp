@@ -158,6 +158,19 @@ bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_
     return true;
 }
 
+bool Ir_assign_shader_to_list(Dag_node* node, size_t list, AR_ShaderInfo* shader) {
+    AR_ObjectInfo* object = DAG_get_polyset(node) ? DAG_get_render_info(node, true) : nullptr;
+    if (!object || !canBeWorn(shader) || list > object->parts.size() + 1 || list >= kMostLooks) return false;
+    VO_undo_call_unsupported("Ir_assign_shader_to_list", false);
+    if (list > object->parts.size())
+        qx::copyFields(*object, *object->parts.emplace_back(IR_newRenderInfo(node)));
+    AR_ObjectInfo& worn = list ? *object->parts[list - 1] : *object;
+    worn.shaders.clear();
+    layer(worn, shader);
+    MSG_send_dag_modified_shade_assignment(node);
+    return true;
+}
+
 AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon) {
     const PS_Polyset* polyset = DAG_get_polyset(node);
     AR_ObjectInfo* object = polyset ? DAG_get_render_info(node, true) : nullptr;

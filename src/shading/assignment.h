@@ -20,6 +20,10 @@ void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader);
 /// These polygons of a polyset alone, by their numbers. False, with nothing changed, for other nodes and where the polyset
 /// would have more than 64 shaders.
 bool Ir_assign_polygon_shader(Dag_node* node, std::span<const int> polygons, AR_ShaderInfo* shader);
+/// Of a polyset, which can have such lists of shaders for single polygons: 0 is what it wears itself, and polygons go by the
+/// numbers of the others (PS_Polyset::setPolygonLook). The shader is the only one of that list from now on. The number behind the
+/// last one makes a new list. False, with nothing changed, for numbers beyond that.
+bool Ir_assign_shader_to_list(Dag_node* node, size_t list, AR_ShaderInfo* shader);
 /// What a polygon wears.
 AR_ObjectInfo* Ir_polygon_render_info(Dag_node* node, int polygon);
 

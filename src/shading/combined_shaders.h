@@ -45,7 +45,7 @@ void fields(Io& io, AR_SwitchShaderInfo& s) {
     io("entry", s.entry, ByHand);
     io("members", s.members, ByHand);
     io("positions", s.positions, ByHand);
-    io("uuid", s.uuid, NotCopied);
+    io("uuid", s.uuid, ByHand);
     io("prax_uuid", s.materialUuid, StaysBehind);
     io("plugins", s.plugins, ByHand);
 }

@@ -109,7 +109,7 @@ void fields(Io& io, AR_Emission& e) {
     io("psys_preset", e.preset, Code(627), Label("Presets"), Section("Particle Emission"),
        OneOf(kParticlePresets));
     io("use_particle_file", e.useFile, code(628, 555), Label("Use File"), OneOf(kParticleFiles));
-    io("particle_file", e.file, Code(629), Label("Filename"), ShownIf(!isGenerated));
+    io("particle_file", e.file, Code(629), Label("Filename"), ShownIf(!isGenerated), NamesFile);
     io("psys_motion_type", e.motion, code(630, 503), Label("Motion Type"), OneOf(kParticleMotions));
     io("psys_start_frame", e.startFrame, code(631, 551), Label("Start Frame"), Slider(0, 100));
     io("psys_end_frame", e.endFrame, code(632, 552), Label("End Frame"), Slider(0, 100));

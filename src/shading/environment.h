@@ -14,7 +14,8 @@ struct AR_ImageLighting {
 };
 template <class Io>
 void fields(Io& io, AR_ImageLighting& i) {
-    io("reflection_map", i.image, Code(681), Label("Reflection Map"), Section("Image-Based Lighting"));
+    io("reflection_map", i.image, Code(681), Label("Reflection Map"), Section("Image-Based Lighting"),
+       NamesFile);
     io("ibl_rotation", i.rotation, Code(682), Label("Rotation"), Slider(-180, 180));
     io("gamma", i.gamma, Code(649), Label("Gamma"), Section("Tone Mapping"), Slider(0.4, 2.2));
     io("exposure", i.exposure, Code(650), Label("Exposure"), Slider(-2, 2));
@@ -29,7 +30,7 @@ struct AR_Background {
 template <class Io>
 void fields(Io& io, AR_Background& b) {
     io("color", b.color, Code(35), Label("Color"), Section("Background"));
-    io("backdrop", b.backdrop, Code(680), Label("Backdrop"));
+    io("backdrop", b.backdrop, Code(680), Label("Backdrop"), NamesFile);
     io("sequence", b.sequence, Code(646), Label("Sequence"));
 }
 

@@ -36,6 +36,7 @@ struct AR_SpotLight {
     bool useDepthMap = false;
     float minDepth = 0.05F;
     float blendOffset = 1;
+    float shadowOffset = 0;
 };
 template <class Io>
 void fields(Io& io, AR_SpotLight& s) {
@@ -54,6 +55,7 @@ void fields(Io& io, AR_SpotLight& s) {
     io("min_depth", s.minDepth, Code(126), Label("Min Depth"), Section("Self Shadow Correction"), AtLeast(0),
        Slider(0, 10));
     io("blend_offset", s.blendOffset, Code(127), Label("Blend Offset"), AtLeast(0), Slider(0, 10));
+    io("resoffset", s.shadowOffset);
 }
 
 struct AR_VolumeLight {
@@ -71,7 +73,7 @@ struct AR_VolumeLight {
     float directional = 0;
     float radial = 0;
 
-    int32_t exclude = 0;
+    bool exclude = false;
     int32_t turbulenceType = 0;
     float turbulenceIntensity = 0;
     float turbulenceSpread = 0.5F;
@@ -86,8 +88,8 @@ struct AR_VolumeLight {
 };
 template <class Io>
 void fields(Io& io, AR_VolumeLight& v) {
-    io("shape", v.shape, Code(81), Label("Shape"), AnimatedAs("Vol shape"), OneOf(kVolumeShapes));
-    io("specular", v.specular, Code(82), Label("Specular"), AnimatedAs("Vol specular"));
+    io("shape", v.shape, Code(81), Label("Shape"), AnimatedAs("Vol shape"), Menu(kVolumeShapes));
+    io("specular", v.specular, Code(82), Label("Specular"), AnimatedAs("Vol specular"), OnFrom(1));
     io("decay", v.decay, Code(80), Label("Decay"), AnimatedAs("Vol decay"), Slider(0, 10));
     io("decay_start", v.decayStart, Code(83), Label("Decay Start"), AnimatedAs("Vol decay start"),
        Slider(0, 1));
@@ -108,7 +110,7 @@ void fields(Io& io, AR_VolumeLight& v) {
     io("radial", v.radial, Code(87), Label("Radial"), AnimatedAs("Vol radial"), Slider(-1, 1));
 
     const ShownIf never(false);  // animation alone reaches them
-    io("exclude", v.exclude, Code(94), Label("Exclude"), AnimatedAs("Vol exclude"), never);
+    io("exclude", v.exclude, Code(94), Label("Exclude"), AnimatedAs("Vol exclude"), never, OnFrom(0.5));
     io("turbulence_type", v.turbulenceType, Code(95), Label("Type"), AnimatedAs("Vol turb type"), never);
     io("turbulence_intensity", v.turbulenceIntensity, Code(96), Label("Intensity"),
        AnimatedAs("Vol turb intensity"), never, Slider(0, 1));
@@ -117,13 +119,13 @@ void fields(Io& io, AR_VolumeLight& v) {
     io("turbulence_persistence", v.turbulencePersistence, Code(98), Label("Persistence"),
        AnimatedAs("Vol turb persistence"), never, Slider(0, 10));
     io("turbulence_animated", v.turbulenceAnimated, Code(104), Label("Animated"),
-       AnimatedAs("Vol turb animated"), never);
+       AnimatedAs("Vol turb animated"), never, OnFrom(0.5));
     io("directional_turbulence", v.directionalTurbulence, Code(93), Label("Directional"),
-       AnimatedAs("Vol color turb"), never);
+       AnimatedAs("Vol color turb"), never, OnFrom(1));
     io("turbulence_space_resolution", v.spaceResolution, Code(99), Label("Space Res."),
-       AnimatedAs("Vol turb space res"), never, Range(1, 16));
+       AnimatedAs("Vol turb space res"), never, Slider(1, 16));
     io("turbulence_time_resolution", v.timeResolution, Code(100), Label("Time Res."),
-       AnimatedAs("Vol turb time res"), never, Range(2, 32));
+       AnimatedAs("Vol turb time res"), never, Slider(2, 32));
     io("turbulence_roughness", v.turbulenceRoughness, Code(101), Label("Roughness"),
        AnimatedAs("Vol turb roughness"), never, Slider(0, 1));
     io("turbulence_variability", v.turbulenceVariability, Code(102), Label("Variability"),
@@ -189,6 +191,8 @@ struct AR_LightLook {
     float warpSteps = 1;
     float warpSampleSize = 0.1F;
 
+    std::array<float, 3> longSide{2, 0, 0}, shortSide{0, 1, 0};  ///< of an area light, from its place
+    std::array<float, 3> otherEnd{2, 0, 0};                      ///< of a linear light, likewise
     AR_SpotLight spot;
     AR_VolumeLight volume;
     AR_Emission emission{true};
@@ -212,7 +216,7 @@ void fields(Io& io, AR_LightLook& l) {
     io("type", l.type, Label("Type"), OneOf(kLightTypes), Range(Point, Volume));
     io("light_emission", l.isOn, Code(40), Label("Light"), AnimatedAs("Light Emission"),
        Section("Active Effects"));
-    io("shadows", l.shadows, Code(4), Label("Cast Shadows"), AnimatedAs("Shadows"));
+    io("shadows", l.shadows, Code(4), Label("Cast Shadows"), AnimatedAs("Shadows"), OnFrom(0.5));
     io("tgl_shade_shadows", l.groundPlaneShadows, Label("Ground Plane Shadows"),
        ShownIf(isDirectional || isSpot));
     io("force_type", l.forceType, Code(35), Label("Force"), AnimatedAs("Force Type"), never, Range(0, 5),
@@ -312,7 +316,7 @@ void fields(Io& io, AR_LightLook& l) {
     io("shadow_color", l.shadowColor, Code(42), Label("Shadow Color"), Section("Shadow Parameters"), shadow);
     io("soft_shadows", l.softShadows, Code(121), Label("Soft Shadows"), Section("Ray Tracer Soft Shadows"),
        shadow);
-    io("use_shadow_map", l.useShadowMap, Code(48), Label("Use Shadow Map"), shadow);
+    io("use_shadow_map", l.useShadowMap, Code(48), Label("Use Shadow Map"), shadow, OnFrom(1));
     io("shadow_samples", l.shadowSamples, Code(46), Label("Shadow Samples"), shadow, Range(0, 100),
        Slider(1, 40));
 
@@ -324,6 +328,9 @@ void fields(Io& io, AR_LightLook& l) {
             : l.type == Area   ? 134
                                : 128),
        Label("Decay"), OnlyIf(!isAmbient && !isDirectional && !isVolume), Range(0, 3));
+    io("long_side", l.longSide);
+    io("short_side", l.shortSide);
+    io("other_end", l.otherEnd);
     io("spot", l.spot, OnlyIf(isSpot));
     io("volume", l.volume, OnlyIf(isVolume));
 }
@@ -336,7 +343,7 @@ AR_LightLook* Ir_light_look(AR_LightInfo* light);
 /// "spot", as programs and handles have it.
 const char* Ir_light_type_name(AR_LightType type);
 
-/// A light with its nodes, in a group at that place of the user's world.
+/// A light with its nodes, in a group at that place of the user's world. Undoable. Null without a scene.
 AR_LightInfo* make_light(AR_LightType type, double x, double y, double z);
 
 // For the scene, whose lights come, go and are copied.

@@ -1,6 +1,7 @@
 // Values that a texture can stand in for. The record that holds one owns the texture: copies get textures of their own, and
 // comparisons look into them.
 #pragma once
+#include <array>
 #include <memory>
 #include <utility>
 
@@ -40,7 +41,7 @@ class AR_OwnedTexture {
 };
 
 struct AR_TextureType {
-    float value[4] = {};  ///< red, green and blue from 0 to 255, and alpha
+    std::array<float, 4> value{};  ///< red, green and blue from 0 to 255, and alpha
     AR_OwnedTexture texture;
 
     bool operator==(const AR_TextureType&) const = default;

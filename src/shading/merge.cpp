@@ -2,15 +2,16 @@
 #include "universe/merge.h"
 
 #include <algorithm>
-#include <map>
+#include <functional>
+#include <memory>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "shading/assignment.h"
-#include "shading/combined_shaders.h"
-#include "shading/environment.h"
-#include "shading/shader_entries.h"
-#include "shading/shaders.h"
+#include "shading/content_hash.h"
+#include "shading/deep_walk.h"
 #include "universe/universe.h"
 
 void VO_mergeShaders(VO_Merge& merge);
@@ -22,6 +23,10 @@ std::vector<IR_ShaderEntry*> entriesOf(const VO_Universe& universe) {
     for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
         found.push_back(each.current());
     return found;
+}
+
+bool isCombined(const IR_ShaderEntry* entry) {
+    return entry->kind == IR_RenderInfoType::LayeredShader || entry->kind == IR_RenderInfoType::SwitchShader;
 }
 
 bool isSame(const IR_ShaderEntry* a, const IR_ShaderEntry* b) {
@@ -49,44 +54,83 @@ void replace(const IR_ShaderEntry* from, const IR_ShaderEntry* to) {
 }
 
 bool isUntouchedEnvironment(const IR_ShaderEntry* entry) {
-    return entry->kind == IR_RenderInfoType::Environment &&
+    return entry && entry->kind == IR_RenderInfoType::Environment &&
            Ir_is_default_environment(static_cast<AR_EnvironmentInfo*>(entry->record));
+}
+
+/// Every list begins with an environment and a shader for what has no other. What nobody has changed or put on stays behind.
+bool isOnlyForm(const IR_ShaderEntry* entry) {
+    if (!entry->prev) return isUntouchedEnvironment(entry);
+    if (entry->prev->prev || entry->kind != IR_RenderInfoType::Shader) return false;
+    const auto* shader = static_cast<AR_ShaderInfo*>(entry->record);
+    const std::unique_ptr<AR_ShaderInfo> standard(Ir_new_shader(nullptr));
+    return !shader->wearers && !qx::differingField(*shader, *standard);
+}
+
+/// A number that entries have in common when they are the same.
+size_t likenessOf(const IR_ShaderEntry* entry) {
+    const auto ofRecord = [](const auto& record) {
+        const std::string_view name = record.name;
+        return std::hash<std::string_view>()(name.substr(0, name.rfind('#'))) ^ AR_ContentHash::of(record);
+    };
+    size_t likeness = 0;
+    Ir_visit_record(entry, [&]<class Record>(const Record& record) {
+        if constexpr (requires { record.name; }) likeness = ofRecord(record);
+        if constexpr (std::is_same_v<Record, AR_LayeredShaderInfo>)
+            for (const AR_ShaderSlot& member : record.members)
+                likeness = likeness * 31 + ofRecord(*member.shader());
+    });
+    return likeness;
+}
+
+/// No two switch shaders have one identifier. The one that was there keeps it.
+void makeIdentifiersUnique(const std::vector<IR_ShaderEntry*>& there,
+                           const std::vector<IR_ShaderEntry*>& coming) {
+    std::unordered_set<qxOS::Uuid> taken;
+    for (const auto* list : {&there, &coming})
+        for (const IR_ShaderEntry* entry : *list) {
+            if (entry->kind != IR_RenderInfoType::SwitchShader) continue;
+            auto* switched = static_cast<AR_SwitchShaderInfo*>(entry->record);
+            if (switched->uuid.valid() && !taken.insert(switched->uuid).second)
+                switched->uuid = qxOS::Uuid::generate();
+        }
 }
 
 }  // namespace
 
 void VO_mergeShaders(VO_Merge& merge) {
-    const std::vector<IR_ShaderEntry*> coming = entriesOf(merge.source);
+    std::vector<IR_ShaderEntry*> coming = entriesOf(merge.source);
     if (coming.empty()) return;
     Ir_get_default_shader();
-    std::multimap<std::string, IR_ShaderEntry*> there;  // by their names, but for the numbers
-    const auto baseName = [](const IR_ShaderEntry* entry) {
-        const std::string name = Ir_get_entry_name(entry);
-        return name.substr(0, name.rfind('#'));
-    };
-    for (IR_ShaderEntry* entry : entriesOf(merge.target)) there.emplace(baseName(entry), entry);
+    const std::vector<IR_ShaderEntry*> standing = entriesOf(merge.target);
+    makeIdentifiersUnique(standing, coming);
+    std::unordered_multimap<size_t, IR_ShaderEntry*> there;
+    for (IR_ShaderEntry* entry : standing) there.emplace(likenessOf(entry), entry);
 
-    IR_ShaderEntry* environment = merge.target.shaders.get();
-    const bool takesEnvironment = isUntouchedEnvironment(environment) && !isUntouchedEnvironment(coming[0]);
-    // Layered and switch shaders first: they are compared by their members, which shaders that are the same would leave.
-    const auto isCombined = [](const IR_ShaderEntry* entry) {
-        return entry->kind == IR_RenderInfoType::LayeredShader ||
-               entry->kind == IR_RenderInfoType::SwitchShader;
-    };
+    IR_ShaderEntry* environment = coming[0]->kind == IR_RenderInfoType::Environment ? coming[0] : nullptr;
+    const bool takesEnvironment =
+        environment && isUntouchedEnvironment(standing[0]) && !isUntouchedEnvironment(environment);
+    std::erase_if(coming, isOnlyForm);
+    std::vector<const IR_ShaderEntry*> same;  // of the target, for each that comes
+    for (const IR_ShaderEntry* entry : coming) {
+        const auto [from, to] = there.equal_range(likenessOf(entry));
+        const auto found =
+            std::find_if(from, to, [&](const auto& each) { return isSame(entry, each.second); });
+        same.push_back(found == to ? nullptr : found->second);
+    }
+    // Layered and switch shaders first: what was put on through them is found by their members.
     for (const bool combined : {true, false})
-        for (IR_ShaderEntry* entry : coming) {
-            if (isCombined(entry) != combined) continue;
-            const auto [from, to] = there.equal_range(baseName(entry));
-            const auto same =
-                std::find_if(from, to, [&](const auto& each) { return isSame(entry, each.second); });
-            if (same == to || entry->kind == IR_RenderInfoType::Light)
-                Ir_move_shader_entry(entry, merge.source);
-            else
-                replace(entry, same->second);
-        }
+        for (size_t i = 0; i < coming.size(); ++i)
+            if (same[i] && isCombined(coming[i]) == combined) replace(coming[i], same[i]);
+    for (size_t i = 0; i < coming.size(); ++i) {
+        if (same[i]) continue;
+        Ir_move_shader_entry(coming[i], merge.source);
+        Ir_walk_deep(coming[i],
+                     [&](AR_ObjectImage& image) { merge.nodeNames.emplace(image.object, &image.object); });
+    }
     // The others go at once: the nodes of their textures would join the scene.
     VO_setUniverse(&merge.source);
     merge.source.shaders.reset();
     VO_setUniverse(&merge.target);
-    if (takesEnvironment) Ir_activate_environment_entry(coming[0]);
+    if (takesEnvironment) Ir_activate_environment_entry(environment);
 }

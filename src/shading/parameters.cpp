@@ -3,11 +3,7 @@
 #include <cmath>
 
 #include "application/undo.h"
-#include "shading/environment.h"
-#include "shading/lights.h"
-#include "shading/shader_entries.h"
-#include "shading/shaders.h"
-#include "shading/textures.h"
+#include "shading/records.h"
 
 // ---- Values as numbers
 
@@ -96,7 +92,7 @@ double AR_Parameter::fit(double number) const {
     const bool isReal = type->kind == AR_NumberKind::Real;
     const double limit = isReal ? std::numeric_limits<float>::max() : std::numeric_limits<int32_t>::max();
     number = std::clamp(number, -limit, limit);
-    if (type->kind == AR_NumberKind::Toggle) return number > 0.5;
+    if (type->kind == AR_NumberKind::Toggle) return number >= onFrom;
     if (!choices.empty() && !isOpen) return nearestChoice(choices, static_cast<int>(number));
     number = std::clamp(number, about.least, about.most);
     return isReal ? static_cast<float>(number) : std::trunc(number);
@@ -129,6 +125,7 @@ struct ParameterWalk {
                                    .slider = {about.least, about.most},
                                    .choices = {},
                                    .isOpen = false,
+                                   .onFrom = std::nextafter(0.5, 1),
                                    .section = section,
                                    .animatedAs = nullptr};
             (tell(parameter, abouts), ...);
@@ -147,6 +144,7 @@ struct ParameterWalk {
         parameter.choices = list.choices;
         parameter.isOpen = true;
     }
+    static void tell(AR_Parameter& parameter, const OnFrom& from) { parameter.onFrom = from.least; }
     static void tell(AR_Parameter& parameter, const AnimatedAs& as) { parameter.animatedAs = as.name; }
     static void tell(AR_Parameter& parameter, const Slider& slider) { parameter.slider = slider; }
 
@@ -168,20 +166,7 @@ void walk(Record& record, Scope scope, Visit& visit) {
 
 template <class Visit>
 void walk(const IR_ShaderEntry* entry, Scope scope, Visit visit) {
-    if (!entry || !entry->record) return;
-    switch (entry->kind) {
-        case IR_RenderInfoType::Shader:
-            return walk(*static_cast<AR_ShaderInfo*>(entry->record), scope, visit);
-        case IR_RenderInfoType::Texture:
-            return walk(*static_cast<AR_TextureInfo*>(entry->record), scope, visit);
-        case IR_RenderInfoType::Environment:
-            return walk(*static_cast<AR_EnvironmentInfo*>(entry->record), scope, visit);
-        case IR_RenderInfoType::Light:
-            return walk(*Ir_light_look(static_cast<AR_LightInfo*>(entry->record)), scope, visit);
-        case IR_RenderInfoType::LayeredShader:
-        case IR_RenderInfoType::SwitchShader:
-            return;
-    }
+    Ir_visit_record(entry, [&](auto& record) { walk(record, scope, visit); });
 }
 
 }  // namespace

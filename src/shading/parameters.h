@@ -51,6 +51,13 @@ struct Menu : OneOf {
     constexpr void addTo(qx::Field&) const {}
 };
 
+/// The least number that switches a toggle on, where it isn't the first above a half.
+struct OnFrom {
+    constexpr explicit OnFrom(double from) : least(from) {}
+    constexpr void addTo(qx::Field&) const {}
+    double least;
+};
+
 /// Records with other settings don't have the parameter.
 struct OnlyIf {
     constexpr explicit OnlyIf(bool is) : isThere(is) {}
@@ -90,6 +97,12 @@ struct StaysBehindType {
 };
 inline constexpr StaysBehindType StaysBehind;
 
+/// The text names a file. It travels along with scenes that are stored so, and the name follows it: see file_names.h.
+struct NamesFileType {
+    constexpr void addTo(qx::Field&) const {}
+};
+inline constexpr NamesFileType NamesFile;
+
 /// The field has a row already, and this is another parameter that it serves as.
 struct SecondRowType {
     constexpr void addTo(qx::Field& field) const { field.stored = field.copied = field.compared = false; }
@@ -115,7 +128,8 @@ struct AR_Parameter {
     void* value;
     Slider slider;
     std::span<const AR_Choice> choices;
-    bool isOpen;  ///< takes other numbers than the choices
+    bool isOpen;    ///< takes other numbers than the choices
+    double onFrom;  ///< see OnFrom
     const char* section;
     const char* animatedAs;
 

@@ -9,7 +9,7 @@
 
 struct AR_RenderQuality {
     bool forAllObjects = false;  ///< its subdivision counts, not that of each object
-    AR_Subdivision subdivision;
+    AR_Subdivision subdivision{};
     int32_t samplesMin = 0;  ///< of a pixel
     int32_t samplesMax = 4;
     float samplesThreshold = 0.1F;
@@ -38,7 +38,10 @@ struct AR_RenderOptions {
     bool source = false;
     bool textures = true;
     int32_t quality = 0;  ///< which of the three is in use
-    std::array<AR_RenderQuality, 3> qualities;
+    std::array<AR_RenderQuality, 3> qualities{
+        {{},  // the fastest
+         {.samplesMin = 4, .samplesMax = 9, .maxReflections = 3, .maxRefractions = 3},
+         {.samplesMin = 9, .samplesMax = 36, .maxReflections = 8, .maxRefractions = 8}}};
     int32_t subdivideRecurse = 1;
 
     int32_t resolutionX = 645, resolutionY = 486;
@@ -94,12 +97,12 @@ void fields(Io& io, AR_RenderOptions& o) {
 
     io("resolution_x", o.resolutionX, AtLeast(0));
     io("resolution_y", o.resolutionY, AtLeast(0));
-    io("aspect_ratio", o.aspectRatio, AtLeast(0));
+    io("aspect_ratio", o.aspectRatio, Range(0, 1e14));
     io("keeps_ratio", o.keepsRatio);
     io("kept_ratio", o.keptRatio);
     io("image_format", o.imageFormat);
     io("depth_format", o.depthFormat, Range(0, 1));
-    io("gamma", o.gamma, AtLeast(0));
+    io("gamma", o.gamma, Range(0, 1e14));
     io("ignores_film_gate", o.ignoresFilmGate);
     io("fields", o.fieldsMode, Range(AR_RenderFields::Off, AR_RenderFields::Second));
     io("odd_first", o.oddFirst);

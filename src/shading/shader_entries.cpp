@@ -269,6 +269,50 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment) {
     return fileAtEnd(IR_RenderInfoType::Environment, environment);
 }
 
+/// What comes from a file may lack what its kind can't do without.
+static void settle(AR_TextureInfo* texture) {
+    Ir_complete_texture(texture);
+    Ir_create_texture_dag(texture);
+}
+
+template <class Record>
+IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
+    constexpr IR_RenderInfoType kind =
+        std::is_same_v<Record, AR_ShaderInfo>          ? IR_RenderInfoType::Shader
+        : std::is_same_v<Record, AR_TextureInfo>       ? IR_RenderInfoType::Texture
+        : std::is_same_v<Record, AR_EnvironmentInfo>   ? IR_RenderInfoType::Environment
+        : std::is_same_v<Record, AR_LayeredShaderInfo> ? IR_RenderInfoType::LayeredShader
+                                                       : IR_RenderInfoType::SwitchShader;
+    if (record->entry) return nullptr;
+    const IR_ShaderEntry* first = VO_getShaderList();
+    if (!first && kind != IR_RenderInfoType::Environment) {
+        Ir_get_default_shader();
+        first = VO_getShaderList();
+    }
+    const auto list = first ? first->list->shared_from_this() : std::make_shared<IR_ShaderList>();
+    IR_ShaderEntry* entry = newEntry(kind, record, nullptr, list.get());
+    if constexpr (kind == IR_RenderInfoType::Texture) settle(record);
+    link(entry, list->last);
+    announceAdded(entry);
+    return entry;
+}
+template IR_ShaderEntry* Ir_append_shader_entry(AR_ShaderInfo*);
+template IR_ShaderEntry* Ir_append_shader_entry(AR_TextureInfo*);
+template IR_ShaderEntry* Ir_append_shader_entry(AR_EnvironmentInfo*);
+template IR_ShaderEntry* Ir_append_shader_entry(AR_LayeredShaderInfo*);
+template IR_ShaderEntry* Ir_append_shader_entry(AR_SwitchShaderInfo*);
+
+void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds) {
+    for (IR_ShaderEntry* entry = VO_getShaderList(); entry;) {
+        IR_ShaderEntry* each = std::exchange(entry, entry->next);
+        if (std::ranges::find(kinds, each->kind) == kinds.end()) continue;
+        const EntryKind& kind = kindOf(each);
+        void* record = each->record;
+        removeEntry(each);
+        kind.free(record);
+    }
+}
+
 void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
     if (!entry || entry->kind != IR_RenderInfoType::Environment || !entry->prev) return;
     IR_ShaderEntry* before = entry->list->first;
@@ -282,7 +326,7 @@ void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
     if (!texture || texture->entry || !parent) return nullptr;
     IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
-    Ir_create_texture_dag(texture);
+    settle(texture);
     link(entry, parent->lastMember);
     announceAdded(entry);
     return entry;
@@ -335,9 +379,10 @@ bool isGoing(const IR_ShaderEntry* entry) {
     return found;
 }
 
-/// The map that owns the texture lets go of it, and it takes its entry along.
+/// The map that owns the texture lets go of it, and it takes its entry along. One that came in a file of its own has no owner.
 void deleteTexture(const IR_ShaderEntry* entry) {
     IR_ShaderEntry* owner = entry->parent;
+    if (!owner) return delete static_cast<AR_TextureInfo*>(entry->record);
     for (const AR_Parameter& parameter : Ir_parameters(owner, true))
         if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
             map->texture = {};
@@ -403,7 +448,7 @@ void Ir_delete_texture_by_placement_node(Dag_node* node) {
     const AR_TextureInfo* texture = DAG_get_texture(node);
     if (!texture || !texture->entry) return;
     IR_ShaderEntry* owner = texture->entry->parent;
-    const bool goesToo = owner->kind == IR_RenderInfoType::Shader && !Ir_shader_entry_is_used(owner);
+    const bool goesToo = owner && owner->kind == IR_RenderInfoType::Shader && !Ir_shader_entry_is_used(owner);
     if (!goesToo || !Ir_delete_shader_entry(owner)) Ir_delete_shader_entry(texture->entry);
 }
 

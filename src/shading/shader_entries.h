@@ -5,6 +5,7 @@
 // being when somebody asks for them.
 #pragma once
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -56,6 +57,14 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* par
 IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, AR_TextureInfo* texture);
 /// Takes the entry away; the texture stays with whoever owns it.
 void Ir_unfile_texture(AR_TextureInfo* texture);
+
+/// For readers, who have a scene's whole list: at its end, whatever stands in front. What every list begins with is made first
+/// where the file begins with something else. Null when it is filed already.
+template <class Record>
+IR_ShaderEntry* Ir_append_shader_entry(Record* record);
+/// Takes all of these kinds out of the current universe's list and deletes them, even those that others expect there. Nobody
+/// may wear them.
+void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds);
 
 /// Takes the entry with its record out of another universe and files it in the current one, as if it were new.
 void Ir_move_shader_entry(IR_ShaderEntry* entry, VO_Universe& from);

@@ -367,7 +367,7 @@ struct AR_ObjectImage {
 template <class Io>
 void fields(Io& io, AR_ObjectImage& i) {
     io("object", i.object);
-    io("image", i.image);
+    io("image", i.image, NamesFile);
 }
 
 struct AR_FileTexture {
@@ -385,7 +385,7 @@ struct AR_FileTexture {
 };
 template <class Io>
 void fields(Io& io, AR_FileTexture& t) {
-    io("image", t.image, Code(691), Label("Image"), Section("File Texture Parameters"));
+    io("image", t.image, Code(691), Label("Image"), Section("File Texture Parameters"), NamesFile);
     io("use_extension", t.useExtension, Code(461), Label("Use Extension"));
     io("frame_extension", t.frameExtension, Code(462), Label("Frame Extension"), Slider(0, 100));
     io("filter", t.filter, Code(596), Label("Filter"), OneOf(t.kFilters));

@@ -28,8 +28,8 @@ bool operator==(const AR_OwnedTexture& a, const AR_OwnedTexture& b) {
     return a && b ? Ir_compare_texture(a.get(), b.get()) : !a && !b;
 }
 
-static void complete(AR_TextureInfo& texture) {
-    texture.data.visit([](auto& record) {
+void Ir_complete_texture(AR_TextureInfo* texture) {
+    texture->data.visit([](auto& record) {
         if constexpr (requires { record.complete(); }) record.complete();
     });
 }
@@ -37,7 +37,7 @@ static void complete(AR_TextureInfo& texture) {
 AR_TextureInfo::AR_TextureInfo(const AR_TextureInfo& other)
     : name(other.name), placement(other.node ? DAG_transform_get(other.node) : other.placement) {
     qx::copyFields(other, *this);
-    complete(*this);
+    Ir_complete_texture(this);
 }
 AR_TextureInfo::~AR_TextureInfo() {
     Ir_unfile_texture(this);
@@ -90,7 +90,7 @@ AR_TextureInfo* Ir_CreateTexture(std::string_view kindName) {
     texture->blurMultiplier = kind->blur;
     texture->name = kind->newName;
     for (double& scale : texture->placement.scale) scale *= Ir_default_scale_factor();
-    complete(*texture);
+    Ir_complete_texture(texture);
     return texture;
 }
 

@@ -4,6 +4,8 @@
 // names them in their order. What only rooms know that aren't built yet goes with the scene that it came from.
 #pragma once
 #include <span>
+#include <string>
+#include <unordered_map>
 
 #include "base/question.h"
 
@@ -15,6 +17,8 @@ struct VO_Merge {
     VO_Universe& target;       ///< the current one, for the time of the steps
     bool joinsStages;          ///< else the source was read from a file
     const LayerMerge* layers;  ///< null: the source has no layers, and the numbers are the target's
+    /// Where the source names nodes, by those names: the texts follow when the nodes get others.
+    std::unordered_multimap<std::string, std::string*> nodeNames = {};
 
     /// Where something from this layer of the source goes.
     int layerOf(int number) const;

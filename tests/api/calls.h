@@ -57,6 +57,7 @@ bool saysNo(Answer answer) {
     if constexpr (std::is_same_v<Answer, curveFormType>) return answer == kOpen || answer == kInvalidCurve;
     if constexpr (std::is_same_v<Answer, VoCurveNodeJoinErrors>) return answer != kJoinSuccess;
     if constexpr (std::is_same_v<Answer, int>) return answer <= 0 || answer == kInvalidWrapper;
+    if constexpr (std::is_floating_point_v<Answer>) return answer <= 0;
     if constexpr (std::is_pointer_v<Answer>) {
         using Object = std::remove_pointer_t<Answer>;
         if constexpr (Complete<Object>)

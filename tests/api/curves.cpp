@@ -11,6 +11,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "vorel/VoArcAttributes.h"
 #include "vorel/VoConicAttributes.h"
+#include "vorel/VoCurveAttributes.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNodeExt.h"
 #include "vorel/VoDagNodeExt.h"
@@ -638,6 +639,39 @@ TEST_F(Curves, AreJoinedEndToStart) {
     VoCurveNode round;
     show(circle, round);
     EXPECT_EQ(one.join(&round), kJoinClosedCurve);
+}
+
+TEST_F(Curves, PiecesFollowEachOther) {
+    // A line to the east, a half circle to the left, and a free-form piece from there
+    const double west[] = {-4, 0, 0}, top[] = {0, 2, 0}, side[] = {1, 1, 0};
+    const double cvs[][4] = {{0, 2, 0, 1}, {-2, 2, 0, 1}, {-3, 5, 0, 1}, {-6, 5, 0, 1}}, knots[] = {0, 1};
+    VoCurve curve, half, rest;
+    ASSERT_EQ(curve.createLine(west, kO), kSuccess);
+    ASSERT_EQ(half.createArc(kO, top, side, false), kSuccess);
+    ASSERT_EQ(rest.create(3, kOpen, 2, knots, 4, cvs), kSuccess);
+    VoCurveNode node, second, third;
+    show(curve, node), show(half, second), show(rest, third);
+    ASSERT_EQ(node.join(&second), kJoinSuccess);
+    ASSERT_EQ(node.join(&third), kJoinSuccess);
+
+    const std::unique_ptr<VoAttributes> line(curve.firstAttribute()), arc(line->nextAttribute()),
+        piece(arc->nextAttribute());
+    ASSERT_NE(piece->asCurveAttributesPtr(), nullptr);
+    const double before = lengthOf(curve);
+    {
+        Step step;
+        ASSERT_EQ(arc->asArcAttributesPtr()->setSweepFromEndPoint(90), kSuccess);
+    }
+    // The free-form piece leaves the arc's new end upwards, and still ends where it did.
+    double ends[4][4];
+    int once[4];
+    ASSERT_EQ(piece->asCurveAttributesPtr()->CVsUnaffectedPosition(ends, once), kSuccess);
+    expectNear({ends[0][0], ends[0][1], 0}, {1, 1, 0});
+    EXPECT_NEAR(ends[1][0], 1, kExact);
+    EXPECT_GT(ends[1][1], 1);
+    expectNear(at(curve, endOf(curve)), {-6, 5, 0});
+    manager()->undo();
+    EXPECT_NEAR(lengthOf(curve), before, kExact);
 }
 
 TEST_F(Curves, ConicsTellTheirEquation) {

@@ -2,36 +2,30 @@
 // answer, and no crash. Every class has a line here with its operations, deleteObject last.
 #include "../scene/shapes.h"
 #include "api/surfaces/extension.h"
-#include "calls.h"
+#include "guarded.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/edits.h"
 #include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "vorel/VoAimConstraint.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterMember.h"
 #include "vorel/VoClusterNode.h"
+#include "vorel/VoCurveOnSurfacePoint.h"
+#include "vorel/VoCurvePoint.h"
+#include "vorel/VoIKHandle.h"
+#include "vorel/VoIKHandleNode.h"
+#include "vorel/VoJoint.h"
 #include "vorel/VoKeyframe.h"
+#include "vorel/VoOrientationConstraint.h"
 #include "vorel/VoParamAction.h"
+#include "vorel/VoPointConstraint.h"
 #include "wrappers.h"
 
 namespace {
-
-/// Takes both wrappers over: one that stands for nothing, and one that stands for an object.
-template <class Wrapper, class... Operations>
-void check(const char* name, Wrapper* empty, Wrapper* bound, Operations... operations) {
-    const std::unique_ptr<Wrapper> invalid(empty), valid(bound);
-    int number = 0;
-    const auto expectNo = [&](bool said) {
-        ++number;
-        EXPECT_TRUE(said) << name << ", operation " << number;
-    };
-    (expectNo(saysNo(call(*invalid, operations))), ...);
-    ASSERT_TRUE(VoIsValid(valid.get())) << name;
-    (saysNo(call(*valid, operations)), ...);
-}
 
 Dag_node* newNode() {
     Dag_node* node = DAG_new_node("node");
@@ -108,6 +102,64 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     check("VoSetMember", VoFriend::allocate<M>(static_cast<Set*>(nullptr)), newMember(), &M::copyWrapper,
           &M::object, &M::set, &M::nextSetMember, &M::prevSetMember, &M::nextSetMemberD, &M::prevSetMemberD,
           &M::removeFromSet);
+
+    const auto newJoint = [] {
+        Dag_node* node = newNode();
+        const std::unique_ptr<VoDagNode> wrapper(VoFriend::constructNullDagNode(node));
+        EXPECT_EQ(wrapper->addJoint(), kSuccess);
+        return wrapper->joint();
+    };
+    using J = VoJoint;
+    check("VoJoint", VoFriend::allocate<J>(), newJoint(), &J::copyWrapper, &J::dagNode, &J::rotation,
+          &J::translation, &J::setRotation, &J::setTranslation, &J::useTransforms, &J::setUseTransforms,
+          &J::useLimits, &J::setUseLimits, &J::restPose, &J::setRestPose, &J::assumeRestPose,
+          &J::firstRootHandle, &J::nextRootHandle, &J::nextRootHandleD, &J::endEffectorHandle,
+          &J::applyIteratorToRootHandles, &J::charJoint, &J::setCharJoint, &J::charJointLimits,
+          &J::setCharJointLimits, &J::useBulge, &J::setUseBulge, &J::bulgeAttributes, &J::setBulgeAttributes);
+
+    const auto newHandle = [&] {
+        const std::unique_ptr<VoJoint> root(newJoint()), end(newJoint());
+        const std::unique_ptr<VoDagNode> upper(root->dagNode()), lower(end->dagNode());
+        DAG_group_ichain_below(VoFriend::getDagNode(upper.get()), VoFriend::getDagNode(lower.get()), true);
+        auto* handle = new VoIKHandle;
+        EXPECT_EQ(handle->createMulti(root.get(), end.get(), kGoalPosition), kSuccess);
+        return handle;
+    };
+    using H = VoIKHandle;
+    check("VoIKHandle", new H, newHandle(), &H::copyWrapper, &H::createSingle, &H::createMulti,
+          of<VoJoint*, VoJoint*, VoCurveNode*>(&H::createSpline),
+          of<VoJoint*, VoJoint*, VoCurveNode*, VoIKHandle*&>(&H::createSpline), &H::handleNode, &H::root,
+          &H::endEffector, &H::rootNode, &H::endEffectorNode, &H::curveNode, &H::on, &H::setOn,
+          &H::setGoalType, &H::weight, &H::setWeight, &H::setRotationOrder, &H::restRotation,
+          &H::setRestRotation, &H::assumeRestRotation, &H::worldOrientation, &H::setWorldOrientation,
+          &H::setPositionType, &H::setTwistType, &H::splineChainRoll, &H::oneJointHandle, &H::touchRootHandle,
+          &H::deleteObject);
+    const std::unique_ptr<H> handle(newHandle());
+    check("VoIKHandleNode", VoFriend::allocate<VoIKHandleNode>(), handle->handleNode(),
+          &VoIKHandleNode::copyWrapper, of<>(&VoIKHandleNode::IKHandle), of<VoTM&>(&VoIKHandleNode::IKHandle),
+          &VoIKHandleNode::deleteObject);
+
+    const auto tie = [](auto* constraint, auto... rest) {
+        const std::unique_ptr<VoDagNode> source(VoFriend::constructNullDagNode(newNode())),
+            destination(VoFriend::constructNullDagNode(newNode()));
+        EXPECT_EQ(constraint->create(source.get(), destination.get(), rest...), kSuccess);
+        return constraint;
+    };
+    using P = VoPointConstraint;
+    check("VoPointConstraint", new P, tie(new P), &P::copyWrapper, of<VoDagNode*, VoDagNode*>(&P::create),
+          of<VoDagNode*, VoDagNode*, double*>(&P::create), &P::point, &P::on, &P::setOn, &P::weight,
+          &P::setWeight, &P::isUVConstraint, &P::uv, &P::setUV, &P::sourceNode, &P::destinationNode, &P::next,
+          &P::deleteObject);
+    using O = VoOrientationConstraint;
+    check("VoOrientationConstraint", new O, tie(new O), &O::copyWrapper,
+          of<VoDagNode*, VoDagNode*>(&O::create), of<VoDagNode*, VoDagNode*, double*>(&O::create), &O::goalX,
+          &O::goalY, &O::goalZ, &O::deleteObject);
+    using A = VoAimConstraint;
+    using Axis = VoAimConstraintAxis;
+    check("VoAimConstraint", new A, tie(new A, kAimAxisX, kAimAxisY), &A::copyWrapper,
+          of<VoDagNode*, VoDagNode*, Axis, Axis>(&A::create),
+          of<VoDagNode*, VoDagNode*, Axis, Axis, double*>(&A::create), &A::setAimAxis, &A::setUpAxis, &A::at,
+          &A::deleteObject);
 
     const auto newCommand = [] {
         VoCommand::add([]() -> VoUserCommand* { return new VoUserCommandGeneric(1, 1); }, "keeper");
@@ -349,6 +401,32 @@ TEST_F(Wrappers, OfCurvesAnswerWhateverIsCalled) {
           of<VoTM&>(&VoCurveNode::curve), &VoCurveNode::join, &Ext::convertToScanData, &Ext::scanData,
           &Ext::scanDataNoisy, &Ext::setScanDataNoisy, &VoCurveNode::deleteObject);
 
+    const ACurve ground;
+    const std::unique_ptr<C> curve(VoFriend::constructCurve(ground.record));
+    const auto onCurve = [&] {
+        auto* point = new VoCurvePoint;
+        EXPECT_EQ(point->create(curve.get(), 0), kSuccess);
+        return point;
+    };
+    using P = VoCurvePoint;
+    check("VoCurvePoint", new P, onCurve(), &P::copyWrapper, &P::create, &P::attachedTo, &P::parameter,
+          &P::setParameter, &P::worldPosition, &P::tangent, &P::normal1, &P::normal2, &P::radius,
+          &P::arcLength, &P::deleteObject);
+
+    const auto onSurface = [] {
+        Dag_node* surface = DAG_new_surface_node(scene_test::newSurface());
+        DAG_insert_beside(VO_getWorld(), surface);
+        const std::unique_ptr<VoCurveOnSurface> curve(VoFriend::constructCurveOnSurface(
+            DAG_create_curve_on_surface(surface, scene_test::newSpline(3, 1))));
+        auto* point = new VoCurveOnSurfacePoint;
+        EXPECT_EQ(point->create(curve.get(), 0), kSuccess);
+        return point;
+    };
+    using O = VoCurveOnSurfacePoint;
+    check("VoCurveOnSurfacePoint", new O, onSurface(), &O::copyWrapper, &O::create, &O::attachedTo,
+          &O::parameter, &O::setParameter, &O::worldPosition, &O::tangent, &O::normal1, &O::normal2,
+          &O::arcLength, &O::deleteObject);
+
     using S = VoCurveOnSurface;
     check("VoCurveOnSurface", new S, VoFriend::constructCurveOnSurface(MO_cos_alloc(nullptr)),
           &S::copyWrapper, of<int, curveFormType, int, const double*, int, ConstRows>(&S::create),
@@ -397,6 +475,58 @@ TEST_F(Wrappers, OfAttributesAnswerWhateverIsCalled) {
     checkAttributes<Free>("VoCurveAttributes", ATTRIBUTE_CURVE, &Free::degree, &Free::numberOfSpans,
                           &Free::numberOfKnots, &Free::numberOfCVs, &Free::form, &Free::knotVector,
                           &Free::CVsUnaffectedPosition);
+}
+
+/// Lights differ in what they have for themselves.
+template <class Class, class... Operations>
+void checkLight(const char* name, Operations... own) {
+    const auto made = [] {
+        auto* light = new Class;
+        light->create();
+        return light;
+    };
+    using L = VoLight;
+    check(name, new Class, made(), own..., &L::name, &L::setName, &L::copyWrapper, &L::lightNode,
+          &L::lookAtNode, &L::upNode, &L::worldPosition, &L::color, &L::setColor, &L::parameter,
+          &L::setParameter, &L::exclusivity, &L::setExclusivity, &L::linkObjectToLight,
+          &L::unlinkObjectFromLight, &L::hasLinkedObjects, &L::firstLinkedObject, &L::nextLinkedObject,
+          &L::applyIteratorToLinkedObjects, &VoLightExt::rayTracerSoftShadows, &VoLightExt::shadowMap,
+          &VoLightExt::shadowSoft, &VoLightExt::shadowSamples, &L::deleteObject);
+}
+
+TEST_F(Wrappers, OfLightsAnswerWhateverIsCalled) {
+    using Ambient = VoAmbientLight;
+    checkLight<Ambient>("VoAmbientLight", &Ambient::intensity, &Ambient::setIntensity, &Ambient::shadeFactor,
+                        &Ambient::setShadeFactor);
+    using N = VoNonAmbientLight;
+    checkLight<VoPointLight>("VoPointLight", &N::decay, &N::setDecay, &N::intensity, &N::setIntensity,
+                             &N::shadows, &N::setShadows);
+    using D = VoDirectionLight;
+    checkLight<D>("VoDirectionLight", &D::direction, &D::setDirection);
+    using S = VoSpotLight;
+    checkLight<S>("VoSpotLight", &S::direction, &S::setDirection, &S::spreadAngle, &S::setSpreadAngle,
+                  &S::dropOff, &S::setDropOff, &S::penumbra, &S::setPenumbra, &S::shadowSize,
+                  &S::setShadowSize, &S::minBias, &S::setMinBias, &S::maxBias, &S::setMaxBias, &S::multFactor,
+                  &S::setMultFactor, &S::offset, &S::setOffset);
+    using A = VoAreaLight;
+    checkLight<A>("VoAreaLight", &A::longAxis, &A::setLongAxis, &A::shortAxis, &A::setShortAxis,
+                  &A::cornerPoints);
+    using Line = VoLinearLight;
+    checkLight<Line>("VoLinearLight", &Line::axis, &Line::setAxis, &Line::endpoint);
+    using V = VoVolumeLight;
+    checkLight<VoBoxLight>("VoBoxLight", &V::intensity, &V::setIntensity, &V::specular, &V::setSpecular,
+                           &V::turbulenceSpaceRes, &V::setTurbulenceSpaceRes);
+    checkLight<VoConeLight>("VoConeLight", &VoConeLight::arc, &VoConeLight::setArc);
+
+    const auto newNode = [] {
+        VoPointLight light;
+        light.create();
+        return light.lightNode();
+    };
+    using Node = VoLightNode;
+    check("VoLightNode", VoFriend::allocate<Node>(), newNode(), &Node::copyWrapper, &Node::isPositionNode,
+          &Node::isLookAtNode, &Node::isUpNode, of<>(&Node::light), of<VoTM&>(&Node::light),
+          &Node::deleteObject);
 }
 
 TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {

@@ -1,5 +1,6 @@
 // A small scene with one of everything that files carry.
 #pragma once
+#include <array>
 #include <cstring>
 #include <string>
 
@@ -18,13 +19,18 @@
 #include "scene/hanging/program_data.h"
 #include "scene/layers/categories.h"
 #include "scene/layers/table.h"
+#include "scene/look/render_info.h"
 #include "scene/node.h"
+#include "scene/places/transform.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "shading/assignment.h"
+#include "shading/records.h"
+#include "shading/render_info.h"
 #include "universe/environment.h"
 #include "universe/universe.h"
 
@@ -121,6 +127,34 @@ inline void showWindows(AR_camera_info* camera) {
     for (const char* text : {"on a window", "as well", "and again"}) hangBytes(front.hangers, text);
 }
 
+/// A shader with a texture in space and an image, and others made of it. The plate wears them, and one polygon.
+inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) {
+    AR_ShaderInfo* standard = Ir_get_default_shader();
+    AR_ShaderInfo* paint = Ir_new_shader(standard);
+    paint->name = "paint";
+    paint->density = 7;
+    IR_ShaderEntry* entry = Ir_new_shader_entry(paint);
+    hangBytes(entry->hangers, "on a shader");
+    IR_ShaderEntry* wood = Ir_map_texture(entry, "color", Ir_CreateTexture("sWood"));
+    hangBytes(wood->hangers, "on a texture");
+    DAG_transform_set(static_cast<AR_TextureInfo*>(wood->record)->node, {.translation = {1, 2, 3}});
+    Ir_map_texture(entry, "bump", Ir_CreateTexture("file"));
+    paint->bump.texture->data.as<AR_FileTexture>()->image = "dents.tif";
+
+    AR_LayeredShaderInfo* layered = Ir_new_layeredshader(nullptr);
+    AR_SwitchShaderInfo* switched = Ir_new_switchshader(nullptr);
+    for (AR_ShaderInfo* shader : {paint, standard}) Ir_add_shader_to_layeredshader(layered, shader);
+    Ir_add_shader_to_switchshader(switched, paint);
+    Ir_switchshader_activate_shader_by_info_without_reorder(switched, standard);
+    Ir_new_shader_entry(layered);
+    Ir_new_shader_entry(switched);
+    Ir_assign_layered_shader(plate, layered);
+    Ir_assign_polygon_shader(polygons, std::array{0}, paint);
+    IR_link_object_light(DAG_get_render_info(plate, true), light);
+    Ir_light_look(light)->type = AR_LightType::Spot;
+    Ir_get_shader_entry_for_light(light);
+}
+
 /// Into the current universe.
 inline void showEverything() {
     LayerTable& table = *VO_getUniverse()->layers;
@@ -172,6 +206,7 @@ inline void showEverything() {
     hangBytes(camera->hangers, "on a camera");
     hangBytes(light->hangers, "on a light");
     VO_getEnvironmentSettings()->offset[1] = 0.7F;
+    showLooks(plate, polygons, light);
 
     ST_addItem(ST_findOrCreateSet("corner", true), ST_SURFACE_CV, zq_cv_node(DAG_get_zq_surface(plate), 1, 0),
                plate);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <random>
 #include <utility>
 
 #include "../answered.h"
@@ -248,7 +249,7 @@ TEST_F(Picks, TakeAlongWhatFollowsThem) {
     const Answered clusters(sceneAsks.membersOfCluster,
                             [](const Dag_node*) { return std::span<const DAG_ClusterMember>(members); });
     const Answered constraints(sceneAsks.followersOf, [](const Dag_node* node) {
-        return node == member ? std::span<Dag_node* const>(&trailer, 1) : std::span<Dag_node* const>();
+        return node == member ? std::vector{trailer} : std::vector<Dag_node*>();
     });
     pick(cluster);
     for (int i = 0; i < 2; ++i) {  // the second time as the first
@@ -317,6 +318,28 @@ TEST_F(Picks, KeepCurvesOnSurfaceApart) {
     EXPECT_EQ(unpicked(), "surface ");
     DAG_delete_node(surface);
     EXPECT_EQ(unpicked(), "");
+}
+
+TEST_F(Picks, ShowTheSameHoweverTheyCame) {
+    // Marks that grow with each pick are those that are worked out for all picks at once.
+    std::vector<Dag_node*> nodes{VO_getWorld()};
+    std::mt19937 engine(3);
+    for (int i = 0; i < 60; ++i) nodes.push_back(make("node", nodes[engine() % nodes.size()]));
+    const auto words = [&] {
+        std::vector<uint32_t> all;
+        for (const Dag_node* node : nodes) all.push_back(node->pickWord);
+        return all;
+    };
+    for (int round = 0; round < 400; ++round) {
+        Dag_node* node = nodes[1 + engine() % (nodes.size() - 1)];
+        PK_set_pick_state({.mode = round % 7 ? PickListMode::Active : PickListMode::Current});
+        round % 5 ? pick(node) : PK_unpick_item(ITEM_NODE, node, node->parent);
+        announced();
+        const std::vector<uint32_t> grown = words();
+        DAG_pick_flags_pending();
+        announced();
+        ASSERT_EQ(grown, words()) << round;
+    }
 }
 
 TEST_F(Picks, WaitBelowTheListOfATool) {

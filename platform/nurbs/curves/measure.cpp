@@ -8,6 +8,8 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/integrate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 
 using namespace nurbs;
 
@@ -180,6 +182,33 @@ double zq_len_crv(const zq_curve* curve, double, int* error) {
         sum += total(*lengths);
     }
     return answer(sum, first, error);
+}
+
+double zq_area_crv(const zq_curve* curve, const double* normal, double tolerance, int* error) {
+    double origin[5] = {}, end[5];
+    const bool isClosed = curve && curve->dim == 3 && normal && zq_set_pt_soe_crv(curve, 0, origin) == 0 &&
+                          zq_set_pt_soe_crv(curve, 1, end) == 0 && zq_q_dist(origin, end, ZQ_tol_dist, 3);
+    if (!isClosed) return answer(0, false, error);
+    double area = 0;
+    const zq_spline* piece = curve->first;
+    do {
+        if (!isSound(piece)) return answer(0, false, error);
+        const SplineView view(*piece);
+        // What the line from the origin sweeps over
+        const auto sweep = [&](double t) {
+            double values[2 * 5], arm[3], cross[3];
+            evaluate(view, t, 1, values);
+            zq_V_AmB(values, origin, arm, 3);
+            zq_V_AxB(arm, values + 3, cross);
+            return zq_v_dot(cross, normal, 3) / 2;
+        };
+        for (int i = 0; i < piece->spans; ++i)
+            if (spanStart(*piece, i) < spanStart(*piece, i + 1))
+                area += integrate(sweep, spanStart(*piece, i), spanStart(*piece, i + 1),
+                                  tolerance / piece->spans);
+        piece = piece->next;
+    } while (piece && piece != curve->first);
+    return answer(std::abs(area), true, error);
 }
 
 double zq_len_sp(const zq_spline* spline, int span, double, int* error) {

@@ -13,6 +13,10 @@ double zq_len_sp(const zq_spline* spline, int span, double tolerance, int* error
 /// Between two parameters of a spline, which needn't lie in one span.
 double zq_len_seg_Rom(const zq_spline* spline, double t0, double t1, double tolerance);
 
+/// The area that a closed curve encloses, seen along a unit normal: for one that crosses itself, less what it goes round the other
+/// way. -1 in `error` as well for one that doesn't close.
+double zq_area_crv(const zq_curve* curve, const double* normal, double tolerance, int* error = nullptr);
+
 /// The length from the start to a parameter.
 double zq_crvd_fs_bs(const zq_spline* spline, double t, double tolerance, int* error = nullptr);
 double zq_crvd_fs_crv(const zq_curve* curve, double t, double tolerance, int* error = nullptr);

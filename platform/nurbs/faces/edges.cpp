@@ -7,6 +7,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/stitch.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -214,6 +215,32 @@ int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints) {
     return joined;
 }
 
+int nurbs::joinFaces(zq_face* a, zq_face* b, double tolerance, int checkpoints, int& sameSide) {
+    const auto openEdges = [](zq_face* owner) {
+        std::vector<zq_tedge*> edges;
+        forEdges(owner, [&](zq_tedge* edge) {
+            if (!edge->twin && !zq_q_te_sing(edge)) edges.push_back(edge);
+        });
+        return edges;
+    };
+    const zq_mmbox *p = zq_box(a), *q = zq_box(b);
+    for (int c = 0; c < 3; ++c)
+        if (!p || !q || p->min[c] > q->max[c] + tolerance || q->min[c] > p->max[c] + tolerance) return 0;
+
+    while (divideOnce(openEdges(a), openEdges(b), tolerance)) continue;
+    int joined = 0;
+    for (zq_tedge* own : openEdges(a))
+        for (zq_tedge* other : openEdges(b)) {
+            if (own->twin || other->twin) continue;
+            const int sense = runTogether(TrimCurve(own), TrimCurve(other), tolerance, checkpoints);
+            if (!sense) continue;
+            own->twin = other;
+            ++joined;
+            sameSide += (sense > 0) == (!a->flipNormal == !b->flipNormal) ? 1 : -1;
+        }
+    return joined;
+}
+
 int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int checkpoints) {
     if (!shell || !face || face->shell || !(tolerance >= 0)) return -1;
     const auto bound = [](zq_face* whole) {
@@ -222,35 +249,9 @@ int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int chec
     };
     bound(face);
     zq_for_ring(shell->first, bound);
-
-    const auto openEdges = [](zq_face* owner) {
-        std::vector<zq_tedge*> edges;
-        forEdges(owner, [&](zq_tedge* edge) {
-            if (!edge->twin && !zq_q_te_sing(edge)) edges.push_back(edge);
-        });
-        return edges;
-    };
-    const auto boxesMeet = [&](const zq_face* a, const zq_face* b) {
-        const zq_mmbox *p = zq_box(a), *q = zq_box(b);
-        for (int c = 0; c < 3; ++c)
-            if (!p || !q || p->min[c] > q->max[c] + tolerance || q->min[c] > p->max[c] + tolerance)
-                return false;
-        return true;
-    };
-
     int joined = 0, sameSide = 0;
     zq_for_ring(shell->first, [&](zq_face* other) {
-        if (!boxesMeet(face, other)) return;
-        while (divideOnce(openEdges(face), openEdges(other), tolerance)) continue;
-        for (zq_tedge* a : openEdges(face))
-            for (zq_tedge* b : openEdges(other)) {
-                if (a->twin || b->twin) continue;
-                const int sense = runTogether(TrimCurve(a), TrimCurve(b), tolerance, checkpoints);
-                if (!sense) continue;
-                a->twin = b;
-                ++joined;
-                sameSide += (sense > 0) == (!face->flipNormal == !other->flipNormal) ? 1 : -1;
-            }
+        joined += nurbs::joinFaces(face, other, tolerance, checkpoints, sameSide);
     });
     if (joined == 0) return 0;
     if (sameSide < 0) face->flipNormal = !face->flipNormal;

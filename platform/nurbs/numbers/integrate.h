@@ -2,11 +2,13 @@
 // reach the last digits with a few of them.
 #pragma once
 #include <cmath>
+#include <type_traits>
 
 namespace nurbs {
 
+/// Of numbers, or of anything else that can be added up.
 template <class Function>
-double gauss16(const Function& f, double a, double b) {
+auto gauss16(const Function& f, double a, double b) {
     static constexpr double x[8] = {0.0950125098376374401853193354250, 0.2816035507792589132304605014605,
                                     0.4580167776572273863424194429836, 0.6178762444026437484466717640488,
                                     0.7554044083550030338951011948474, 0.8656312023878317438804678977124,
@@ -16,9 +18,9 @@ double gauss16(const Function& f, double a, double b) {
                                     0.1246289712555338720524762821920, 0.0951585116824927848099251076022,
                                     0.0622535239386478928628438369944, 0.0271524594117540948517805724560};
     const double middle = (a + b) / 2, half = (b - a) / 2;
-    double sum = 0;
-    for (int i = 0; i < 8; ++i) sum += w[i] * (f(middle - half * x[i]) + f(middle + half * x[i]));
-    return sum * half;
+    std::decay_t<decltype(f(a))> sum = w[0] * (f(middle - half * x[0]) + f(middle + half * x[0]));
+    for (int i = 1; i < 8; ++i) sum += w[i] * (f(middle - half * x[i]) + f(middle + half * x[i]));
+    return std::decay_t<decltype(f(a))>(sum * half);
 }
 
 /// Halves the interval until both halves say what the whole did, but for the share of it that rounding leaves. The depth

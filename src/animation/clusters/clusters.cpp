@@ -67,8 +67,11 @@ Cl_Cluster* CL_new_record() {
 }
 
 Cl_Cluster* CL_new_cluster(const char* name) {
+    const qxHearthBase::RecordsStay stay;
     Cl_Cluster* cluster = CL_new_record();
-    DAG_insert_beside(VO_getWorld(), DAG_new_cluster_node(cluster, name));
+    Dag_node* node = DAG_new_cluster_node(cluster, name);
+    DAG_insert_beside(VO_getWorld(), node);
+    if (DAG_get_state_0040(node)) return nullptr;  // a handler deleted it
     CL_register_cluster(cluster);
     return cluster;
 }
@@ -198,7 +201,8 @@ void onPruned(int, Dag_node* top) {
     if (!areThereAny()) return;
     cl::Changes changes;
     // An instance has left what it shared to the others.
-    for (const Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, top)) changes.foundMoversOf(cluster);
+    if (DAG_get_type(top) == DAG_GROUP_EMPTY)
+        for (const Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, top)) changes.foundMoversOf(cluster);
     DAG_for_each_below(top, [&](Dag_node* node) {
         if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
         placeChanged(node, changes);
@@ -212,25 +216,24 @@ void onGrouped(int, Dag_node* node, bool) {
     placeChanged(node, changes);
 }
 
-/// What instances share goes on when one of them is deleted, perhaps without its clusters.
-void instanceChanged(Dag_node* instance) {
-    if (!DAG_is_instanced(instance)) return;
+void foundMoversBelow(Dag_node* top) {
     cl::Changes changes;
-    DAG_for_each_below(instance, [&](Dag_node* node) { changes.foundMovers(node); });
+    DAG_for_each_below(top, [&](Dag_node* node) { changes.foundMovers(node); });
 }
 
 void onDeleted(int, Dag_node* node) {
     if (!areThereAny()) return;
     cl::restMembersOf(node, true);
     if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
-    instanceChanged(node);
+    if (DAG_is_instanced(node)) foundMoversBelow(node);  // the others go on with what they share
 }
 
 void onUndeleted(int, Dag_node* node) {
     if (!areThereAny()) return;
     cl::restMembersOf(node, false);
     if (Cl_Cluster* cluster = DAG_get_cluster(node)) CL_register_cluster(cluster);
-    instanceChanged(node);
+    // What lies in it was there first.
+    if (DAG_is_instanced(node) || CL_item_memberships(ITEM_NODE, node)) foundMoversBelow(node);
     cl::Changes changes;
     changes.foundMovers(node);
     changes.placed(node);
@@ -241,7 +244,12 @@ void onGeometryModified(int, Dag_node* node) {
     if (shape && !cl::Changes::areBeingTold()) CL_evaluate(*shape);
 }
 
+void beforeGeometryReplaced(int, Dag_node* node, int) {
+    if (CL_can_move(node)) CL_leave_vertices(node, true);
+}
+
 void onGeometryReplaced(int, Dag_node* node) {
+    CL_leave_vertices(node, false);
     if (!areThereAny()) return;
     CL_find_movers(node, CL_Arrival::Stays);
     onGeometryModified(0, node);
@@ -291,6 +299,7 @@ void CL_listen() {
     MSG_connect_dag_deleted(onDeleted);
     MSG_connect_dag_undeleted(onUndeleted);
     MSG_connect_dag_modified_geometry(onGeometryModified);
+    MSG_connect_dag_replace_geometry_pre(beforeGeometryReplaced);
     MSG_connect_dag_replace_geometry(onGeometryReplaced);
     MSG_connect_dag_apply_transform(onTransformApplied);
     MSG_connect_dag_pivot_modified(onModified);  // percentages turn and scale about them

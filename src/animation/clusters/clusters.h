@@ -77,7 +77,8 @@ Cl_Cluster* CL_first_cluster();
 Cl_Cluster* CL_next_cluster(const Cl_Cluster* cluster);
 Cl_Cluster* CL_prev_cluster(const Cl_Cluster* cluster);
 
-/// A cluster with its node, at the top level of the scene. Undoable. Deleting the node deletes the cluster.
+/// A cluster with its node, at the top level of the scene. Undoable. Deleting the node deletes the cluster. Null when a message
+/// handler has done so already.
 Cl_Cluster* CL_new_cluster(const char* name = nullptr);
 /// For files: a cluster without a node, newer than all others. It is registered once it has its node, and members if there are any.
 Cl_Cluster* CL_new_record();

@@ -30,6 +30,7 @@ class Twins {
         Cl_Cluster*& twin = m_twins[cluster];
         if (twin) return twin;
         twin = CL_new_cluster(DAG_get_name(cluster->node));
+        if (!twin) return nullptr;
         qx::copyFields(*cluster, *twin);
         DAG_copy_transform(cluster->node, twin->node);
         DAG_insert_beside(cluster->node, twin->node);
@@ -61,7 +62,8 @@ std::vector<Cl_Cluster_node> membersFor(const Dag_node* from, Dag_node* to, Twin
     std::vector<Cl_Cluster_node> members;
     const auto add = [&](int kind, const void* original, void* copy) {
         for (Cl_Cluster* cluster : CL_clusters_of_item(kind, original))
-            members.push_back({.cluster = twins.of(cluster), .kind = kind, .item = copy});
+            if (Cl_Cluster* twin = twins.of(cluster))
+                members.push_back({.cluster = twin, .kind = kind, .item = copy});
     };
     add(ITEM_NODE, from, to);
     if (CL_get_shape(from))
@@ -109,6 +111,7 @@ void copyRecords(const Dag_node* from, Dag_node* to) {
 
 void finishRun() {
     const Run done = std::exchange(run, {});
+    const qxHearthBase::RecordsStay stay;
     Twins twins(done.options.copyClusters);
     for (const auto& [from, to] : done.nodes) {
         if (DAG_get_state_0040(to)) continue;  // a message handler was quicker

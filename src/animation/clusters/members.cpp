@@ -238,6 +238,7 @@ void cl::addMembers(const std::vector<Cl_Cluster_node>& wanted) {
 
 Cl_Cluster_node* CL_add_item_to_cluster(Cl_Cluster* cluster, int kind, void* wanted, double percentage) {
     if (CL_refuses(cluster, kind, wanted) != CL_Refusal::None) return nullptr;
+    const qxHearthBase::RecordsStay stay;
     void* item = CL_canonical_item(kind, wanted);
     refreshFrames(cluster, kind, item);
     std::vector<Cl_Cluster_node> members = {{.cluster = cluster, .kind = kind, .item = item}};

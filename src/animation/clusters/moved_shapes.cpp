@@ -329,7 +329,8 @@ void takeStock(Cl_Shape& shape, const std::vector<Cl_Grid>& grids) {
 
 bool CL_evaluate(Cl_Shape& shape) {
     const std::vector<Cl_Grid> grids = CL_grids_of(shape.node);
-    if (grids.empty()) return false;  // the node is deleted, and may return
+    // A node without any is deleted, and may return.
+    if (grids.empty() || CL_are_vertices_left(shape.node)) return false;
     if (!isInStep(shape, grids)) {
         if (!shape.over.empty())  // new vertices are moved as well
             CL_for_each_vertex(shape.node, [](int kind, void* vertex) {
@@ -376,6 +377,7 @@ const AffineMatrix& CL_matrix_now(Cl_Shape& shape, Cl_Mix& mix) {
 }
 
 bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex) {
+    if (CL_are_vertices_left(shape.node)) return false;
     Cl_Percent* percent = CL_get_percent(kind, vertex);
     if (!percent || !percent->isMoved()) return std::exchange(shape.hasReleased, false);
     const Cl_Place place = CL_moved(percent->unmoved, CL_matrix_now(shape, *percent->mix));

@@ -112,8 +112,22 @@ bool findMovers(Cl_Shape& shape, int kind, void* vertex, CL_Arrival arrival) {
 
 }  // namespace
 
+namespace {
+std::vector<const Dag_node*> leftAlone;
+}
+
+void CL_leave_vertices(Dag_node* node, bool on) {
+    if (on)
+        leftAlone.push_back(node);
+    else if (const auto last = std::ranges::find(leftAlone, node); last != leftAlone.end())
+        leftAlone.erase(last);
+}
+bool CL_are_vertices_left(const Dag_node* node) {
+    return !leftAlone.empty() && std::ranges::find(leftAlone, node) != leftAlone.end();
+}
+
 bool CL_find_movers(Dag_node* node, CL_Arrival arrival) {
-    if (!CL_can_move(node)) return false;
+    if (!CL_can_move(node) || CL_are_vertices_left(node)) return false;
     const std::vector<Cl_Cluster*> over = CL_clusters_over(node);
     Cl_Shape* shape = CL_get_shape(node);
     if (!shape && over.empty()) return false;
@@ -133,7 +147,7 @@ bool CL_find_movers_of_vertex(int kind, void* vertex, CL_Arrival arrival) {
         shape = CL_new_shape(node);
         shape->over = CL_clusters_over(node);
     }
-    return findMovers(*shape, kind, vertex, arrival);
+    return !CL_are_vertices_left(node) && findMovers(*shape, kind, vertex, arrival);
 }
 
 // ---- Percentages

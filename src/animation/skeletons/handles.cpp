@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "animation/skeletons/joints.h"
+#include "animation/skeletons/solving.h"
 #include "base/memory.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -50,9 +51,24 @@ void unlist(IK_handle* handle) {
 void onNodeDestroyed(int, Dag_node* node) {
     const auto known = handlesOf.extract(node);
     if (!known) return;
-    for (IK_handle* handle : known.mapped())
+    for (IK_handle* handle : known.mapped()) {
         for (Dag_node** named : nodesOf(handle))
             if (*named == node) *named = nullptr;
+        IK_follow(handle);
+    }
+}
+
+/// What the node held is on another one now: the curve, but not the joint.
+void onInstanced(int, Dag_node* node, Dag_node* instance) {
+    const auto known = handlesOf.find(node);
+    if (known == handlesOf.end()) return;
+    for (IK_handle* handle : std::vector(known->second)) {
+        if (handle->curve != node) continue;
+        unlist(handle);
+        handle->curve = instance;
+        list(handle);
+        IK_follow(handle);
+    }
 }
 
 bool isInScene(const IK_handle* handle) {
@@ -67,8 +83,20 @@ void freeHandle(IK_handle* handle) {
 
 }  // namespace
 
+/// Without its curve a handle has nothing to do.
+static void onNodeDeleted(int, Dag_node* node) {
+    const auto known = handlesOf.find(node);
+    if (known == handlesOf.end() || VO_undo_is_active()) return;
+    for (const IK_handle* handle : std::vector(known->second))
+        if (handle->curve == node && isInScene(handle)) DAG_delete_node(handle->node);
+}
+
 void IK_listen() {
+    MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_destroyed(onNodeDestroyed);
+    MSG_connect_dag_instanced(onInstanced);  // and when that is taken back
+    IK_listen_for_moves();
+    IK_listen_for_copies();
 }
 
 // ---- Life
@@ -149,7 +177,43 @@ IK_handle* IK_handle_new(Dag_node* root, Dag_node* endEffector, IK_Kind kind, Da
     handle->curve = curve;
     list(handle);
     DAG_insert_beside(VO_getWorld(), DAG_new_ik_handle_node(handle));
+    IK_follow(handle);
     return handle;
+}
+
+namespace {
+
+class ChainCommand final : public ModelCommand<ChainCommand> {
+ public:
+    ChainCommand(qxUndo::Group* group, IK_handle* handle, Dag_node* root, Dag_node* curve)
+        : ModelCommand(group),
+          m_handle(this, handle),
+          m_old{{this, handle->root}, {this, handle->curve}},
+          m_new{{this, root}, {this, curve}} {}
+    bool apply() override { return put(m_new); }
+    bool undo() override { return put(m_old); }
+
+ private:
+    struct Chain {
+        Touched<Dag_node> root, curve;
+    };
+    bool put(const Chain& chain) {
+        unlist(m_handle);
+        m_handle->root = chain.root;
+        m_handle->curve = chain.curve;
+        list(m_handle);
+        IK_follow(m_handle);
+        return true;
+    }
+
+    Touched<IK_handle> m_handle;
+    Chain m_old, m_new;
+};
+
+}  // namespace
+
+void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve) {
+    if (handle) qxHearthBase::runCommand<ChainCommand>(handle, root, curve);
 }
 
 // ---- Finding them

@@ -8,6 +8,8 @@
 #include "application/change.h"
 #include "scene/leaf_nodes.h"
 
+class Dependent;
+
 enum IK_Kind : uint32_t {
     IK_SINGLE = 0x1,    ///< its chain is solved alone
     IK_MULTI = 0x2,     ///< solved with those that share joints with it
@@ -43,11 +45,11 @@ struct IK_handle {
     int32_t normalAxis = 1, tangentAxis = 2;
 
     // Until the next solve
-    bool isPending = false;          ///< the chain was changed by hand
-    bool isTouched = false;          ///< the node was
+    bool isTouched = false;          ///< the node was moved
     bool placesRootFromPose = true;  ///< and not from its percentage
 
     std::shared_ptr<const TsingleChainData> reach;  ///< what the last solve found out
+    std::shared_ptr<Dependent> solver;              ///< brings the chain after the node: solving.h
 };
 
 template <class Io>
@@ -70,10 +72,10 @@ void fields(Io& io, IK_handle& handle) {
     io("startFrame", handle.startFrame, Range(IK_StartFrame::Off, IK_StartFrame::Curvature));
     io("normalAxis", handle.normalAxis, Range(0, 2));
     io("tangentAxis", handle.tangentAxis, Range(0, 2));
-    io("isPending", handle.isPending, NotStored);
     io("isTouched", handle.isTouched, NotStored);
     io("placesRootFromPose", handle.placesRootFromPose);
     io("reach", handle.reach, ByHand);
+    io("solver", handle.solver, ByHand);
 }
 /// Sends "dag_modified" for the handle's node.
 void announceChange(IK_handle* handle);
@@ -81,6 +83,8 @@ void announceChange(IK_handle* handle);
 /// A handle with its node, at the top level of the scene. Undoable. Null without joints. Whether the chain may have one is for
 /// the caller to know.
 IK_handle* IK_handle_new(Dag_node* root, Dag_node* endEffector, IK_Kind kind, Dag_node* curve = nullptr);
+/// Another chain and curve for it. Undoable.
+void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve);
 
 // Deleting the node deletes the handle. A single chain's root is then no longer limited, as the handle wanted it. A spline handle
 // takes that of its root along, and the root can't be shifted any more.

@@ -1,5 +1,6 @@
 #include "animation/skeletons/joints.h"
 
+#include "application/undo.h"
 #include "base/memory.h"
 #include "base/signals.h"
 #include "events/deletions.h"
@@ -52,4 +53,29 @@ void AN_remove_joint(Dag_node* node) {
     DAG_set_disp_skeleton(node, false);
     DAG_set_joint(node, false);
     MSG_send_joint_modified(node);
+}
+
+namespace {
+
+class JointCommand final : public qxHearthBase::ModelCommand<JointCommand> {
+ public:
+    JointCommand(qxUndo::Group* group, Dag_node* node, const AN_Joint& joint)
+        : ModelCommand(group), m_node(this, node), m_other(joint) {}
+    bool apply() override { return swap(); }
+    bool undo() override { return swap(); }
+
+ private:
+    bool swap() {
+        if (AN_Joint* joint = AN_get_joint(m_node)) std::swap(*joint, m_other);
+        MSG_send_joint_modified(m_node);
+        return true;
+    }
+    qxHearthBase::Touched<Dag_node> m_node;
+    AN_Joint m_other;
+};
+
+}  // namespace
+
+void AN_set_joint(Dag_node* node, const AN_Joint& joint) {
+    if (AN_get_joint(node)) qxHearthBase::runCommand<JointCommand>(node, joint);
 }

@@ -1,6 +1,7 @@
 #include "vorel/VoMotionAction.h"
 
 #include "animation/motion_path.h"
+#include "animation/skeletons/chains.h"
 #include "api/core/guards.h"
 #include "scene/node.h"
 #include "vorel/VoCurveNode.h"
@@ -18,7 +19,7 @@ VoStatusCode VoMotionAction::create(const VoCurveNode* curve) {
     Dag_node* node = VoIsValid(curve) ? VoFriend::getDagNode(curve) : nullptr;
     if (!node) return kInvalidArgument;
     if (DAG_get_type(node) == DAG_FACE) return fail(36000);
-    if (!AI_is_motion_path_curve(node)) return fail(36001);
+    if (!AI_is_motion_path_curve(node) || IK_node_is_driven(node)) return fail(36001);
     Aa_MotionPath* path = Aa_motion_path_create(node);
     return path && setData(static_cast<Aa_Action*>(path)) ? kSuccess : kNotCreated;
 }

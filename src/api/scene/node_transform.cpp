@@ -4,6 +4,7 @@
 #include "api/core/guards.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/pivots.h"
+#include "scene/places/placement.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "vorel/VoDagNode.h"
@@ -128,10 +129,8 @@ VoStatusCode VoDagNode::setScalePivot(double x, double y, double z) {
 VoStatusCode VoDagNode::setWorldTranslation(double x, double y, double z) {
     const Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    const Vector way = Point(x, y, z) - MO_get_world_rotate_pivot(node);
-    const Vector step = way * MO_inverse_global_affine(node, false);
-    const double* old = DAG_transform_ptr(node)->translation;
-    return setTranslation(old[0] + step[0], old[1] + step[1], old[2] + step[2]);
+    const Vector translation = DU_translation_to(node, {x, y, z});
+    return setTranslation(translation[0], translation[1], translation[2]);
 }
 
 // ---- Matrices

@@ -28,6 +28,15 @@ VoSurface* newSurface(zq_surface* surface) {
     return nullptr;
 }
 
+VoSurface* newTrimmedSurface(zq_face* faces) {
+    VoSurface* made = faces && faces->surface ? newSurface(zq_srf_share(faces->surface)) : nullptr;
+    if (!made) return nullptr;
+    Spline_surface* record = VoFriend::getSplineSurfacePtr(made);
+    record->trimInfo = std::make_unique<Trim_info>();
+    MO_face_ring_set_first(record->trimInfo.get(), faces);
+    return made;
+}
+
 void replaceSurface(Spline_surface* record, zq_surface* surface) {
     if (Dag_node* node = DAG_ss_get_dag_node(record)) {
         DAG_replace_zq_surface(node, surface);

@@ -12,6 +12,9 @@ Spline_surface* newSurfaceRecord(zq_surface* surface);
 /// With a new wrapper of it. Null, and nothing is left, while there is no universe to file it in.
 VoSurface* newSurface(zq_surface* surface);
 
+/// The same with trims: takes a ring of faces over, which brings its surface along. On failure it stays the caller's.
+VoSurface* newTrimmedSurface(zq_face* faces);
+
 /// Gives a record another surface in place of its own, undoably where a node shows it. Trims lie on the new one then.
 void replaceSurface(Spline_surface* record, zq_surface* surface);
 

@@ -1,7 +1,14 @@
 #include "vorel/VoTrimBoundary.h"
 
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
 #include "api/scene/walks.h"
+#include "geometry/curves/uv_polylines.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "nurbs/rings.h"
 #include "scene/node.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoTrimCurve.h"
@@ -34,6 +41,32 @@ VoStatusCode VoTrimBoundary::applyIteratorToCurves(VoIterator* iterator, int& re
     if (!isValid()) return kInvalidWrapper;
     return api::walk(firstCurve(), iterator, result,
                      [](const VoTrimCurve& last) { return last.nextCurve(); });
+}
+
+VoStatusCode VoTrimBoundary::convertToUVPolyline(int& count, double*& points) const {
+    count = 0;
+    points = nullptr;
+    const auto* boundary = recordOf<zq_boundary>(this);
+    if (!boundary) return kInvalidWrapper;
+    if (!boundary->face || !DAG_ss_get_dag_node(m_parent)) return kFailure;
+    UvSampling sampling;
+    sampling.outside = UvSampling::Stay;
+    std::vector<double> corners;
+    zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            for (const UvRun& run : MO_uv_polyline(piece, boundary->face->surface, sampling))
+                for (const UvSample& sample : run) {
+                    const bool isNew = corners.empty() ||
+                                       std::abs(corners.end()[-2] - sample.u) > ZQ_tol_knot ||
+                                       std::abs(corners.end()[-1] - sample.v) > ZQ_tol_knot;
+                    if (isNew) corners.insert(corners.end(), {sample.u, sample.v});
+                }
+        });
+    });
+    if (corners.empty()) return kFailure;
+    count = static_cast<int>(corners.size() / 2);
+    std::ranges::copy(corners, points = new double[corners.size()]);
+    return kSuccess;
 }
 
 // ---- The others

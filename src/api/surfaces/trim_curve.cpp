@@ -6,14 +6,13 @@
 #include "api/curves/splines.h"
 #include "api/scene/walks.h"
 #include "api/surfaces/queries.h"
-#include "geometry/curves/pieces.h"
+#include "api/surfaces/trim_edges.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/faces/face_edit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoTM.h"
@@ -168,12 +167,7 @@ namespace {
 /// A new curve on a new node, drawn from the edge's curve in the surface's parameters.
 VoCurve* draw(const VoTrimCurve* curve, double tolerance, const double (*matrix)[4] = nullptr,
               bool turned = false) {
-    const auto* edge = recordOf<zq_tedge>(curve);
-    const zq_face* face = edge && edge->boundary ? edge->boundary->face : nullptr;
-    if (!face || !(tolerance > 0)) return nullptr;
-    zq_curve* inSpace = zq_crv_srf_xyz_uv(face->surface, edge->pedge, tolerance);
-    zq_spline* spline = inSpace ? MC_merge_to_single_bspline(inSpace) : nullptr;
-    zq_delete(&inSpace);
+    zq_spline* spline = api::drawInSpace(recordOf<zq_tedge>(curve), tolerance);
     if (!spline) return nullptr;
     if (turned) zq_bs_dir_rev(spline);
     if (matrix) MO_transform_zq_spline(matrix, spline);

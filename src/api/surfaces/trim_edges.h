@@ -22,4 +22,20 @@ inline void forgetSteps(const VoTrimRegion* region) {
     if (const Spline_surface* record = VoFriend::parentOf(region)) qxHearthBase::undoForget(record);
 }
 
+/// Curves without weights, within the tolerance for trim curves. In a ring of faces, here and below.
+void makeEdgesNonRational(zq_face* faces);
+/// A knot wherever an edge crosses a knot line of its surface. False when one can't have it.
+bool addKnotsToEdges(zq_face* faces);
+/// Cuts the regions where they run across seams, and with `apart` lets each part have its own edges there. Answers how many faces there
+/// are more.
+int detachPeriodic(zq_face* faces, bool apart);
+/// Cuts them in the middle of each direction in which their surface closes within the tolerance. With `own`, each part gets a surface that
+/// is no larger than it needs. False where there was nothing to cut.
+bool openClosedSurfaces(zq_face* faces, double tolerance, bool own);
+/// The same between two poles.
+bool cutBetweenPoles(zq_face* faces, bool own);
+
+/// What the edge's curve in the parameters draws in space, in its direction, as one new spline. Null where there is nothing to draw.
+zq_spline* drawInSpace(const zq_tedge* edge, double tolerance);
+
 }  // namespace api

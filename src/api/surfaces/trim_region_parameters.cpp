@@ -4,12 +4,12 @@
 
 #include "api/core/guards.h"
 #include "api/surfaces/extension.h"
+#include "api/surfaces/parameters.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/trim_edges.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/face_split.h"
-#include "geometry/parameter_map.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
@@ -81,36 +81,11 @@ VoStatusCode Ext::reparameterizeVKnotVector(const VoTrimRegion* region, double s
 
 namespace {
 
-void carryAlong(Spline_surface* record, const zq_surface* surface, const ParameterMap& map) {
-    for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next)
-        map.apply(curve->spline);
-    Trim_info* trims = record->trimInfo.get();
-    if (!trims) return;
-    for (const auto& selector : MO_trim_record_selectors(trims)) map.apply(selector->u, selector->v);
-    forStageFaces(trims, surface, [&](zq_face* stage) { map.apply(stage); });
-}
-
-/// The surface of one face of the region's ring, and all that lies in its parameters.
+/// Of one face of the region's ring.
 template <class Reparameterize>
 VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparameterize reparameterize) {
-    zq_surface* surface = face->surface;
     api::forgetSteps(region);
-    // Only between Bezier patches can knots move without the surface.
-    const bool areApart = nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
-        return !Surface::periodicToNonPeriodic(surface) && !Surface::bSplineToBezierPatches(surface);
-    });
-    if (!areApart) return kFailure;
-    ParameterMap map(surface);
-    const auto change = [&] { return reparameterize(surface); };
-    if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
-    map.setAfter(surface);
-    map.apply(face);
-    api::forgetEdgeSplines(face);
-    if (Spline_surface* record = recordWith(region, surface)) {
-        carryAlong(record, surface, map);
-        MSG_send_dag_modified_geometry(record->node);
-    }
-    return kSuccess;
+    return api::followLengths(recordWith(region, face->surface), face->surface, face, reparameterize);
 }
 
 }  // namespace

@@ -2,14 +2,18 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/kernel_objects.h"
 #include "api/scene/graph.h"
+#include "api/surfaces/parameters.h"
 #include "api/surfaces/records.h"
+#include "commands/trim/stage.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/curves/pieces.h"
@@ -28,6 +32,7 @@
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
 #include "shapes/spline_knots.h"
 #include "universe/universe.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -56,29 +61,50 @@ struct Box {
     double size(int axis) const { return high[axis] - low[axis]; }
 };
 
-/// Its one boundary runs along the sides of the surface's parameters.
-bool isWholeSurface(const zq_face* face, double tolerance) {
-    if (!face->outer) return true;
-    if (face->outer->next != face->outer) return false;
-    zq_curve* boundary = zq_crv_bnd_uv(face->outer);
-    if (!boundary) return false;
-
+/// The sides of a boundary that is a rectangle in the parameters.
+std::optional<Box> rectangleOf(const zq_curve* boundary, double tolerance) {
+    if (!boundary || boundary->pieces != 4) return {};
     Box all;
-    bool straight = boundary->pieces == 4;
+    bool straight = true;
     zq_for_ring(boundary->first, [&](const zq_spline* piece) {
         Box box;
         box.take(*piece);
         straight = straight && std::min(box.size(0), box.size(1)) <= tolerance;
         all.take(*piece);
     });
-    zq_delete(&boundary);
+    return straight ? std::optional(all) : std::nullopt;
+}
+
+/// Its one boundary runs along the sides of the surface's parameters.
+bool isWholeSurface(const zq_face* face, double tolerance) {
+    if (!face->outer) return true;
+    if (face->outer->next != face->outer) return false;
+    const ZqOwned<zq_curve> boundary(zq_crv_bnd_uv(face->outer));
+    const std::optional<Box> sides = rectangleOf(boundary.get(), tolerance);
     double domain[4];
-    if (!straight || zq_domain(face->surface, domain) != 0) return false;
+    if (!sides || zq_domain(face->surface, domain) != 0) return false;
     for (const int axis : {0, 1})
-        if (std::abs(all.low[axis] - domain[axis]) > tolerance ||
-            std::abs(all.high[axis] - domain[axis + 2]) > tolerance)
+        if (std::abs(sides->low[axis] - domain[axis]) > tolerance ||
+            std::abs(sides->high[axis] - domain[axis + 2]) > tolerance)
             return false;
     return true;
+}
+
+/// Cuts the surface down to a boundary that is a rectangle on it.
+VoStatusCode cutToRectangle(Spline_surface* record, const zq_curve* boundary) {
+    constexpr double kTolerance = 1e-5;
+    const std::optional<Box> sides = rectangleOf(boundary, kTolerance);
+    double domain[4];
+    if (!sides || zq_domain(DAG_ss_get_zq_surface(record), domain) != 0) return kFailure;
+    bool isWhole = true;
+    for (const int axis : {0, 1}) {
+        const double before = sides->low[axis] - domain[axis], behind = domain[axis + 2] - sides->high[axis];
+        if (before < -kTolerance || behind < -kTolerance) return kFailure;
+        isWhole = isWhole && before <= kTolerance && behind <= kTolerance;
+    }
+    if (isWhole) return kSuccess;
+    const double part[] = {sides->low[0], sides->low[1], sides->high[0], sides->high[1]};
+    return api::cutDown(record, part) ? kSuccess : kFailure;
 }
 
 /// On a new node at the top level, unless a handler deletes it at once; the surface goes there whatever happens.
@@ -94,6 +120,34 @@ Dag_node* showSurface(zq_surface* surface, const char* name) {
 bool VoZQExt::VoFace::needToTrimSurface(double tolerance) const {
     const zq_face* face = m_impl->object;
     return !isWholeSurface(face, tolerance) && face->outer->first && zq_pedge_of_te(face->outer->first);
+}
+
+bool VoSurfaceExt::doNotNeedToTrimSurface(const zq_face* face, double tolerance) {
+    return face && isWholeSurface(face, tolerance);
+}
+
+VoStatusCode VoSurfaceExt::doNotNeedToTrimSurface(VoSurface* surface, const VoCurveOnSurface* curve) {
+    auto* record = recordOf<Spline_surface>(surface);
+    if (!record) return kInvalidWrapper;
+    if (!curve) return kInvalidArgument;
+    const zq_spline* spline = VoFriend::splineOf(curve);
+    if (!spline) return kFailure;
+    const ZqOwned<zq_curve> sides(zq_crv_bs(zq_copy(spline)));
+    zq_crv_split_bs_G1(sides.get());
+    return cutToRectangle(record, sides.get());
+}
+
+VoStatusCode VoSurfaceExt::shrinkSurface(VoSurface* surface, int untrim) {
+    auto* record = recordOf<Spline_surface>(surface);
+    if (!record) return kInvalidWrapper;
+    if (untrim < 0 || untrim > 1) return kInvalidArgument;
+    const zq_face* face = DAG_ss_get_first_trim_region(record);
+    const bool isOne = face && face->next == face && face->outer && face->outer->next == face->outer;
+    if (!isOne || (untrim && !record->node)) return kFailure;
+    const ZqOwned<zq_curve> boundary(zq_crv_bnd_uv(face->outer));
+    if (const VoStatusCode status = cutToRectangle(record, boundary.get())) return status;
+    if (untrim) DAG_replace_trims(record->node, nullptr);
+    return kSuccess;
 }
 
 VoSurfaceNode* VoZQExt::VoFace::createSurfaceSurfaceNode(const char* name) const {
@@ -294,20 +348,37 @@ VoStatusCode VoSurface::trim(int count, const int counts[], const VoCurveOnSurfa
     return announceTrim(node);
 }
 
+VoStatusCode VoSurface::trim(int count, const double* u, const double* v, bool keep) {
+    auto* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!u || !v || count < 1) return fail(47069, kInvalidArgument);
+    double domain[4];
+    if (!record->node || !record->curvesOnSurface || zq_domain(VoFriend::getSurfacePtr(this), domain) != 0)
+        return kFailure;
+    std::vector<std::pair<double, double>> points;
+    for (int i = 0; i < count; ++i) {
+        if (!(u[i] >= domain[0] && u[i] <= domain[2] && v[i] >= domain[1] && v[i] <= domain[3]))
+            return fail(47070, kInvalidArgument);
+        points.emplace_back(u[i], v[i]);
+    }
+    if (!mo_trim_node_with_picks(record->node, keep ? TrimSide::Keep : TrimSide::Discard, points))
+        return kFailure;
+    performUpdate();
+    return kSuccess;
+}
+
 VoSurface* VoSurface::untrimmedToTrimmedSurface() const {
     const zq_surface* surface = VoFriend::getSurfacePtr(this);
     if (!surface || trimmed()) return nullptr;
     zq_surface* copy = zq_copy(surface);
     zq_set_poleuv(copy);
     zq_set_formuv(copy);
-    VoSurface* made = api::newSurface(copy);
-    if (!made) return nullptr;
     zq_face* whole = zq_face_srf(copy);
-    whole->outer = zq_bld_srf_bnd(copy, 1);
+    zq_delete(&copy);  // the face has a share of its own
+    whole->outer = zq_bld_srf_bnd(whole->surface, 1);
     whole->outer->face = whole;
-    Spline_surface* record = VoFriend::getSplineSurfacePtr(made);
-    record->trimInfo = std::make_unique<Trim_info>();
-    MO_face_ring_insert(record->trimInfo.get(), whole);
+    VoSurface* made = api::newTrimmedSurface(whole);
+    if (!made) zq_delete(&whole);
     return made;
 }
 

@@ -1,5 +1,7 @@
 #include "commands/surfaces/project.h"
 
+#include <utility>
+
 #include "commands/registry.h"
 #include "geometry/engines/project.h"
 #include "geometry/surfaces/world_copies.h"
@@ -44,4 +46,13 @@ int ProjectNormal::run() {
         return MO_project_normal(curve, onto, tolerance);
     };
     return showOn(surface, results, throwAll(curves, surface, throwOne)) ? 0 : 1;
+}
+
+static bool showsStatusInfo = true;
+
+bool mo_set_project_status_info(bool show) {
+    return std::exchange(showsStatusInfo, show);
+}
+bool mo_project_status_info() {
+    return showsStatusInfo;
 }

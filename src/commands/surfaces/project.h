@@ -45,3 +45,7 @@ struct ProjectNormal final : CommandOf<ProjectNormal> {
     int validate() const override;
     int run() override;
 };
+
+/// Whether tools may tell of their projections on the status line; at first they may. Answers what was set before.
+bool mo_set_project_status_info(bool show);
+bool mo_project_status_info();

@@ -220,12 +220,13 @@ namespace {
 /// Embeds every file that the parts refer to.
 constexpr int kWithAllFiles = 2;
 
-bool storeParts(hpfFileKind kind, const hpfParts* parts, const std::string& fileName) {
+bool storeParts(hpfFileKind kind, const hpfParts* parts, const std::string& fileName,
+                const IR_ShaderEntry* entry = nullptr) {
     hearthPacketFile file(kind == kPresetFile ? 0 : kWithAllFiles);
     if (parts) file.header.setPresetNumber(parts->presetNumber);
     {
         const ProgressRelay relay(file, sizeOf(fileName.c_str()));
-        file.storeParts(parts ? parts->universe : nullptr, kind, fileName, true);
+        file.storeParts(parts ? parts->universe : nullptr, kind, fileName, true, entry);
     }
     return reportWrite(file, fileName, false);
 }
@@ -233,7 +234,7 @@ bool storeParts(hpfFileKind kind, const hpfParts* parts, const std::string& file
 bool storeEntry(hpfFileKind kind, IR_ShaderEntry* entry, const std::string& fileName) {
     if (!entry) return storeParts(kind, nullptr, fileName);
     const hpfShaderParts parts(*entry, kind == kVisualStateFile);
-    return storeParts(kind, &parts, fileName);
+    return storeParts(kind, &parts, fileName, entry);
 }
 
 }  // namespace

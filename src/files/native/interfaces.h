@@ -12,6 +12,7 @@
 
 class hearthPacketFile;
 struct Dag_node;
+struct IR_ShaderEntry;
 struct VO_Universe;
 
 /// What a retrieve takes along. The record belongs to the process: reads copy it when they begin.
@@ -98,6 +99,7 @@ class hpfReadInterface final : public ioClientReadContext {
 /// What a store does beside writing the scene.
 struct hpfStoreOptions {
     bool activeOnly = false;
+    const IR_ShaderEntry* entry = nullptr;  ///< the only active object
     bool noBake = false;
     int embedding = 0;  ///< of files that the scene refers to
 };

@@ -15,6 +15,7 @@ bool isWritten(hpfStep step, const hpfWriteInterface& out, bool publishing) {
         case hpfStep::ActiveObjects:
             return activeOnly;
         case hpfStep::UnitsTolerances:
+        case hpfStep::RenderGlobals:
             return kind == kModelFile;
         case hpfStep::HardwareRendering:
             return kind == kModelFile || kind == kVisualStateFile;

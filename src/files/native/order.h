@@ -17,11 +17,10 @@ enum class hpfStep : uint8_t {
     Layers,
     Categories,
     Clusters,
-    RenderGlobals,
+    RenderGlobals,  ///< of models
     SceneGraph,
     Shaders,
-    ShaderGraphs,
-    ColourConnections,
+    WornShaders,  ///< who wears them
     ConstructionPoints,
     CrossSections,
     Displayables,

@@ -16,6 +16,7 @@
 #include "files/native/usage.h"
 #include "packets/registry.h"
 #include "packets/streams.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/product.h"
 
@@ -97,10 +98,11 @@ bool hearthPacketFile::storeActiveModel(const std::string& fileName, bool checks
 }
 
 bool hearthPacketFile::storeParts(VO_Universe* parts, hpfFileKind kind, const std::string& fileName,
-                                  bool checksum) {
+                                  bool checksum, const IR_ShaderEntry* entry) {
     header.setKind(kind);
     if (!parts) m_status = hpfNothingToStore;
-    return parts && storeSceneFile(parts, fileName, checksum, {});
+    return parts &&
+           storeSceneFile(parts, fileName, checksum, {.activeOnly = entry != nullptr, .entry = entry});
 }
 
 bool hearthPacketFile::storeSceneFile(VO_Universe* universe, const std::string& fileName, bool checksum,
@@ -233,6 +235,7 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
     stream.compress(header.getCompressed());
     stream.async(header.getCompressed() && async);
     const qxHearthBase::Unrecorded unrecorded;  // before all that may have to go again
+    const nesting::Silence silence;             // what was read is announced when it joins another scene
     const auto context = ioReadContextAlloc(stream);
     hpfReadInterface read(*context, *this, fileName ? fileName : "", m_drain);
     const auto registry = makePacketRegistry(&read);

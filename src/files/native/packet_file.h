@@ -8,6 +8,7 @@
 
 class ioBufferedStreamInput;
 class ioBufferedStreamOutput;
+struct IR_ShaderEntry;
 struct VO_Universe;
 struct hpfStoreOptions;
 namespace qxTCP {
@@ -63,9 +64,10 @@ class hearthPacketFile {
     bool storeActiveModel(const std::string& fileName, bool checksum, bool noBake);
     bool storeAllModelToSocket(qxTCP::Socket& socket, bool checksum);
     bool storeActiveModelToSocket(qxTCP::Socket& socket, bool checksum);
-    /// A universe that was put together from parts of the current one: shaders, a command, bookmarks. Null fails as
-    /// "nothing to store".
-    bool storeParts(VO_Universe* parts, hpfFileKind kind, const std::string& fileName, bool checksum);
+    /// A universe that was put together from parts of the current one: a command, bookmarks; or with an entry, that one and
+    /// what it needs of the universe. Null fails as "nothing to store".
+    bool storeParts(VO_Universe* parts, hpfFileKind kind, const std::string& fileName, bool checksum,
+                    const IR_ShaderEntry* entry = nullptr);
 
     // Reading. The scene is the caller's and stands in no list. Null, and nothing left behind, unless all of it came.
 

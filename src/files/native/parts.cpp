@@ -32,24 +32,17 @@ hpfParts::~hpfParts() {
     VO_freeUniverse(&universe, false);
 }
 
-hpfShaderParts::hpfShaderParts(IR_ShaderEntry& entry, bool withHardwareShading) {
-    const bool isOfOthers =
-        entry.kind == IR_RenderInfoType::LayeredShader || entry.kind == IR_RenderInfoType::SwitchShader;
-    if (isOfOthers && VO_getShaderList()) {
-        universe->shaders = borrow(VO_getShaderList());
-    } else {
-        m_alone = &entry;
-        m_next = std::exchange(entry.next, nullptr);
-        m_prev = std::exchange(entry.prev, nullptr);
-        universe->shaders = borrow(&entry);
-    }
+hpfShaderParts::hpfShaderParts(const IR_ShaderEntry& part, bool withHardwareShading) : entry(part) {
+    if (VO_getShaderList()) universe->shaders = borrow(VO_getShaderList());
+    if (VO_getAnimationData()) universe->animation = borrow(VO_getAnimationData());
     if (withHardwareShading) universe->hardwareShading = borrow(VO_getHardwareShadeOptions());
+    if (!VO_getWorld()) return;
+    DAG_free(universe->world);
+    universe->world = VO_getWorld();
 }
 
 hpfShaderParts::~hpfShaderParts() {
-    if (!m_alone) return;
-    m_alone->next = m_next;
-    m_alone->prev = m_prev;
+    if (universe->world == VO_getWorld()) universe->world = nullptr;
 }
 
 hpfPresetParts::hpfPresetParts(MO_Command& command) {

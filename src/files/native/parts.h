@@ -22,16 +22,14 @@ class hpfParts {
     int32_t presetNumber = -1;
 };
 
-/// One entry; of those that consist of others, the whole list.
+/// The scene that an entry of the list of shaders belongs to, as far as such entries need it: textures and lights have nodes.
+/// The file's store picks out the entry (`hpfStoreOptions::entry`).
 class hpfShaderParts : public hpfParts {
  public:
-    hpfShaderParts(IR_ShaderEntry& entry, bool withHardwareShading);
+    hpfShaderParts(const IR_ShaderEntry& part, bool withHardwareShading);
     ~hpfShaderParts();
 
- private:
-    IR_ShaderEntry* m_alone = nullptr;  ///< taken out of its list
-    IR_ShaderEntry* m_next = nullptr;
-    IR_ShaderEntry* m_prev = nullptr;
+    const IR_ShaderEntry& entry;
 };
 
 class hpfPresetParts : public hpfParts {

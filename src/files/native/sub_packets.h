@@ -1,6 +1,7 @@
 // Small groups of values that packets of many kinds carry.
 #pragma once
 #include "files/native/interfaces.h"
+#include "scene/records.h"
 
 /// Matrices are 16 numbers as they lie in memory.
 inline void writeMatrix(hpfWriteInterface& out, const double* matrix) {
@@ -14,6 +15,12 @@ inline void writeFloatMatrix(hpfWriteInterface& out, const float* matrix) {
 }
 inline void readFloatMatrix(hpfReadInterface& read, float* matrix) {
     read.io.readFloatArray(matrix, 16);
+}
+
+template <class Io>
+void transformFields(Io& io, DagTransform& t) {
+    io(t.translation, t.rotation, t.scale);
+    io(t.negRotatePivot, t.rotatePivotPlusTranslation, t.negScalePivot, t.scalePivotPlusTranslation);
 }
 
 /// The same fields for both ways, in a sub-packet: `writeSubPacket(out, matrix)`, `readSubPacket(read, matrix)`, with

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
-#include <vector>
 
 #include "base/linear.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
-#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/numbers/vectors.h"
+#include "scene/described/chain.h"
 #include "scene/described/described_curves.h"
 #include "scene/places/pivots.h"
 #include "scene/places/world_matrices.h"
@@ -21,236 +21,163 @@
 using qxLinear::AffineMatrix;
 using qxLinear::Normal;
 using qxLinear::Point;
-using qxLinear::toDegrees;
-using qxLinear::toRadians;
 using qxLinear::Vector;
 
 namespace {
 
 constexpr double kNothing = 1e-9;
 
+bool isPlace(const double* point) {
+    return point && std::isfinite(point[0] + point[1] + point[2]);
+}
+bool isArc(const Attributes* record) {
+    return record && record->kind == ATTRIBUTE_ARC;
+}
+
+// ---- Pivots
+
+bool pivotsAreAt(const Dag_node* node, const double* place) {
+    const Point inWorld = Point(place) * MO_global_affine(node, true);
+    return distance(MO_get_world_rotate_pivot(node), inWorld) <= kNothing &&
+           distance(MO_get_world_scale_pivot(node), inWorld) <= kNothing;
+}
+void movePivots(Dag_node* node, const double* place) {
+    const Point inWorld = Point(place) * MO_global_affine(node, true);
+    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale}) pivot_set_position(node, pivot, inWorld);
+}
+
+/// Gives a record another shape, and lets the rest follow. `pivots` is the point of the record that they go with.
+bool reshape(Spline_surface* ss, Attributes* record, const double* pivots,
+             const std::function<bool(MO_Chain&)>& edit) {
+    const bool takesPivots = ss->node && pivots && pivotsAreAt(ss->node, pivots);
+    const auto editList = [&](Attributes* list) {
+        MO_Chain chain(list);
+        return edit(chain) && chain.follow(*record);
+    };
+    if (!DAG_edit_attributes(ss, editList)) return false;
+    if (takesPivots) movePivots(ss->node, pivots);
+    return true;
+}
+
 void setPoint(double* place, const Point& point) {
     std::copy_n(point.data(), 3, place);
 }
 
-/// Moves one end of a line with its key points.
-void moveLineEnd(LineAttributes& line, const Point& point, MO_PieceEnd moved) {
-    LineFields& fields = line;
-    setPoint(moved == MO_PIECE_END ? fields.second : fields.first, point);
-    const Point first(fields.first), second(fields.second);
-    for (Keypoint* key = line.keyPoints; key; key = key->next) {
-        if (key->id == KEY_START) setPoint(key->position, first);
-        if (key->id == KEY_END) setPoint(key->position, second);
-        if (key->id == KEY_MIDDLE) setPoint(key->position, first + 0.5 * (second - first));
-    }
-}
-
-/// The piece that meets this end, if any, comes along.
-bool neighbourFollows(Attributes* record, const Point& point, MO_PieceEnd moved) {
-    Attributes* neighbour = moved == MO_PIECE_END ? record->next : record->prev;
-    if (!neighbour) return true;
-    if (neighbour->kind != ATTRIBUTE_LINE) return false;
-    moveLineEnd(static_cast<LineAttributes&>(*neighbour), point,
-                moved == MO_PIECE_END ? MO_PIECE_START : MO_PIECE_END);
-    return true;
-}
-
-bool isArc(const Attributes* record) {
-    return record && record->kind == ATTRIBUTE_ARC;
-}
-bool isWhole(const ArcFields& arc) {
-    return std::abs(std::abs(arc.sweep) - 360) <= kNothing;
-}
-
-/// Where the arc is after a part of its sweep, from 0 to 1.
-Point pointOf(const ArcFields& arc, double fraction) {
-    const Point centre(arc.centre);
-    return centre + rotate(Point(arc.start) - centre, Normal(arc.normal), fraction * toRadians(arc.sweep));
-}
-
-/// The arc between two points of a circle, counted about the normal.
-bool setArc(ArcAttributes& arc, const Point& centre, const Vector& normal, const Point& start,
-            const Point& end) {
-    const Vector first = start - centre, last = end - centre;
-    const double sweep = MO_angle_about_axis(first.data(), last.data(), normal.data());
-    if (!(first.length() > kNothing) || sweep <= kNothing) return false;
-    arc.radius = first.length();
-    arc.sweep = toDegrees(sweep);
-    setPoint(arc.centre, centre);
-    setPoint(arc.normal, Point(Vector(Normal(normal))));
-    setPoint(arc.start, start);
-    setPoint(arc.end, end);
-    return true;
-}
-
-bool finish(ArcAttributes& arc) {
-    MO_arc_drop_planar_form(arc);
-    MO_arc_update_key_points(&arc);
-    return true;
-}
-
 double inNodeSpace(const Spline_surface* ss, const ArcFields& arc, double worldLength) {
-    const Vector spoke = Point(arc.start) - Point(arc.centre);
-    const double length = spoke.length();
+    Vector spoke = Point(arc.start) - Point(arc.centre);
+    if (!spoke.normalize()) spoke = Vector::xAxis;
     const double inWorld = (spoke * MO_true_global_affine(ss->node, true)).length();
-    return length > kNothing && inWorld > kNothing ? worldLength * length / inWorld : worldLength;
+    return inWorld > kNothing ? worldLength / inWorld : worldLength;
+}
+
+/// The line that the arc goes on into, or did before one of them lost its length.
+const LineAttributes* lineBeside(const MO_Chain& chain, const ArcAttributes& arc, MO_PieceEnd end) {
+    const auto* line = dynamic_cast<const LineAttributes*>(chain.neighbour(arc, end));
+    if (!line) return nullptr;
+    const bool areWhole = MO_attribute_is_valid(&arc) && MO_attribute_is_valid(line);
+    return !areWhole || chain.tangency(arc, end) == 1 ? line : nullptr;
 }
 
 }  // namespace
 
+// ---- Arcs
+
 bool MO_arc_set_radius(Spline_surface* ss, ArcAttributes* arc, double radius) {
-    if (!ss || !isArc(arc)) return false;
+    if (!ss || !isArc(arc) || !(radius >= 0) || !std::isfinite(radius)) return false;
     const double wanted = inNodeSpace(ss, *arc, radius);
-    if (!(wanted > kNothing) || !std::isfinite(wanted)) return false;
-    return DAG_edit_attributes(ss, [&](Attributes*) {
-        const Point centre(arc->centre), start(arc->start), end(arc->end);
-        if (isWhole(*arc)) {
-            setPoint(arc->start, centre + wanted * Vector(Normal(start - centre)));
-            std::copy_n(arc->start, 3, arc->end);
-            arc->radius = wanted;
-            return finish(*arc);
-        }
-        const Vector half = 0.5 * (end - start);
-        const double rest = wanted * wanted - half.length2();
-        if (rest < -kNothing) return false;  // no such circle passes both ends
-        // Up to a half circle, the centre lies on the left of the way from start to end.
-        const Vector normal(arc->normal);
-        const Vector left(Normal(cross(normal, half)));
-        const double away = std::sqrt(std::max(rest, 0.0)) * (arc->sweep <= 180 + kNothing ? 1 : -1);
-        return setArc(*arc, start + half + away * left, normal, start, end) && finish(*arc);
+    return reshape(ss, arc, arc->centre, [&](const MO_Chain& chain) {
+        const LineAttributes *before = lineBeside(chain, *arc, MO_PIECE_START),
+                             *after = lineBeside(chain, *arc, MO_PIECE_END);
+        const bool canBeCorner = before && after;
+        if (!canBeCorner && !(wanted > kNothing && MO_attribute_is_valid(arc))) return false;
+        if (!MO_arc_is_whole(*arc)) return MO_arc_set_radius_between(*arc, before, after, wanted);
+        MO_arc_scale(*arc, Point(arc->centre), wanted / arc->radius);
+        return true;
+    });
+}
+
+bool MO_arc_set_radius_keep_point(Spline_surface* ss, ArcAttributes* arc, double radius, KeypointId stays) {
+    if (!ss || !isArc(arc) || !MO_attribute_is_valid(arc) || !std::isfinite(radius)) return false;
+    const Keypoint* fixed = MO_find_key_point(arc, stays);
+    const double wanted = inNodeSpace(ss, *arc, radius);
+    if (!fixed || !(wanted > kNothing)) return false;
+    const Point place(fixed->position);
+    return reshape(ss, arc, arc->centre, [&](const MO_Chain&) {
+        MO_arc_scale(*arc, place, wanted / arc->radius);
+        return true;
     });
 }
 
 bool MO_arc_set_sweep(Spline_surface* ss, ArcAttributes* arc, double degrees, MO_PieceEnd moved) {
-    if (!ss || !isArc(arc) || !(degrees > kNothing) || degrees > 360 + kNothing) return false;
-    return DAG_edit_attributes(ss, [&](Attributes*) {
-        const double fraction = degrees / arc->sweep;
-        const Point end = pointOf(*arc, moved == MO_PIECE_END ? fraction : 1);
-        const Point start = pointOf(*arc, moved == MO_PIECE_END ? 0 : 1 - fraction);
-        setPoint(arc->start, start);
-        setPoint(arc->end, end);
+    if (!ss || !isArc(arc) || !MO_attribute_is_valid(arc)) return false;
+    if (!(degrees > kNothing) || degrees > 360 + kNothing) return false;
+    return reshape(ss, arc, arc->centre, [&](const MO_Chain&) {
+        const double part = degrees / arc->sweep;
+        if (moved == MO_PIECE_END)
+            setPoint(arc->end, MO_arc_at(*arc, part).place);
+        else
+            setPoint(arc->start, MO_arc_at(*arc, 1 - part).place);
         arc->sweep = degrees;
-        return neighbourFollows(arc, moved == MO_PIECE_END ? end : start, moved) && finish(*arc);
+        return true;
     });
 }
 
-namespace {
-
-/// The arc from a point along a direction to another point. False when it would be a straight line.
-bool setTangentArc(ArcAttributes& arc, const Point& from, const Vector& direction, const Point& to,
-                   bool backwards) {
-    const Vector chord = to - from;
-    const Vector normal = cross(direction, chord);
-    if (!(normal.length() > kNothing * chord.length())) return false;
-    const Vector towardsCentre(Normal(cross(normal, direction)));
-    const double radius = chord.length2() / (2 * dot(chord, towardsCentre));
-    const Point centre = from + radius * towardsCentre;
-    return backwards ? setArc(arc, centre, -normal, to, from) : setArc(arc, centre, normal, from, to);
-}
-
-bool setArcThrough(ArcAttributes& arc, const Point& start, const Point& middle, const Point& end) {
-    double centre[3], normal[3], radius;
-    if (!nurbs::circleThrough(start.data(), middle.data(), end.data(), centre, normal, &radius)) return false;
-    Vector axis(normal);
-    if (dot(axis, cross(middle - start, end - middle)) < 0) axis = -axis;
-    return setArc(arc, Point(centre), axis, start, end);
-}
-
-}  // namespace
-
-bool MO_arc_move_end_point(Spline_surface* ss, ArcAttributes* arc, const double* point, MO_PieceEnd moved) {
-    if (!ss || !isArc(arc) || !point) return false;
+bool MO_arc_move_end_point(Spline_surface* ss, ArcAttributes* arc, const double* point, MO_PieceEnd moved,
+                           const double* through) {
+    if (!ss || !isArc(arc) || !MO_attribute_is_valid(arc) || !isPlace(point)) return false;
     const Point target(point), start(arc->start), end(arc->end);
     if (distance(target, moved == MO_PIECE_END ? end : start) <= kNothing) return true;
-    return DAG_edit_attributes(ss, [&](Attributes*) {
-        const bool alone = !arc->next && !arc->prev;
-        const Point middle = pointOf(*arc, 0.5), centre(arc->centre);
-        const Vector normal(arc->normal);
-        bool done;
-        if (moved == MO_PIECE_END)
-            done = alone ? setArcThrough(*arc, start, middle, target)
-                         : setTangentArc(*arc, start, cross(normal, start - centre), target, false);
-        else
-            done = alone ? setArcThrough(*arc, target, middle, end)
-                         : setTangentArc(*arc, end, -cross(normal, end - centre), target, true);
-        return done && neighbourFollows(arc, target, moved) && finish(*arc);
+    return reshape(ss, arc, arc->centre, [&](MO_Chain& chain) {
+        if (!arc->next && !arc->prev) {
+            const Point middle = through ? Point(through) : MO_arc_at(*arc, 0.5).place;
+            return moved == MO_PIECE_END ? MO_arc_set_through(*arc, start, middle, target)
+                                         : MO_arc_set_through(*arc, target, middle, end);
+        }
+        // A line that it goes on into turns about its other end.
+        if (const LineAttributes* line = lineBeside(chain, *arc, moved); MO_attribute_is_valid(line)) {
+            const Vector way = MO_piece_end(*line, moved).place - target;
+            const Normal direction(moved == MO_PIECE_END ? way : -way);
+            if (chain.fit(*arc, moved, {target, direction})) return true;
+        }
+        return chain.fit(*arc, moved, {target});
     });
 }
+
+// ---- Lines and free-form pieces
 
 bool MO_line_move_end_in_chain(Spline_surface* ss, LineAttributes* line, const double* point,
                                MO_PieceEnd moved) {
-    if (!ss || !line || line->kind != ATTRIBUTE_LINE || !point) return false;
-    return DAG_edit_attributes(ss, [&](Attributes*) {
-        moveLineEnd(*line, Point(point), moved);
-        return neighbourFollows(line, Point(point), moved);
+    if (!ss || !line || line->kind != ATTRIBUTE_LINE || !isPlace(point)) return false;
+    const double* start = moved == MO_PIECE_START ? static_cast<LineFields*>(line)->first : nullptr;
+    return reshape(ss, line, start, [&](MO_Chain& chain) { return chain.fit(*line, moved, {Point(point)}); });
+}
+
+bool MO_line_set_length(Spline_surface* ss, LineAttributes* line, double length, MO_PieceEnd moved) {
+    if (!line || !(length > kNothing) || !std::isfinite(length)) return false;
+    const LineFields& fields = *line;
+    const Point first(fields.first), second(fields.second);
+    const Vector along = second - first;
+    if (!(along.length() > kNothing)) return false;
+    const Vector whole = along * (length / along.length());
+    const Point end = moved == MO_PIECE_END ? first + whole : second - whole;
+    return MO_line_move_end_in_chain(ss, line, end.data(), moved);
+}
+
+bool MO_curve_piece_move_end_in_chain(Spline_surface* ss, CurveAttributes* piece, const double* point,
+                                      MO_PieceEnd moved) {
+    if (!ss || !piece || piece->kind != ATTRIBUTE_CURVE || !isPlace(point)) return false;
+    return DAG_edit_attributes(ss, [&](Attributes* list) {
+        if (!piece->spline && !list->next) piece->spline = zq_bs_copy(DAG_ss_get_zq_spline(ss));
+        MO_Chain chain(list);
+        // The neighbour goes first, and the piece bends to meet it: it is the softer of both.
+        Attributes* neighbour = chain.neighbour(*piece, moved);
+        const MO_PieceEnd end = neighbour ? MO_opposite(moved) : moved;
+        Attributes& first = neighbour ? *neighbour : *piece;
+        return chain.fit(first, end, {Point(point)}) && chain.follow(first);
     });
 }
 
-// ---- Joining
-
-namespace {
-
-/// A copy of what is known of a curve, for a spline that it is part of: free-form pieces keep their own.
-Attributes* attributesForPart(zq_spline* spline) {
-    const Attributes* known = MO_spline_first_attribute(spline);
-    const bool tellsMore = known && (known->next || known->kind != ATTRIBUTE_CURVE);
-    return tellsMore ? MO_copy_attribute_list(known) : MO_curve_attribute_from_spline(spline, true);
-}
-
-bool scalesEvenly(const qxLinear::AffineMatrix& matrix) {
-    constexpr double kSame = 1e-6;
-    Point translation;
-    Vector scale, rotation, shear;
-    if (!hearthDecompose(matrix, translation, scale, rotation, shear)) return false;
-    return std::abs(std::abs(scale.x()) - std::abs(scale.y())) <= kSame &&
-           std::abs(std::abs(scale.x()) - std::abs(scale.z())) <= kSame && shear.length() <= kSame;
-}
-
-}  // namespace
-
-bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
-    zq_spline *spline = DAG_get_zq_spline(first), *other = DAG_get_zq_spline(second);
-    if (!spline || !other) return false;
-    const auto matrix = MO_global_affine(second, true) * MO_inverse_global_affine(first, true);
-    double m[4][4];
-    matrix.get(m);
-
-    constexpr double kMeet = 1e-4;
-    double end[3], start[3];
-    if (zq_set_pt_soe_bs(spline, 1, end) != 0 || zq_set_pt_soe_bs(other, 0, start) != 0) return false;
-    if (distance(Point(end), Point(start) * matrix) > kMeet) return false;
-
-    // What the other curve was built as doesn't survive an uneven scale: it counts as free-form then.
-    zq_spline* added = zq_bs_copy(other);
-    if (scalesEvenly(matrix)) MO_copy_spline_attributes(other, added);
-    MO_transform_zq_spline(m, added);
-    Attributes* list = attributesForPart(spline);
-    for (Attributes* record : VO_ll_items(attributesForPart(added))) VO_ll_append(list, record);
-    const bool done = DAG_edit_zq_spline(
-        DAG_get_spline_surface(first), Vertices::Keep,
-        [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; }, list);
-    zq_delete(&added);
-    return done;
-}
-
 // ---- Turning a curve round
-
-namespace {
-
-/// The pivots of a line stay on its start.
-void moveLinePivots(Dag_node* node, const Attributes* description) {
-    const LineFields* line = dynamic_cast<const LineAttributes*>(description);
-    if (!node || !line || description->next) return;
-    const AffineMatrix toWorld = MO_global_affine(node, true);
-    const Point end = Point(line->second) * toWorld;
-    if (distance(MO_get_world_rotate_pivot(node), end) > kNothing ||
-        distance(MO_get_world_scale_pivot(node), end) > kNothing)
-        return;
-    for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
-        pivot_set_position(node, pivot, Point(line->first) * toWorld);
-}
-
-}  // namespace
 
 bool MO_reverse_curve(Spline_surface* ss) {
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
@@ -259,6 +186,9 @@ bool MO_reverse_curve(Spline_surface* ss) {
     if (!DAG_edit_zq_spline(
             ss, Vertices::Reverse, [](zq_spline* spline) { return zq_bs_dir_rev(spline) == 0; }, description))
         return false;
-    moveLinePivots(ss->node, description);
+    // The pivots of a line stay on its start.
+    const LineFields* line = dynamic_cast<const LineAttributes*>(description);
+    if (ss->node && line && !description->next && pivotsAreAt(ss->node, line->second))
+        movePivots(ss->node, line->first);
     return true;
 }

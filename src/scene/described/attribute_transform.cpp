@@ -8,6 +8,7 @@
 #include "nurbs/transform.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/described/described_curves.h"
+#include "scene/described/exchanged.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
@@ -108,6 +109,19 @@ void MO_transform_attribute(Attributes* record, const double (*matrix)[4]) {
 
 void MO_transform_attribute_list(Attributes* list, const double (*matrix)[4]) {
     for (Attributes* record = list; record; record = record->next) MO_transform_attribute(record, matrix);
+}
+
+bool MO_convert_attribute_list(Attributes** list, const double (*matrix)[4]) {
+    if (!list || !matrix) return false;
+    for (Attributes* record : VO_ll_items(*list)) {
+        if (!MO_attribute_needs_conversion(record, matrix)) continue;
+        Attributes* piece = MO_attribute_to_curve_attribute(record);
+        if (!piece) return false;
+        VO_ll_insert(*list, piece, record);
+        VO_ll_remove(*list, record);
+        MO_free_attribute(record);
+    }
+    return true;
 }
 
 // ---- Turning round

@@ -98,9 +98,10 @@ void MO_free_attribute_list(Attributes* list) {
 }
 
 Attributes* MO_copy_attribute_list(const Attributes* list) {
-    Attributes* copies = nullptr;
+    Attributes *copies = nullptr, *last = nullptr;
     for (; list; list = list->next) {
-        Attributes* copy = VO_ll_append(copies, makeOfKind(list->kind, list));
+        Attributes* copy = makeOfKind(list->kind, list);
+        last = VO_ll_append(last ? last : copies, copy);
         copy->second = list->second;
         for (const Keypoint* k = list->keyPoints; k; k = k->next)
             MO_add_key_point(copy, k->id, k->flags & 1, k->display, k->position);
@@ -112,8 +113,13 @@ void MO_exchange_attribute_values(Attributes* a, Attributes* b) {
     if (!a || !b || a->kind != b->kind) return;
     rowFor(a->kind)->exchange(a, b);
     std::swap(a->second, b->second);
-    std::swap(a->word, b->word);
     std::swap(a->keyPoints, b->keyPoints);
+}
+
+void MO_take_attribute_values(Attributes* record, Attributes* made) {
+    if (record && made) made->second = record->second;
+    MO_exchange_attribute_values(record, made);
+    MO_free_attribute(made);
 }
 
 bool MO_add_key_point(Attributes* record, int32_t id, bool mark, uint16_t display, const double position[3]) {

@@ -125,8 +125,10 @@ Attributes* MO_alloc_attribute(int32_t kind, int32_t second = 1);
 void MO_free_attribute(Attributes* record);
 void MO_free_attribute_list(Attributes* list);
 Attributes* MO_copy_attribute_list(const Attributes* list);
-/// Two records of one kind exchange everything but their places in their lists.
+/// Two records of one kind exchange what they describe, and their key points.
 void MO_exchange_attribute_values(Attributes* a, Attributes* b);
+/// A record gets those of a new one of its kind, which is freed.
+void MO_take_attribute_values(Attributes* record, Attributes* made);
 
 /// Appends a key point; false for a null record.
 bool MO_add_key_point(Attributes* record, int32_t id, bool mark, uint16_t display, const double position[3]);
@@ -152,6 +154,9 @@ void MO_show_key_points(Attributes* record);
 /// centre-and-radius records and the edges of rectangles stay.
 void MO_transform_attribute(Attributes* record, const double (*matrix)[4]);
 void MO_transform_attribute_list(Attributes* list, const double (*matrix)[4]);
+/// Makes free-form pieces of the arcs that couldn't follow a matrix because it scales unevenly. False for a list with something
+/// else that can't.
+bool MO_convert_attribute_list(Attributes** list, const double (*matrix)[4]);
 void MO_transform_key_points(Attributes* record, const double (*matrix)[4]);
 /// Turns a list round with the curve that it describes. False, and nothing changes, when it holds something else than arcs,
 /// lines and free-form pieces.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <span>
+#include <vector>
 
 #include "base/linear.h"
 #include "nurbs/build.h"
@@ -436,16 +438,36 @@ zq_spline* pieceOf(const Attributes* record) {
     }
 }
 
+/// Halves are joined first: a join copies both sides.
+zq_spline* joined(std::span<zq_spline*> pieces) {
+    if (pieces.size() < 2) return pieces.empty() ? nullptr : pieces[0];
+    const size_t half = pieces.size() / 2;
+    zq_spline* first = joined(pieces.first(half));
+    return joined(first, joined(pieces.subspan(half)));
+}
+
 }  // namespace
 
+CurveAttributes* MO_attribute_to_curve_attribute(const Attributes* record) {
+    if (!record || (record->kind != ATTRIBUTE_ARC && record->kind != ATTRIBUTE_LINE)) return nullptr;
+    zq_spline* spline = MO_attribute_is_valid(record) ? pieceOf(record) : nullptr;
+    if (spline) zq_set_deg_bs(spline, 3);
+    CurveAttributes* curve = MO_curve_attribute_from_spline(spline, false);
+    if (curve)
+        curve->spline = spline;
+    else
+        zq_delete(&spline);
+    return curve;
+}
+
 zq_spline* MO_spline_from_attributes(const Attributes* list, int degree) {
-    zq_spline* whole = nullptr;
+    std::vector<zq_spline*> pieces;
     for (const Attributes* record = list; record; record = record->next) {
+        if (!MO_attribute_is_valid(record)) continue;
         zq_spline* piece = pieceOf(record);
         if (piece) zq_bs_make_rat(piece);
         if (piece && piece->degree < degree) zq_set_deg_bs(piece, degree);
-        whole = record == list ? piece : joined(whole, piece);
-        if (!whole) return nullptr;
+        pieces.push_back(piece);
     }
-    return whole;
+    return joined(pieces);
 }

@@ -34,8 +34,11 @@ ArcAttributes* MO_arc_attribute_from_spline(const zq_spline* spline);
 /// A free-form piece. With `own`, it keeps a copy of the spline.
 CurveAttributes* MO_curve_attribute_from_spline(const zq_spline* spline, bool own);
 
-/// The spline that a list describes, its pieces joined end to start, of at least this degree. Null for lists with other
-/// kinds than lines, arcs, ellipses, rectangles and free-form pieces that have their own spline.
+/// A free-form piece in the place of an arc or a line, with its key points. Null for others.
+CurveAttributes* MO_attribute_to_curve_attribute(const Attributes* record);
+
+/// The spline that a list describes, its pieces joined end to start, of at least this degree; those without length don't
+/// count. Null for lists with other kinds than lines, arcs, ellipses, rectangles and free-form pieces that have their own spline.
 zq_spline* MO_spline_from_attributes(const Attributes* list, int degree = 3);
 
 // ---- Arcs

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "base/linear.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "scene/described/described_curves.h"
 
@@ -120,6 +121,21 @@ ArcAttributes* MO_arc_attribute_from_planar(double height, const double* centre,
     }
     MO_arc_update_key_points(arc);
     return arc;
+}
+
+ConicAttributes* MO_conic_attribute_make(const double* coefficients, double height, const double* start,
+                                         const double* end) {
+    Attributes* made = nullptr;
+    zq_spline* spline = MO_conic_create(coefficients, start, end, &made);
+    if (!spline) return nullptr;
+    zq_delete(&spline);
+    auto* conic = static_cast<ConicAttributes*>(made);
+    conic->height = height;
+    for (double* point : {conic->centre, conic->majorEnd, conic->minorEnd, conic->oppositeMajor,
+                          conic->oppositeMinor, conic->start, conic->end})
+        point[2] = height;
+    for (Keypoint* key = conic->keyPoints; key; key = key->next) key->position[2] = height;
+    return conic;
 }
 
 PlaneAttributes* MO_plane_attribute_make(const double* coefficients, const double* place, double length,

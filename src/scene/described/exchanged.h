@@ -10,6 +10,9 @@
 /// Counter-clockwise, all round where the ends are one.
 ArcAttributes* MO_arc_attribute_from_planar(double height, const double* centre2, const double* start2,
                                             const double* end2);
+/// a x² + b x y + c y² + d x + e y + f = 0, counter-clockwise where it closes.
+ConicAttributes* MO_conic_attribute_make(const double* coefficients6, double height, const double* start2,
+                                         const double* end2);
 /// a x + b y + c z = d
 PlaneAttributes* MO_plane_attribute_make(const double* coefficients4, const double* place3, double length,
                                          uint16_t word);

@@ -117,3 +117,21 @@ bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
     DAG_transform_set(node, transform);
     return true;
 }
+
+bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes) {
+    constexpr double kSame = 1e-9;  // degrees
+    if (!node) return false;
+    const auto fromWorld = MO_global_affine(node, false).inverse();
+    if (!fromWorld) return false;
+    AffineMatrix turn = axes * *fromWorld;
+    if (const MO_LocalAxes* own = mo_lcl_axes_get(node))
+        turn.preMult(*DAG_rotation_to_matrix(Vector(own->rotation)).inverse());
+    const auto rotation = straightened(turn);
+    if (!rotation) return false;
+    DagTransform transform = DAG_transform_get(node);
+    const Vector angles = DAG_rotation_angles(*rotation, Vector(transform.rotation));
+    if ((angles - Vector(transform.rotation)).length() <= kSame) return false;
+    std::copy_n(angles.data(), 3, transform.rotation);
+    DAG_transform_set(node, transform);
+    return true;
+}

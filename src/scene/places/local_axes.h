@@ -24,3 +24,6 @@ bool mo_lcl_axes_set_axes(Dag_node* node, const qxLinear::Vector& x, const qxLin
 // ones, so that full turns add up.
 bool mo_lcl_axes_rotate_by(Dag_node* node, const qxLinear::Vector& degrees);
 bool mo_lcl_axes_translate_by(Dag_node* node, const qxLinear::Vector& distances);
+/// Turns the node so that its frame takes these axes of the world. Of those that its group lets it have, x counts first. False
+/// also where it stands so already.
+bool mo_lcl_axes_align(Dag_node* node, const qxLinear::AffineMatrix& axes);

@@ -158,3 +158,19 @@ void MO_scale_node(Dag_node* node, const Vector& factors) {
     matrix.translate(-pivot);
     MO_set_transform_from_affine(matrix, node);
 }
+
+Vector DU_translation_to(const Dag_node* node, const Point& place) {
+    const Vector way = place - MO_get_world_rotate_pivot(node);
+    return Vector(DAG_transform_ptr(node)->translation) + way * MO_inverse_global_affine(node, false);
+}
+
+bool DU_set_world_position(Dag_node* node, const Point& place) {
+    constexpr double kRounding = 1e-13;
+    if (!node) return false;
+    const double size = std::max(1.0, Vector(place).length());
+    if (distance(MO_get_world_rotate_pivot(node), place) <= kRounding * size) return false;
+    DagTransform transform = DAG_transform_get(node);
+    std::copy_n(DU_translation_to(node, place).data(), 3, transform.translation);
+    DAG_transform_set(node, transform);
+    return true;
+}

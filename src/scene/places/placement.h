@@ -20,3 +20,8 @@ void MO_set_node_scale(Dag_node* node, const qxLinear::Vector& scale);
 void MO_turn_node(Dag_node* node, const qxLinear::Vector& rotation);
 /// Scales it further, about its scale pivot. Undoable.
 void MO_scale_node(Dag_node* node, const qxLinear::Vector& factors);
+
+/// The translation with which the node's rotate pivot lies at a point of the world.
+qxLinear::Vector DU_translation_to(const Dag_node* node, const qxLinear::Point& place);
+/// Moves the node there. Undoable. False when it is there already, but for rounding.
+bool DU_set_world_position(Dag_node* node, const qxLinear::Point& place);

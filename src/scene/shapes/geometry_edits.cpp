@@ -138,11 +138,8 @@ namespace {
 /// A further spline makes a curve a face.
 class AddSplineCommand final : public ModelCommand<AddSplineCommand> {
  public:
-    AddSplineCommand(qxUndo::Group* group, Dag_node* node, zq_spline* spline)
-        : ModelCommand(group),
-          m_node(this, node),
-          m_record(this, newRecord(node, spline)),
-          m_type(DAG_get_type(node)) {}
+    AddSplineCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss)
+        : ModelCommand(group), m_node(this, node), m_record(this, ss), m_type(DAG_get_type(node)) {}
     ~AddSplineCommand() override {
         if (lastWasUndoIt()) DAG_free_spline_surface(m_node, m_record);
     }
@@ -180,12 +177,17 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
     if (!spline || (type != DAG_GROUP_EMPTY && type != DAG_CURVE && type != DAG_FACE)) return false;
     DAG_prepare_zq_spline(spline);
     if (DAG_get_spline_surface(node)) {
-        runCommand<AddSplineCommand>(node, spline);
+        runCommand<AddSplineCommand>(node, newRecord(node, spline));
     } else {
         DAG_swap_contents(node, type == DAG_GROUP_EMPTY ? uint32_t(DAG_CURVE) : type,
                           newRecord(node, spline));
     }
     return true;
+}
+
+void DAG_add_spline_record(Dag_node* node, Spline_surface* ss) {
+    ss->node = node;
+    runCommand<AddSplineCommand>(node, ss);
 }
 
 // ---- New nodes

@@ -186,7 +186,9 @@ bool DAG_edit_attributes(Spline_surface* ss, const std::function<bool(Attributes
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     Attributes* list = MO_spline_first_attribute(spline);
     if (!list) return false;
+    // The edit works on copies of the values: where it fails, the very ones that were there come back.
     OtherValues values(list);
+    values.exchange(list);
     SplineState state(*spline);
     OtherNodes others;
     const bool done = [&] {

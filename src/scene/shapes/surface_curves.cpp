@@ -18,6 +18,7 @@
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/geometry_change.h"
+#include "scene/shapes/trim_edits.h"
 #include "scene/undo.h"
 #include "shapes/faces.h"
 #include "universe/universe.h"
@@ -95,13 +96,9 @@ MO_Curve_on_Surface* DAG_find_picked_curve_on_surface(const Dag_node* node, cons
     return cos;
 }
 
-namespace {}  // namespace
-
 // ---- Undoable edits
 
 namespace {
-
-uint32_t typeOfSurface(const Spline_surface* ss);
 
 /// The end of a surface's list. Many curves are drawn one behind another: none of them looks for it from the start.
 MO_Curve_on_Surface* latelyLast = nullptr;
@@ -132,7 +129,7 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
         m_adds ? link() : unlink();
         const Trim_info* trims = DAG_get_trim_face(m_surface->node, true);
         if (!trims->face && trims->selectors.empty()) m_curve->flags &= ~COS_TRIM_EDGE;
-        DAG_put_type(m_surface->node, typeOfSurface(m_surface));
+        DAG_put_type(m_surface->node, DAG_type_of_surface(m_surface));
         return announce();
     }
     bool undo() override {
@@ -449,11 +446,9 @@ void DAG_delete_trim_info(Dag_node* node) {
     ss->trimInfo.reset();
 }
 
-namespace {
-
 /// The user's own curves come before trims: they make a surface one with curves even where it is trimmed. Curves made
 /// of trim edges count while there is no trim they belong to.
-uint32_t typeOfSurface(const Spline_surface* ss) {
+uint32_t DAG_type_of_surface(const Spline_surface* ss) {
     const Trim_info* trims = ss->trimInfo.get();
     const bool hasFaces = trims && trims->face, hasSelectors = trims && !trims->selectors.empty();
     for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next) {
@@ -464,8 +459,6 @@ uint32_t typeOfSurface(const Spline_surface* ss) {
     return hasFaces || (hasSelectors && trims->stageCount > 0) ? DAG_SURFACE_TRIMMED : DAG_SURFACE;
 }
 
-}  // namespace
-
 void DAG_update_trim_info(Dag_node* node) {
     if (!DAG_get_zq_surface(node)) return;
     Spline_surface* ss = surfaceRecord(node);
@@ -475,7 +468,7 @@ void DAG_update_trim_info(Dag_node* node) {
             for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
                 cos->flags &= ~COS_TRIM_EDGE;
     }
-    const uint32_t type = typeOfSurface(ss);
+    const uint32_t type = DAG_type_of_surface(ss);
     for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
         DAG_set_type(each, type);
 }

@@ -43,7 +43,10 @@ struct AR_camera_info {
     float focusDistance = 12;
     double nearClip = 0.1F;  // as files have always stored it
     double farClip = 10000;
-    int32_t auxMode = 2;
+    // What the renderer makes of what it sees: 0 nothing, 1 or 2 a file
+    int32_t imageOutput = 2;
+    int32_t maskOutput = 0;
+    int32_t depthOutput = 0;
     int32_t depthOfField = 0;
     int32_t motionBlur = 0;
     int32_t stereo = 0;
@@ -89,7 +92,7 @@ void fields(Io& io, AR_camera_info& c) {
     io("focusDistance", c.focusDistance);
     io("nearClip", c.nearClip);
     io("farClip", c.farClip);
-    io("auxMode", c.auxMode);
+    io("imageOutput", c.imageOutput);
     io("depthOfField", c.depthOfField);
     io("motionBlur", c.motionBlur);
     io("stereo", c.stereo);
@@ -98,6 +101,8 @@ void fields(Io& io, AR_camera_info& c) {
     io("scalingFactor", c.scalingFactor);
     io("perspectiveGain", c.perspectiveGain, AtLeast(0));
     io("orthographicMark", c.orthographicMark);
+    io("maskOutput", c.maskOutput, Since(2));
+    io("depthOutput", c.depthOutput, Since(2));
 }
 /// Sends "camera_modified".
 void announceChange(AR_camera_info* camera);

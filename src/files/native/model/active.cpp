@@ -1,8 +1,7 @@
-// What a store of the active objects takes along: their branches, the groups that they lie in, the layers and folders of
-// all these, and the windows whose cameras are among them.
+#include "files/native/model/active.h"
+
 #include "display/windows.h"
-#include "files/native/order.h"
-#include "files/native/registry.h"
+#include "files/native/interfaces.h"
 #include "picking/pick_lists.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
@@ -67,10 +66,13 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
 
 }  // namespace
 
+void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_node* top) {
+    Closure(out.activeObjects, universe.layers.get()).addBranch(top);
+}
+
 void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {
-    if (!out.options.activeOnly) return;
     out.activeObjects.insert(universe.world);
-    Closure closure(out.activeObjects, universe.layers.get());
-    for (Dag_node* node : PK_active_nodes()) closure.addBranch(node);
+    if (out.options.entry) return;
+    for (Dag_node* node : PK_active_nodes()) takeBranchAlong(out, universe, node);
     addWindows(out.activeObjects, universe);
 }

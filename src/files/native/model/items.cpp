@@ -11,6 +11,7 @@
 #include "scene/shapes/polysets.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "shading/shader_entries.h"
 
 namespace {
 
@@ -54,6 +55,7 @@ void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id
     if (type == ST_NODE) return read.io.getReferenceDefinition<Dag_node>(id);
     if (type == ITEM_UNIVERSE) return &read.universe();
     if (type == ITEM_WINDOW) return read.io.lookAtReferenceDefinition<VO_Window>(id);
+    if (type == ITEM_SHADER_ENTRY) return read.io.lookAtReferenceDefinition<IR_ShaderEntry>(id);
     if (!node) return nullptr;
     if (type == ST_CURVE_CV) {
         auto* spline = read.io.lookAtReferenceDefinition<zq_spline>(id);

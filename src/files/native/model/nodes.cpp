@@ -8,6 +8,7 @@
 #include "files/native/model/surface_curves.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
+#include "files/native/sub_packets.h"
 #include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
@@ -125,12 +126,6 @@ void writeShape(hpfWriteInterface& out, Dag_node* first) {
 // ---- The nodes
 
 template <class Io>
-void transformFields(Io& io, DagTransform& t) {
-    io(t.translation, t.rotation, t.scale);
-    io(t.negRotatePivot, t.rotatePivotPlusTranslation, t.negScalePivot, t.scalePivotPlusTranslation);
-}
-
-template <class Io>
 void colourFields(Io& io, DagColourInfo& colour) {
     io(colour.red, colour.green, colour.blue, colour.alpha, colour.specularity, colour.transparency);
 }
@@ -167,8 +162,6 @@ void writeNode(hpfWriteInterface& out, Dag_node* node) {
     io(node->colour != nullptr);
     if (node->colour) colourFields(io, *node->colour);
     writeHangers(out, node->hangers);
-    io.chunk();
-    io(DAG_get_surface_orientation(node));
     io.endPacket();
 }
 
@@ -210,7 +203,7 @@ void readNode(hpfReadInterface& read) {
         colourFields(io, *node->colour);
     }
     readHangers(read, node->hangers);
-    io.chunk();
+    io.chunk();  // older files: it stands with the object's look now
     if (AR_ObjectInfo* info = io.getBool() ? DAG_get_render_info(node, true) : nullptr)
         *sceneAsks.orientationIn(info) = true;
 

@@ -1,0 +1,14 @@
+// A volume light in the shape of a box.
+#pragma once
+#include "vorel/VoVolumeLight.h"
+
+class VOREL_API VoBoxLight : public VoVolumeLight {
+ public:
+    /// Stands for nothing yet.
+    VoBoxLight();
+
+    /// A new one at the origin, which the wrapper stands for from now on. kFailure without a scene.
+    VoStatusCode create();
+    VoObjectType type() const override;
+    VoObject* copyWrapper() const override;
+};

@@ -1,0 +1,21 @@
+// A volume light in the shape of a ring.
+#pragma once
+#include "vorel/VoVolumeLight.h"
+
+class VOREL_API VoTorusLight : public VoVolumeLight {
+ public:
+    /// Stands for nothing yet.
+    VoTorusLight();
+
+    /// A new one at the origin, which the wrapper stands for from now on. kFailure without a scene.
+    VoStatusCode create();
+    VoObjectType type() const override;
+    VoObject* copyWrapper() const override;
+
+    /// How much of the way around the axis is there, in degrees from 0 to 360.
+    double arc() const;
+    VoStatusCode setArc(double degrees);
+    /// From 0 on.
+    double torusRadius() const;
+    VoStatusCode setTorusRadius(double radius);
+};

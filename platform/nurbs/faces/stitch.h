@@ -1,0 +1,18 @@
+// Many faces made into shells at once.
+#pragma once
+#include <vector>
+
+#include "nurbs/build.h"
+
+namespace nurbs {
+
+/// Shells of the faces that hang together, which it takes over: edges that run together within the tolerance become twins, as in
+/// `zq_sh_join_face_e`. In each shell all normals lie on the side of its first face's; shells and their faces stand in the order of
+/// the list.
+std::vector<ZqOwned<zq_shell>> stitched(const std::vector<zq_face*>& faces, double tolerance,
+                                        int checkpoints);
+
+/// Joins the edges of two faces, and answers how many. For each whose normals lie on one side `sameSide` grows, for others it falls.
+int joinFaces(zq_face* a, zq_face* b, double tolerance, int checkpoints, int& sameSide);
+
+}  // namespace nurbs

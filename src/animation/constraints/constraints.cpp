@@ -1,0 +1,338 @@
+#include "animation/constraints/constraints.h"
+
+#include <algorithm>
+#include <forward_list>
+#include <map>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "animation/constraints/goals.h"
+#include "animation/skeletons/chains.h"
+#include "base/memory.h"
+#include "base/signals.h"
+#include "construction/dependence.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/copies/copies.h"
+#include "scene/flags.h"
+#include "scene/hanging/hangers.h"
+#include "scene/item_kinds.h"
+#include "scene/node.h"
+#include "scene/places/local_axes.h"
+#include "scene/places/placement.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
+
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+
+// ---- A node that follows others
+
+namespace {
+
+constinit bool isEnabled = true;
+
+/// By destination, the eldest first. Those that the history holds are listed, too.
+std::unordered_map<const Dag_node*, std::map<uint64_t, MO_constraint_s*>> usesOf;
+
+/// Hangs on the node, once it had a constraint.
+class Follower final : public Dependent {
+ public:
+    explicit Follower(Dag_node* node) : m_node(node) { all.insert(this); }
+    ~Follower() override { all.erase(this); }
+
+    bool isThere() const override { return !constraints.empty() && !DAG_get_state_0040(m_node); }
+
+    /// Tells whom it depends on, and follows anew.
+    void declare() {
+        m_links.clear();
+        if (constraints.empty()) return;
+        m_links.emplace_front(*this, DependenceLink::Reads, m_node);  // it may be taken away from its place
+        m_links.emplace_front(*this, DependenceLink::Makes, m_node);
+        for (const MO_constraint_s* each : constraints)
+            if (each->destination) m_links.emplace_front(*this, DependenceLink::Reads, each->destination);
+        touch();
+    }
+
+    std::vector<MO_constraint_s*> constraints;  ///< the newest first
+    static inline std::unordered_set<Follower*> all;
+
+ private:
+    bool mayRun() const override { return isEnabled; }
+    void run() override {
+        for (MO_constraint_s* each : constraints) CN_constraint_apply(*each);
+        const auto place = CN_point_goal(constraints);
+        bool isMoved = place && DU_set_world_position(m_node, *place);
+        for (MO_constraint_s* each : constraints)
+            if (each->kind == CN_Kind::Aim && isMoved) CN_constraint_apply(*each);
+        if (const auto frame = CN_orientation_goal(constraints)) isMoved |= mo_lcl_axes_align(m_node, *frame);
+        if (isMoved) MSG_send_dag_modified(m_node);
+    }
+
+    Dag_node* const m_node;
+    std::forward_list<DependenceLink> m_links;
+};
+
+Follower* followerAt(const Dag_node* node) {
+    const Hanger* hanger = DAG_find_hanger(node, HL_CONSTRAINTS);
+    return hanger ? static_cast<Follower*>(hanger->data) : nullptr;
+}
+
+Follower& makeFollower(Dag_node* node) {
+    if (Follower* known = followerAt(node)) return *known;
+    auto* follower = new Follower(node);
+    node->hangers = insert_hanger(node->hangers, HL_CONSTRAINTS, -1, follower);
+    return *follower;
+}
+
+void touchSource(const MO_constraint_s& constraint) {
+    if (Follower* follower = followerAt(constraint.source)) follower->touch();
+}
+
+// ---- Life
+
+void markTarget(Dag_node* node) {
+    const auto uses = usesOf.find(node);
+    const auto isTied = [](const auto& use) { return use.second->isTied; };
+    if (node)
+        DAG_set_constraint_target(node, uses != usesOf.end() && std::ranges::any_of(uses->second, isTied));
+}
+
+void setDestination(MO_constraint_s& constraint, Dag_node* destination) {
+    Dag_node* const before = std::exchange(constraint.destination, destination);
+    if (const auto uses = usesOf.find(before); uses != usesOf.end()) {
+        uses->second.erase(constraint.age);
+        if (uses->second.empty()) usesOf.erase(uses);
+    }
+    if (destination) usesOf[destination].emplace(constraint.age, &constraint);
+    markTarget(before);
+    markTarget(destination);
+}
+
+void freeConstraint(MO_constraint_s* constraint) {
+    setDestination(*constraint, nullptr);
+    qxHearthBase::undoForget(constraint);
+    qx::freeRecord(constraint);
+}
+
+void releaseHanger(Hanger* hanger) {
+    auto* follower = static_cast<Follower*>(hanger->data);
+    const std::vector<MO_constraint_s*> constraints = std::move(follower->constraints);
+    delete follower;
+    for (MO_constraint_s* each : constraints) {
+        api_notify_constraint_deleted(each);
+        freeConstraint(each);
+    }
+}
+
+/// Ties a node by a constraint, or lets it go.
+class TieCommand final : public ModelCommand<TieCommand> {
+ public:
+    TieCommand(qxUndo::Group* group, MO_constraint_s* constraint, bool ties)
+        : ModelCommand(group),
+          m_source(this, constraint->source),
+          m_constraint(this, constraint),
+          m_ties(ties) {}
+    ~TieCommand() override {
+        if (m_ties ? lastWasUndoIt() : lastWasDoIt()) freeConstraint(m_constraint);
+    }
+    bool apply() override { return put(m_ties); }
+    bool undo() override { return put(!m_ties); }
+
+ private:
+    bool put(bool isTied) {
+        Follower& follower = makeFollower(m_source);
+        if (isTied) {
+            const auto older = std::ranges::find_if(follower.constraints, [this](const auto* each) {
+                return each->number < m_constraint->number;
+            });
+            follower.constraints.insert(older, m_constraint);
+        } else {
+            api_notify_constraint_deleted(m_constraint);
+            std::erase(follower.constraints, m_constraint.get());
+        }
+        m_constraint->isTied = isTied;
+        DAG_set_xflag_0002(m_source, !follower.constraints.empty());
+        markTarget(m_constraint->destination);
+        follower.declare();
+        MSG_send_dag_modified_constraint(m_source);
+        return true;
+    }
+
+    Touched<Dag_node> m_source;
+    Touched<MO_constraint_s> m_constraint;
+    bool m_ties;
+};
+
+MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
+    static constinit uint64_t last = 0;
+    auto* constraint = qx::newRecord<MO_constraint_s>();
+    constraint->age = ++last;
+    qx::copyFields(like, *constraint);
+    constraint->kind = like.kind;
+    constraint->parameters = like.parameters;
+    constraint->source = source;
+    setDestination(*constraint, like.destination);
+    const std::vector<MO_constraint_s*>& others = CN_node_constraints(source);
+    constraint->number = others.empty() ? 1 : others.front()->number + 1;
+    CN_constraint_apply(*constraint);
+    qxHearthBase::runCommand<TieCommand>(constraint, true);
+    return constraint;
+}
+
+}  // namespace
+
+void announceChange(MO_constraint_s* constraint) {
+    touchSource(*constraint);
+    MSG_send_dag_modified_constraint(constraint->source);
+}
+
+MO_constraint_s* CN_make_constraint(CN_Kind kind, Dag_node* source, Dag_node* destination, int parameters) {
+    Dag_node* const held = source && destination && !DU_has_type17_curve_below(source)
+                               ? IK_constrained_node(source, kind == CN_Kind::Point)
+                               : nullptr;
+    if (!held || held == destination) return nullptr;
+    for (MO_constraint_s* each : CN_node_constraints(held))
+        if (!parameters && !each->parameters && each->kind == kind && each->destination == destination)
+            return each;
+    MO_constraint_s wanted;
+    wanted.kind = kind;
+    wanted.destination = destination;
+    wanted.parameters = parameters;
+    return tie(wanted, held);
+}
+
+void CN_constraint_delete(MO_constraint_s* constraint) {
+    if (constraint) qxHearthBase::runCommand<TieCommand>(constraint, false);
+}
+
+void CN_copy_constraints(const Dag_node* from, Dag_node* to) {
+    if (!to || from == to) return;
+    const std::vector<MO_constraint_s*> constraints = CN_node_constraints(from);
+    for (auto each = constraints.rbegin(); each != constraints.rend(); ++each)
+        if ((*each)->destination && (*each)->destination != to) tie(**each, to);
+}
+
+namespace {
+
+bool setAxis(MO_constraint_s* constraint, int axis, int32_t MO_constraint_s::*field,
+             int32_t MO_constraint_s::*other, int fallback) {
+    if (!constraint || constraint->kind != CN_Kind::Aim || axis < 0 || axis > 2) return false;
+    if (constraint->*other == axis) change(constraint, other, axis == 1 ? fallback : 1);
+    change(constraint, field, axis);
+    return true;
+}
+
+}  // namespace
+
+bool CN_set_aim_axis(MO_constraint_s* constraint, int axis) {
+    return setAxis(constraint, axis, &MO_constraint_s::aimAxis, &MO_constraint_s::upAxis, 2);
+}
+bool CN_set_up_axis(MO_constraint_s* constraint, int axis) {
+    return setAxis(constraint, axis, &MO_constraint_s::upAxis, &MO_constraint_s::aimAxis, 0);
+}
+
+// ---- Finding them
+
+const std::vector<MO_constraint_s*>& CN_node_constraints(const Dag_node* node) {
+    static const std::vector<MO_constraint_s*> none;
+    const Follower* follower = DAG_get_xflag_0002(node) ? followerAt(node) : nullptr;
+    return follower ? follower->constraints : none;
+}
+
+std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node) {
+    std::vector<MO_constraint_s*> uses;
+    if (!DAG_get_constraint_target(node)) return uses;
+    for (const auto& [age, each] : usesOf[node])
+        if (each->isTied && !DAG_get_state_0040(each->source)) uses.push_back(each);
+    return uses;
+}
+
+MO_constraint_s* CN_next(const MO_constraint_s* constraint) {
+    if (!constraint) return nullptr;
+    const std::vector<MO_constraint_s*>& all = CN_node_constraints(constraint->source);
+    const auto place = std::ranges::find(all, constraint);
+    return place == all.end() || place + 1 == all.end() ? nullptr : place[1];
+}
+
+bool CN_node_is_turned(const Dag_node* node) {
+    return std::ranges::any_of(CN_node_constraints(node),
+                               [](const MO_constraint_s* each) { return each->kind != CN_Kind::Point; });
+}
+
+std::string CN_constraint_name(const MO_constraint_s* constraint) {
+    if (!constraint) return {};
+    static constexpr const char* kNames[] = {"Point", "Orientation", "Aim"};
+    const std::string kind = kNames[static_cast<int>(constraint->kind) - 1];
+    if (!constraint->parameters) return kind;
+    return "UV " + kind + (constraint->number > 1 ? "#" + std::to_string(constraint->number) : "");
+}
+
+bool DU_has_type17_curve_below(Dag_node* node) {
+    bool isFound = false;
+    if (node)
+        DAG_for_each_below(node, [&](const Dag_node* each) { isFound |= DAG_get_type(each) == DAG_CURVE_2; });
+    return isFound;
+}
+
+// ---- What happens around them
+
+bool CN_set_enabled(bool enabled) {
+    if (Dependence* graph = enabled ? VO_getDependence() : nullptr) graph->wake();
+    return std::exchange(isEnabled, enabled);
+}
+
+namespace {
+
+/// The places on a shape are on another node now, or nowhere.
+void moveUses(Dag_node* from, Dag_node* to) {
+    const auto known = usesOf.find(from);
+    if (known == usesOf.end()) return;
+    for (const auto& [age, each] : std::map(known->second)) {
+        if (to && !each->parameters) continue;
+        setDestination(*each, to);
+        if (Follower* follower = followerAt(each->source)) follower->declare();
+    }
+}
+
+void onNodeDeleted(int, Dag_node* node) {
+    for (MO_constraint_s* each : CN_node_constraints(node)) api_notify_constraint_deleted(each);
+}
+
+void touchUses(Dag_node* node) {
+    for (const MO_constraint_s* each : CN_constraints_towards(node)) touchSource(*each);
+}
+
+void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* data) {
+    if (kind != ITEM_NODE || !isEnabled) return;
+    for (const MO_constraint_s* each : CN_constraints_towards(static_cast<Dag_node*>(item)))
+        if (routine(data, each->source)) MSG_send_list_modified_nodes(ITEM_NODE, each->source, routine, data);
+}
+
+std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
+
+}  // namespace
+
+void CN_listen() {
+    MO_set_hanger_release(HL_CONSTRAINTS, releaseHanger);
+    MSG_connect_dag_deleted(onNodeDeleted);
+    MSG_connect_dag_destroyed([](int, Dag_node* node) { moveUses(node, nullptr); });
+    // Also when that is taken back
+    MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* instance) { moveUses(node, instance); });
+
+    MSG_connect_dag_pivot_modified([](int, Dag_node* node) { touchUses(node); });
+    MSG_connect_local_axes_modified([](int, Dag_node* node) { touchUses(node); });
+    MSG_connect_list_modified_nodes(onListModified);
+    DAG_signal_node_copied().connect([](const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
+        if (!CN_node_constraints(from).empty()) copied.emplace_back(from, to);
+    });
+    DAG_signal_copy_made().connect([](const Dag_node*, Dag_node*, const MO_DupOptions*) {
+        for (const auto& [from, to] : std::exchange(copied, {}))
+            if (!DAG_get_state_0040(to)) CN_copy_constraints(from, to);
+    });
+}
+
+void VO_mergeConstraints(VO_Merge& merge) {
+    for (Follower* follower : Follower::all)
+        if (&follower->graph() == merge.source.dependence.get()) follower->moveTo(*VO_getDependence());
+}

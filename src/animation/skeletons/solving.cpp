@@ -1,0 +1,449 @@
+#include "animation/skeletons/solving.h"
+
+#include <algorithm>
+#include <forward_list>
+#include <unordered_set>
+
+#include "animation/channels.h"
+#include "animation/constraints/constraints.h"
+#include "animation/data.h"
+#include "animation/skeletons/ik/objective.h"
+#include "animation/skeletons/ik/plane.h"
+#include "animation/skeletons/joints.h"
+#include "animation/skeletons/poses.h"
+#include "animation/skeletons/skeletons.h"
+#include "construction/dependence.h"
+#include "events/events.h"
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "scene/flags.h"
+#include "scene/node.h"
+#include "scene/places/local_axes.h"
+#include "scene/places/placement.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/vertices.h"
+#include "system/user_messages.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Point;
+using qxLinear::toDegrees;
+using qxLinear::toRadians;
+using qxLinear::Vector;
+
+namespace {
+
+constinit bool isEnabled = true;
+constinit bool isPlacing = false;  ///< nodes that follow their chains
+
+// ---- Who leads
+
+struct Free {
+    bool position = true, rotation = true;
+};
+
+/// What neither animation nor a constraint sees to.
+Free freeOf(const IK_handle& handle) {
+    Free free;
+    for (const MO_constraint_s* each : CN_node_constraints(handle.node))
+        if (each->isOn) (each->kind == CN_Kind::Point ? free.position : free.rotation) = false;
+    if (const AI_AnimNode* animation = AI_anim_node({ITEM_NODE, handle.node}))
+        for (const auto& channel : animation->channels) {
+            if (channel->field->id < 3) free.position = false;
+            if (channel->field->id >= 3 && channel->field->id < 6) free.rotation = false;
+        }
+    return free;
+}
+
+/// The chain follows the node, and not the other way round.
+bool leads(const IK_handle& handle) {
+    if (handle.isDisabled) return false;
+    if (AN_joint_chain(handle.root, handle.end_effector).empty()) return false;  // they were regrouped
+    const Free free = freeOf(handle);
+    return handle.kind == IK_SPLINE || handle.isTouched || !free.position || !free.rotation;
+}
+
+Vector rotationOf(const Dag_node* node) {
+    return Vector(DAG_transform_ptr(node)->rotation);
+}
+
+/// That tells the plane of a single chain, where the root turns.
+Vector planeVector(const IK_handle& handle) {
+    const Vector vector = IK_plane_vector({rotationOf(handle.node), handle.rotateOrder});
+    return handle.isWorldOriented ? vector * MO_inverse_global_affine(handle.root, false) : vector;
+}
+
+TikHandle wishOf(const IK_handle& handle) {
+    TikHandle wish;
+    wish.root = handle.root;
+    wish.end = handle.end_effector;
+    wish.weight = handle.weight;
+    if (handle.wantsPosition) wish.position = MO_get_world_rotate_pivot(handle.node);
+    if (handle.kind == IK_MULTI && handle.wantsOrientation) {
+        const AffineMatrix axes = mo_lcl_axes_compute(handle.node);
+        wish.axes = {axes.axis(0), axes.axis(1)};
+    }
+    if (handle.kind == IK_SINGLE) {
+        // A node that is only turned by others keeps the end where it is.
+        if (freeOf(handle).position && !handle.isTouched)
+            wish.position = MO_get_world_rotate_pivot(handle.end_effector);
+        wish.plane = planeVector(handle);
+        wish.twist = toRadians(rotationOf(handle.node)[handle.rotateOrder]);
+    }
+    return wish;
+}
+
+// ---- The three ways to solve a chain. True when something moved.
+
+bool write(const TikHandleGroup& group) {
+    std::vector<DagTransform> before;
+    for (const Tjoint& joint : group.joints) before.push_back(DAG_transform_get(joint.node));
+    IK_write_pose(group);
+    return !std::ranges::equal(group.joints, before, [](const Tjoint& joint, const DagTransform& transform) {
+        return *DAG_transform_ptr(joint.node) == transform;
+    });
+}
+
+bool solveSingle(IK_handle& handle) {
+    TikHandleGroup group = IK_make_group({wishOf(handle)}, TikMotion::Rotations);
+    group.reach = handle.reach;
+    if (!IK_solve_single_chain(group)) return api_prompt_printf("IK solve failed"), false;
+    handle.reach = group.reach;
+    return write(group);
+}
+
+bool solveMulti(const std::vector<IK_handle*>& handles) {
+    std::vector<TikHandle> wishes;
+    for (const IK_handle* each : handles)
+        if (leads(*each)) wishes.push_back(wishOf(*each));
+    if (wishes.empty()) return false;
+    TikHandleGroup group = IK_make_group(std::move(wishes), TikMotion::All);
+
+    // A call of the solver may go a part of the way.
+    constexpr int kMostCalls = 40;
+    constexpr double kThere = 1e-14;  // squared lengths, of the longest bone
+    TikPose tried(group);
+    std::vector<double> gradient(group.pose.size());
+    const auto off = [&] { return IK_objective(group, tried, IK_longest_bone(group), group.pose, gradient); };
+    double last = off();
+    for (int i = 0; i < kMostCalls && last > kThere; ++i) {
+        if (!IK_solve_multi_chain(group, {.tolerance = kThere})) {
+            api_prompt_printf("IK solve failed");
+            return false;
+        }
+        const double next = off();
+        if (!(next < 0.999 * last)) break;
+        last = next;
+    }
+    return write(group);
+}
+
+/// A number of a handle's node that tells something of the curve.
+void setNumber(Dag_node* node, double value) {
+    DagTransform transform = DAG_transform_get(node);
+    if (transform.translation[0] == value) return;
+    transform.translation[0] = value;
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
+bool solveSpline(IK_handle& handle) {
+    const ZqOwned<zq_spline> curve(MO_copy_curve_transformed(handle.curve, nullptr, false));
+    IK_handle* start = IK_spline_sibling(&handle);
+    if (start && start->isDisabled) start = nullptr;
+
+    TikSplineSolve solve;
+    solve.curve = curve.get();
+    solve.spread = handle.spread;
+    solve.sparesFirst = handle.sparesFirst;
+    solve.byLength = handle.isPlacedByLength;
+    solve.twist = toRadians(rotationOf(handle.node)[0]);
+    if (start) {
+        solve.snaps = true;
+        solve.byLength = start->isPlacedByLength;
+        if (!start->placesRootFromPose) solve.start = DAG_transform_ptr(start->node)->translation[0];
+        solve.roll = toRadians(rotationOf(start->node)[0]);
+        solve.frame = start->startFrame;
+        solve.normalAxis = start->normalAxis;
+        solve.tangentAxis = start->tangentAxis;
+    }
+    TikHandleGroup group = IK_make_group({wishOf(handle)}, TikMotion::None);
+    if (!IK_solve_spline_chain(group, solve)) return false;
+    const bool isMoved = write(group);
+    if (solve.endAt && !handle.isTouched) setNumber(handle.node, *solve.endAt);
+    if (start && solve.rootAt) setNumber(start->node, *solve.rootAt);
+    if (start) start->placesRootFromPose = false;
+    return isMoved;
+}
+
+/// Those that have to be solved together, as their chains share joints.
+std::vector<IK_handle*> solvedWith(IK_handle* handle) {
+    if (handle->kind != IK_MULTI) return {handle};
+    std::vector<IK_handle*> others = IK_collect_branch_handles(AN_skeleton_root(handle->root));
+    std::erase_if(others, [=](const IK_handle* each) { return each->kind != IK_MULTI || each == handle; });
+    std::vector<IK_handle*> together = {handle};
+    std::unordered_set<const Dag_node*> joints;
+    for (size_t i = 0; i < together.size(); ++i) {
+        for (const Dag_node* joint : AN_joint_chain(together[i]->root, together[i]->end_effector))
+            joints.insert(joint);
+        const auto rest = std::ranges::partition(others, [&](const IK_handle* each) {
+            return std::ranges::none_of(AN_joint_chain(each->root, each->end_effector),
+                                        [&](const Dag_node* joint) { return joints.contains(joint); });
+        });
+        together.insert(together.end(), rest.begin(), rest.end());
+        others.erase(rest.begin(), rest.end());
+    }
+    return together;
+}
+
+class Solver final : public Dependent {
+ public:
+    explicit Solver(IK_handle* handle) : m_handle(handle) { all.insert(this); }
+    ~Solver() override { all.erase(this); }
+
+    void declare() {
+        m_links.clear();
+        const bool isCompanion = IK_is_one_joint(m_handle);
+        if (!m_handle->root || !m_handle->end_effector || isCompanion) return;
+        read(m_handle->node);
+        read(m_handle->curve);
+        // Not the end itself: how that turns is for others to say, and they come behind this one.
+        read(DAG_get_parent(m_handle->end_effector));
+        if (const IK_handle* start = IK_spline_sibling(m_handle)) read(start->node);
+        m_links.emplace_front(*this, DependenceLink::Makes, m_handle->root);
+        touch();
+    }
+
+    bool isThere() const override {
+        const auto isHere = [](const Dag_node* node) { return node && !DAG_get_state_0040(node); };
+        return isHere(m_handle->node) && DAG_get_ik_handle(m_handle->node) == m_handle &&
+               isHere(m_handle->root) && isHere(m_handle->end_effector) && !IK_is_one_joint(m_handle) &&
+               (m_handle->kind != IK_SPLINE || isHere(m_handle->curve));
+    }
+    static inline std::unordered_set<Solver*> all;
+
+ private:
+    void read(const Dag_node* node) {
+        if (node) m_links.emplace_front(*this, DependenceLink::Reads, node);
+    }
+    bool mayRun() const override { return isEnabled; }
+    void forget(const void*) override { declare(); }
+    void run() override {
+        const qxHearthBase::RecordsStay stay;
+        const std::vector<IK_handle*> handles = solvedWith(m_handle);
+        for (const IK_handle* each : handles)
+            for (Dag_node* joint : AN_joint_chain(each->root, each->end_effector))
+                if (AN_joint_clamp_to_limits(joint, AN_ROTATIONS | AN_TRANSLATIONS))
+                    MSG_send_dag_modified(joint);
+        bool isMoved = false;
+        if (m_handle->kind == IK_MULTI)
+            isMoved = solveMulti(handles);
+        else if (leads(*m_handle))
+            isMoved = m_handle->kind == IK_SINGLE ? solveSingle(*m_handle) : solveSpline(*m_handle);
+        for (IK_handle* each : handles) each->isTouched = false;
+        if (isMoved)
+            for (const IK_handle* each : handles) MSG_send_dag_modified(each->root);
+        for (IK_handle* each : handles)
+            if (DAG_get_ik_handle(each->node) == each) IK_handle_place(each);
+    }
+
+    IK_handle* const m_handle;
+    std::forward_list<DependenceLink> m_links;
+};
+
+void onNodeMoved(int, Dag_node* node, bool) {
+    if (IK_handle* handle = DAG_get_ik_handle(node)) {
+        if (!isPlacing) handle->isTouched = true;
+        return;
+    }
+    for (const IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) {
+        if (!handle->solver || IK_is_one_joint(handle)) continue;
+        // What an undo moved is settled, unless it has to be solved again.
+        if (!handle->solver->isStale()) const_cast<IK_handle*>(handle)->isTouched = false;
+        handle->solver->touch();
+    }
+}
+
+void onRegrouped(int code, Dag_node* node, bool) {
+    for (IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) IK_follow(handle);
+    onNodeMoved(code, node, true);
+}
+
+void onJointChanged(int, Dag_node* node) {
+    for (const IK_handle* handle : IK_handles_through(node))
+        if (handle->solver) handle->solver->touch();
+}
+
+void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* data) {
+    const IK_handle* handle = kind == ITEM_NODE ? DAG_get_ik_handle(static_cast<Dag_node*>(item)) : nullptr;
+    if (handle && handle->root && routine(data, handle->root))
+        MSG_send_list_modified_nodes(ITEM_NODE, handle->root, routine, data);
+}
+
+}  // namespace
+
+bool IK_set_enabled(bool enabled) {
+    if (Dependence* graph = enabled ? VO_getDependence() : nullptr) graph->wake();
+    return std::exchange(isEnabled, enabled);
+}
+
+void IK_follow(IK_handle* handle) {
+    if (!handle->solver) handle->solver = std::make_shared<Solver>(handle);
+    static_cast<Solver&>(*handle->solver).declare();
+    // The whole chain's handle goes by that of its root.
+    IK_handle* whole = IK_is_one_joint(handle) ? IK_spline_sibling(handle) : nullptr;
+    if (whole && !IK_is_one_joint(whole) && whole->solver) static_cast<Solver&>(*whole->solver).declare();
+}
+
+void IK_listen_for_moves() {
+    MSG_connect_dag_modified(onNodeMoved);
+    MSG_connect_dag_pivot_modified([](int code, Dag_node* node) { onNodeMoved(code, node, true); });
+    MSG_connect_dag_group_modified(onRegrouped);
+    MSG_connect_joint_modified(onJointChanged);
+    MSG_connect_list_modified_nodes(onListModified);
+}
+
+void VO_mergeHandles(VO_Merge& merge) {
+    for (Solver* solver : Solver::all)
+        if (&solver->graph() == merge.source.dependence.get()) solver->moveTo(*VO_getDependence());
+}
+
+// ---- Settings
+
+bool IK_handle_set_goal_type(IK_handle* handle, IK_Goal goal) {
+    if (!handle || handle->kind == IK_SINGLE) return false;
+    if (goal.position || handle->wantsOrientation) change(handle, &IK_handle::wantsPosition, goal.position);
+    IK_handle_set_orientation_goal(handle, goal.orientation);
+    return true;
+}
+
+void IK_handle_set_orientation_goal(IK_handle* handle, bool on) {
+    if (!handle || handle->wantsOrientation == on || (!on && !handle->wantsPosition)) return;
+    if (on) mo_lcl_axes_align(handle->node, mo_lcl_axes_compute(handle->end_effector));
+    change(handle, &IK_handle::wantsOrientation, on);
+}
+
+namespace {
+
+void setRotation(Dag_node* node, const Vector& degrees) {
+    DagTransform transform = DAG_transform_get(node);
+    if (Vector(transform.rotation) == degrees) return;
+    std::copy_n(degrees.data(), 3, transform.rotation);
+    DAG_transform_set(node, transform);
+}
+
+/// How the chain can bend, found out on a copy.
+bool findReach(IK_handle& handle) {
+    TikHandle wish;
+    wish.root = handle.root;
+    wish.end = handle.end_effector;
+    wish.position = MO_get_world_rotate_pivot(handle.end_effector);
+    TikHandleGroup group = IK_make_group({wish}, TikMotion::Rotations);
+    group.reach = handle.reach;
+    if (IK_solve_single_chain(group)) handle.reach = group.reach;
+    return handle.reach != nullptr;
+}
+
+/// The node tells the plane that the chain lies in.
+bool fitTwist(IK_handle& handle) {
+    if (!findReach(handle)) return false;
+    const Vector way =
+        (MO_get_world_rotate_pivot(handle.end_effector) - MO_get_world_rotate_pivot(handle.root)) *
+        MO_inverse_global_affine(handle.root, false);
+    const auto twist = IK_twist_angle(*handle.reach, planeVector(handle), way,
+                                      DAG_rotation_to_matrix(rotationOf(handle.root)));
+    if (!twist) return false;
+    Vector degrees = rotationOf(handle.node);
+    double& angle = degrees[handle.rotateOrder];
+    const double turn = std::remainder(*twist - angle, 360);
+    if (std::abs(turn) <= 1e-9) return false;
+    angle += turn;
+    setRotation(handle.node, degrees);
+    return true;
+}
+
+}  // namespace
+
+void IK_handle_set_rotation_order(IK_handle* handle, int order) {
+    if (!handle || handle->kind != IK_SINGLE) return;
+    if (order < 0 || order > 2) order = 0;
+    if (order == handle->rotateOrder) return;
+    const qxLinear::Normal vector(IK_plane_vector({rotationOf(handle->node), handle->rotateOrder}));
+    Vector rest = IK_angles_from_direction(vector, order);
+    rest[order] = handle->restRotation[handle->rotateOrder];
+    double degrees[3];
+    std::copy_n(rest.data(), 3, degrees);
+    change(handle, &IK_handle::restRotation, degrees);
+    change(handle, &IK_handle::rotateOrder, order);
+    if (freeOf(*handle).rotation && fitTwist(*handle)) MSG_send_dag_modified(handle->node);
+}
+
+void IK_handle_set_disabled(IK_handle* handle, bool isDisabled) {
+    if (!handle) return;
+    IK_handle* other = IK_spline_sibling(handle);
+    const bool isStart = IK_is_one_joint(handle);
+    if (other && isDisabled != isStart) change(other, &IK_handle::isDisabled, isDisabled);
+    change(handle, &IK_handle::isDisabled, isDisabled);
+    if (!isDisabled) IK_handle_place(handle);
+}
+
+// ---- The node
+
+void IK_handle_place(IK_handle* handle) {
+    if (!handle || handle->kind == IK_SPLINE || !handle->root || !handle->end_effector) return;
+    const Free free = handle->isDisabled ? Free() : freeOf(*handle);
+    bool isMoved =
+        free.position && DU_set_world_position(handle->node, MO_get_world_rotate_pivot(handle->end_effector));
+    if (handle->kind == IK_MULTI)
+        isMoved |=
+            free.rotation && mo_lcl_axes_align(handle->node, mo_lcl_axes_compute(handle->end_effector));
+    else
+        isMoved |= free.position && free.rotation && fitTwist(*handle);
+    if (!isMoved) return;
+    const bool wasPlacing = std::exchange(isPlacing, true);
+    MSG_send_dag_modified(handle->node);
+    isPlacing = wasPlacing;
+}
+
+void IK_handle_fit_rest_rotation(IK_handle* handle) {
+    if (!handle || handle->kind != IK_SINGLE || !findReach(*handle)) return;
+    const AN_Joint* root = AN_get_joint(handle->root);
+    const TikPlane plane = IK_rest_plane(*handle->reach, DAG_rotation_to_matrix(Vector(root->rotation.rest)));
+    double degrees[3];
+    std::copy_n(plane.degrees.data(), 3, degrees);
+    change(handle, &IK_handle::rotateOrder, plane.axis);
+    change(handle, &IK_handle::restRotation, degrees);
+    setRotation(handle->node, plane.degrees);
+}
+
+// ---- Chains on curves
+
+std::optional<double> IK_spline_chain_twist(const IK_handle* handle) {
+    if (!handle || handle->kind != IK_SPLINE) return std::nullopt;
+    if (IK_is_one_joint(handle)) handle = IK_spline_sibling(handle);
+    if (!handle || handle->isDisabled) return std::nullopt;
+    return rotationOf(handle->node)[0];
+}
+
+std::optional<double> IK_spline_chain_roll(const IK_handle* handle) {
+    if (!handle || handle->kind != IK_SPLINE) return std::nullopt;
+    if (!IK_is_one_joint(handle)) handle = IK_spline_sibling(handle);
+    if (!handle) return 0;
+    if (handle->isDisabled) return std::nullopt;
+    return rotationOf(handle->node)[0];
+}
+
+std::optional<IK_CurvePlace> IK_spline_chain_position(const IK_handle* handle) {
+    if (!handle || handle->kind != IK_SPLINE || !handle->root || !handle->curve) return std::nullopt;
+    const IK_handle* start = IK_is_one_joint(handle) ? handle : IK_spline_sibling(handle);
+    if (start && !start->isDisabled)
+        return IK_CurvePlace{DAG_transform_ptr(start->node)->translation[0], start->isPlacedByLength};
+    const ZqOwned<zq_spline> curve(MO_copy_curve_transformed(handle->curve, nullptr, false));
+    constexpr double kTolerance = 0.001;
+    double t;
+    const Point root = MO_get_world_rotate_pivot(handle->root);
+    if (!curve || zq_pt_on_bs(root.data(), curve.get(), kTolerance, &t) != 1) return std::nullopt;
+    return IK_CurvePlace{100 * (t - curve->start()) / (curve->end() - curve->start()), false};
+}

@@ -1,0 +1,118 @@
+// VoLight: the objects that a light is linked to.
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "api/look/lights.h"
+#include "api/look/values.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/polysets.h"
+#include "shading/render_info.h"
+#include "vorel/VoIterator.h"
+#include "vorel/VoLight.h"
+#include "vorel/VoPolyset.h"
+
+namespace {
+
+/// Null for objects that lights can't be linked to.
+Dag_node* nodeShowing(VoObject* object) {
+    switch (object->type()) {
+        case kFaceType:
+        case kSurfaceType:
+        case kShellType:
+            return DAG_ss_get_dag_node(recordOf<Spline_surface>(object));
+        case kPolysetType:
+            return VoFriend::parentOf(object->asPolysetPtr());
+        default:
+            return nullptr;
+    }
+}
+
+/// Where the node stands among the objects of the light; null when it isn't linked.
+const AR_LightLink* linkBetween(Dag_node* node, const AR_LightInfo* light) {
+    const AR_ObjectInfo* info = DAG_get_render_info(node, false);
+    if (!info) return nullptr;
+    const auto link = std::ranges::find(info->lights, light, &AR_LightLink::light);
+    return link == info->lights.end() ? nullptr : &*link;
+}
+
+VoObject* objectOn(Dag_node* node) {
+    if (PS_Polyset* polyset = DAG_get_polyset(node)) return VoFriend::constructPolyset(polyset, node);
+    return VoFriend::constructVorelObjectParentDagNode(static_cast<int>(DAG_get_type(node)), node->down,
+                                                       node);
+}
+VoObject* firstFrom(const AR_LightLook* look, size_t place) {
+    for (; place < look->objects.size(); ++place)
+        if (Dag_node* node = look->objects[place]->node)
+            if (VoObject* object = objectOn(node)) return object;
+    return nullptr;
+}
+
+}  // namespace
+
+bool VoLight::exclusivity() const {
+    const AR_LightLook* look = api::lookOf(this);
+    return look && look->exclusive;
+}
+VoStatusCode VoLight::setExclusivity(bool exclusive) {
+    AR_LightLook* look = api::lookOf(this);
+    if (!look) return kInvalidWrapper;
+    return api::setValue(
+        look, [](auto& l) -> auto& { return l.exclusive; }, exclusive);
+}
+
+VoStatusCode VoLight::linkObjectToLight(VoObject* object) {
+    auto* light = recordOf<AR_LightInfo>(this);
+    if (!light) return kInvalidWrapper;
+    if (!VoIsValid(object)) return kInvalidArgument;
+    Dag_node* node = nodeShowing(object);
+    if (linkBetween(node, light)) return kAlreadyCreated;
+    AR_ObjectInfo* info = DAG_get_render_info(node, true);
+    if (!info) return kFailure;
+    IR_link_object_light(info, light);
+    return kSuccess;
+}
+VoStatusCode VoLight::unlinkObjectFromLight(VoObject* object) {
+    auto* light = recordOf<AR_LightInfo>(this);
+    if (!light) return kInvalidWrapper;
+    if (!VoIsValid(object)) return kInvalidArgument;
+    Dag_node* node = nodeShowing(object);
+    if (!linkBetween(node, light)) return kNotFound;
+    IR_unlink_object_light(DAG_get_render_info(node, false), light);
+    return kSuccess;
+}
+
+bool VoLight::hasLinkedObjects() const {
+    const AR_LightLook* look = api::lookOf(this);
+    return look && !look->objects.empty();
+}
+VoObject* VoLight::firstLinkedObject() const {
+    const AR_LightLook* look = api::lookOf(this);
+    return look ? firstFrom(look, 0) : nullptr;
+}
+VoObject* VoLight::nextLinkedObject(VoObject* last) const {
+    const AR_LightLook* look = api::lookOf(this);
+    if (!look || !VoIsValid(last)) return nullptr;
+    const AR_LightLink* link = linkBetween(nodeShowing(last), look->light);
+    return link ? firstFrom(look, link->place + 1) : nullptr;
+}
+
+/// The nodes are listed first: the iterator may unlink what it gets, and delete it.
+VoStatusCode VoLight::applyIteratorToLinkedObjects(VoIterator* iterator, int& result) {
+    if (!iterator) return kInvalidArgument;
+    const AR_LightLook* look = api::lookOf(this);
+    if (!look) return kInvalidWrapper;
+    const qxHearthBase::RecordsStay stay;
+    std::vector<Dag_node*> nodes;
+    for (const AR_ObjectInfo* object : look->objects)
+        if (object->node) nodes.push_back(object->node);
+    for (Dag_node* node : nodes) {
+        if (!isValid()) break;
+        if (DAG_get_state_0040(node) || !linkBetween(node, look->light)) continue;
+        const std::unique_ptr<VoObject> object(objectOn(node));
+        if (object && (result = iterator->func(object.get()))) break;
+    }
+    return kSuccess;
+}

@@ -1,0 +1,87 @@
+#include "api/surfaces/parameters.h"
+
+#include <ranges>
+#include <vector>
+
+#include "api/surfaces/extension.h"
+#include "api/surfaces/trim_edges.h"
+#include "construction/trim_records.h"
+#include "events/events.h"
+#include "geometry/curves/uv_clip.h"
+#include "geometry/parameter_map.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/face_edit.h"
+#include "nurbs/surfaces/micro_rows.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/vertices.h"
+#include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
+
+using Surface = VoSurfaceExtFriend;
+
+void api::carryAlong(Spline_surface* record, const zq_surface* surface, zq_face* faces,
+                     const ParameterMap& map) {
+    map.apply(faces);
+    forgetEdgeSplines(faces);
+    if (!record) return;
+    for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next)
+        map.apply(curve->spline);
+    if (Trim_info* trims = record->trimInfo.get()) {
+        for (const auto& selector : MO_trim_record_selectors(trims)) map.apply(selector->u, selector->v);
+        for (zq_face* stage : trims->stageFaces)
+            if (stage && stage->surface == surface) map.apply(stage);
+    }
+}
+
+VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_face* faces,
+                                const std::function<VoStatusCode(zq_surface*)>& reparameterize) {
+    const bool areApart = nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        return !Surface::periodicToNonPeriodic(surface) && !Surface::bSplineToBezierPatches(surface);
+    });
+    if (!areApart) return kFailure;
+    ParameterMap map(surface);
+    const auto change = [&] { return reparameterize(surface); };
+    if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
+    map.setAfter(surface);
+    carryAlong(record, surface, faces, map);
+    if (record) MSG_send_dag_modified_geometry(record->node);
+    return kSuccess;
+}
+
+bool api::removeMicroRows(Spline_surface* record, zq_surface* surface, zq_face* faces, double tolerance) {
+    ZqOwned<zq_surface> others(zq_srf_copy(surface));
+    if (as_srf_rm_micro_rows(others.get(), tolerance) <= 0) return false;
+    ParameterMap map(surface);
+    nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {
+        nurbs::closeMicroSpans(*surface, tolerance);
+        map.setAfter(surface);
+        carryAlong(record, surface, faces, map);
+        zq_surface* left = others.release();
+        return zq_srf_transfer(&left, surface);
+    });
+    TR_forget_space_curves(faces);
+    return true;
+}
+
+bool api::cutDown(Spline_surface* record, const double part[4]) {
+    const bool done =
+        DAG_edit_zq_surface(record, {Vertices::Follow, Vertices::Follow}, [=](zq_surface& surface) {
+            return zq_srf_sub_trim(&surface, part[0], part[1], part[2], part[3]) == 0;
+        });
+    if (done) deleteCurvesBeside(record);
+    return done;
+}
+
+void api::deleteCurvesBeside(const Spline_surface* record) {
+    if (!record->node) return;
+    std::vector<int> beside;
+    int n = 0;
+    for (const MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next) {
+        ++n;
+        if (curve->spline &&
+            MO_uv_curve_place(curve->spline, DAG_ss_get_zq_surface(record)) == UvPlace::Outside)
+            beside.push_back(n);
+    }
+    for (const int each : beside | std::views::reverse) DAG_delete_curve_on_surface_n(record->node, each);
+}

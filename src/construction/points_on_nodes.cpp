@@ -1,0 +1,234 @@
+#include "construction/points_on_nodes.h"
+
+#include <algorithm>
+
+#include "events/events.h"
+#include "events/followers.h"
+#include "geometry/surfaces/world_copies.h"
+#include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/compact.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/flags.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+
+using qxLinear::AffineMatrix;
+using qxLinear::Vector;
+
+namespace qxDMD {
+
+// ---- Events
+
+/// Points are found by what they lie on, whichever scene that belongs to and whichever is current. A merge changes nothing.
+struct GroundEvents {
+    /// It goes with the process: points may be held longer than other objects.
+    static Followers<GroundedPoint>& followers() {
+        static auto& all = *new Followers<GroundedPoint>;
+        return all;
+    }
+
+    template <class Tell>
+    static void forEach(const void* ground, Tell tell) {
+        followers().forEach(ground, [&](GroundedPoint* each) {
+            const qx::Reference<GroundedPoint> stay(each);
+            tell(*each);
+        });
+    }
+
+    template <class... Rest>
+    static void changed(int, Dag_node* node, Rest...) {
+        forEach(node, [](GroundedPoint& point) {
+            if (point.isThere()) point.follow();
+        });
+    }
+    static void curveChanged(int code, MO_Curve_on_Surface* curve) {
+        forEach(curve, [](GroundedPoint& point) {
+            if (point.isThere()) point.follow();
+        });
+    }
+    template <class Record>
+    static void left(int, Record* ground) {
+        forEach(ground, [=](GroundedPoint& point) { point.groundLeft(ground); });
+    }
+    template <class Record>
+    static void returned(int, Record* ground) {
+        forEach(ground, [=](GroundedPoint& point) { point.groundReturned(ground); });
+    }
+    template <class Record>
+    static void freed(int, Record* ground) {
+        forEach(ground, [=](GroundedPoint& point) { point.groundFreed(ground); });
+    }
+};
+
+}  // namespace qxDMD
+
+void MO_points_listen() {
+    using qxDMD::GroundEvents;
+    MSG_connect_dag_deleted(GroundEvents::left);
+    MSG_connect_dag_undeleted(GroundEvents::returned);
+    MSG_connect_dag_destroyed(GroundEvents::freed);
+    MSG_connect_dag_modified(GroundEvents::changed);
+    MSG_connect_dag_group_modified(GroundEvents::changed);
+    MSG_connect_dag_apply_transform(GroundEvents::changed);
+    MSG_connect_dag_modified_geometry(GroundEvents::changed);
+    MSG_connect_dag_replace_geometry(GroundEvents::changed);
+    MSG_connect_mesh_modified_topo(GroundEvents::changed);
+    MSG_connect_cos_deleted(GroundEvents::left);
+    MSG_connect_cos_undeleted(GroundEvents::returned);
+    MSG_connect_cos_destroyed(GroundEvents::freed);
+    MSG_connect_cos_modified(GroundEvents::curveChanged);
+}
+
+namespace qxDMD {
+
+// ---- The ground
+
+GroundedPoint::GroundedPoint(const DagNodeInstance& instance, bool undoable, MO_Curve_on_Surface* curve)
+    : PointBase(undoable), m_instance(instance), m_curve(curve) {
+    const auto standOnNode = [this](const Dag_node* node) { standOn(node, DAG_get_state_0040(node)); };
+    if (instance.isValid()) standOnNode(instance.node());
+    if (instance.path()) std::ranges::for_each(instance.path()->nodes, standOnNode);
+    if (curve) standOn(curve, !curve->surfaceNode);
+}
+
+GroundedPoint::~GroundedPoint() {
+    for (const Ground& ground : m_grounds) GroundEvents::followers().remove(ground.record, this);
+}
+
+void GroundedPoint::standOn(const void* record, bool isAway) {
+    m_grounds.push_back({record, isAway});
+    GroundEvents::followers().add(record, this);
+}
+
+bool GroundedPoint::isThere() const {
+    return m_instance.isValid() && std::ranges::none_of(m_grounds, &Ground::isAway);
+}
+
+void GroundedPoint::shareGround(const GroundedPoint& other) {
+    for (Ground& ground : m_grounds)
+        ground.isAway = std::ranges::any_of(other.m_grounds, [&](const Ground& theirs) {
+            return theirs.record == ground.record && theirs.isAway;
+        });
+}
+
+void GroundedPoint::groundLeft(const void* record) {
+    const bool wasThere = isThere();
+    for (Ground& ground : m_grounds)
+        if (ground.record == record) ground.isAway = true;
+    if (!wasThere) return;
+    leave();
+    settle();
+}
+
+void GroundedPoint::groundReturned(const void* record) {
+    if (isThere()) return;
+    for (Ground& ground : m_grounds)
+        if (ground.record == record) ground.isAway = false;
+    if (!isThere()) return;
+    follow();
+    settle();
+}
+
+void GroundedPoint::groundFreed(const void* record) {
+    groundLeft(record);
+    GroundEvents::followers().remove(record, this);
+    for (Ground& ground : m_grounds)
+        if (ground.record == record) ground.record = nullptr;
+    if (record == m_curve)
+        m_curve = nullptr;
+    else
+        m_instance = {};
+}
+
+void GroundedPoint::placeChanged() {
+    const std::optional<Spot> found = isThere() ? evaluate() : std::nullopt;
+    if (!found || *found == m_spot) return;
+    m_spot = *found;
+    notifyClients();
+}
+
+void ShapePoint::follow() {
+    ShapePlace now = place();
+    now.follow(shape());
+    const bool isElsewhere = now.u() != place().u() || now.v() != place().v();
+    followTo(now, isElsewhere);
+    placeChanged();
+}
+
+// ---- The kinds
+
+static const zq_spline* splineOf(const DagNodeInstance& instance) {
+    return DAG_get_zq_spline(instance.node());
+}
+static const zq_surface* surfaceOf(const DagNodeInstance& instance) {
+    return DAG_get_zq_surface(instance.node());
+}
+
+DagCurvePoint::DagCurvePoint(const DagNodeInstance& instance, double t, bool undoable)
+    : ShapePoint(ShapePlace(splineOf(instance), t), instance, undoable) {
+    placeChanged();
+}
+const zq_ob* DagCurvePoint::shape() const {
+    return splineOf(instance());
+}
+PointBase::End DagCurvePoint::endType() const {
+    return endOf(splineOf(instance()), parameter());
+}
+std::optional<GroundedPoint::Spot> DagCurvePoint::evaluate() const {
+    double point[3] = {}, derivative[3] = {};
+    if (!qxZQ::evaluate(splineOf(instance()), parameter(), point, derivative)) return std::nullopt;
+    const AffineMatrix toWorld = instance().worldMatrix();
+    return Spot{qxLinear::Point(point) * toWorld, Vector(derivative) * toWorld};
+}
+
+SurfacePoint::SurfacePoint(const DagNodeInstance& instance, double u, double v, bool undoable)
+    : ShapePoint(ShapePlace(surfaceOf(instance), u, v), instance, undoable) {
+    placeChanged();
+}
+const zq_surface* SurfacePoint::surface() const {
+    return surfaceOf(instance());
+}
+const zq_ob* SurfacePoint::shape() const {
+    return surface();
+}
+std::optional<GroundedPoint::Spot> SurfacePoint::evaluate() const {
+    double point[3], normal[3];
+    if (zq_eval_srf_0_n(place().u(), place().v(), surface(), point, normal) != 0) return std::nullopt;
+    const AffineMatrix toWorld = instance().worldMatrix();
+    return Spot{qxLinear::Point(point) * toWorld, qxLinear::Normal(normal) * toWorld.normalMatrix()};
+}
+
+void SurfacePoint::standAt(const qxLinear::Point& point) {
+    double uv[2] = {0, 0};
+    const auto inWorld = MO_copy_world_surface(instance().node(), instance().path());
+    zq_cls_pt_srf(inWorld.get(), point.data(), uv);
+    startAt({surface(), uv[0], uv[1]});
+    startIn(evaluate().value_or(Spot{point, {}}));
+}
+
+CurveOnSurfacePoint::CurveOnSurfacePoint(const DagNodeInstance& instance, MO_Curve_on_Surface* curve,
+                                         double t, bool undoable)
+    : ShapePoint(ShapePlace(DAG_cos_get_spline(curve), t), instance, undoable, curve) {
+    placeChanged();
+}
+const zq_ob* CurveOnSurfacePoint::shape() const {
+    return DAG_cos_get_spline(curve());
+}
+PointBase::End CurveOnSurfacePoint::endType() const {
+    return endOf(DAG_cos_get_spline(curve()), parameter());
+}
+std::optional<GroundedPoint::Spot> CurveOnSurfacePoint::evaluate() const {
+    double point[3] = {}, derivative[3] = {};
+    if (!qxZQ::evaluate(DAG_cos_get_spline(curve()), parameter(), surfaceOf(instance()), point, derivative))
+        return std::nullopt;
+    const AffineMatrix toWorld = instance().worldMatrix();
+    return Spot{qxLinear::Point(point) * toWorld, Vector(derivative) * toWorld};
+}
+qx::Reference<PointBase> CurveOnSurfacePoint::makeStandIn() const {
+    auto* onSurface = new SurfacePoint(instance());
+    onSurface->shareGround(*this);
+    return onSurface;
+}
+
+}  // namespace qxDMD

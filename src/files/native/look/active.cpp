@@ -1,0 +1,70 @@
+// What a store of a part takes along of the list of shaders: what the objects in it wear, or one entry that has a file of its own.
+#include <vector>
+
+#include "files/native/interfaces.h"
+#include "files/native/model/active.h"
+#include "scene/look/render_info.h"
+#include "scene/walks/walkers.h"
+#include "shading/records.h"
+#include "universe/universe.h"
+
+namespace {
+
+class Looks {
+ public:
+    Looks(hpfWriteInterface& out, const VO_Universe& universe) : m_out(out), m_universe(universe) {}
+
+    /// With its textures and their places, its members, or a light's nodes.
+    void add(const IR_ShaderEntry* entry) {
+        if (!entry || !m_out.activeObjects.insert(entry).second) return;
+        for (TiteratorShaderList each(entry->members, true); each.notAtEnd(); each.next()) {
+            m_out.activeObjects.insert(each.current());
+            addPlace(*each.texture());
+        }
+        Ir_visit_record(entry, [this]<class Record>(const Record& record) {
+            if constexpr (std::is_same_v<Record, AR_TextureInfo>) addPlace(record);
+            if constexpr (std::is_same_v<Record, AR_LightLook>)
+                takeBranchAlong(m_out, m_universe, record.light->node);
+            if constexpr (requires { record.members; })
+                for (const AR_ShaderSlot& member : record.members) add(member.shader()->entry);
+        });
+    }
+
+    void add(const AR_ObjectInfo& object) {
+        for (const AR_ShaderSlot& slot : object.shaders) {
+            add(slot.shader()->entry);
+            if (slot.layered) add(slot.layered->entry);
+            if (slot.switched) add(slot.switched->entry);
+        }
+        for (const auto& part : object.parts) add(*part);
+    }
+
+ private:
+    void addPlace(const AR_TextureInfo& texture) {
+        if (texture.node) takeBranchAlong(m_out, m_universe, texture.node);
+    }
+
+    hpfWriteInterface& m_out;
+    const VO_Universe& m_universe;
+};
+
+}  // namespace
+
+void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
+    Looks looks(out, universe);
+    if (const IR_ShaderEntry* part = out.options.entry) {
+        looks.add(part);
+        const bool isOfOthers =
+            part->kind == IR_RenderInfoType::LayeredShader || part->kind == IR_RenderInfoType::SwitchShader;
+        for (TiteratorShaderList each(universe.shaders.get(), false); isOfOthers && each.notAtEnd();
+             each.next())
+            if (!each.light()) looks.add(each.current());
+        return;
+    }
+    std::vector<const AR_ObjectInfo*> worn;
+    for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances())
+        if (const AR_ObjectInfo* object = DAG_get_render_info(walker.current(), false);
+            object && out.stores(walker.current()))
+            worn.push_back(object);
+    for (const AR_ObjectInfo* object : worn) looks.add(*object);
+}

@@ -1,0 +1,164 @@
+// Who wears which shader: layered and switch shaders, and the objects of the scene. All of them stand in the file by then.
+#include <list>
+#include <set>
+#include <unordered_map>
+#include <vector>
+
+#include "files/native/order.h"
+#include "files/native/registry.h"
+#include "meshes/polyset.h"
+#include "scene/look/render_info.h"
+#include "scene/shapes/polysets.h"
+#include "scene/viewing/lights.h"
+#include "scene/walks/walkers.h"
+#include "shading/combined_shaders.h"
+#include "shading/render_info.h"
+#include "shading/shader_entries.h"
+#include "shading/shaders.h"
+#include "universe/universe.h"
+
+namespace {
+
+// ---- Members
+
+void writeMembers(hpfWriteInterface& out, const void* combined, const std::list<AR_ShaderSlot>& members) {
+    out.io.writeReference(combined);
+    for (const AR_ShaderSlot& member : members) {
+        out.io(true);
+        out.io.writeReference(member.shader());
+    }
+    out.io(false);
+}
+template <class Combined>
+Combined* readMembers(hpfReadInterface& read, bool (*add)(Combined*, AR_ShaderInfo*)) {
+    auto* combined = read.io.lookAtReference<Combined>();
+    if (!combined || !combined->members.empty()) return nullptr;
+    while (read.io.getBool()) add(combined, read.io.lookAtReference<AR_ShaderInfo>());
+    return combined;
+}
+
+const hpfPacketKind layeredMembers("qx.ht.layeredShader.members", [](hpfReadInterface& read) {
+    readMembers(read, Ir_add_shader_to_layeredshader);
+});
+
+/// The members in the order of their positions, as numbers of the list.
+std::vector<int32_t> positionsOf(const AR_SwitchShaderInfo& switched) {
+    std::unordered_map<const AR_ShaderSlot*, int32_t> numbers;
+    for (const AR_ShaderSlot& member : switched.members)
+        numbers.emplace(&member, static_cast<int32_t>(numbers.size()));
+    std::vector<int32_t> positions;
+    for (const AR_ShaderSlot* member : switched.positions) positions.push_back(numbers.at(member));
+    return positions;
+}
+
+const hpfPacketKind switchMembers("qx.ht.switchShader.members", [](hpfReadInterface& read) {
+    auto* switched = readMembers(read, Ir_add_shader_to_switchshader);
+    std::vector<int32_t> positions;
+    read.io(positions);
+    if (!switched) return;
+    const std::vector<AR_ShaderSlot*> members = switched->positions;
+    std::vector<AR_ShaderSlot*> ordered;
+    for (const int32_t number : positions)
+        if (number >= 0 && number < std::ssize(members)) ordered.push_back(members[number]);
+    if (std::set(ordered.begin(), ordered.end()).size() == members.size() && ordered.size() == members.size())
+        switched->positions = ordered;
+});
+
+// ---- Objects
+
+void writeLook(hpfWriteInterface& out, const AR_ObjectInfo& object) {
+    out.io(object);
+    for (const AR_ShaderSlot& slot : object.shaders) {
+        out.io(true);
+        out.io.writeReference(slot.shader());
+        out.io.writeReference(slot.layered);
+        out.io.writeReference(slot.switched);
+    }
+    out.io(false);
+    for (const AR_LightLink& link : object.lights) {
+        if (!out.stores(link.light->node)) continue;
+        out.io(true);
+        out.io.writeReference(link.light);
+    }
+    out.io(false);
+}
+
+/// What the file lacks is left out. An object that would have nothing keeps the default shader.
+void readLook(hpfReadInterface& read, AR_ObjectInfo& object) {
+    read.io(object);
+    std::list<AR_ShaderSlot> shaders;
+    while (read.io.getBool()) {
+        auto* shader = read.io.lookAtReference<AR_ShaderInfo>();
+        auto* layered = read.io.lookAtReference<AR_LayeredShaderInfo>();
+        auto* switched = read.io.lookAtReference<AR_SwitchShaderInfo>();
+        if (shader) shaders.emplace_back(shader, layered, switched).object = &object;
+    }
+    if (!shaders.empty()) object.shaders = std::move(shaders);
+    while (read.io.getBool())
+        if (auto* light = read.io.lookAtReference<AR_LightInfo>(); light && light->node)
+            IR_link_object_light(&object, light);
+}
+
+/// Polygons with a look of their own have its number, from 1.
+void writeParts(hpfWriteInterface& out, const AR_ObjectInfo& object) {
+    const PS_Polyset* polyset = object.parts.empty() ? nullptr : DAG_get_polyset(object.node);
+    std::vector<int32_t> numbers;
+    for (int i = 0; polyset && i < polyset->numPolygons(); ++i) numbers.push_back(polyset->polygonLook(i));
+    if (!polyset) return out.io(false);
+    for (const auto& part : object.parts) {
+        out.io(true);
+        writeLook(out, *part);
+    }
+    out.io(false, numbers);
+}
+
+void readParts(hpfReadInterface& read, AR_ObjectInfo& object) {
+    while (read.io.getBool()) {
+        AR_ObjectInfo& part = *object.parts.emplace_back(IR_newRenderInfo(object.node));
+        readLook(read, part);
+    }
+    std::vector<int32_t> numbers;
+    read.io(numbers);
+    PS_Polyset* polyset = DAG_get_polyset(object.node);
+    if (!polyset) return object.parts.clear();
+    for (int i = 0; i < std::min(polyset->numPolygons(), static_cast<int>(numbers.size())); ++i)
+        if (numbers[i] >= 0 && numbers[i] <= std::ssize(object.parts)) polyset->setPolygonLook(i, numbers[i]);
+}
+
+const hpfPacketKind objects("qx.ht.renderObject", [](hpfReadInterface& read) {
+    AR_ObjectInfo* object = DAG_get_render_info(read.io.getReference<Dag_node>(), true);
+    if (!object || !object->parts.empty()) return;
+    readLook(read, *object);
+    readParts(read, *object);
+});
+
+void writeObject(hpfWriteInterface& out, const AR_ObjectInfo& object) {
+    out.io.startPacket(objects.name, nullptr);
+    out.io.writeReference(object.node);
+    writeLook(out, object);
+    writeParts(out, object);
+    out.io.endPacket();
+}
+
+}  // namespace
+
+void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe) {
+    for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next()) {
+        if (!out.stores(each.current())) continue;
+        if (const AR_LayeredShaderInfo* layered = each.layeredShader()) {
+            out.io.startPacket(layeredMembers.name, nullptr);
+            writeMembers(out, layered, layered->members);
+            out.io.endPacket();
+        }
+        if (const AR_SwitchShaderInfo* switched = each.switchShader()) {
+            out.io.startPacket(switchMembers.name, nullptr);
+            writeMembers(out, switched, switched->members);
+            out.io(positionsOf(*switched));
+            out.io.endPacket();
+        }
+    }
+    for (DagEachNodeOnceWalker walker(universe.world, true); walker.notAtEnd(); walker.nextSkipInstances()) {
+        const AR_ObjectInfo* object = DAG_get_render_info(walker.current(), false);
+        if (object && object->node == walker.current() && out.stores(object->node)) writeObject(out, *object);
+    }
+}

@@ -1,0 +1,50 @@
+// The spline that stretches, bends and changes its bend least, of all that meet some conditions.
+#pragma once
+#include <Eigen/Dense>
+#include <Eigen/SparseLU>
+#include <span>
+#include <vector>
+
+#include "nurbs/evaluate/compact.h"
+
+class CalmSpline {
+ public:
+    /// What the squares of its first three derivatives weigh.
+    struct Calm {
+        double tension, stiffness, flow;
+    };
+    /// A component of a derivative; of the point itself for order 0.
+    struct Condition {
+        double t;
+        int order;
+        Eigen::Vector3d along;
+    };
+
+    /// `breaks` are where its spans meet, from its start to its end.
+    CalmSpline(int degree, const std::vector<double>& breaks, const Calm& calm);
+
+    /// Draws the spline towards a point. Before the conditions.
+    void pull(double t, const Eigen::Vector3d& place, double weight);
+    /// False when they contradict each other.
+    bool setConditions(std::vector<Condition> conditions);
+    /// What the components have to be, in the order of the conditions. It can be asked again and again.
+    bool solve(const Eigen::VectorXd& values);
+
+    Eigen::Vector3d at(double t, int order) const;
+    double length(double from, double to) const;
+    const qxZQ::zqCompactSpline& spline() const { return m_spline; }
+
+ private:
+    int count() const { return m_spline.getNumCVs(); }
+
+    qxZQ::zqCompactSpline m_spline;
+    std::vector<Eigen::Triplet<double>> m_energy;  ///< the same for each coordinate
+    Eigen::MatrixXd m_pulled;                      ///< a column for each coordinate
+    std::vector<Condition> m_conditions;
+    Eigen::SparseMatrix<double> m_equations;
+    Eigen::SparseLU<Eigen::SparseMatrix<double>> m_solver;
+};
+
+/// Breaks for a spline of this degree that can meet, at ascending places, so many of its derivatives each (1: the point). There
+/// is one at every place, and as few between them as do.
+std::vector<double> breaksFor(int degree, std::span<const double> places, std::span<const int> derivatives);

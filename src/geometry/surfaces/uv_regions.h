@@ -1,0 +1,24 @@
+// The regions that curves in a surface's parameters cut it into.
+#pragma once
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "nurbs/faces/faces.h"
+
+/// A region is a ring of faces on the surface: one, or those that meet at the seam of a closed surface where the region runs on
+/// across it. Edges on both sides of a cut are twins.
+using UvRegion = ZqOwnedFaces;
+
+/// What curves cut a face into. Those that stop short of a neighbour by no more than the gap, in space, run on to it; what leads
+/// nowhere doesn't cut. The marks of edges along a curve are its number, from 1 on. One region, the face itself, where nothing cuts.
+/// None for a face without a surface, or with boundaries that make no sense.
+std::vector<UvRegion> MO_uv_regions(const zq_face* face, std::span<const zq_spline* const> uvCurves,
+                                    double gap);
+
+/// Those of the points, given by u and v, that lie in the region. Sides count as inside.
+std::vector<std::pair<double, double>> MO_uv_region_points(const UvRegion& region,
+                                                           std::span<const std::pair<double, double>> points);
+
+/// All of them as one ring: cuts between them close again.
+ZqOwnedFaces MO_join_uv_regions(std::vector<UvRegion> regions);

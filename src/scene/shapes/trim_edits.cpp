@@ -1,0 +1,109 @@
+#include "scene/shapes/trim_edits.h"
+
+#include <unordered_map>
+#include <utility>
+
+#include "application/redraw.h"
+#include "construction/trim_records.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "nurbs/build.h"
+#include "nurbs/rings.h"
+#include "scene/contents_swap.h"
+#include "scene/flags.h"
+#include "scene/node.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/undo.h"
+
+using qxHearthBase::ModelCommand;
+using qxHearthBase::Touched;
+using qxHearthBase::TouchedAll;
+
+namespace {
+
+void notifyFacesLeave(zq_face* faces) {
+    zq_for_ring(faces, [](zq_face* face) {
+        zq_for_ring(face->outer, [](zq_boundary* boundary) {
+            zq_for_ring(boundary->first, [](zq_tedge* edge) { api_notify_trim_deleted(edge); });
+            api_notify_trim_deleted(boundary);
+        });
+        api_notify_trim_deleted(face);
+    });
+}
+
+/// All curves of the surface: selectors may know them.
+std::vector<MO_Curve_on_Surface*> curvesOf(const Spline_surface* ss) {
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (MO_Curve_on_Surface* curve = ss->curvesOnSurface; curve; curve = curve->next)
+        curves.push_back(curve);
+    return curves;
+}
+
+class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
+ public:
+    ReplaceTrimsCommand(qxUndo::Group* group, Spline_surface* ss, std::unique_ptr<Trim_info> trims,
+                        const std::vector<CurveRole>& roles)
+        : ModelCommand(group), m_record(this, ss), m_curves(this, curvesOf(ss)), m_trims(std::move(trims)) {
+        Touched(this, ss->node);
+        for (const MO_Curve_on_Surface* curve : *m_curves)
+            m_roles.push_back({curve->flags, curve->trimStage});
+        std::unordered_map<const MO_Curve_on_Surface*, Role> changed;
+        for (const CurveRole& role : roles) changed[role.curve] = {role.flags, role.trimStage};
+        for (size_t i = 0; i < m_roles.size(); ++i)
+            if (const auto role = changed.find((*m_curves)[i]); role != changed.end())
+                m_roles[i] = role->second;
+        if (!m_trims || (!m_trims->face && m_trims->selectors.empty()))
+            for (Role& role : m_roles) role.flags &= ~COS_TRIM_EDGE;
+    }
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+    size_t getNumBytesUsed() const override {
+        size_t bytes = sizeof(*this) + m_roles.size() * sizeof(Role);
+        zq_for_ring(m_trims ? m_trims->face : nullptr,
+                    [&](const zq_face* face) { bytes += DAG_zq_bytes(face); });
+        return bytes;
+    }
+
+ private:
+    struct Role {
+        uint32_t flags, trimStage;
+    };
+
+    bool exchange() {
+        Dag_node* node = m_record->node;
+        notifyFacesLeave(m_record->trimInfo ? m_record->trimInfo->face : nullptr);
+        m_record->trimInfo.swap(m_trims);
+        // The surface may have changed since these were in place.
+        MO_trim_record_set_surface(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
+        for (size_t i = 0; i < m_roles.size(); ++i) {
+            std::swap((*m_curves)[i]->flags, m_roles[i].flags);
+            std::swap((*m_curves)[i]->trimStage, m_roles[i].trimStage);
+        }
+        m_record->drawCache.reset();
+        DAG_put_type(node, DAG_type_of_surface(m_record));
+        const int stage = DAG_get_trim_face_count(node);
+        if (DAG_get_first_trim_region(node))
+            MSG_send_dag_trim_surface(node, stage);
+        else
+            MSG_send_dag_untrim_surface(node, stage);
+        if (DAG_get_state_0040(node)) return true;  // a listener deleted it
+        create_itermats(node);
+        dag_undo_refresh(node);
+        return true;
+    }
+
+    Touched<Spline_surface> m_record;
+    TouchedAll<std::vector<MO_Curve_on_Surface*>> m_curves;
+    std::vector<Role> m_roles;  ///< of each curve, in the other state
+    std::unique_ptr<Trim_info> m_trims;
+};
+
+}  // namespace
+
+void DAG_replace_trims(Dag_node* surface, std::unique_ptr<Trim_info> trims, std::vector<CurveRole> roles) {
+    Spline_surface* ss = DAG_get_zq_surface(surface) ? DAG_get_spline_surface(surface) : nullptr;
+    if (!ss) return;
+    MO_trim_record_set_surface(trims.get(), DAG_ss_get_zq_surface(ss));
+    qxHearthBase::runCommand<ReplaceTrimsCommand>(ss, std::move(trims), roles);
+}

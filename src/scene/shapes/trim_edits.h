@@ -1,0 +1,24 @@
+// Other trims for a surface that nodes show.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+struct Spline_surface;
+struct Trim_info;
+
+/// What a curve on the surface does for the trims: its flags and its stage.
+struct CurveRole {
+    MO_Curve_on_Surface* curve;
+    uint32_t flags, trimStage;
+};
+
+/// Gives a surface other trims in place of its own, and its curves other roles, undoably. Others are told that it was trimmed, or
+/// untrimmed when the new trims have no faces. Null takes all trims away.
+void DAG_replace_trims(Dag_node* surface, std::unique_ptr<Trim_info> trims,
+                       std::vector<CurveRole> roles = {});
+
+/// The type that tells what a record holds: a surface, one with curves, or a trimmed one.
+uint32_t DAG_type_of_surface(const Spline_surface* ss);

@@ -1,0 +1,214 @@
+// Nodes that follow others.
+#include "animation/constraints/constraints.h"
+
+#include <gmock/gmock.h>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "animation/skeletons/chains.h"
+#include "animation/skeletons/joints.h"
+#include "events/events.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/copies/copies.h"
+#include "scene/copies/instances.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/local_axes.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+namespace {
+
+using qxLinear::Point;
+using qxLinear::Vector;
+using scene_test::edit;
+using scene_test::redo;
+using scene_test::undo;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Constraints : public scene_test::Scene {
+ protected:
+    static void move(Dag_node* node, const Point& to, const Vector& degrees = {}) {
+        DagTransform transform = DAG_transform_get(node);
+        std::copy_n(to.data(), 3, transform.translation);
+        std::copy_n(degrees.data(), 3, transform.rotation);
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+    }
+    static Point at(const Dag_node* node) { return MO_get_world_rotate_pivot(node); }
+    static Vector axis(const Dag_node* node, int i) { return mo_lcl_axes_compute(node).axis(i); }
+    static void expectNear(const Vector& a, const Vector& b) {
+        EXPECT_LT((a - b).length(), 1e-9) << a[0] << ' ' << a[1] << ' ' << a[2];
+    }
+
+    Dag_node* a = nullptr;
+    Dag_node* b = nullptr;
+    Dag_node* group = nullptr;
+    Dag_node* follower = nullptr;
+    void SetUp() override {
+        Scene::SetUp();
+        a = make("a"), b = make("b"), group = make("group");
+        follower = make("follower", group);
+        move(group, {5, 0, 0}, {0, 0, 90});
+    }
+};
+
+TEST_F(Constraints, ShareANodeByTheirWeights) {
+    MO_constraint_s* toA = CN_make_constraint(CN_Kind::Point, follower, a);
+    MO_constraint_s* toB = CN_make_constraint(CN_Kind::Point, follower, b);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Point, follower, a), toA);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Point, a, a), nullptr);
+    change(toA, &MO_constraint_s::weight, 1.);
+    change(toB, &MO_constraint_s::weight, 3.);
+    move(b, {4, 8, 0});
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {3, 6, 0});
+    move(group, {0, 0, 7}, {20, 0, 0});
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {3, 6, 0});
+    change(toB, &MO_constraint_s::isOn, false);
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {});
+    change(toA, &MO_constraint_s::weight, -1.);
+    EXPECT_EQ(toA->weight, 0);
+    move(a, {1, 1, 1});
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {});
+}
+
+TEST_F(Constraints, TurnNodesLikeOthersOrTowardsThem) {
+    MO_constraint_s* turned = CN_make_constraint(CN_Kind::Orientation, follower, a);
+    move(a, {}, {10, 20, 30});
+    MSG_send_update();
+    for (int i = 0; i < 3; ++i) expectNear(axis(follower, i), axis(a, i));
+    CN_constraint_delete(turned);
+
+    MO_constraint_s* aim = CN_make_constraint(CN_Kind::Aim, follower, b);
+    for (const Point& place : {Point(9, 9, 9), Point(-3, 0, 2), Point(5, 0, 40)}) {
+        move(b, place);
+        for (const auto& [x, up] : {std::pair(0, 1), {1, 2}, {2, 0}}) {
+            EXPECT_TRUE(CN_set_aim_axis(aim, x));
+            EXPECT_TRUE(CN_set_up_axis(aim, up));
+            MSG_send_update();
+            expectNear(axis(follower, x), qxLinear::Normal(place - at(follower)));
+            EXPECT_GE(axis(follower, up).z(), -1e-9);
+        }
+    }
+    CN_set_up_axis(aim, 2);
+    EXPECT_EQ(aim->aimAxis, 1);
+    CN_set_aim_axis(aim, 2);
+    EXPECT_EQ(aim->upAxis, 1);
+    EXPECT_FALSE(CN_set_aim_axis(aim, 3));
+}
+
+TEST_F(Constraints, FollowInTheOrderOfWhoDependsOnWhom) {
+    // The newest depends on nobody, and each other one on the next.
+    std::vector<Dag_node*> chain;
+    for (int i = 0; i < 20; ++i)
+        chain.push_back(make(("n" + std::to_string(i)).c_str(), i % 3 ? nullptr : group));
+    for (size_t i = 0; i + 1 < chain.size(); ++i) CN_make_constraint(CN_Kind::Point, chain[i], chain[i + 1]);
+    MSG_send_update();
+    move(chain.back(), {1, 2, 3});
+    MSG_send_update();
+    for (const Dag_node* node : chain) EXPECT_LT(distance(at(node), at(chain.back())), 1e-9);
+
+    // Circles come to an end.
+    CN_make_constraint(CN_Kind::Point, chain.back(), chain.front());
+    move(chain[7], {8, 8, 8});
+    MSG_send_update();
+}
+
+TEST_F(Constraints, ComeAndGoWithTheirNodes) {
+    edit([&] {
+        CN_make_constraint(CN_Kind::Point, follower, a);
+        move(a, {1, 2, 3});
+        MSG_send_update();
+    });
+    const std::vector<MO_constraint_s*> all = CN_node_constraints(follower);
+    ASSERT_EQ(all.size(), 1U);
+    const Point there = at(follower);
+    undo();
+    EXPECT_THAT(CN_node_constraints(follower), IsEmpty());
+    EXPECT_FALSE(DAG_get_constraint_target(a) && !CN_constraints_towards(a).empty());
+    expectNear(Vector(at(follower)), {5, 0, 0});
+    redo();
+    EXPECT_EQ(CN_node_constraints(follower), all);
+    EXPECT_EQ(at(follower), there);
+
+    edit([&] { DAG_delete_node(a); });
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {1, 2, 3});
+    undo();
+    move(a, {3, 2, 1});
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {3, 2, 1});
+    edit([&] { DAG_delete_node(group); });
+    EXPECT_THAT(CN_constraints_towards(a), IsEmpty());
+    move(a, {0, 2, 0});
+    MSG_send_update();
+    undo();
+    EXPECT_EQ(CN_constraints_towards(a), all);
+    MSG_send_update();
+    expectNear(Vector(at(follower)), {0, 2, 0});
+
+    Dag_node* copy = DAG_copy_node(follower);
+    DAG_insert_below(group, copy);
+    ASSERT_EQ(CN_node_constraints(copy).size(), 1U);
+    EXPECT_EQ(CN_node_constraints(copy)[0]->destination, a);
+    DAG_delete_node(a);
+    EXPECT_EQ(all[0]->destination, nullptr) << "gone for good";
+    DAG_delete_node(group);
+}
+
+TEST_F(Constraints, HoldNodesToPlacesOnShapes) {
+    Dag_node* curve = DAG_new_spline_node(scene_test::newSpline(), "curve");
+    DAG_insert_below(group, curve);
+    const zq_spline* spline = DAG_get_zq_spline(curve);
+    MO_constraint_s* first = CN_make_constraint(CN_Kind::Point, b, curve, 1);
+    MO_constraint_s* second = CN_make_constraint(CN_Kind::Point, b, curve, 1);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(CN_constraint_name(first), "UV Point");
+    EXPECT_EQ(CN_constraint_name(second), "UV Point#2");
+    CN_constraint_delete(second);
+    const auto expectOnCurve = [&](double t) {
+        MSG_send_update();
+        Point place;
+        zq_eval_bs_0(t, spline, place.data());
+        expectNear(Vector(at(b)), Vector(place * MO_global_affine(curve, true)));
+    };
+    const double uv[2] = {0.3 * spline->start() + 0.7 * spline->end(), 0};
+    change(first, &MO_constraint_s::uv, uv);
+    expectOnCurve(uv[0]);
+
+    // With instances, the curve lies on another node, but the constraint of the place itself stays there.
+    CN_make_constraint(CN_Kind::Orientation, curve, a);
+    ASSERT_TRUE(DAG_make_instance_group(curve, nullptr, false));
+    Dag_node* below = DAG_get_first_child(curve);
+    EXPECT_EQ(first->destination, below);
+    EXPECT_EQ(CN_node_constraints(curve).size(), 1U);
+    EXPECT_THAT(CN_node_constraints(below), IsEmpty());
+    curve = below;
+    move(group, {-3, 0, 0});
+    expectOnCurve(uv[0]);
+}
+
+TEST_F(Constraints, OfJointsBelongToTheirHandles) {
+    std::vector<Dag_node*> joints;
+    for (const char* name : {"hip", "knee", "ankle", "toe"}) {
+        joints.push_back(make(name, joints.empty() ? nullptr : joints.back()));
+        AN_make_joint(joints.back());
+        move(joints.back(), {2, joints.size() % 2 ? 0.5 : 0, 0});
+    }
+    IK_handle* leg = IK_handle_create(joints[0], joints[2], IK_SINGLE);
+    ASSERT_TRUE(leg);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Point, joints[2], a)->source, leg->node);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Point, joints[1], a), nullptr);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Orientation, joints[0], a), nullptr);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Orientation, joints[3], a)->source, joints[3]);
+    EXPECT_EQ(CN_make_constraint(CN_Kind::Point, joints[3], a), nullptr);
+}
+
+}  // namespace

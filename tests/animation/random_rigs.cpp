@@ -1,0 +1,103 @@
+// Skeletons with handles and constraints, edited at random: undo and redo lead through the same states, and nothing is left of
+// what has gone.
+#include "../scene/scene.h"
+
+#include <ostream>
+
+#include "animation/constraints/constraints.h"
+#include "animation/skeletons/joints.h"
+#include "animation/skeletons/solving.h"
+#include "events/events.h"
+#include "scene/copies/copies.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/transform.h"
+#include "universe/universe.h"
+
+namespace {
+
+using scene_test::RandomScene;
+
+void moveSomething(RandomScene& scene) {
+    Dag_node* node = scene.node();
+    if (!node) return;
+    DagTransform transform = DAG_transform_get(node);
+    transform.translation[scene.below(3)] = scene.number();
+    transform.rotation[scene.below(3)] = 9 * scene.number();
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
+void addChain(RandomScene& scene) {
+    Dag_node* above = scene.group();
+    const int count = 3 + scene.below(4);
+    for (int i = 0; i < count; ++i) {
+        Dag_node* joint = DAG_new_node("joint");
+        DAG_insert_below(above, joint);
+        AN_make_joint(joint);
+        DagTransform transform;
+        transform.translation[0] = 1 + scene.below(3);
+        transform.rotation[2] = i % 2 ? 30 : -40;
+        DAG_transform_set(joint, transform);
+        AN_Joint record = *AN_get_joint(joint);
+        std::ranges::copy(transform.rotation, record.rotation.rest);
+        AN_set_joint(joint, record);
+        above = joint;
+    }
+}
+
+void addHandle(RandomScene& scene) {
+    Dag_node* end = scene.node();
+    Dag_node* root = end;
+    for (int steps = 2 + scene.below(4); steps && root; --steps) root = DAG_get_parent(root);
+    IK_handle_create(root, end, scene.below(2) ? IK_SINGLE : IK_MULTI);
+}
+
+void addConstraint(RandomScene& scene) {
+    CN_make_constraint(static_cast<CN_Kind>(1 + scene.below(3)), scene.node(), scene.node());
+}
+
+void changeConstraint(RandomScene& scene) {
+    const Dag_node* node = scene.node();
+    if (CN_node_constraints(node).empty()) return;
+    MO_constraint_s* constraint = CN_node_constraints(node).front();
+    if (scene.below(2))
+        CN_constraint_delete(constraint);
+    else
+        change(constraint, &MO_constraint_s::weight, std::abs(scene.number()));
+}
+
+void regroup(RandomScene& scene) {
+    Dag_node *node = scene.node(), *group = scene.group();
+    if (node && group) DAG_group_general(group, node, false, true);
+}
+
+void copySomething(RandomScene& scene) {
+    if (scene.below(3)) return;
+    Dag_node* copy = DAG_copy_node(scene.node());
+    if (copy) DAG_insert_beside(VO_getWorld(), copy);
+}
+
+void deleteSomething(RandomScene& scene) {
+    if (Dag_node* node = scene.below(3) ? nullptr : scene.node()) DAG_delete_node(node);
+}
+
+class RandomRigs : public scene_test::Scene {};
+
+TEST_F(RandomRigs, AreTheSameAfterUndoAndRedo) {
+    scene_test::addContentsToDump([](std::ostream& out, const Dag_node* node) {
+        const auto name = [](const Dag_node* each) { return each ? each->name : "none"; };
+        for (const MO_constraint_s* each : CN_node_constraints(node))
+            out << ' ' << CN_constraint_name(each) << each->weight << name(each->destination);
+        if (const IK_handle* handle = DAG_get_ik_handle(node))
+            out << " from " << name(handle->root) << " to " << name(handle->end_effector);
+    });
+    const auto update = [](RandomScene&) { MSG_send_update(); };
+    for (unsigned seed = 0; seed < 40 && !HasFailure(); ++seed)
+        scene_test::testRandomEdits(
+            seed, 40,
+            {addChain, addHandle, addHandle, addConstraint, changeConstraint, moveSomething, moveSomething,
+             moveSomething, update, update, update, deleteSomething, regroup, copySomething});
+}
+
+}  // namespace

@@ -1,0 +1,288 @@
+#include "construction/points.h"
+
+#include <map>
+#include <random>
+#include <typeindex>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "construction/points_in_space.h"
+#include "construction/points_on_nodes.h"
+#include "events/events.h"
+#include "geometry/surfaces/parameter_edits.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "scene/described/attribute_edits.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using namespace qxDMD;
+using Held = qx::Reference<Point>;
+using qxLinear::distance;
+
+namespace {
+
+zq_spline* newLine(const double* from, const double* to) {
+    zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    std::copy_n(from, 3, line->cv(0));
+    std::copy_n(to, 3, line->cv(1));
+    return line;
+}
+
+/// A wavy surface 6 long and 1 wide, with a curve across it, and a curve in space.
+struct Ground {
+    Dag_node *surface, *line;
+    MO_Curve_on_Surface* across;
+
+    explicit Ground(double height = 0) {
+        zq_surface* shape = newSurface(4);
+        for (int i = 0; i < shape->u.cvCount(); ++i) shape->cv(i, 1)[2] = height + i % 3;
+        surface = DAG_new_surface_node(shape);
+        line = DAG_new_spline_node(newSpline(3, 4, height));
+        DAG_insert_below(VO_getWorld(), surface);
+        DAG_insert_below(VO_getWorld(), line);
+        const double from[] = {0.5, 0, 0}, to[] = {3.5, 1, 0};
+        across = DAG_create_curve_on_surface(surface, newLine(from, to));
+    }
+};
+
+struct Points : Scene {
+    Held onSurface(const Ground& ground, double u, double v) {
+        return hold(new SurfacePoint(DagNodeInstance(ground.surface), u, v));
+    }
+    Held onLine(const Ground& ground, double t) {
+        return hold(new DagCurvePoint(DagNodeInstance(ground.line), t));
+    }
+    Held onCurve(const Ground& ground, double t) {
+        return hold(new CurveOnSurfacePoint(DagNodeInstance(ground.surface), ground.across, t));
+    }
+    Held hold(PointBase* base) {
+        Held point(new Point(base));
+        point->changed.connect(&m_client, [this](Point* each) { ++heard[each]; });
+        return point;
+    }
+
+    std::map<const Point*, int> heard;
+
+ private:
+    qxRTB::SignalClient m_client;
+};
+
+void move(Dag_node* node, double z, double scaleX = 1) {
+    DagTransform transform;
+    transform.translation[2] = z;
+    transform.scale[0] = scaleX;
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
+TEST_F(Points, FollowTheirGround) {
+    const Ground ground;
+    const Held points[] = {onSurface(ground, 0.7, 0.2), onLine(ground, 0.7), onCurve(ground, 0.3)};
+    const auto reverse = [](Dag_node* node, UvChange change) {
+        if (DAG_get_type(node) == DAG_CURVE)
+            MO_reverse_curve(DAG_get_spline_surface(node)), MSG_send_dag_modified_geometry(node);
+        else
+            mo_srf_node_reverse_dir(node, change);
+    };
+    const auto replace = [](Dag_node* node, auto change) {
+        ZqOwned<zq_spline> other(zq_copy(DAG_get_zq_spline(node)));
+        change(other);
+        DAG_replace_zq_spline(node, other.release());
+    };
+    const struct {
+        const char* what;
+        std::function<void(Dag_node*)> change;
+        double z = 0, scaleX = 1;
+    } cases[] = {
+        {"moved", [](Dag_node* node) { move(node, 5); }, 5},
+        {"stretched", [](Dag_node* node) { move(node, 1, -2); }, 1, -2},
+        {"reversed", [&](Dag_node* node) { reverse(node, UvChange::ReverseU); }},
+        {"exchanged", [&](Dag_node* node) { reverse(node, UvChange::Swap); }},
+        {"on other knots",
+         [&](Dag_node* node) {
+             if (MO_reparam_surface_node(node, true, 10, 50)) return;
+             replace(node, [](auto& curve) {
+                 zq_bs_add_kn(1.3, 1, curve.get()), zq_bs_chv_ln(curve.get(), 10, 50);
+             });
+         }},
+        {"cut",
+         [&](Dag_node* node) {
+             if (node == ground.line)
+                 return replace(node, [](auto& curve) { curve.reset(zq_bs_trim(0.5, 2, curve.get())); });
+             zq_surface* other = zq_copy(DAG_get_zq_surface(node));
+             zq_srf_knmeu(0.5, 2, other);
+             DAG_replace_zq_surface(node, other);
+         }},
+    };
+    for (const auto& each : cases) {
+        std::vector<qxLinear::Point> before;
+        for (const Held& point : points) before.push_back(point->position());
+        const auto expect = [&](double z, double scaleX) {
+            for (size_t i = 0; i < before.size(); ++i) {
+                const qxLinear::Point wanted(before[i][0] * scaleX, before[i][1], before[i][2] + z);
+                EXPECT_LT(distance(points[i]->position(), wanted), 1e-6) << each.what << ' ' << i;
+                EXPECT_TRUE(points[i]->isValid());
+                EXPECT_EQ(heard[points[i].get()], 1) << each.what << ' ' << i;
+            }
+            heard.clear();
+        };
+        edit([&] { each.change(ground.surface), each.change(ground.line); });
+        expect(each.z, each.scaleX);
+        undo();
+        expect(0, 1);
+        redo();
+        expect(each.z, each.scaleX);
+        undo();
+        heard.clear();
+    }
+}
+
+TEST_F(Points, RestOnWhatIsLeft) {
+    const Ground ground;
+    const Held point = onCurve(ground, 0.5), companion = hold(nullptr);
+    companion->setBase(point->base());
+    const auto base = point->base();
+    const qxLinear::Point place = point->position();
+    heard.clear();
+
+    edit([&] { DAG_delete_curves_on_surface(ground.surface); });
+    const auto onSurface = pointAs<SurfacePoint>(point->base());
+    ASSERT_TRUE(onSurface);
+    EXPECT_EQ(companion->base(), point->base());
+    EXPECT_LT(distance(point->position(), place), 1e-6);
+    edit([&] { DAG_delete_node(ground.surface); });
+    const auto inSpace = pointAs<SpacePoint>(point->base());
+    ASSERT_TRUE(inSpace);
+    EXPECT_LT(distance(point->position(), place), 1e-6);
+    edit([&] { inSpace->setPosition({7, 8, 9}); });
+    EXPECT_EQ(companion->position(), qxLinear::Point(7, 8, 9));
+    for (const Held& each : {point, companion}) EXPECT_EQ(heard[each.get()], 3);
+
+    for (int i = 0; i < 3; ++i) undo();
+    EXPECT_EQ(point->base(), base);
+    EXPECT_EQ(companion->base(), base);
+    EXPECT_EQ(point->position(), place);
+    for (int i = 0; i < 3; ++i) redo();
+    EXPECT_EQ(point->position(), qxLinear::Point(7, 8, 9));
+    for (const Held& each : {point, companion}) EXPECT_EQ(heard[each.get()], 9);
+
+    // Nobody can bring the surface back
+    qxUndo::getInstalledManager()->clear();
+    EXPECT_EQ(point->position(), qxLinear::Point(7, 8, 9));
+}
+
+TEST_F(Points, AreHeldByTheHistoryAsFarAsTheyWant) {
+    Held point(new Point), silent(new Point);
+    edit([&] {
+        point->setBase(new SpacePoint({1, 2, 3}));
+        silent->setBase(new SpacePoint({1, 2, 3}, false));
+    });
+    undo();
+    EXPECT_FALSE(point->isValid());
+    EXPECT_TRUE(silent->isValid());
+    redo();
+    EXPECT_EQ(point->position(), silent->position());
+
+    // Nobody holds the point any more, but the history knows its base
+    edit([&] { pointAs<SpacePoint>(point->base())->setPosition({}); });
+    point.clear();
+    undo(), undo(), redo(), redo();
+}
+
+/// Two scenes take turns, and points go from one to the other. After each undo and redo, all are where they were and stand on what
+/// they stood on.
+TEST_F(Points, SurviveAnyHistory) {
+    for (unsigned seed = 0; seed < 200 && !HasFailure(); ++seed) {
+        std::mt19937 random(seed);
+        const auto below = [&](size_t count) { return random() % count; };
+        VO_Universe* universes[] = {m_universe, VO_createUniverse_nostage()};
+        std::vector<Ground> grounds;
+        for (int i = 0; i < 4; ++i) {
+            VO_setUniverse(universes[i % 2]);
+            grounds.emplace_back(i);
+        }
+        std::vector<Held> points;
+        for (const Ground& ground : grounds)
+            for (const double t : {0.2, 0.9})
+                for (const Held& each : {onSurface(ground, t, t), onLine(ground, t), onCurve(ground, t)})
+                    points.push_back(each);
+
+        std::set<const void*> gone;
+        const auto step = [&] {
+            Ground& ground = grounds[2 * below(2) + (VO_getUniverse() != m_universe)];
+            Dag_node* node = below(2) ? ground.surface : ground.line;
+            Held& point = points[below(points.size())];
+            switch (below(6)) {
+                case 0:
+                    if (!gone.insert(node).second) break;
+                    if (node == ground.surface) gone.insert(ground.across);
+                    return DAG_delete_node(node);
+                case 1:
+                    if (gone.insert(ground.across).second) DAG_delete_curves_on_surface(ground.surface);
+                    break;
+                case 2:
+                    if (!gone.contains(node)) move(node, below(9));
+                    break;
+                case 3:
+                    point->setBase(points[below(points.size())]->base());
+                    break;
+                case 4:
+                    if (const auto inSpace = pointAs<SpacePoint>(point->base()))
+                        inSpace->setPosition({1. * below(9), 0, 0});
+                    if (const auto onCurve = pointAs<DagCurvePoint>(point->base()))
+                        onCurve->setParameter(below(4));
+                    break;
+                default:
+                    if (!gone.contains(ground.surface))
+                        mo_srf_node_reverse_dir(ground.surface, UvChange::Swap);
+            }
+        };
+        const auto state = [&] {
+            std::vector<std::pair<std::type_index, qxLinear::Point>> all;
+            for (const Held& each : points) all.emplace_back(typeid(*each->base()), each->position());
+            return all;
+        };
+        std::vector<decltype(state())> states = {state()};
+        for (int i = 0; i < 12; ++i) {
+            VO_setUniverse(universes[below(2)]);
+            edit([&] {
+                make("anchor");  // no group is empty
+                for (size_t n = 1 + below(4); n; --n) step();
+            });
+            states.push_back(state());
+        }
+        const auto walk = [&](int from, int to) {
+            for (int i = from; i != to;) {
+                VO_setUniverse(universes[below(2)]);
+                i < to ? redo() : undo();
+                i += i < to ? 1 : -1;
+                const auto now = state();
+                for (size_t k = 0; k < now.size(); ++k) {
+                    ASSERT_TRUE(now[k].first == states[i][k].first) << k << " in " << i << ", seed " << seed;
+                    ASSERT_LT(distance(now[k].second, states[i][k].second), 1e-9)
+                        << k << " in " << i << ", seed " << seed;
+                }
+            }
+        };
+        walk(12, 0), walk(0, 12), walk(12, 5), walk(5, 9);
+        // Some points go before the history, some after it, and some after their scene
+        while (points.size() > 12) points.erase(points.begin() + below(points.size()));
+        VO_setUniverse(universes[1]);
+        DAG_delete_list(DAG_get_first_child(VO_getWorld()));
+        VO_freeUniverse(&universes[1], true);
+        VO_setUniverse(m_universe);
+        while (points.size() > 6) points.erase(points.begin() + below(points.size()));
+        qxUndo::getInstalledManager()->clear();
+        for (const Held& each : points) EXPECT_TRUE(each->base());
+        DAG_delete_list(DAG_get_first_child(VO_getWorld()));
+        for (const Held& each : points) EXPECT_TRUE(pointAs<SpacePoint>(each->base()));
+    }
+}
+
+}  // namespace

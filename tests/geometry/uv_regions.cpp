@@ -1,0 +1,191 @@
+#include "geometry/surfaces/uv_regions.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "../nurbs/face_fixtures.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
+
+using std::numbers::pi;
+
+namespace {
+
+using Spline = ZqOwned<zq_spline>;
+
+Spline line(double u0, double v0, double u1, double v1) {
+    const double from[] = {u0, v0}, to[] = {u1, v1};
+    return Spline(zq_bs_line_2pt(from, to, 2));
+}
+Spline circle(double u, double v, double r) {
+    const ZqOwned<zq_curve> curve(makeCircle(u, v, r));
+    return Spline(zq_bs_copy(curve->first));
+}
+
+/// In the parameters, by Green's theorem along the edges.
+double areaOf(const UvRegion& region) {
+    double area = 0;
+    zq_for_ring(region.get(), [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+                constexpr int kSteps = 500;
+                double range[2], from[3], to[3];
+                zq_domain(edge->pedge, range);
+                zq_eval1_0(range[0], edge->pedge, from);
+                for (int i = 1; i <= kSteps; ++i) {
+                    zq_eval1_0(std::lerp(range[0], range[1], double(i) / kSteps), edge->pedge, to);
+                    area += (from[0] * to[1] - from[1] * to[0]) / 2;
+                    std::copy_n(to, 2, from);
+                }
+            });
+        });
+    });
+    return area;
+}
+
+struct Case {
+    const char* name;
+    std::vector<Spline> curves;
+    std::vector<double> areas;  ///< ascending
+};
+
+std::vector<Case> cases() {
+    std::vector<Case> all;
+    const auto add = [&](const char* name, std::vector<double> areas, auto... curves) {
+        Case made{name, {}, std::move(areas)};
+        (made.curves.push_back(std::move(curves)), ...);
+        all.push_back(std::move(made));
+    };
+    const double disc = pi / 4;  // of radius 0.5
+    const double lens = pi / 6 - std::sqrt(3.0) / 8;
+    add("nothing", {16});
+    add("a line across", {4, 12}, line(1, 0, 1, 4));
+    add("beyond both sides", {4, 12}, line(1, -3, 1, 9));
+    add("a dead end", {16}, line(1, 1, 1, 9));
+    add("within the gap", {4, 12}, line(1, 0.005, 1, 3.995));
+    add("a cross", {4, 4, 4, 4}, line(2, 0, 2, 4), line(0, 2, 4, 2));
+    add("through a corner", {8, 8}, line(0, 0, 4, 4));
+    add("along a side", {16}, line(0, 0, 0, 4));
+    add("twice the same", {4, 12}, line(1, 0, 1, 4), line(1, -1, 1, 3));
+    add("a disc", {disc, 16 - disc}, circle(2, 2, 0.5));
+    add("a disc in a ring", {disc, 4 * disc - disc, 16 - 4 * disc}, circle(2, 2, 1), circle(2, 2, 0.5));
+    add("discs that touch", {disc, disc, 16 - 2 * disc}, circle(1.5, 2, 0.5), circle(2.5, 2, 0.5));
+    add("discs that overlap", {lens, disc - lens, disc - lens, 16 - 2 * disc + lens}, circle(1.5, 2, 0.5),
+        circle(2, 2, 0.5));
+    add("a disc at a side", {disc / 2, 16 - disc / 2}, circle(0, 2, 0.5));
+    add("a line through a disc", {disc / 2, disc / 2, 8 - disc / 2, 8 - disc / 2}, circle(2, 2, 0.5),
+        line(2, 0, 2, 4));
+    add("a line that ends at a disc", {disc, 16 - disc}, circle(2, 2, 0.5), line(2, 0, 2, 1.5));
+    add("a tangent", {disc, 6, 10 - disc}, circle(2, 2, 0.5), line(1.5, 0, 1.5, 4));
+    return all;
+}
+
+}  // namespace
+
+TEST(UvRegions, CurvesCutAFaceIntoRegions) {
+    const Surface plane = makePlane(7, 4);  // parameters are places
+    const Face whole(zq_face_srf(plane.get()));
+    for (const Case& each : cases()) {
+        SCOPED_TRACE(each.name);
+        std::vector<const zq_spline*> curves;
+        for (const Spline& curve : each.curves) curves.push_back(curve.get());
+        std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.01);
+        std::vector<double> areas;
+        for (const UvRegion& region : regions) areas.push_back(areaOf(region));
+        std::ranges::sort(areas);
+        std::vector<double> expected = each.areas;
+        std::ranges::sort(expected);
+        ASSERT_EQ(areas.size(), expected.size());
+        for (size_t i = 0; i < areas.size(); ++i) EXPECT_NEAR(areas[i], expected[i], 1e-4);
+        for (const UvRegion& region : regions)
+            zq_for_ring(region.get(), [](const zq_face* face) { EXPECT_EQ(zq_check(face), 0); });
+
+        const ZqOwnedFaces joined = MO_join_uv_regions(std::move(regions));
+        EXPECT_EQ(zq_ring_length(joined.get()), 1);
+        EXPECT_NEAR(areaOf(joined), 16, 1e-4);
+        EXPECT_EQ(zq_ring_length(joined->outer), 1);
+    }
+}
+
+TEST(UvRegions, NothingIsLostWhateverCrosses) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> place(-0.5, 4.5), radius(0.1, 2);
+    std::uniform_int_distribution<int> tenth(0, 8), kind(0, 3);
+    for (int round = 0; round < 150; ++round) {
+        SCOPED_TRACE(round);
+        std::vector<Spline> made;
+        std::vector<const zq_spline*> curves;
+        for (int i = 0; i < 8; ++i) {
+            switch (kind(random)) {
+                case 0:
+                    made.push_back(circle(place(random), place(random), radius(random)));
+                    break;
+                case 1:
+                    made.push_back(line(place(random), place(random), place(random), place(random)));
+                    break;
+                case 2:  // many of these touch, or lie on each other
+                    made.push_back(
+                        circle(0.5 * tenth(random), 0.5 * tenth(random), 0.5 + 0.5 * (tenth(random) % 3)));
+                    break;
+                default: {
+                    const double from[] = {0.5 * tenth(random), 0.5 * tenth(random)},
+                                 to[] = {0.5 * tenth(random), 0.5 * tenth(random)};
+                    if (from[0] == to[0] && from[1] == to[1]) continue;
+                    made.push_back(line(from[0], from[1], to[0], to[1]));
+                }
+            }
+            curves.push_back(made.back().get());
+        }
+        double all = 0;
+        std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 1e-6);
+        for (const UvRegion& region : regions) {
+            const double area = areaOf(region);
+            EXPECT_GT(area, 0);
+            all += area;
+        }
+        EXPECT_NEAR(all, 16, 1e-4);
+        EXPECT_NEAR(areaOf(MO_join_uv_regions(std::move(regions))), 16, 1e-4);
+    }
+}
+
+TEST(UvRegions, RunOnAcrossSeams) {
+    const Surface sphere = makeSphere(2);  // u from 0 to 4, v from 0 to 2
+    const Face whole(zq_face_srf(sphere.get()));
+    const Spline atSeam = circle(4, 1, 0.5), equator = line(0, 1, 4, 1);
+    const zq_spline* curves[] = {atSeam.get(), equator.get()};
+
+    std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.01);
+    ASSERT_EQ(regions.size(), 4);
+    for (const UvRegion& region : regions) {
+        const bool isHalfDisc = areaOf(region) < 1;
+        EXPECT_NEAR(areaOf(region), isHalfDisc ? pi / 8 : 4 - pi / 8, 1e-4);
+        EXPECT_EQ(zq_ring_length(region.get()), isHalfDisc ? 2 : 1);
+    }
+    // What is left without the half discs' cut is the whole.
+    const ZqOwnedFaces joined = MO_join_uv_regions(std::move(regions));
+    EXPECT_NEAR(areaOf(joined), 8, 1e-4);
+    EXPECT_EQ(zq_ring_length(joined.get()), 1);
+}
+
+TEST(UvRegions, ManyHolesAreCutAtOnce) {
+    const Surface plane = makePlane(7, 4);
+    const Face whole(zq_face_srf(plane.get()));
+    constexpr int kSide = 40;
+    std::vector<Spline> holes;
+    std::vector<const zq_spline*> curves;
+    for (int i = 0; i < kSide * kSide; ++i) {
+        holes.push_back(circle(0.1 * (i % kSide) + 0.05, 0.1 * (i / kSide) + 0.05, 0.03));
+        curves.push_back(holes.back().get());
+    }
+    const std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.001);
+    ASSERT_EQ(regions.size(), kSide * kSide + 1);
+    const auto sheet = std::ranges::max_element(regions, {}, areaOf);
+    EXPECT_EQ(zq_ring_length((*sheet)->outer), kSide * kSide + 1);
+}

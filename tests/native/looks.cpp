@@ -1,0 +1,192 @@
+// Shaders, textures, lights, environments and who wears them, to a file and back.
+#include "looks.h"
+
+#include "animation/channels.h"
+#include "files/native/entry.h"
+#include "files/native/interfaces.h"
+#include "fixture.h"
+#include "full_scene.h"
+#include "picking/pick_lists.h"
+#include "scene/leaf_nodes.h"
+
+namespace {
+
+class Looks : public SceneFiles {
+ protected:
+    /// All that the current universe's list holds.
+    static std::string describeList() {
+        std::string all;
+        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+            all += describeLook(each.current());
+        for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
+            all += Ir_get_entry_name(each.current()) + std::string("\n");
+        return all;
+    }
+    /// Every kind of entry, with a texture of each kind among them. No field has its default.
+    static void fillList() {
+        AR_LightInfo* light = make_light(AR_LightType::Volume, 1, 2, 3);
+        Ir_new_shader_entry(Ir_new_shader(nullptr));
+        Ir_new_shader_entry(Ir_new_layeredshader(nullptr));
+        Ir_new_shader_entry(Ir_new_switchshader(nullptr));
+        Ir_new_shader_entry(new AR_EnvironmentInfo);
+        int kind = 0;
+        for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) mapTextures(each.current(), kind);
+        EXPECT_EQ(kind, AR_TextureData::kNumKinds);
+        Changer change;
+        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
+            Ir_walk_deep(each.current(), change);
+        EXPECT_NE(Ir_light_look(light)->type, AR_LightType::Volume);
+    }
+};
+
+TEST_F(Looks, ComeBackWithEveryField) {
+    fillList();
+    const std::string written = describeList();
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    EXPECT_EQ(describeList(), written);
+    VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
+}
+
+/// One entry of the showcase by its name, in the current universe.
+IR_ShaderEntry* find(const std::string& name) {
+    for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
+        if (Ir_get_entry_name(each.current()) == name) return each.current();
+    return nullptr;
+}
+
+std::string nodeNames() {
+    std::string names;
+    DAG_for_each_behind(VO_getWorld(), [&](const Dag_node* node) { names += node->name + ' '; });
+    return names;
+}
+
+class LookFiles : public Looks {
+ protected:
+    LookFiles() {
+        std::ofstream(image) << "picture";
+        showEverything();
+        static_cast<AR_ShaderInfo*>(find("paint")->record)->bump.texture->data.as<AR_FileTexture>()->image =
+            image;
+        VO_createUniverse_nostage();
+        target = VO_getUniverse();
+        VO_setUniverse(scene);
+    }
+    ~LookFiles() override {
+        VO_setUniverse(scene);
+        VO_freeUniverse(&target, false);
+    }
+    void retrieve() {
+        VO_setUniverse(target);
+        EXPECT_TRUE(HPF_retrieve(path.c_str(), target));
+    }
+
+    const std::string image = folder + "/dents.tif";
+    VO_Universe* target;
+};
+
+TEST_F(LookFiles, AShaderBringsItsTexturesAndPictures) {
+    Aa_channel_add_key(Aa_channel_create({ITEM_SHADER_ENTRY, find("paint")}, 561), 3, 8);
+    ASSERT_TRUE(hpf_storeShader(find("paint"), path));
+    const std::string written = describeLook(find("paint"));
+    retrieve();
+    IR_ShaderEntry* paint = find("paint");
+    ASSERT_TRUE(paint);
+    std::string& name =
+        static_cast<AR_ShaderInfo*>(paint->record)->bump.texture->data.as<AR_FileTexture>()->image;
+    EXPECT_NE(name, image);
+    EXPECT_EQ(load(name), "picture");
+    name = image;
+    EXPECT_EQ(describeLook(paint), written);
+    EXPECT_NE(paint->hangers, nullptr);
+    EXPECT_EQ(nodeNames(), "sWood_tform ");
+    EXPECT_EQ(DAG_transform_get(VO_getWorld()->next).translation[2], 3);
+    EXPECT_TRUE(AI_find_channel_for_field({ITEM_SHADER_ENTRY, paint}, 561));
+    int entries = 0;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) ++entries;
+    EXPECT_EQ(entries, 3) << "the scene keeps its environment and its default shader";
+}
+
+TEST_F(LookFiles, SoDoTheOthers) {
+    ASSERT_TRUE(hpf_storeTexture(find("sWood"), path));
+    retrieve();
+    ASSERT_TRUE(find("sWood"));
+    EXPECT_FALSE(find("sWood")->parent);
+    EXPECT_EQ(nodeNames(), "sWood_tform ");
+    EXPECT_TRUE(Ir_delete_shader_entry(find("sWood")));
+    EXPECT_EQ(nodeNames(), "");
+
+    VO_setUniverse(scene);
+    ASSERT_TRUE(hpf_storeLayeredShader(find("LayeredShader"), path));
+    retrieve();
+    ASSERT_TRUE(find("LayeredShader"));
+    const auto& members = static_cast<AR_LayeredShaderInfo*>(find("LayeredShader")->record)->members;
+    EXPECT_EQ(members.size(), 2U);
+    EXPECT_EQ(members.front().shader()->entry, find("paint"));
+    EXPECT_EQ(members.back().shader(), Ir_get_default_shader());
+
+    VO_setUniverse(scene);
+    auto* environment = static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record);
+    environment->fog.type = 2;
+    ASSERT_TRUE(hpf_storeEnvironment(environment->entry, path));
+    retrieve();
+    EXPECT_EQ(static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record)->fog.type, 2);
+}
+
+TEST_F(LookFiles, ALightComesWithItsNodes) {
+    AR_LightInfo* light = make_light(AR_LightType::Area, 1, 2, 3);
+    Ir_light_look(light)->warp = 2;
+    ASSERT_TRUE(hpf_storeLight(light->look->entry, path));
+    retrieve();
+    EXPECT_EQ(nodeNames(), "Lightgroup areaLight Lightview Lightup ");
+    Dag_node* node = DAG_get_first_child(VO_getWorld()->next);
+    ASSERT_TRUE(DAG_light_has_handles(node));
+    EXPECT_EQ(DAG_get_light(node)->look->type, AR_LightType::Area);
+    EXPECT_EQ(DAG_get_light(node)->look->warp, 2);
+}
+
+TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
+    Dag_node* plate = VO_getWorld()->next;
+    while (plate->name != "trimmed") plate = plate->next;
+    PK_pick_item(ITEM_NODE, plate, nullptr);
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    PK_clear_picks();
+    for (const bool withShaders : {true, false}) {
+        const hpfRetrieveOptions before = hpf_retrieveOptions;
+        hpf_retrieveOptions.shaders = withShaders;
+        retrieve();
+        hpf_retrieveOptions = before;
+        EXPECT_EQ(nodeNames(), withShaders ? "sWood_tform trimmed " : "trimmed#2 sWood_tform trimmed ");
+        Dag_node* node = VO_getWorld()->next;
+        const auto& shaders = DAG_get_render_info(withShaders ? node->next : node, true)->shaders;
+        EXPECT_EQ(shaders.size(), withShaders ? 2U : 1U);
+        EXPECT_EQ(shaders.front().shader(), Ir_get_default_shader());
+        EXPECT_EQ(shaders.back().layered, withShaders ? find("LayeredShader")->record : nullptr);
+    }
+    EXPECT_TRUE(find("paint"));
+    EXPECT_FALSE(find("SwitchShader")) << "nothing of it wears that one";
+}
+
+TEST_F(LookFiles, RenderOptionsAreTheSessions) {
+    const AR_OtherRenderOptions users;
+    Render_opt.resolutionX = 77;
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    Render_opt.resolutionX = 5;
+    hearthPacketFile in;
+    VO_Universe* unjoined = in.readSceneStream(path.c_str());
+    VO_freeUniverse(&unjoined, false);
+    EXPECT_EQ(Render_opt.resolutionX, 5) << "nothing has joined";
+    const hpfRetrieveOptions before = hpf_retrieveOptions;
+    for (const bool wanted : {false, true}) {
+        hpf_retrieveOptions.renderGlobals = wanted;
+        retrieve();
+        EXPECT_EQ(Render_opt.resolutionX, wanted ? 77 : 5);
+    }
+    hpf_retrieveOptions = before;
+}
+
+}  // namespace
