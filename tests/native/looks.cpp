@@ -138,7 +138,8 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
         Dag_node* node = VO_getWorld()->next;
         const auto& shaders = DAG_get_render_info(withShaders ? node->next : node, true)->shaders;
         EXPECT_EQ(shaders.size(), withShaders ? 2U : 1U);
-        EXPECT_EQ(shaders.front().shader(), Ir_get_default_shader());
+        EXPECT_EQ(shaders.front().shader(),
+                  withShaders ? find("DefaultShader#2")->record : Ir_get_default_shader());
         EXPECT_EQ(shaders.back().layered, withShaders ? find("LayeredShader")->record : nullptr);
     }
     EXPECT_TRUE(find("paint"));
