@@ -36,7 +36,6 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeConstraints,
     VO_mergeHandles,
     notBuilt,  // the blend network
-    notBuilt,  // construction points
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,

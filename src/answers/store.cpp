@@ -36,7 +36,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
-    {hpfStep::ConstructionPoints, notBuilt},
     {hpfStep::CrossSections, notBuilt},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},

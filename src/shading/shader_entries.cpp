@@ -467,6 +467,11 @@ IR_ShaderEntry* Ir_get_picked_shader() {
 void Ir_set_picked_shader(IR_ShaderEntry* entry) {
     pickedShader = entry;
 }
+AR_ShaderInfo* Ir_shader_of_new_objects() {
+    const IR_ShaderEntry* picked = Ir_get_picked_shader();
+    const bool isShader = picked && picked->kind == IR_RenderInfoType::Shader;
+    return isShader ? static_cast<AR_ShaderInfo*>(picked->record) : Ir_get_default_shader();
+}
 
 // ---- Names and news
 
