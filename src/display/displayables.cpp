@@ -17,7 +17,7 @@
 
 namespace {
 
-/// By what they rest on, in whichever scene that is. It goes with the process: scenes may end later than other objects.
+/// By what they rest on, in whichever scene that is. Never freed: scenes may live to the end of the process.
 Followers<VO_Displayable>& dependents() {
     static auto& all = *new Followers<VO_Displayable>;
     return all;

@@ -1,5 +1,6 @@
 // Image files and pixels as programs handle them.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <array>
 #include <cmath>
@@ -22,7 +23,7 @@ struct Picture {
 };
 
 std::string path(const char* name) {
-    return testing::TempDir() + name;
+    return testing::TempDir() + std::to_string(getpid()) + name;
 }
 
 void write(const Picture& picture, const std::string& to, VoPixFile::Format format) {

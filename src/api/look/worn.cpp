@@ -53,23 +53,27 @@ VoSwitchShader* switchShader(const AR_ObjectInfo* info) {
     return switched ? VoFriend::constructSwitchShader(switched->entry) : nullptr;
 }
 
-VoStatusCode assignShader(Dag_node* node, const VoShader* shader) {
+/// What assigns the record behind a shader to a node.
+template <class Shader, class Info>
+static VoStatusCode dress(Dag_node* node, const Shader* shader, int errorWithoutNode,
+                          void (*assign)(Dag_node*, Info*)) {
     if (!VoIsValid(shader)) return kInvalidArgument;
-    if (!node) return kFailure;
-    Ir_assign_shader_to_node(node, infoOf(shader));
+    if (!node) return errorWithoutNode ? fail(errorWithoutNode) : kFailure;
+    assign(node, infoOf(shader));
     return kSuccess;
 }
-VoStatusCode assignShader(Dag_node* node, const VoSwitchShader* shader) {
-    if (!VoIsValid(shader)) return kInvalidArgument;
-    if (!node) return kFailure;
-    Ir_assign_switch_shader(node, infoOf(shader));
-    return kSuccess;
+
+VoStatusCode assignShader(Dag_node* node, const VoShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_assign_shader_to_node);
 }
-VoStatusCode layerShader(Dag_node* node, const VoShader* shader) {
-    if (!VoIsValid(shader)) return kInvalidArgument;
-    if (!node) return kFailure;
-    Ir_layer_shader_on_node(node, infoOf(shader));
-    return kSuccess;
+VoStatusCode assignShader(Dag_node* node, const VoLayeredShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_assign_layered_shader);
+}
+VoStatusCode assignShader(Dag_node* node, const VoSwitchShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_assign_switch_shader);
+}
+VoStatusCode layerShader(Dag_node* node, const VoShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_layer_shader_on_node);
 }
 
 // ---- Render information
