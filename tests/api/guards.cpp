@@ -636,7 +636,10 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoMesh::boundingBox, &VoMesh::setUVRange, &VoMesh::setNormals, &VoMesh::setUVs, &VoMesh::transform,
           &VoMesh::compact, &VoMesh::mergeVertices, &VoMesh::removeDuplicateTris, &VoMesh::drawFlag,
           &VoMesh::isDrawFlag, of<int>(&VoMesh::setDrawFlag), of<int, bool>(&VoMesh::setDrawFlag),
-          &VoMesh::isFlatShaded, &VoMesh::setFlatShaded, &VoMesh::deleteObject);
+          &VoMesh::isFlatShaded, &VoMesh::setFlatShaded, &VoMesh::assignShader, &VoMesh::firstShader,
+          &VoMesh::nextShader, &VoMesh::nextShaderD, &VoMesh::assignLayeredShader,
+          &VoMesh::assignSwitchShader, &VoMesh::layerShader, &VoMesh::getLayeredShader,
+          &VoMesh::getSwitchShader, &VoMesh::renderInfo, &VoMesh::setRenderInfo, &VoMesh::deleteObject);
     check("VoMeshNode", new VoMeshNode, std::unique_ptr<VoMesh>(newMesh())->meshNode(),
           &VoMeshNode::copyWrapper, &VoMeshNode::mesh, &VoMeshNode::copyAsPolyset, &VoMeshNode::deleteObject);
 
@@ -656,15 +659,22 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoPolyset::isClockwiseWinding, &VoPolyset::verticesWorldPosition,
           &VoPolyset::verticesUnaffectedPosition, &VoPolyset::verticesAffectedPosition,
           &VoPolyset::setVerticesUnaffectedPosition, &VoPolyset::blindData, &VoPolyset::setBlindData,
-          &VoPolyset::removeBlindData, &VoPolyset::doUpdates, &VoPolyset::deleteGeometry,
-          &VoPolyset::deleteObject);
+          &VoPolyset::removeBlindData, &VoPolyset::assignLayeredShader, &VoPolyset::assignSwitchShader,
+          &VoPolyset::layerShader, &VoPolyset::getLayeredShader, &VoPolyset::getSwitchShader,
+          &VoPolyset::renderInfo, &VoPolyset::setRenderInfo, of<const VoShader*>(&VoPolyset::assignShader),
+          of<int, const VoShader*>(&VoPolyset::assignShader), of<>(&VoPolyset::firstShader),
+          of<int>(&VoPolyset::firstShader), of<const VoShader*>(&VoPolyset::nextShader),
+          of<int, const VoShader*>(&VoPolyset::nextShader), of<int, VoShader*>(&VoPolyset::nextShaderD),
+          &VoPolyset::numberOfShaderLists, &VoPolyset::setDisplayMode, &VoPolyset::isDisplayModeSet,
+          &VoPolyset::doUpdates, &VoPolyset::deleteGeometry, &VoPolyset::deleteObject);
     const std::unique_ptr<VoPolyset> polyset(newPolyset());
     using P = VoPolygon;
     check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
           &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
           &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
           &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
-          &P::blindData, &P::setBlindData, &P::removeBlindData, &P::doUpdates);
+          &P::blindData, &P::setBlindData, &P::removeBlindData, &P::calcNormal, &P::shaderIndex,
+          &P::setShaderIndex, &P::doUpdates);
     using V = VoPolysetVertex;
     check("VoPolysetVertex", new V, polyset->vertex(0), &V::copyWrapper, &V::polyset, &V::index,
           &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
