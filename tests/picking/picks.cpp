@@ -339,12 +339,16 @@ TEST_F(Picks, ShowTheSameHoweverTheyCame) {
         Dag_node* node = nodes[1 + engine() % (nodes.size() - 1)];
         PK_set_pick_state({.mode = round % 50 ? PickListMode::Active : PickListMode::Current});
         engine() % 2 ? void(pick(node)) : unpickAny();
-        if (round % 20 == 7 && node->parent != VO_getWorld()) {
-            DAG_prune_node(node);
-            DAG_insert_below(VO_getWorld(), node);
+        if (round % 60 == 7) {
+            PK_set_pick_state({.mode = PickListMode::Current});
+            PK_unpick_all();
+            announced();
+            PK_set_pick_state({});
+            while (PK_active_list()) unpickAny();
         }
+        if (round % 20 == 7) nodes.push_back(make("node", nodes[engine() % nodes.size()]));
         if (engine() % 3) announced();
-        if (engine() % 10) continue;
+        if (engine() % 10 && round % 60 != 7) continue;
         announced();
         const std::vector<uint32_t> grown = words();
         DAG_pick_flags_pending();
