@@ -5,6 +5,7 @@ find_package(Threads REQUIRED)
 find_library(LIBDEFLATE deflate REQUIRED)
 find_package(JPEG REQUIRED)
 find_package(PNG REQUIRED)
+find_package(TIFF REQUIRED)
 find_package(Eigen3 REQUIRED)
 find_package(OpenCASCADE REQUIRED COMPONENTS FoundationClasses ModelingData ModelingAlgorithms)
 find_package(fmt REQUIRED)
@@ -15,7 +16,7 @@ set_directory_properties(PROPERTIES COMPILE_DEFINITIONS "")
 # Open CASCADE's headers are for the one conversion file of the geometry kernel and for the benchmarks.
 set(VOREL_OCCT_LIBRARIES TKernel TKMath TKG2d TKG3d TKGeomBase TKGeomAlgo TKBRep TKTopAlgo TKPrim TKBO TKOffset
                          TKShHealing TKMesh TKFillet TKBool)
-set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG ${VOREL_OCCT_LIBRARIES} fmt::fmt ${CMAKE_DL_LIBS})
+set(VOREL_THIRD_PARTY Threads::Threads ${LIBDEFLATE} JPEG::JPEG PNG::PNG TIFF::TIFF ${VOREL_OCCT_LIBRARIES} fmt::fmt ${CMAKE_DL_LIBS})
 
 set(VOREL_ROOMS "" CACHE INTERNAL "")
 

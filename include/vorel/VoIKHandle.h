@@ -35,6 +35,8 @@ enum VoIKHandleTwistType : int {
     kTwistLevelEnds = 4,
 };
 
+struct IK_handle;
+
 class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
  public:
     /// Stands for nothing yet.
@@ -103,5 +105,6 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     bool touchRootHandle() const;
 
  private:
+    VoStatusCode bind(IK_handle* handle);
     bool extractType(int& kind, void*& record, void*& parent) const override;
 };

@@ -5,6 +5,8 @@
 #pragma once
 #include "vorel/VoObject.h"
 
+struct VoRenderInfo;
+
 class VOREL_API VoShell : public VoObject {
  public:
     /// Stands for nothing yet.
@@ -35,4 +37,22 @@ class VOREL_API VoShell : public VoObject {
     VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
     /// The length of all edges that no other face shares.
     VoStatusCode circumference(double& length, bool worldSpace, double tolerance) const;
+
+    // ---- Its looks. None of this can be undone. Layers are walked from the top down; null when there is none.
+
+    /// The only one from now on. kFailure without a node.
+    VoStatusCode assignShader(const VoShader* shader);
+    /// On top of those that are there.
+    VoStatusCode layerShader(const VoShader* shader);
+    VoShader* firstShader() const;
+    /// The first one for null.
+    VoShader* nextShader(const VoShader* shader) const;
+    /// Lets the wrapper stand for the next one. kFailure at the end.
+    VoStatusCode nextShaderD(VoShader* shader) const;
+    /// Through which its shaders came.
+    VoLayeredShader* getLayeredShader() const;
+    VoSwitchShader* getSwitchShader() const;
+    /// kFailure without a node. Setting answers kInvalidArgument, and changes nothing, for numbers out of their ranges.
+    VoStatusCode renderInfo(VoRenderInfo& info) const;
+    VoStatusCode setRenderInfo(const VoRenderInfo& info);
 };

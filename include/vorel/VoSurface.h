@@ -21,6 +21,7 @@
 #include "vorel/VoDisplayModeType.h"
 #include "vorel/VoObject.h"
 
+struct VoRenderInfo;
 class VoTM;
 
 class VOREL_API VoSurface : public VoObject {
@@ -229,6 +230,26 @@ class VOREL_API VoSurface : public VoObject {
     bool isDisplayModeSet(VoDisplayModeType mode) const;
     /// kInvalidArgument for other modes. Surfaces without a node have no modes: kSuccess all the same.
     VoStatusCode setDisplayMode(VoDisplayModeType mode, bool on);
+
+    // ---- Its looks. None of this can be undone. Layers are walked from the top down; null when there is none.
+
+    /// The only one from now on. kFailure without a node.
+    VoStatusCode assignShader(const VoShader* shader);
+    /// The shader that it shows.
+    VoStatusCode assignSwitchShader(const VoSwitchShader* shader);
+    /// On top of those that are there.
+    VoStatusCode layerShader(const VoShader* shader);
+    VoShader* firstShader() const;
+    /// The first one for null.
+    VoShader* nextShader(const VoShader* shader) const;
+    /// Lets the wrapper stand for the next one. kFailure at the end.
+    VoStatusCode nextShaderD(VoShader* shader) const;
+    /// Through which its shaders came.
+    VoLayeredShader* getLayeredShader() const;
+    VoSwitchShader* getSwitchShader() const;
+    /// kFailure without a node. Setting answers kInvalidArgument, and changes nothing, for numbers out of their ranges.
+    VoStatusCode renderInfo(VoRenderInfo& info) const;
+    VoStatusCode setRenderInfo(const VoRenderInfo& info);
 
     /// Off: what depends on the surface waits until this wrapper's updates are on again.
     VoStatusCode doUpdates(bool on);

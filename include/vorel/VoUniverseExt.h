@@ -1,4 +1,5 @@
-// More ways to read and write scenes: by wide file names, and through connections to other processes.
+// More about whole scenes: reading and writing them by wide file names and through connections to other processes, finding nodes,
+// and what surrounds them.
 #pragma once
 #include "vorel/VoFileType.h"
 #include "vorel/VoStatusCode.h"
@@ -7,6 +8,10 @@
 namespace qxTCP {
 class Socket;
 }
+
+class VoDagNode;
+class VoShader;
+class VoSwitchShader;
 
 /// A connection that a program has opened.
 class VOREL_API VoSocketExt {
@@ -49,4 +54,35 @@ class VOREL_API VoUniverseExt {
 
     /// Takes over the units and construction tolerances that the program has set as options, by their names.
     static VoStatusCode VoUpdateConstructionOptions();
+
+    // ---- Finding nodes. Groups are searched, and never found themselves.
+
+    enum SearchType : int {
+        kByType = 0,    ///< the value is a VoObjectType
+        kByShader = 1,  ///< a VoShader, on top of what the node wears
+        kByLayer = 2,   ///< a VoLayer
+    };
+
+    /// A new array of new wrappers; the program deletes each of them, and the array with `delete[]`. kInvalidArgument when
+    /// there is no such node.
+    static VoStatusCode search(SearchType type, const void* value, VoDagNode**& nodes, int& count);
+    /// Fills an array of the caller's as far as it goes.
+    static VoStatusCode search(SearchType type, const void* value, int capacity, VoDagNode** nodes,
+                               int& count);
+    /// Those of the given nodes that it is true of, as a new array of new wrappers.
+    static VoStatusCode refineSearch(SearchType type, const void* value, VoDagNode* const* nodes,
+                                     int numNodes, VoDagNode**& found, int& count);
+
+    // What a node wears on top, for the caller to delete; null for groups and curves.
+    static VoShader* nodeFirstShader(const VoDagNode* node);
+    static VoSwitchShader* nodeSwitchShader(const VoDagNode* node);
+
+    // ---- The active environment
+
+    static double getEnvGroundPlaneHeight();
+    /// The image that lights the scene; null without one.
+    static const char* getEnvIBLFileName();
+    /// How it is turned, in degrees, and how bright it is shown. kFailure without an image.
+    static VoStatusCode getEnvIBLParameters(float& rotation, float& gamma, float& exposure,
+                                            float& saturation);
 };

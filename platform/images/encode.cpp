@@ -10,6 +10,8 @@
 #include <memory>
 #include <utility>
 
+#include "images/tiff.h"
+
 namespace {
 
 /// Collects what the encoder makes, and comes back from its errors: by itself it ends the process.
@@ -74,15 +76,48 @@ std::string encodeJpeg(const std::vector<unsigned char>& rgb, int width, int hei
     return std::move(encoder->bytes);
 }
 
-std::string encodePng(const std::vector<unsigned char>& rgb, int width, int height) {
+namespace {
+
+std::string encodePng(const std::string& pixels, int width, int height, int channels) {
+    constexpr png_uint_32 kFormats[] = {PNG_FORMAT_GRAY, PNG_FORMAT_GA, PNG_FORMAT_RGB, PNG_FORMAT_RGBA};
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     image.width = static_cast<png_uint_32>(width);
     image.height = static_cast<png_uint_32>(height);
-    image.format = PNG_FORMAT_RGB;
+    image.format = kFormats[channels - 1];
     std::string bytes(PNG_IMAGE_PNG_SIZE_MAX(image), '\0');
     png_alloc_size_t size = bytes.size();
-    const bool done = png_image_write_to_memory(&image, bytes.data(), &size, 0, rgb.data(), 0, nullptr);
+    const bool done = png_image_write_to_memory(&image, bytes.data(), &size, 0, pixels.data(), 0, nullptr);
     bytes.resize(done ? size : 0);
     return bytes;
+}
+
+/// Grey is taken from red.
+std::string withChannels(const unsigned char* pixels, size_t count, int channels) {
+    constexpr int kPlaces[][4] = {{0}, {0, 3}, {0, 1, 2}, {0, 1, 2, 3}};
+    std::string bytes;
+    bytes.reserve(count * channels);
+    for (const auto* end = pixels + 4 * count; pixels < end; pixels += 4)
+        for (int i = 0; i < channels; ++i) bytes += static_cast<char>(pixels[kPlaces[channels - 1][i]]);
+    return bytes;
+}
+
+}  // namespace
+
+std::string encodeImage(ImageFormat format, const unsigned char* pixels, int width, int height,
+                        int channels) {
+    if (!pixels || width < 1 || height < 1 || int64_t{width} * height > kMostPixels) return {};
+    if (channels < 1 || channels > 4) return {};
+    const size_t count = size_t(width) * size_t(height);
+    if (format == ImageFormat::Jpeg) {
+        std::vector<unsigned char> rgb;
+        rgb.reserve(3 * count);
+        for (size_t i = 0; i < count; ++i, pixels += 4)
+            for (int place : {0, 1, 2}) rgb.push_back(pixels[channels < 3 ? 0 : place]);
+        constexpr int kQuality = 90;
+        return encodeJpeg(rgb, width, height, kQuality);
+    }
+    const std::string bytes = withChannels(pixels, count, channels);
+    return format == ImageFormat::Tiff ? encodeTiff(bytes, width, height, channels)
+                                       : encodePng(bytes, width, height, channels);
 }

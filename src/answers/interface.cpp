@@ -38,7 +38,11 @@ constinit const SceneRecords sceneRecords = {
     .cameras = {notBuilt, notBuilt},   // display/
     .clouds = {notBuilt, notBuilt},    // clouds/
     .clusters = {notBuilt, notBuilt},  // animation/clusters/
-    .shaderEntries = {VO_getShaderList, [](const IR_ShaderEntry* entry) { return entry->next; }},
+    .shaderEntries = {[]() -> IR_ShaderEntry* {
+                          Ir_get_default_shader();  // makes what every scene has
+                          return VO_getShaderList();
+                      },
+                      [](const IR_ShaderEntry* entry) { return entry->next; }},
     .blendCurves = {notBuilt, notBuilt},  // construction/
     .categories = {MO_first_category, MO_next_category},
     .referenceFileSets = {notBuilt, notBuilt},  // references/

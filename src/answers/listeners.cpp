@@ -13,6 +13,7 @@ void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_playback_listen();
 void MO_points_listen();
+void MO_sections_listen();
 void MO_symm_listen();
 void PK_listen();
 void ST_listen();
@@ -29,8 +30,8 @@ static constinit const Question<void()> listeners[] = {
     MO_cmd_listen_for_highlights,
     notBuilt,  // blend curves
     DISP_listen,
+    MO_sections_listen,  // before the points that lie on their curves
     MO_points_listen,
-    notBuilt,  // cross-sections
     MO_playback_listen,
     VO_listenToRetrieves,
     notBuilt,  // what curves were built as

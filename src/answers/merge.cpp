@@ -4,6 +4,7 @@
 void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
+void VO_mergePluginData(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
 void VO_mergeCameras(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
@@ -23,6 +24,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeWrappers,
     VO_mergeHangers,
     VO_mergeShaders,
+    VO_mergePluginData,
     VO_mergeEnvironmentSettings,
     VO_mergeCameras,
     VO_mergeWindows,
@@ -34,7 +36,6 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeConstraints,
     VO_mergeHandles,
     notBuilt,  // the blend network
-    notBuilt,  // construction points
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,

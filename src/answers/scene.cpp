@@ -2,7 +2,7 @@
 #include "scene/asks.h"
 
 #include "animation/item_life.h"
-#include "animation/skeletons/chains.h"
+#include "animation/skeletons/solving.h"
 #include "commands/history.h"
 #include "display/camera_list.h"
 #include "display/displayables.h"

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "events/followers.h"
+#include "events/node_changes.h"
 #include "geometry/curves/pieces.h"
 #include "geometry/meshes.h"
 #include "geometry/transforms.h"
@@ -179,6 +181,7 @@ const XSection::Curves& XSection::computeSections(double tolerance) {
     const bool isFine = tolerance <= 0 || m_tolerance <= tolerance;
     if (!m_curves.empty() && isFine) return m_curves;
     m_curves.clear();
+    if (!instance().isValid()) return m_curves;
     m_tolerance = tolerance > 0 ? tolerance : get_crv_fit_tolerance();
     const DagNodeInstance& node = instance();
     if (node.isSurface() || node.type() == DAG_SHELL)
@@ -186,6 +189,34 @@ const XSection::Curves& XSection::computeSections(double tolerance) {
     else if (const MO_Mesh* mesh = DAG_get_mesh(node.node()))
         cutMesh(mesh->mesh, node.worldMatrix(), m_plane, m_tolerance, m_curves);
     return m_curves;
+}
+
+// ---- Objects
+
+/// Never freed: whoever holds an object may live to the end of the process.
+static Followers<XSectionObject>& cutObjects() {
+    static auto& all = *new Followers<XSectionObject>;
+    return all;
+}
+
+XSectionObject::XSectionObject(DagNodeInstance instance) : m_instance(std::move(instance)) {
+    cutObjects().add(m_instance.node(), this);
+}
+XSectionObject::~XSectionObject() {
+    cutObjects().remove(m_instance.node(), this);
+}
+
+void MO_sections_listen() {
+    NodeChanges<[](Dag_node* node) {
+        cutObjects().forEach(node, [](XSectionObject* object) { object->dropCurves(); });
+    }>::connect();
+    MSG_connect_dag_destroyed([](int, Dag_node* node) {
+        cutObjects().forEach(node, [=](XSectionObject* object) {
+            cutObjects().remove(node, object);
+            object->m_instance = {};
+            object->dropCurves();
+        });
+    });
 }
 
 XSection* XSectionObject::find(const Plane& plane) const {

@@ -31,23 +31,25 @@ class XSection {
     double m_tolerance = 0;  ///< of the curves, when there are any
 };
 
-/// A surface, shell or mesh with all planes that were asked about.
+/// A surface, shell or mesh with all planes that were asked about. When it changes, the curves are computed anew.
 class XSectionObject {
  public:
-    explicit XSectionObject(DagNodeInstance instance) : m_instance(std::move(instance)) {}
+    explicit XSectionObject(DagNodeInstance instance);
+    ~XSectionObject();
     XSectionObject(const XSectionObject&) = delete;
     XSectionObject& operator=(const XSectionObject&) = delete;
 
+    /// Empty once its node was deleted for good.
     const DagNodeInstance& instance() const { return m_instance; }
     /// Planes of the world. Those that are the same within the linear tolerance share a section.
     XSection* find(const qxLinear::Plane& plane) const;
     XSection& findOrAdd(const qxLinear::Plane& plane);
 
-    /// The object has changed: all curves are computed anew.
     void dropCurves();
     void clear() { m_sections.clear(); }
 
  private:
+    friend void MO_sections_listen();
     DagNodeInstance m_instance;
     std::vector<std::unique_ptr<XSection>> m_sections;
 };

@@ -82,6 +82,7 @@ Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(
 Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
     if (m_planned != SIZE_MAX) m_graph->m_plan[m_planned] = nullptr;
+    if (m_graph->m_atWork == this) m_graph->m_atWork = nullptr;
     if (m_handle) *m_handle = nullptr;
 }
 

@@ -3,10 +3,18 @@
 #include <cmath>
 #include <vector>
 
+#include "base/report.h"
 #include "construction/points_in_space.h"
 #include "nurbs/build.h"
 
 namespace qxDMD {
+
+/// The code under which reports tell how points come, go and change their base.
+static constexpr int kTraces = 1700;
+
+static const void* address(const qx::ReferenceCount* object) {
+    return object;
+}
 
 // ---- Points
 
@@ -31,7 +39,15 @@ class Point::AssignCommand final : public qxHearthBase::ModelCommand<AssignComma
     qx::Reference<PointBase> m_before, m_after;
 };
 
+Point::Point() {
+    rptDebug(kTraces, "Point: allocating(%p) empty\n", address(this));
+}
+Point::Point(const qx::Reference<PointBase>& base) {
+    rptDebug(kTraces, "Point: allocating(%p) with base(%p)\n", address(this), address(base.get()));
+    setBase(base);
+}
 Point::~Point() {
+    rptDebug(kTraces, "Point: deleting(%p)\n", address(this));
     deleted.send(this);
     if (m_handle) *m_handle = nullptr;
     if (m_base) m_base->m_clients.erase(this);
@@ -51,6 +67,7 @@ qx::Reference<PointBase> Point::setBase(const qx::Reference<PointBase>& base) {
 void Point::put(qx::Reference<PointBase> base) {
     if (base) base = base->eldest().present();
     if (base == m_base) return;
+    rptDebug(kTraces, "Point: replacing base(%p) with(%p)\n", address(m_base.get()), address(base.get()));
     if (m_base) m_base->m_clients.erase(this);
     std::swap(m_base, base);
     if (m_base) m_base->m_clients.insert(this);
@@ -66,7 +83,11 @@ qxLinear::Point Point::position() const {
 
 // ---- Bases
 
+PointBase::PointBase(bool undoable) : m_isUndoable(undoable) {
+    rptDebug(kTraces, "PointBase: allocating(%p)\n", address(this));
+}
 PointBase::~PointBase() {
+    rptDebug(kTraces, "PointBase: deleting(%p)\n", address(this));
     if (m_insteadOf) m_insteadOf->m_standIn = nullptr;
 }
 

@@ -17,6 +17,9 @@
 #include "base/signals.h"
 #include "nurbs/fwd.h"
 
+class ioReadContext;
+class ioWriteContext;
+
 namespace qxDMD {
 
 class PointBase;
@@ -25,8 +28,8 @@ class PointBase;
 /// so does the point.
 class Point : public qx::ReferenceCount {
  public:
-    Point() = default;
-    explicit Point(const qx::Reference<PointBase>& base) { setBase(base); }
+    Point();
+    explicit Point(const qx::Reference<PointBase>& base);
     ~Point() override;
 
     /// Empty for a point that was never placed.
@@ -70,7 +73,7 @@ class PointBase : public qx::ReferenceCount {
     bool isUndoable() const { return m_isUndoable; }
 
  protected:
-    explicit PointBase(bool undoable) : m_isUndoable(undoable) {}
+    explicit PointBase(bool undoable);
 
     /// Tells its points. Every change of what they can ask ends so.
     void notifyClients();
@@ -104,6 +107,11 @@ template <class Kind>
 qx::Reference<Kind> pointAs(const qx::Reference<PointBase>& base) {
     return dynamic_cast<Kind*>(base.get());
 }
+
+/// In a list of fields, a point is stored with the first one that holds it, and is the same for all who do. Where the file doesn't
+/// have what it lies on, it is free there.
+void fields(ioWriteContext& io, qx::Reference<Point>& point);
+void fields(ioReadContext& io, qx::Reference<Point>& point);
 
 /// A base whose place is a value. Edits are undoable, and its points hear of each once.
 template <class Place, class Base = PointBase>

@@ -4,6 +4,7 @@
 
 #include "events/events.h"
 #include "events/followers.h"
+#include "events/node_changes.h"
 #include "geometry/surfaces/world_copies.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -22,7 +23,7 @@ namespace qxDMD {
 
 /// Points are found by what they lie on, whichever scene that belongs to and whichever is current. A merge changes nothing.
 struct GroundEvents {
-    /// It goes with the process: points may be held longer than other objects.
+    /// Never freed: whoever holds a point may live to the end of the process.
     static Followers<GroundedPoint>& followers() {
         static auto& all = *new Followers<GroundedPoint>;
         return all;
@@ -36,14 +37,8 @@ struct GroundEvents {
         });
     }
 
-    template <class... Rest>
-    static void changed(int, Dag_node* node, Rest...) {
-        forEach(node, [](GroundedPoint& point) {
-            if (point.isThere()) point.follow();
-        });
-    }
-    static void curveChanged(int code, MO_Curve_on_Surface* curve) {
-        forEach(curve, [](GroundedPoint& point) {
+    static void changed(const void* ground) {
+        forEach(ground, [](GroundedPoint& point) {
             if (point.isThere()) point.follow();
         });
     }
@@ -68,16 +63,11 @@ void MO_points_listen() {
     MSG_connect_dag_deleted(GroundEvents::left);
     MSG_connect_dag_undeleted(GroundEvents::returned);
     MSG_connect_dag_destroyed(GroundEvents::freed);
-    MSG_connect_dag_modified(GroundEvents::changed);
-    MSG_connect_dag_group_modified(GroundEvents::changed);
-    MSG_connect_dag_apply_transform(GroundEvents::changed);
-    MSG_connect_dag_modified_geometry(GroundEvents::changed);
-    MSG_connect_dag_replace_geometry(GroundEvents::changed);
-    MSG_connect_mesh_modified_topo(GroundEvents::changed);
+    NodeChanges<[](Dag_node* node) { GroundEvents::changed(node); }>::connect();
     MSG_connect_cos_deleted(GroundEvents::left);
     MSG_connect_cos_undeleted(GroundEvents::returned);
     MSG_connect_cos_destroyed(GroundEvents::freed);
-    MSG_connect_cos_modified(GroundEvents::curveChanged);
+    MSG_connect_cos_modified([](int, MO_Curve_on_Surface* curve) { GroundEvents::changed(curve); });
 }
 
 namespace qxDMD {
@@ -212,15 +202,20 @@ CurveOnSurfacePoint::CurveOnSurfacePoint(const DagNodeInstance& instance, MO_Cur
     : ShapePoint(ShapePlace(DAG_cos_get_spline(curve), t), instance, undoable, curve) {
     placeChanged();
 }
+/// A curve can be taken to another surface.
+const zq_spline* CurveOnSurfacePoint::uvCurve() const {
+    const bool isOn = curve() && curve()->surfaceNode == instance().node();
+    return isOn ? curve()->spline : nullptr;
+}
 const zq_ob* CurveOnSurfacePoint::shape() const {
-    return DAG_cos_get_spline(curve());
+    return uvCurve();
 }
 PointBase::End CurveOnSurfacePoint::endType() const {
-    return endOf(DAG_cos_get_spline(curve()), parameter());
+    return endOf(uvCurve(), parameter());
 }
 std::optional<GroundedPoint::Spot> CurveOnSurfacePoint::evaluate() const {
     double point[3] = {}, derivative[3] = {};
-    if (!qxZQ::evaluate(DAG_cos_get_spline(curve()), parameter(), surfaceOf(instance()), point, derivative))
+    if (!qxZQ::evaluate(uvCurve(), parameter(), surfaceOf(instance()), point, derivative))
         return std::nullopt;
     const AffineMatrix toWorld = instance().worldMatrix();
     return Spot{qxLinear::Point(point) * toWorld, Vector(derivative) * toWorld};

@@ -16,7 +16,7 @@
 
 namespace {
 
-/// By what they rest on, in whichever scene that is. It goes with the process: scenes may end later than other objects.
+/// By what they rest on, in whichever scene that is. Never freed: scenes may live to the end of the process.
 Followers<VO_Displayable>& dependents() {
     static auto& all = *new Followers<VO_Displayable>;
     return all;
@@ -101,8 +101,8 @@ void VO_mergeDisplayables(VO_Merge& merge) {
         VO_makeUniqueShaderName(name.empty() ? "disp" : name.c_str(), &each->name);
         each->layer = merge.layerOf(each->layer);
         each->list = &into;
-        into.all.push_back(std::move(each));
     }
+    into.all.splice(into.all.end(), merge.source.displayables->all);
     merge.source.displayables.reset();
 }
 
@@ -121,7 +121,7 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
     VO_Displayable* added = displayable.get();
     added->list = VO_getDisplayableList();
-    added->list->all.push_back(std::move(displayable));
+    added->place = added->list->all.insert(added->list->all.end(), std::move(displayable));
     dependents().add(added->node, added);
     if (added->curve) dependents().add(added->curve, added);
     MSG_send_displayable_added(added);
@@ -133,7 +133,7 @@ void DISP_free(VO_Displayable** displayable) {
     if (!freed) return;
     if (!(freed->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) tellOfEnd(freed);
     VO_removeShaderName(freed->name.c_str());
-    std::erase_if(freed->list->all, [=](const auto& each) { return each.get() == freed; });
+    freed->list->all.erase(freed->place);
 }
 
 void DISP_free_all() {
@@ -190,17 +190,16 @@ bool DISP_is_hidden(const VO_Displayable* displayable) {
 
 // ---- Walking them
 
-static VO_Displayable* shownFrom(const DisplayableList* list, size_t place) {
-    for (; list && place < list->all.size(); ++place)
-        if (!(list->all[place]->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return list->all[place].get();
+static VO_Displayable* shownFrom(DisplayableList& list, decltype(DisplayableList::all)::iterator place) {
+    for (; place != list.all.end(); ++place)
+        if (!((*place)->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return place->get();
     return nullptr;
 }
 
 VO_Displayable* DISP_first_shown() {
-    return shownFrom(VO_getDisplayableList(), 0);
+    DisplayableList* list = VO_getDisplayableList();
+    return list ? shownFrom(*list, list->all.begin()) : nullptr;
 }
 VO_Displayable* DISP_next_shown(const VO_Displayable* displayable) {
-    const auto& all = displayable->list->all;
-    const auto place = std::ranges::find(all, displayable, &std::unique_ptr<VO_Displayable>::get);
-    return shownFrom(displayable->list, place - all.begin() + 1);
+    return shownFrom(*displayable->list, std::next(displayable->place));
 }

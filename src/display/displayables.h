@@ -3,9 +3,9 @@
 // undo.
 #pragma once
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "base/uuid.h"
 
@@ -16,6 +16,10 @@ struct VO_Universe;
 
 /// The numbers that picked items and files know the kinds by.
 enum DISP_Kind : int { DISP_CURVE_POINT = 2, DISP_SURFACE_POINT = 3, DISP_COS_POINT = 6 };
+/// Others measure, or mark a direction or a plane.
+inline bool DISP_is_point(DISP_Kind kind) {
+    return kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT || kind == DISP_COS_POINT;
+}
 
 enum DISP_Flags : uint32_t {
     DISP_INVISIBLE = 0x20,
@@ -23,7 +27,11 @@ enum DISP_Flags : uint32_t {
     DISP_INVISIBLE_FOR_DELETE_UNDO = 0x100000,  ///< what it rests on is gone, until it is brought back
 };
 
-struct DisplayableList;
+struct VO_Displayable;
+/// Those of a scene, in the order in which they came.
+struct DisplayableList {
+    std::list<std::unique_ptr<VO_Displayable>> all;
+};
 
 struct VO_Displayable {
     VO_Displayable() = default;
@@ -46,15 +54,11 @@ struct VO_Displayable {
     MO_Curve_on_Surface* curve = nullptr;  ///< on the node's surface, when it rests on one
 
     DisplayableList* list = nullptr;  ///< the scene's, which owns it
+    decltype(DisplayableList::all)::iterator place;
     int32_t layer = 0;
     uint32_t flags = 0;
     std::string name;
     qxOS::Uuid uuid;
-};
-
-/// Those of a scene, in the order in which they came.
-struct DisplayableList {
-    std::vector<std::unique_ptr<VO_Displayable>> all;
 };
 
 /// Adds it to the current scene, with a name and on the layer of new objects. Null, and it is gone, without a scene.

@@ -130,7 +130,7 @@ bool MO_set_dashed(Dag_node* node, bool dashed) {
 }
 
 bool DAG_has_hanger_140(const Dag_node* node) {
-    return node && MO_find_hanger(node->hangers, HL_CONSTRAINT_USES);
+    return DAG_get_constraint_target(node);
 }
 
 // ---- Of the first geometry record

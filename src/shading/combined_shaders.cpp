@@ -75,7 +75,7 @@ AR_SwitchShaderInfo* Ir_new_switchshader(const AR_SwitchShaderInfo* source, bool
     auto* switched = new AR_SwitchShaderInfo;
     switched->name = source && !defaultName ? source->name : "SwitchShader";
     copyMembers(source, switched, Ir_add_shader_to_switchshader);
-    if (!source) Ir_add_shader_to_switchshader(switched, Ir_get_default_shader());
+    if (!source) Ir_add_shader_to_switchshader(switched, Ir_shader_of_new_objects());
     return switched;
 }
 

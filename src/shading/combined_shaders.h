@@ -51,7 +51,7 @@ void fields(Io& io, AR_SwitchShaderInfo& s) {
 }
 
 // New ones have the source's members, and its name, or their kind's, as a wish. File them with `Ir_new_shader_entry`. A new
-// switch shader without a source has one member: the default shader.
+// switch shader without a source has one member: the shader that new objects wear.
 AR_LayeredShaderInfo* Ir_new_layeredshader(const AR_LayeredShaderInfo* source, bool defaultName = false);
 AR_SwitchShaderInfo* Ir_new_switchshader(const AR_SwitchShaderInfo* source, bool defaultName = false);
 

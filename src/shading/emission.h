@@ -132,30 +132,30 @@ void fields(Io& io, AR_Emission& e) {
     io("psys_blur_quality", e.blurQuality, Code(550), Label("Blur Quality"), Slider(0, 1));
     io("psys_glow_intensity", e.glowIntensity, Code(504), Label("Glow Intensity"), Slider(0, 1));
 
-    io("psys_size", e.size, Code(521), Label("Size"), Section("Particle Properties"), AtLeast(0),
+    io("psys_size", e.size, Code(521), Label("Size"), Section("Particle Properties"), Typed(0),
        Slider(0, 10));
     io("psys_mass", e.mass, Code(524), Label("Mass"), solid, Slider(0, 1));
     io("psys_elasticity", e.elasticity, Code(525), Label("Elasticity"), solid, Slider(0, 1));
     io("psys_friction", e.friction, Code(542), Label("Friction"), solid, Slider(0, 1));
     io("psys_buoyancy", e.buoyancy, Code(523), Label("Buoyancy"), gas, Slider(-1, 1));
-    io("psys_hair_length_max", e.hairLengthMax, Code(556), Label("Hair Leng.Max"), hair, AtLeast(0),
+    io("psys_hair_length_max", e.hairLengthMax, Code(556), Label("Hair Leng.Max"), hair, Typed(0),
        Slider(0, 5));
-    io("psys_hair_length_min", e.hairLengthMin, Code(557), Label("Min"), hair, AtLeast(0), Slider(0, 5));
+    io("psys_hair_length_min", e.hairLengthMin, Code(557), Label("Min"), hair, Typed(0), Slider(0, 5));
     io("psys_hair_length_map", e.blobMap, Code(634), Label("Hair Leng.Map"), hair, SecondRow);
     io("psys_hair_stiffness", e.hairStiffness, Code(558), Label("Hair Stiffness"), hair, Slider(0, 1));
-    io("psys_hair_segments", e.hairSegments, Code(559), Label("Hair Segments"), ShownIf(isHair), AtLeast(1),
+    io("psys_hair_segments", e.hairSegments, Code(559), Label("Hair Segments"), ShownIf(isHair), Typed(1),
        Slider(1, 20));
 
     io("psys_particles_per_sec", e.particlesPerSecond, Code(526), Label("Particles/Sec"),
-       Section("Generation"), generated, AtLeast(0), Slider(0, 10000));
+       Section("Generation"), generated, Typed(0), Slider(0, 10000));
     io("psys_speed", e.speed, Code(527), Label("Speed"), generated, Slider(0, 20));
     io("psys_speed_range", e.speedRange, Code(528), Label("Speed Range"), generated, Slider(0, 1));
     io("psys_speed_decay", e.speedDecay, Code(544), Label("Speed Decay"), gas, Slider(0, 1));
     io("psys_bend_u", e.bendU, Code(545), Label("U Bend"), generated, Slider(-1, 1));
     io("psys_bend_v", e.bendV, Code(546), Label("V Bend"), generated, Slider(-1, 1));
-    io("psys_lifespan_min", e.lifespanMin, Code(529), Label("LifeSpan min"), inLights(!isHair), AtLeast(0),
+    io("psys_lifespan_min", e.lifespanMin, Code(529), Label("LifeSpan min"), inLights(!isHair), Typed(0),
        Slider(0, 1000));
-    io("psys_lifespan_max", e.lifespanMax, Code(530), Label("max"), inLights(!isHair), AtLeast(0),
+    io("psys_lifespan_max", e.lifespanMax, Code(530), Label("max"), inLights(!isHair), Typed(0),
        Slider(0, 1000));
     io("psys_time_random", e.timeRandom, Code(532), Label("Time Random"), inLights(!isHair));
 

@@ -55,18 +55,18 @@ void fields(Io& io, AR_GroundPlane& g) {
     io("ground_plane", g.preview, Code(652), Label("Preview"), Section("Ground Plane"));
     io("height", g.height, Code(653), Label("Height"), Slider(-100, 100));
     io("ground_shadows", g.shadows, Code(654), Label("Shadows"));
-    io("shadow_blur", g.shadowBlur, Code(655), Label("Shadow Blur"), shadows, Range(0, 1));
+    io("shadow_blur", g.shadowBlur, Code(655), Label("Shadow Blur"), shadows, Typed(0, 1));
     io("shadow_position", g.shadowPosition, Code(656), Label("Shadow Position"), shadows,
        OneOf(g.kPositions));
     io("shadow_transparency", g.shadowTransparency, Code(657), Label("Shadow Transparency"), shadows,
-       Range(0, 1));
+       Typed(0, 1));
     io("ground_reflection", g.reflection, Code(658), Label("Reflection"));
-    io("ground_reflectivity", g.reflectivity, Code(659), Label("Reflectivity"), reflection, Range(0, 1));
-    io("reflection_depth", g.reflectionDepth, Code(660), Label("Reflection Depth"), reflection, AtLeast(0),
+    io("ground_reflectivity", g.reflectivity, Code(659), Label("Reflectivity"), reflection, Typed(0, 1));
+    io("reflection_depth", g.reflectionDepth, Code(660), Label("Reflection Depth"), reflection, Typed(0),
        Slider(0, 1000));
-    io("reflection_blur", g.reflectionBlur, Code(661), Label("Reflection Blur"), reflection, Range(0, 1));
+    io("reflection_blur", g.reflectionBlur, Code(661), Label("Reflection Blur"), reflection, Typed(0, 1));
     io("reflection_blur_depth", g.reflectionBlurDepth, Code(662), Label("Reflection Blur Depth"), reflection,
-       AtLeast(0), Slider(0, 1000));
+       Typed(0), Slider(0, 1000));
 }
 
 struct AR_Fog {
@@ -91,7 +91,7 @@ void fields(Io& io, AR_Fog& f) {
     io("min_altitude", f.minAltitude, Code(45), Label("Min Altitude"), Section("Layered Fog Parameters"),
        layered, Slider(-10, 10));
     io("max_altitude", f.maxAltitude, Code(46), Label("Max Altitude"), layered, Slider(-10, 10));
-    io("column", f.column, Code(50), Label("Column"), layered, Range(0, 1));
+    io("column", f.column, Code(50), Label("Column"), layered, Typed(0, 1));
     io("density_map", f.density, Code(647), Label("Density Map"), layered);
     io("fog_min", f.min, Code(594), Label("Min"), Section("Min/Max Fog Parameters"), between);
     io("fog_max", f.max, Code(595), Label("Max"), between);
@@ -156,7 +156,7 @@ void fields(Io& io, AR_LightTunnelInfo& t) {
     io("Show Tunnel", t.isShown, Code(612), Label("Show Tunnel"), Section("Linear Reflection Controls"));
     io("Color", t.color, Label("Color"));  // by its keyword alone: the codes are taken
     io("Intensity", t.intensity, Code(608), Label("Intensity"), Slider(0, 10));
-    io("Number of Bands", t.bands, Code(607), Label("Number of Bands"), Range(0, 100));
+    io("Number of Bands", t.bands, Code(607), Label("Number of Bands"), Typed(0, 100));
     io("Band Width", t.bandWidth, Code(610), Label("Band Width"), Slider(0, 1));
     io("Band Fringe", t.bandFringe, Code(611), Label("Band Fringe"), Slider(0, 10));
     io("measures", t.measures);

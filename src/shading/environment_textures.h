@@ -19,18 +19,18 @@ struct AR_BallTexture {
 template <class Io>
 void fields(Io& io, AR_BallTexture& t) {
     io("image", t.image, Code(673), Label("Source Texture"));
-    io("inclination", t.inclination, Code(81), Label("Inclination"), Range(-10000, 10000), Slider(0, 180));
-    io("elevation", t.elevation, Code(82), Label("Elevation"), Range(-10000, 10000), Slider(-90, 90));
+    io("inclination", t.inclination, Code(81), Label("Inclination"), Typed(-10000, 10000), Slider(0, 180));
+    io("elevation", t.elevation, Code(82), Label("Elevation"), Typed(-10000, 10000), Slider(-90, 90));
     io("eyespace", t.eyeSpace, Code(83), Label("Eye Space"));
     io("reflect", t.reflect, Code(84), Label("Reflect"));
     io("sky_radius", t.skyRadius, Code(85), Label("Sky Radius"), Section("Projection Geometry"),
-       Range(0, 100000), Slider(0, 20));
-    io("bottom", t.bottom, Code(86), Label("Bottom"), AtLeast(0), Slider(0, 20));
-    io("top", t.top, Code(87), Label("Top"), AtLeast(0), Slider(0, 20));
-    io("left", t.left, Code(88), Label("Left"), AtLeast(0), Slider(0, 20));
-    io("right", t.right, Code(89), Label("Right"), AtLeast(0), Slider(0, 20));
-    io("front", t.front, Code(90), Label("Front"), AtLeast(0), Slider(0, 20));
-    io("back", t.back, Code(91), Label("Back"), AtLeast(0), Slider(0, 20));
+       Typed(0, 100000), Slider(0, 20));
+    io("bottom", t.bottom, Code(86), Label("Bottom"), Typed(0), Slider(0, 20));
+    io("top", t.top, Code(87), Label("Top"), Typed(0), Slider(0, 20));
+    io("left", t.left, Code(88), Label("Left"), Typed(0), Slider(0, 20));
+    io("right", t.right, Code(89), Label("Right"), Typed(0), Slider(0, 20));
+    io("front", t.front, Code(90), Label("Front"), Typed(0), Slider(0, 20));
+    io("back", t.back, Code(91), Label("Back"), Typed(0), Slider(0, 20));
     io("height_offset", t.heightOffset);
 }
 
@@ -55,21 +55,21 @@ void fields(Io& io, AR_ChromeTexture& t) {
     io("sky_color", t.skyColor, Code(118), Label("Sky Color"), Section("Sky Parameters"));
     io("zenith_color", t.zenithColor, Code(121), Label("Zenith Color"));
     io("light_color", t.lightColor, Code(124), Label("Light Color"));
-    io("light_width", t.lightWidth, Code(127), Label("Light Width"), Section("Light Placement"), Range(0, 1));
-    io("light_width_mult", t.lightWidthMult, Code(128), Label("Width Mult"), Range(0, 1));
+    io("light_width", t.lightWidth, Code(127), Label("Light Width"), Section("Light Placement"), Typed(0, 1));
+    io("light_width_mult", t.lightWidthMult, Code(128), Label("Width Mult"), Typed(0, 1));
     io("light_width_offset", t.lightWidthOffset, Code(129), Label("Width Offset"), Slider(0, 1));
-    io("light_depth", t.lightDepth, Code(130), Label("Light Depth"), Range(0, 1));
-    io("light_depth_mult", t.lightDepthMult, Code(131), Label("Depth Mult"), Range(0, 1));
+    io("light_depth", t.lightDepth, Code(130), Label("Light Depth"), Typed(0, 1));
+    io("light_depth_mult", t.lightDepthMult, Code(131), Label("Depth Mult"), Typed(0, 1));
     io("light_depth_offset", t.lightDepthOffset, Code(132), Label("Depth Offset"), Slider(0, 1));
     io("floor_color", t.floorColor, Code(133), Label("Floor Color"), Section("Floor Parameters"));
     io("horizon_color", t.horizonColor, Code(136), Label("Horizon Color"));
     io("grid_color", t.gridColor, Code(139), Label("Grid Color"));
     io("real_floor", t.realFloor, Code(142), Label("Real Floor"));
-    io("grid_width", t.gridWidth, Code(143), Label("Grid Width"), Section("Grid Placement"), Range(0, 1));
-    io("grid_width_mult", t.gridWidthMult, Code(144), Label("Width Mult"), Range(0, 1));
+    io("grid_width", t.gridWidth, Code(143), Label("Grid Width"), Section("Grid Placement"), Typed(0, 1));
+    io("grid_width_mult", t.gridWidthMult, Code(144), Label("Width Mult"), Typed(0, 1));
     io("grid_width_offset", t.gridWidthOffset, Code(145), Label("Width Offset"), Slider(0, 1));
-    io("grid_depth", t.gridDepth, Code(146), Label("Grid Depth"), Range(0, 1));
-    io("grid_depth_mult", t.gridDepthMult, Code(147), Label("Depth Mult"), Range(0, 1));
+    io("grid_depth", t.gridDepth, Code(146), Label("Grid Depth"), Typed(0, 1));
+    io("grid_depth_mult", t.gridDepthMult, Code(147), Label("Depth Mult"), Typed(0, 1));
     io("grid_depth_offset", t.gridDepthOffset, Code(148), Label("Depth Offset"), Slider(0, 1));
     io("floor_altitude", t.floorAltitude);
 }
@@ -112,9 +112,9 @@ template <class Io>
 void fields(Io& io, AR_GeometricTexture& t) {
     io("geometry_type", t.type, Code(613), Label("Geometry"), OneOf(t.kTypes));
     io("image", t.image, Code(614), Label("Source Texture"));
-    io("Rotate", t.rotate, Code(616), Label("Rotate"), Section("3D Placement"), AtLeast(-180),
+    io("Rotate", t.rotate, Code(616), Label("Rotate"), Section("3D Placement"), Typed(-180),
        Slider(-180, 180), NotCompared);
-    io("Scale", t.scale, Code(615), Label("Scale"), AtLeast(-10), Slider(0.01, 10), NotCompared);
+    io("Scale", t.scale, Code(615), Label("Scale"), Typed(-10), Slider(0.01, 10), NotCompared);
     io("Height", t.height, Code(617), Label("Height"), Slider(-100, 100), NotCompared);
 }
 
@@ -150,33 +150,33 @@ struct AR_SkyTexture {
 };
 template <class Io>
 void fields(Io& io, AR_SkyTexture& t) {
-    io("total_brightness", t.totalBrightness, Code(245), Label("Total Brightness"), AtLeast(0), Slider(0, 5));
+    io("total_brightness", t.totalBrightness, Code(245), Label("Total Brightness"), Typed(0), Slider(0, 5));
     io("sun_brightness", t.sunBrightness, Code(246), Label("Sun Brightness"), Section("Sun Parameters"));
     io("sun_halo_brightness", t.sunHaloBrightness, Code(249), Label("Halo Brightness"));
-    io("sun_elevation", t.sunElevation, Code(252), Label("Elevation"), Range(-10000, 10000), Slider(0, 90));
-    io("sun_azimuth", t.sunAzimuth, Code(253), Label("Azimuth"), Range(-10000, 10000), Slider(0, 360));
-    io("sun_size", t.sunSize, Code(254), Label("Size"), Range(0, 10000), Slider(0, 20));
-    io("sun_blur", t.sunBlur, Code(255), Label("Blur"), Range(0, 1000), Slider(0, 20));
+    io("sun_elevation", t.sunElevation, Code(252), Label("Elevation"), Typed(-10000, 10000), Slider(0, 90));
+    io("sun_azimuth", t.sunAzimuth, Code(253), Label("Azimuth"), Typed(-10000, 10000), Slider(0, 360));
+    io("sun_size", t.sunSize, Code(254), Label("Size"), Typed(0, 10000), Slider(0, 20));
+    io("sun_blur", t.sunBlur, Code(255), Label("Blur"), Typed(0, 1000), Slider(0, 20));
     io("sky_brightness", t.skyBrightness, Code(256), Label("Sky Brightness"),
        Section("Atmospheric Settings"));
     io("air_density", t.airDensity, Code(259), Label("Air Density"), Slider(0, 3));
     io("dust_density", t.dustDensity, Code(260), Label("Dust Density"), Slider(0, 3));
-    io("sky_thickness", t.skyThickness, Code(261), Label("Sky Thickness"), AtLeast(0), Slider(100, 10000));
-    io("sky_radius", t.skyRadius, Code(262), Label("Sky Radius"), AtLeast(0), Slider(0.01, 300));
+    io("sky_thickness", t.skyThickness, Code(261), Label("Sky Thickness"), Typed(0), Slider(100, 10000));
+    io("sky_radius", t.skyRadius, Code(262), Label("Sky Radius"), Typed(0), Slider(0.01, 300));
     io("has_floor", t.hasFloor, Code(263), Label("Has Floor"), Section("Floor Parameters"));
     io("floor_texture", t.floor, Code(264), Label("Floor"));
     io("cloud_texture", t.cloud, Code(675), Label("Clouds"), Section("Cloud Parameters"));
     io("cloud_brightness", t.cloudBrightness, Code(267), Label("Cloud Brightness"));
     io("sunset_brightness", t.sunsetBrightness, Code(270), Label("Sunset Brightness"));
-    io("cloud_density", t.cloudDensity, Code(273), Label("Density"), AtLeast(0), Slider(0, 5));
-    io("cloud_threshold", t.cloudThreshold, Code(274), Label("Threshold"), AtLeast(0), Slider(0, 1));
-    io("cloud_power", t.cloudPower, Code(275), Label("Power"), Range(0, 100), Slider(0, 1));
-    io("cloud_altitude", t.cloudAltitude, Code(276), Label("Altitude"), Range(0, 1));
-    io("cloud_halo_size", t.cloudHaloSize, Code(277), Label("Halo Size"), AtLeast(0), Slider(0, 50));
+    io("cloud_density", t.cloudDensity, Code(273), Label("Density"), Typed(0), Slider(0, 5));
+    io("cloud_threshold", t.cloudThreshold, Code(274), Label("Threshold"), Typed(0), Slider(0, 1));
+    io("cloud_power", t.cloudPower, Code(275), Label("Power"), Typed(0, 100), Slider(0, 1));
+    io("cloud_altitude", t.cloudAltitude, Code(276), Label("Altitude"), Typed(0, 1));
+    io("cloud_halo_size", t.cloudHaloSize, Code(277), Label("Halo Size"), Typed(0), Slider(0, 50));
     io("sky_samples", t.skySamples, Code(278), Label("Sky Samples"), Section("Calculation Quality"),
-       Range(0, 20), Slider(0, 3));
-    io("floor_samples", t.floorSamples, Code(279), Label("Floor Samples"), Range(0, 20), Slider(0, 3));
-    io("cloud_samples", t.cloudSamples, Code(280), Label("Cloud Samples"), Range(0, 20), Slider(0, 3));
+       Typed(0, 20), Slider(0, 3));
+    io("floor_samples", t.floorSamples, Code(279), Label("Floor Samples"), Typed(0, 20), Slider(0, 3));
+    io("cloud_samples", t.cloudSamples, Code(280), Label("Cloud Samples"), Typed(0, 20), Slider(0, 3));
 }
 
 struct AR_SphereTexture {
@@ -206,7 +206,7 @@ struct AR_VolumeTexture {
 };
 template <class Io>
 void fields(Io& io, AR_VolumeTexture& t) {
-    io("from", t.from, Code(410), Label("From"), AtLeast(1), Slider(1, 16));
-    io("to", t.to, Code(411), Label("To"), AtLeast(1), Slider(1, 16));
+    io("from", t.from, Code(410), Label("From"), Typed(1), Slider(1, 16));
+    io("to", t.to, Code(411), Label("To"), Typed(1), Slider(1, 16));
     io("pix_sequence", t.images, Code(683), Label("Images"));
 }

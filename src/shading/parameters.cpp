@@ -122,6 +122,7 @@ struct ParameterWalk {
             AR_Parameter parameter{.about = about,
                                    .type = &kValueType<T>,
                                    .value = &value,
+                                   .typed = Typed(about.least, about.most),
                                    .slider = {about.least, about.most},
                                    .choices = {},
                                    .isOpen = false,
@@ -146,6 +147,10 @@ struct ParameterWalk {
     }
     static void tell(AR_Parameter& parameter, const OnFrom& from) { parameter.onFrom = from.least; }
     static void tell(AR_Parameter& parameter, const AnimatedAs& as) { parameter.animatedAs = as.name; }
+    static void tell(AR_Parameter& parameter, const Typed& typed) {
+        parameter.typed = typed;
+        parameter.slider = {typed.least, typed.most};
+    }
     static void tell(AR_Parameter& parameter, const Slider& slider) { parameter.slider = slider; }
 
     template <class Other>

@@ -1,7 +1,7 @@
 // Parameters: what users set on shaders, textures, lights and the environment. A parameter is a row with a label in the
 // list of its record (docs/fields.md):
 //
-//     io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), Range(0, 0.999), OnlyIf(isBlinn));
+//     io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), Typed(0, 0.999), OnlyIf(isBlinn));
 //
 // That row is all there is to write. Files, copies and comparisons walk the lists themselves. Programs, animation and
 // editors don't know the records and come through here.
@@ -21,8 +21,16 @@ using AR_Color = std::array<float, 3>;  ///< red, green and blue, 0 to 255
 
 // ---- What the rows of parameters say beyond those of other records
 
-/// How far an editor's slider goes, where it isn't the whole range. Numbers that are typed or come from programs may lie
-/// beyond it.
+/// What users may type, both ends included. Programs, animation and files can bring other numbers: `Range` and `AtLeast`
+/// are for what the record must never hold.
+struct Typed {
+    constexpr explicit Typed(double from, double to = std::numeric_limits<double>::infinity())
+        : least(from), most(to) {}
+    constexpr void addTo(qx::Field&) const {}
+    double least, most;
+};
+
+/// How far an editor's slider goes, where it isn't all that can be typed.
 struct Slider {
     constexpr Slider(double from, double to) : least(from), most(to) {}
     constexpr void addTo(qx::Field&) const {}
@@ -123,9 +131,10 @@ struct AR_ValueType {
 };
 
 struct AR_Parameter {
-    qx::Field about;  ///< keyword, label, code and range
+    qx::Field about;  ///< keyword, label, code, and the range that the record is held to
     const AR_ValueType* type;
     void* value;
+    Typed typed;
     Slider slider;
     std::span<const AR_Choice> choices;
     bool isOpen;    ///< takes other numbers than the choices

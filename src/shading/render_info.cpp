@@ -56,11 +56,7 @@ AR_ObjectInfo* IR_newRenderInfo(Dag_node* node) {
     auto* info = new AR_ObjectInfo;
     info->node = node;
     info->subdivision = subdivisionFor(node);
-    const IR_ShaderEntry* picked = Ir_get_picked_shader();
-    const bool isShader = picked && picked->kind == IR_RenderInfoType::Shader;
-    info->shaders
-        .emplace_back(isShader ? static_cast<AR_ShaderInfo*>(picked->record) : Ir_get_default_shader())
-        .object = info;
+    info->shaders.emplace_back(Ir_shader_of_new_objects()).object = info;
     return info;
 }
 

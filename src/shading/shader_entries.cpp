@@ -1,6 +1,5 @@
 #include "shading/shader_entries.h"
 
-#include <set>
 #include <utility>
 
 #include "animation/item_life.h"
@@ -459,6 +458,11 @@ IR_ShaderEntry* Ir_get_picked_shader() {
 void Ir_set_picked_shader(IR_ShaderEntry* entry) {
     pickedShader = entry;
 }
+AR_ShaderInfo* Ir_shader_of_new_objects() {
+    const IR_ShaderEntry* picked = Ir_get_picked_shader();
+    const bool isShader = picked && picked->kind == IR_RenderInfoType::Shader;
+    return isShader ? static_cast<AR_ShaderInfo*>(picked->record) : Ir_get_default_shader();
+}
 
 // ---- Names and news
 
@@ -473,28 +477,6 @@ void Ir_set_entry_name(IR_ShaderEntry* entry, const char* name) {
 
 const char* Ir_get_entry_name(const IR_ShaderEntry* entry) {
     return entry && kindOf(entry).name ? kindOf(entry).name(entry->record)->c_str() : "";
-}
-
-void IR_seed_reserved_names(NameSpace* names) {
-    static const std::set<std::string> words = [] {
-        std::set<std::string> found;
-        AR_ShaderInfo shader;
-        IR_ShaderEntry standIn;
-        standIn.record = &shader;
-        for (const AR_Choice& model : kShadingModels) {
-            shader.shading.model = static_cast<AR_ShadingModel>(model.value);
-            for (const AR_Parameter& parameter : Ir_parameters(&standIn, true))
-                found.emplace(parameter.about.name);
-        }
-        return found;
-    }();
-    for (const std::string& word : words) Ar_Seed_Name_Space(names, word.c_str());
-}
-
-AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
-    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-        if (each.shader() && each.shader()->name == name) return each.shader();
-    return nullptr;
 }
 
 AR_PluginShaderInfo* getPluginShaderInfo(IR_ShaderEntry* entry) {
@@ -531,28 +513,4 @@ void Ir_unfile_light(AR_LightInfo* light) {
 
 void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {
     for (; entry; entry = entry->parent) kindOf(entry).modified(entry, field);
-}
-
-// ---- Walking the list
-
-TiteratorShaderList::TiteratorShaderList(bool descend) : TiteratorShaderList(VO_getShaderList(), descend) {}
-
-void TiteratorShaderList::next() {
-    if (!m_current) return;
-    if (m_descend && m_current->members) {
-        m_owners.push_back(m_current);
-        m_current = m_current->members;
-        return;
-    }
-    m_current = m_current->next;
-    while (!m_current && !m_owners.empty()) {
-        m_current = m_owners.back()->next;
-        m_owners.pop_back();
-    }
-}
-
-AR_EnvironmentInfo* IR_first_environment(IR_ShaderEntry* list) {
-    TiteratorShaderList entry(list, false);
-    while (entry.notAtEnd() && !entry.environment()) entry.next();
-    return entry.environment();
 }

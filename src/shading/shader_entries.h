@@ -89,6 +89,8 @@ AR_ShaderInfo* Ir_get_default_shader();
 /// The shader that new objects wear; null for the default shader. It counts in its own universe.
 IR_ShaderEntry* Ir_get_picked_shader();
 void Ir_set_picked_shader(IR_ShaderEntry* entry);
+/// That one, or the default shader.
+AR_ShaderInfo* Ir_shader_of_new_objects();
 
 /// What the user means by deleting the node that places a texture: the texture goes, and its shader if nobody wears that.
 void Ir_delete_texture_by_placement_node(Dag_node* node);

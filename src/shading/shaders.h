@@ -59,15 +59,15 @@ void fields(Io& io, AR_Shading& s) {
 
     io("shading_model", s.model, Label("Shading Model"), OneOf(kShadingModels));
     io("diffuse", s.diffuse, code(27, isPhong ? 20 : 18), Label("Diffuse"),
-       OnlyIf(s.model != AR_ShadingModel::Lightsource), Range(0, 1));
+       OnlyIf(s.model != AR_ShadingModel::Lightsource), Typed(0, 1));
     io("gloss", s.gloss, code(642, 639), Label("Gloss"), shiny, Slider(0, 1), NotCompared);
     io("specular", s.specular, code(28, 21), Label("Specular"), shiny);
     io("specular_intensity", s.specularity, code(643, 640), Label("Specularity"), shiny, Slider(0, 1),
        NotCompared);
     io("specular_rolloff", s.specularRolloff, Code(31), Label("Spec. Rolloff"), OnlyIf(isBlinn),
        Slider(0, 1));
-    io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), OnlyIf(isBlinn), Range(0, 0.999));
-    io("shinyness", s.shinyness, Code(24), Label("Shinyness"), OnlyIf(isPhong), Range(2, 1000),
+    io("eccentricity", s.eccentricity, Code(32), Label("Eccentricity"), OnlyIf(isBlinn), Typed(0, 0.999));
+    io("shinyness", s.shinyness, Code(24), Label("Shinyness"), OnlyIf(isPhong), Typed(2, 1000),
        Slider(2, 100));
     io("reflectivity", s.reflectivity, code(33, 25), Label("Reflectivity"), shiny, Slider(0, 1));
     io("reflection", s.reflection, code(644, 641), Label("Reflection"), shiny);
@@ -165,33 +165,31 @@ void fields(Io& io, AR_ShaderInfo& s) {
     io("hide_glow_source", s.hideGlowSource, Code(438), Label("Hide Source"));
 
     io("use_clearcoat", s.useClearcoat, Code(600), Label("Clearcoat"), Section("Clearcoat Settings"), shiny);
-    io("clearcoat_index", s.clearcoatIndex, Code(601), Label("CC Refractive Index"), shiny, AtLeast(0.01),
+    io("clearcoat_index", s.clearcoatIndex, Code(601), Label("CC Refractive Index"), shiny, Typed(0.01),
        Slider(1, 5));
     io("clearcoat_scale", s.clearcoatScale, Code(602), Label("Brightness"), shiny, Slider(0, 5));
     io("clearcoat_bias", s.clearcoatBias, Code(603), Label("Contrast"), shiny, Slider(-1, 1));
 
     io("refractive_index", s.refractiveIndex, Code(11), Label("Refractive Index"),
-       Section("Raytrace Parameters"), AtLeast(0.01), Slider(0.01, 3));
-    io("reflection_limit", s.reflectionLimit, Code(12), Label("Reflect Limit"), AtLeast(0), Slider(0, 10));
-    io("refraction_limit", s.refractionLimit, Code(13), Label("Refract Limit"), AtLeast(0), Slider(0, 10));
-    io("shadow_level_limit", s.shadowLevelLimit, Code(14), Label("Shadow Limit"), AtLeast(-1),
-       Slider(-1, 10));
+       Section("Raytrace Parameters"), Typed(0.01), Slider(0.01, 3));
+    io("reflection_limit", s.reflectionLimit, Code(12), Label("Reflect Limit"), Typed(0), Slider(0, 10));
+    io("refraction_limit", s.refractionLimit, Code(13), Label("Refract Limit"), Typed(0), Slider(0, 10));
+    io("shadow_level_limit", s.shadowLevelLimit, Code(14), Label("Shadow Limit"), Typed(-1), Slider(-1, 10));
     io("surface_width", s.surfaceWidth, Code(439), Label("Surface Width"), Section("Raytrace Effects"),
        Slider(0, 1));
     io("transparency_shade", s.transparencyShade, Code(15), Label("Transp. Shade"), Slider(0, 1));
-    io("transparency_depth", s.transparencyDepth, Code(440), Label("Transp. Depth"), AtLeast(0),
-       Slider(0, 10));
+    io("transparency_depth", s.transparencyDepth, Code(440), Label("Transp. Depth"), Typed(0), Slider(0, 10));
     io("chromatic_abberation", s.chromaticAberration, Code(441), Label("Chroma Abber."), Slider(0, 1));
     io("refraction_jitter", s.refractionJitter, Code(442), Label("Refrac Jitter"), Slider(0, 1));
-    io("refraction_samples", s.refractionSamples, Code(443), Label("Refrac Samples"), AtLeast(0),
+    io("refraction_samples", s.refractionSamples, Code(443), Label("Refrac Samples"), Typed(0),
        Slider(1, 10));
     io("respect_reflection_map", s.respectReflectionMap, Code(16), Label("Use Refl. Map"));
 
     io("use_fill_color", s.useFillColor, Code(444), Label("Use Fill Color"),
        Section("Hidden Line Rendering Parameters"));
     io("fill_color", s.fillColor, Code(445), Label("Fill Color"));
-    io("u_patch_lines", s.uPatchLines, Code(449), Label("U Patch Lines"), AtLeast(0), Slider(0, 8));
-    io("v_patch_lines", s.vPatchLines, Code(450), Label("V Patch Lines"), AtLeast(0), Slider(0, 8));
+    io("u_patch_lines", s.uPatchLines, Code(449), Label("U Patch Lines"), Typed(0), Slider(0, 8));
+    io("v_patch_lines", s.vPatchLines, Code(450), Label("V Patch Lines"), Typed(0), Slider(0, 8));
 
     io("prax_material_tag", s.materialTag, Code(692), Label("PRAX Material Tag"),
        Section("Data Transfer Information"), OneOf(kMaterialTags), StaysBehind);

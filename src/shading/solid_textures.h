@@ -6,14 +6,14 @@
 /// two levels, then the three ripples.
 template <class Io>
 void fieldsOfNoise(Io& io, AR_SolidNoise& n, int ratioCode) {
-    io("ratio", n.ratio, Code(ratioCode), Label("Ratio"), Section("Noise Parameters"), Range(0, 1));
+    io("ratio", n.ratio, Code(ratioCode), Label("Ratio"), Section("Noise Parameters"), Typed(0, 1));
     io("level_min", n.levelMin, Code(ratioCode + 1), Label("Level Min"), Section("Recursion Depth"),
-       Range(0, 100), Slider(0, 25));
-    io("level_max", n.levelMax, Code(ratioCode + 2), Label("Level Max"), Range(0, 100), Slider(0, 25));
+       Typed(0, 100), Slider(0, 25));
+    io("level_max", n.levelMax, Code(ratioCode + 2), Label("Level Max"), Typed(0, 100), Slider(0, 25));
     io("xripples", n.xRipples, Code(ratioCode + 3), Label("X Ripples"), Section("Solid Noise Frequencies"),
-       AtLeast(0), Slider(0, 20));
-    io("yripples", n.yRipples, Code(ratioCode + 4), Label("Y Ripples"), AtLeast(0), Slider(0, 20));
-    io("zripples", n.zRipples, Code(ratioCode + 5), Label("Z Ripples"), AtLeast(0), Slider(0, 20));
+       Typed(0), Slider(0, 20));
+    io("yripples", n.yRipples, Code(ratioCode + 4), Label("Y Ripples"), Typed(0), Slider(0, 20));
+    io("zripples", n.zRipples, Code(ratioCode + 5), Label("Z Ripples"), Typed(0), Slider(0, 20));
 }
 
 struct AR_GraniteTexture {
@@ -37,12 +37,12 @@ void fields(Io& io, AR_GraniteTexture& t) {
     io("color2", t.color2, Code(367), Label("Color 2"));
     io("color3", t.color3, Code(370), Label("Color 3"));
     io("filler_color", t.fillerColor, Code(373), Label("Filler Color"));
-    io("cell_size", t.cellSize, Code(376), Label("Cell Size"), AtLeast(0), Slider(0, 1));
-    io("density", t.density, Code(377), Label("Density"), AtLeast(0), Slider(0, 1));
-    io("mix_ratio", t.mixRatio, Code(378), Label("Mix Ratio"), Range(0, 1));
-    io("spottyness", t.spottyness, Code(379), Label("Spottyness"), AtLeast(0), Slider(0, 1));
-    io("randomness", t.randomness, Code(380), Label("Randomness"), AtLeast(0), Slider(0, 1));
-    io("threshold", t.threshold, Code(381), Label("Threshold"), AtLeast(0), Slider(0, 1));
+    io("cell_size", t.cellSize, Code(376), Label("Cell Size"), Typed(0), Slider(0, 1));
+    io("density", t.density, Code(377), Label("Density"), Typed(0), Slider(0, 1));
+    io("mix_ratio", t.mixRatio, Code(378), Label("Mix Ratio"), Typed(0, 1));
+    io("spottyness", t.spottyness, Code(379), Label("Spottyness"), Typed(0), Slider(0, 1));
+    io("randomness", t.randomness, Code(380), Label("Randomness"), Typed(0), Slider(0, 1));
+    io("threshold", t.threshold, Code(381), Label("Threshold"), Typed(0), Slider(0, 1));
     io("creases", t.creases, Code(382), Label("Creases"));
 }
 
@@ -62,11 +62,11 @@ template <class Io>
 void fields(Io& io, AR_LeatherTexture& t) {
     io("cell_color", t.cellColor, Code(351), Label("Cell Color"));
     io("crease_color", t.creaseColor, Code(354), Label("Crease Color"));
-    io("cell_size", t.cellSize, Code(357), Label("Cell Size"), AtLeast(0), Slider(0, 1));
-    io("density", t.density, Code(358), Label("Density"), AtLeast(0), Slider(0, 1));
-    io("spottyness", t.spottyness, Code(359), Label("Spottyness"), AtLeast(0), Slider(0, 1));
-    io("randomness", t.randomness, Code(360), Label("Randomness"), AtLeast(0), Slider(0, 1));
-    io("threshold", t.threshold, Code(361), Label("Threshold"), AtLeast(0), Slider(0, 1));
+    io("cell_size", t.cellSize, Code(357), Label("Cell Size"), Typed(0), Slider(0, 1));
+    io("density", t.density, Code(358), Label("Density"), Typed(0), Slider(0, 1));
+    io("spottyness", t.spottyness, Code(359), Label("Spottyness"), Typed(0), Slider(0, 1));
+    io("randomness", t.randomness, Code(360), Label("Randomness"), Typed(0), Slider(0, 1));
+    io("threshold", t.threshold, Code(361), Label("Threshold"), Typed(0), Slider(0, 1));
     io("creases", t.creases, Code(362), Label("Creases"));
 }
 
@@ -82,9 +82,9 @@ template <class Io>
 void fields(Io& io, AR_RockTexture& t) {
     io("color1", t.color1, Code(341), Label("Color 1"));
     io("color2", t.color2, Code(344), Label("Color 2"));
-    io("grain_size", t.grainSize, Code(347), Label("Grain Size"), AtLeast(0), Slider(0, 0.1));
-    io("diffusion", t.diffusion, Code(348), Label("Diffusion"), AtLeast(0), Slider(0, 1));
-    io("mix_ratio", t.mixRatio, Code(349), Label("Mix Ratio"), AtLeast(0), Slider(0, 1));
+    io("grain_size", t.grainSize, Code(347), Label("Grain Size"), Typed(0), Slider(0, 0.1));
+    io("diffusion", t.diffusion, Code(348), Label("Diffusion"), Typed(0), Slider(0, 1));
+    io("mix_ratio", t.mixRatio, Code(349), Label("Mix Ratio"), Typed(0), Slider(0, 1));
 }
 
 struct AR_CloudTexture {
@@ -105,11 +105,10 @@ void fields(Io& io, AR_CloudTexture& t) {
     io("color2", t.color2, Code(220), Label("Color 2"));
     io("contrast", t.contrast, Code(223), Label("Contrast"), Slider(0, 1));
     io("soft_edges", t.softEdges, Code(224), Label("Soft Edges"), Section("Edge Rolloff Parameters"));
-    io("transparency_range", t.transparencyRange, Code(225), Label("Transp. Range"), AtLeast(0),
-       Slider(0, 1));
+    io("transparency_range", t.transparencyRange, Code(225), Label("Transp. Range"), Typed(0), Slider(0, 1));
     io("center_threshold", t.centerThreshold, Code(226), Label("Center Threshold"), Slider(-1, 0));
     io("edge_threshold", t.edgeThreshold, Code(227), Label("Edge Threshold"), Slider(1, 2));
-    io("amplitude", t.amplitude, Code(228), Label("Amplitude"), AtLeast(0), Slider(0, 1));
+    io("amplitude", t.amplitude, Code(228), Label("Amplitude"), Typed(0), Slider(0, 1));
     fieldsOfNoise(io, t.noise, 229);
 }
 
@@ -122,8 +121,8 @@ struct AR_SolidFractalTexture {
 };
 template <class Io>
 void fields(Io& io, AR_SolidFractalTexture& t) {
-    io("threshold", t.threshold, Code(236), Label("Threshold"), AtLeast(0), Slider(0, 1));
-    io("amplitude", t.amplitude, Code(237), Label("Amplitude"), AtLeast(0), Slider(0, 1));
+    io("threshold", t.threshold, Code(236), Label("Threshold"), Typed(0), Slider(0, 1));
+    io("amplitude", t.amplitude, Code(237), Label("Amplitude"), Typed(0), Slider(0, 1));
     fieldsOfNoise(io, t.noise, 238);
     io("origin", t.origin);
 }
@@ -150,7 +149,7 @@ void fields(Io& io, AR_MarbleTexture& t) {
     io("diffusion", t.diffusion, Code(317), Label("Diffusion"), Slider(0, 1));
     io("contrast", t.contrast, Code(318), Label("Contrast"), Slider(0, 1));
     io("xamplitude", t.xAmplitude);
-    io("amplitude", t.amplitude, Code(319), Label("Amplitude"), AtLeast(0), Slider(0, 1));
+    io("amplitude", t.amplitude, Code(319), Label("Amplitude"), Typed(0), Slider(0, 1));
     fieldsOfNoise(io, t.noise, 320);
     io("scale", t.scale);
     io("offset", t.offset);
@@ -181,20 +180,20 @@ template <class Io>
 void fields(Io& io, AR_WoodTexture& t) {
     io("filler_color", t.fillerColor, Code(384), Label("Filler Color"));
     io("vein_color", t.veinColor, Code(387), Label("Vein Color"));
-    io("vein_spread", t.veinSpread, Code(390), Label("Vein Spread"), AtLeast(0), Slider(0, 3));
-    io("layer_size", t.layerSize, Code(391), Label("Layer Size"), AtLeast(0), Slider(0, 0.5));
-    io("randomness", t.randomness, Code(392), Label("Randomness"), Range(0, 1));
-    io("age", t.age, Code(393), Label("Age"), AtLeast(0), Slider(0, 100));
+    io("vein_spread", t.veinSpread, Code(390), Label("Vein Spread"), Typed(0), Slider(0, 3));
+    io("layer_size", t.layerSize, Code(391), Label("Layer Size"), Typed(0), Slider(0, 0.5));
+    io("randomness", t.randomness, Code(392), Label("Randomness"), Typed(0, 1));
+    io("age", t.age, Code(393), Label("Age"), Typed(0), Slider(0, 100));
     io("grain_color", t.grainColor, Code(394), Label("Grain Color"), Section("Grain Parameters (spots)"));
-    io("grain_contrast", t.grainContrast, Code(397), Label("Grain Contrast"), Range(0, 1));
-    io("grain_spacing", t.grainSpacing, Code(398), Label("Grain Spacing"), Range(0.002, 1),
+    io("grain_contrast", t.grainContrast, Code(397), Label("Grain Contrast"), Typed(0, 1));
+    io("grain_spacing", t.grainSpacing, Code(398), Label("Grain Spacing"), Typed(0.002, 1),
        Slider(0.002, 0.1));
     io("center_u", t.centerU, Code(399), Label("Center U"), Section("Concentric Ring Location"),
        Slider(-1, 2));
     io("center_v", t.centerV, Code(400), Label("Center V"), Slider(-1, 2));
-    io("xamplitude", t.xAmplitude, Code(401), Label("X Amplitude"), Section("Noise Parameters"), AtLeast(0),
+    io("xamplitude", t.xAmplitude, Code(401), Label("X Amplitude"), Section("Noise Parameters"), Typed(0),
        Slider(0, 1));
-    io("yamplitude", t.yAmplitude, Code(402), Label("Y Amplitude"), AtLeast(0), Slider(0, 1));
+    io("yamplitude", t.yAmplitude, Code(402), Label("Y Amplitude"), Typed(0), Slider(0, 1));
     fieldsOfNoise(io, t.noise, 403);
     io("scale", t.scale);
     io("offset", t.offset);
@@ -214,9 +213,9 @@ template <class Io>
 void fields(Io& io, AR_SnowTexture& t) {
     io("snow_color", t.snowColor, Code(327), Label("Snow Color"));
     io("surface_color", t.surfaceColor, Code(330), Label("Surface Color"));
-    io("threshold", t.threshold, Code(333), Label("Threshold"), Range(0, 1));
+    io("threshold", t.threshold, Code(333), Label("Threshold"), Typed(0, 1));
     io("depth_decay", t.depthDecay, Code(334), Label("Depth Decay"), Slider(0, 10));
-    io("thickness", t.thickness, Code(335), Label("Thickness"), Range(0, 1));
+    io("thickness", t.thickness, Code(335), Label("Thickness"), Typed(0, 1));
     io("up", t.up);
 }
 
@@ -237,8 +236,8 @@ template <class Io>
 void fields(Io& io, AR_ProjectionTexture& t) {
     io("sfile_type", t.type, Code(463), Label("Type"), OneOf(t.kTypes));
     io("image", t.image, Code(676), Label("Source Texture"));
-    io("xamplitude", t.xAmplitude, Code(301), Label("X Amplitude"), Section("Noise Parameters"), AtLeast(0),
+    io("xamplitude", t.xAmplitude, Code(301), Label("X Amplitude"), Section("Noise Parameters"), Typed(0),
        Slider(0, 1));
-    io("yamplitude", t.yAmplitude, Code(302), Label("Y Amplitude"), AtLeast(0), Slider(0, 1));
+    io("yamplitude", t.yAmplitude, Code(302), Label("Y Amplitude"), Typed(0), Slider(0, 1));
     fieldsOfNoise(io, t.noise, 303);
 }

@@ -13,8 +13,8 @@ struct AR_BulgeTexture {
 };
 template <class Io>
 void fields(Io& io, AR_BulgeTexture& t) {
-    io("uwidth", t.uWidth, Code(78), Label("U Width"), Range(0, 1), Slider(0, 0.5));
-    io("vwidth", t.vWidth, Code(79), Label("V Width"), Range(0, 1), Slider(0, 0.5));
+    io("uwidth", t.uWidth, Code(78), Label("U Width"), Typed(0, 1), Slider(0, 0.5));
+    io("vwidth", t.vWidth, Code(79), Label("V Width"), Typed(0, 1), Slider(0, 0.5));
 }
 
 struct AR_CheckerTexture {
@@ -26,7 +26,7 @@ struct AR_CheckerTexture {
 };
 template <class Io>
 void fields(Io& io, AR_CheckerTexture& t) {
-    io("contrast", t.contrast, Code(99), Label("Contrast"), Range(0, 1));
+    io("contrast", t.contrast, Code(99), Label("Contrast"), Typed(0, 1));
     io("color1", t.color1, Code(93), Label("Color 1"));
     io("color2", t.color2, Code(96), Label("Color 2"));
 }
@@ -47,13 +47,13 @@ struct AR_ClothTexture {
 };
 template <class Io>
 void fields(Io& io, AR_ClothTexture& t) {
-    io("u_thread_width", t.uThreadWidth, Code(110), Label("U Thread Width"), Range(0, 1));
-    io("v_thread_width", t.vThreadWidth, Code(111), Label("V Thread Width"), Range(0, 1));
+    io("u_thread_width", t.uThreadWidth, Code(110), Label("U Thread Width"), Typed(0, 1));
+    io("v_thread_width", t.vThreadWidth, Code(111), Label("V Thread Width"), Typed(0, 1));
     io("u_wave", t.uWave, Code(112), Label("U Wave"), Slider(0, 0.5));
     io("v_wave", t.vWave, Code(113), Label("V Wave"), Slider(0, 0.5));
-    io("randomness", t.randomness, Code(114), Label("Randomness"), AtLeast(0), Slider(0, 1));
-    io("brightness_spread", t.brightnessSpread, Code(116), Label("Brightness Spread"), Range(0, 1));
-    io("width_spread", t.widthSpread, Code(115), Label("Width Spread"), Range(0, 1));
+    io("randomness", t.randomness, Code(114), Label("Randomness"), Typed(0), Slider(0, 1));
+    io("brightness_spread", t.brightnessSpread, Code(116), Label("Brightness Spread"), Typed(0, 1));
+    io("width_spread", t.widthSpread, Code(115), Label("Width Spread"), Typed(0, 1));
     io("u_thread_color", t.uThreadColor, Code(101), Label("U Thread Color"));
     io("v_thread_color", t.vThreadColor, Code(104), Label("V Thread Color"));
     io("gap_color", t.gapColor, Code(107), Label("Gap Color"));
@@ -71,11 +71,11 @@ struct AR_FractalTexture {
 };
 template <class Io>
 void fields(Io& io, AR_FractalTexture& t) {
-    io("amplitude", t.amplitude, Code(155), Label("Amplitude"), AtLeast(0), Slider(0, 1));
-    io("threshold", t.threshold, Code(156), Label("Threshold"), AtLeast(0), Slider(0, 1));
-    io("ratio", t.ratio, Code(157), Label("Ratio"), Range(0, 1));
-    io("level_min", t.levelMin, Code(158), Label("Level Min"), Range(0, 100), Slider(0, 25));
-    io("level_max", t.levelMax, Code(159), Label("Level Max"), Range(0, 100), Slider(0, 25));
+    io("amplitude", t.amplitude, Code(155), Label("Amplitude"), Typed(0), Slider(0, 1));
+    io("threshold", t.threshold, Code(156), Label("Threshold"), Typed(0), Slider(0, 1));
+    io("ratio", t.ratio, Code(157), Label("Ratio"), Typed(0, 1));
+    io("level_min", t.levelMin, Code(158), Label("Level Min"), Typed(0, 100), Slider(0, 25));
+    io("level_max", t.levelMax, Code(159), Label("Level Max"), Typed(0, 100), Slider(0, 25));
     io("animated", t.animated, Code(160), Label("Animated"));
     io("time", t.time, Code(161), Label("Time"), Slider(0, 1));
 }
@@ -97,9 +97,9 @@ template <class Io>
 void fields(Io& io, AR_GridTexture& t) {
     io("line_color", t.lineColor, Code(163), Label("Line Color"));
     io("filler_color", t.fillerColor, Code(166), Label("Filler Color"));
-    io("uwidth", t.uWidth, Code(169), Label("U Width"), Range(0, 1), Slider(0, 0.5));
-    io("vwidth", t.vWidth, Code(170), Label("V Width"), Range(0, 1), Slider(0, 0.5));
-    io("contrast", t.contrast, Code(171), Label("Contrast"), Range(0, 1));
+    io("uwidth", t.uWidth, Code(169), Label("U Width"), Typed(0, 1), Slider(0, 0.5));
+    io("vwidth", t.vWidth, Code(170), Label("V Width"), Typed(0, 1), Slider(0, 0.5));
+    io("contrast", t.contrast, Code(171), Label("Contrast"), Typed(0, 1));
 }
 
 struct AR_MountainTexture {
@@ -120,16 +120,16 @@ template <class Io>
 void fields(Io& io, AR_MountainTexture& t) {
     io("snow_color", t.snowColor, Code(179), Label("Snow Color"));
     io("rock_color", t.rockColor, Code(182), Label("Rock Color"));
-    io("amplitude", t.amplitude, Code(185), Label("Amplitude"), Section("Roughness of Features"), AtLeast(0),
+    io("amplitude", t.amplitude, Code(185), Label("Amplitude"), Section("Roughness of Features"), Typed(0),
        Slider(0, 1));
-    io("snow_roughness", t.snowRoughness, Code(186), Label("Snow Roughness"), Range(0, 1));
-    io("rock_roughness", t.rockRoughness, Code(187), Label("Rock Roughness"), Range(0, 1));
-    io("boundary_roughness", t.boundaryRoughness, Code(188), Label("Boundary"), Range(0, 1));
-    io("snow_altitude", t.snowAltitude, Code(189), Label("Snow Altitude"), Section("Snow Levels"), AtLeast(0),
+    io("snow_roughness", t.snowRoughness, Code(186), Label("Snow Roughness"), Typed(0, 1));
+    io("rock_roughness", t.rockRoughness, Code(187), Label("Rock Roughness"), Typed(0, 1));
+    io("boundary_roughness", t.boundaryRoughness, Code(188), Label("Boundary"), Typed(0, 1));
+    io("snow_altitude", t.snowAltitude, Code(189), Label("Snow Altitude"), Section("Snow Levels"), Typed(0),
        Slider(0, 1));
-    io("snow_dropoff", t.snowDropoff, Code(190), Label("Snow Dropoff"), AtLeast(0), Slider(0, 1));
-    io("snow_max_slope", t.snowMaxSlope, Code(191), Label("Snow Max Slope"), AtLeast(0), Slider(0, 3));
-    io("level_max", t.levelMax, Code(192), Label("Level Max"), Section("Recursion Depth"), Range(0, 40));
+    io("snow_dropoff", t.snowDropoff, Code(190), Label("Snow Dropoff"), Typed(0), Slider(0, 1));
+    io("snow_max_slope", t.snowMaxSlope, Code(191), Label("Snow Max Slope"), Typed(0), Slider(0, 3));
+    io("level_max", t.levelMax, Code(192), Label("Level Max"), Section("Recursion Depth"), Typed(0, 40));
 }
 
 struct AR_NoiseTexture {
@@ -141,8 +141,8 @@ struct AR_NoiseTexture {
 };
 template <class Io>
 void fields(Io& io, AR_NoiseTexture& t) {
-    io("amplitude", t.amplitude, Code(194), Label("Amplitude"), AtLeast(0), Slider(0, 1));
-    io("threshold", t.threshold, Code(195), Label("Threshold"), AtLeast(0), Slider(0, 1));
+    io("amplitude", t.amplitude, Code(194), Label("Amplitude"), Typed(0), Slider(0, 1));
+    io("threshold", t.threshold, Code(195), Label("Threshold"), Typed(0), Slider(0, 1));
     io("animated", t.animated, Code(196), Label("Animated"));
     io("time", t.time, Code(197), Label("Time"), Slider(0, 1));
 }
@@ -282,14 +282,14 @@ void fields(Io& io, AR_StencilTexture& t) {
     io("mask_file", t.mask, Code(670), Label("Mask"), Slider(0, 1));
     io("mask_blur", t.maskBlur);
     io("mask_level", t.maskLevel);
-    io("edge_blend", t.edgeBlend, Code(282), Label("Edge Blend"), AtLeast(0), Slider(0, 1));
+    io("edge_blend", t.edgeBlend, Code(282), Label("Edge Blend"), Typed(0), Slider(0, 1));
     io("key_masking", t.keyMasking, Code(285), Label("Key Masking"), Section("HSV Color Key"));
     io("positive_key", t.positiveKey, Code(286), Label("Positive Key"));
     io("color_key", t.colorKey, Code(287), Label("Color Key"));
-    io("hue_range", t.hueRange, Code(290), Label("Hue Range"), AtLeast(0), Slider(0, 1));
-    io("sat_range", t.satRange, Code(291), Label("Sat Range"), AtLeast(0), Slider(0, 1));
-    io("val_range", t.valRange, Code(292), Label("Val Range"), AtLeast(0), Slider(0, 1));
-    io("threshold", t.threshold, Code(293), Label("Threshold"), AtLeast(0), Slider(0, 1));
+    io("hue_range", t.hueRange, Code(290), Label("Hue Range"), Typed(0), Slider(0, 1));
+    io("sat_range", t.satRange, Code(291), Label("Sat Range"), Typed(0), Slider(0, 1));
+    io("val_range", t.valRange, Code(292), Label("Val Range"), Typed(0), Slider(0, 1));
+    io("threshold", t.threshold, Code(293), Label("Threshold"), Typed(0), Slider(0, 1));
 }
 
 struct AR_WaterTexture {
@@ -321,34 +321,32 @@ struct AR_WaterTexture {
 template <class Io>
 void fields(Io& io, AR_WaterTexture& t) {
     io("numwaves", t.numWaves, Code(413), Label("Num Waves"), Section("Linear Wave Parameters"),
-       Range(0, 100), Slider(0, 32));
+       Typed(0, 100), Slider(0, 32));
     io("wave_time", t.waveTime, Code(414), Label("Wave Time"), Slider(0, 1));
-    io("wave_velocity", t.waveVelocity, Code(415), Label("Wave Velocity"), AtLeast(0), Slider(0, 1));
-    io("wave_amplitude", t.waveAmplitude, Code(416), Label("Wave Amplitude"), AtLeast(0), Slider(0, 1));
-    io("frequency", t.frequency, Code(417), Label("Frequency"), Section("Wave Frequencies"), AtLeast(0),
+    io("wave_velocity", t.waveVelocity, Code(415), Label("Wave Velocity"), Typed(0), Slider(0, 1));
+    io("wave_amplitude", t.waveAmplitude, Code(416), Label("Wave Amplitude"), Typed(0), Slider(0, 1));
+    io("frequency", t.frequency, Code(417), Label("Frequency"), Section("Wave Frequencies"), Typed(0),
        Slider(0, 20));
-    io("sub_frequency", t.subFrequency, Code(418), Label("Sub Frequency"), AtLeast(0), Slider(0, 1));
-    io("smoothness", t.smoothness, Code(419), Label("Smoothness"), AtLeast(0), Slider(0, 5));
+    io("sub_frequency", t.subFrequency, Code(418), Label("Sub Frequency"), Typed(0), Slider(0, 1));
+    io("smoothness", t.smoothness, Code(419), Label("Smoothness"), Typed(0), Slider(0, 5));
     io("wind_u", t.windU, Code(420), Label("Wind U"), Section("Wind Direction"), Slider(-1, 1));
     io("wind_v", t.windV, Code(421), Label("Wind V"), Slider(-1, 1));
     io("wave_origin", t.waveOrigin);
 
     io("ripple_time", t.rippleTime, Code(422), Label("Ripple Time"), Section("Concentric Ripple Parameters"),
        Slider(0, 1));
-    io("ripple_frequency", t.rippleFrequency, Code(423), Label("Ripple Frequency"), AtLeast(0),
-       Slider(0, 20));
-    io("ripple_amplitude", t.rippleAmplitude, Code(424), Label("Ripple Amplitude"), AtLeast(0), Slider(0, 1));
-    io("ripple_drop_size", t.rippleDropSize, Code(425), Label("Drop Size"), AtLeast(0), Slider(0, 1));
+    io("ripple_frequency", t.rippleFrequency, Code(423), Label("Ripple Frequency"), Typed(0), Slider(0, 20));
+    io("ripple_amplitude", t.rippleAmplitude, Code(424), Label("Ripple Amplitude"), Typed(0), Slider(0, 1));
+    io("ripple_drop_size", t.rippleDropSize, Code(425), Label("Drop Size"), Typed(0), Slider(0, 1));
     io("ripple_u_origin", t.rippleUOrigin, Code(426), Label("U Origin"), Section("Ripple Center"),
        Slider(0, 1));
     io("ripple_v_origin", t.rippleVOrigin, Code(427), Label("V Origin"), Slider(0, 1));
     io("ripple_group_velocity", t.rippleGroupVelocity, Code(428), Label("Group Velocity"),
-       Section("Ripple Wavelets"), AtLeast(0), Slider(0, 10));
-    io("ripple_phase_velocity", t.ripplePhaseVelocity, Code(429), Label("Phase Velocity"), AtLeast(0),
+       Section("Ripple Wavelets"), Typed(0), Slider(0, 10));
+    io("ripple_phase_velocity", t.ripplePhaseVelocity, Code(429), Label("Phase Velocity"), Typed(0),
        Slider(0, 10));
-    io("ripple_spread_start", t.rippleSpreadStart, Code(430), Label("Spread Start"), AtLeast(0),
-       Slider(0, 1));
-    io("ripple_spread_rate", t.rippleSpreadRate, Code(431), Label("Spread Rate"), AtLeast(0), Slider(0, 1));
+    io("ripple_spread_start", t.rippleSpreadStart, Code(430), Label("Spread Start"), Typed(0), Slider(0, 1));
+    io("ripple_spread_rate", t.rippleSpreadRate, Code(431), Label("Spread Rate"), Typed(0), Slider(0, 1));
     io("reflection_boundary", t.reflectionBoundary, Code(432), Label("Reflections"),
        Section("Ripple Reflections"));
     io("umin", t.uMin, Code(433), Label("U Min"), Slider(-5, 5));

@@ -86,7 +86,7 @@ void fields(Io& io, AR_TextureInfo& t) {
     io("amult", t.gain.value[3], Code(60), Label("Alpha Gain"), Section("Intensity"), Slider(0, 1),
        SecondRow);
     io("aoffset", t.offset.value[3], Code(61), Label("Alpha Offset"), Slider(0, 1), SecondRow);
-    io("blurmult", t.blurMultiplier, Code(62), Label("Blur Mult."), Section("Blur"), placed, AtLeast(0),
+    io("blurmult", t.blurMultiplier, Code(62), Label("Blur Mult."), Section("Blur"), placed, Typed(0),
        Slider(0, 1));
     io("bluroffset", t.blurOffset, Code(63), Label("Blur Offset"), placed, Slider(0, 1));
 

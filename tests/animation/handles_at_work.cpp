@@ -11,6 +11,8 @@
 #include "animation/skeletons/solving.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
 #include "scene/places/local_axes.h"
@@ -198,6 +200,18 @@ TEST_F(HandlesAtWork, AnythingOfItCanGoAndComeBack) {
         EXPECT_EQ(pose(joints), after);
         EXPECT_EQ(at(cup), end);
     }
+    // An update outside of the step leaves nothing in it to bring back: the chain follows again.
+    const Point there = at(handle->node);
+    edit([&] { move(handle->node, there + Vector(0.4, 0, 0)); });
+    MSG_send_update();
+    undo();
+    MSG_send_update();
+    EXPECT_LT(distance(at(joints.back()), there), 1e-9);
+    EXPECT_LT(distance(at(cup), there), 1e-9);
+    EXPECT_THAT(pose(joints), testing::Pointwise(testing::DoubleNear(1e-6), after));
+    undo();
+    redo();
+
     for (Dag_node* part : {handle->node, joints[0], joints[2], joints[4], cup, body}) {
         edit([&] {
             DAG_delete_node(part);
@@ -219,6 +233,24 @@ TEST_F(HandlesAtWork, AnythingOfItCanGoAndComeBack) {
     MSG_send_update();
     DAG_delete_node(handle->node);
     MSG_send_update();
+}
+
+TEST_F(HandlesAtWork, PicksTellWhatMovesAlong) {
+    const Joints joints = makeChain(5, make("body"));
+    const IK_handle* handle = IK_handle_create(joints.front(), joints.back(), IK_SINGLE);
+    Dag_node* cup = make("cup");
+    CN_make_constraint(CN_Kind::Point, cup, joints.back());
+    const auto related = [&](Dag_node* picked) {
+        PK_unpick_all();
+        PK_pick_item(ITEM_NODE, picked, DAG_get_parent(picked));
+        dag_send_pick_flags_modified();
+        return std::array{DAG_is_pick_related(handle->node), DAG_is_pick_related(joints[1]),
+                          DAG_is_pick_related(cup)};
+    };
+    EXPECT_THAT(related(handle->node), testing::ElementsAre(true, true, true));
+    EXPECT_THAT(related(joints.back()), testing::ElementsAre(true, false, true));
+    EXPECT_THAT(related(cup), testing::ElementsAre(false, false, false));
+    PK_unpick_all();
 }
 
 TEST_F(HandlesAtWork, CopiedChainsHaveHandlesOfTheirOwn) {
@@ -326,6 +358,10 @@ TEST_F(HandlesAtWork, ChainsMustBeFree) {
     EXPECT_TRUE(IK_handle_set_root(next, joints[6]));
     EXPECT_FALSE(IK_handle_set_root(next, joints[5])) << "never longer";
     EXPECT_TRUE(IK_handle_create(joints[0], joints[2], IK_MULTI));
+    EXPECT_TRUE(IK_joints_match(joints[5], joints[8]));
+    EXPECT_TRUE(IK_joints_match(joints[3], joints[6]));
+    EXPECT_FALSE(IK_joints_match(joints[2], joints[5])) << "of another kind";
+    EXPECT_FALSE(IK_joints_match(joints[3], joints[5]));
 }
 
 }  // namespace

@@ -100,4 +100,35 @@ TEST_F(RandomRigs, AreTheSameAfterUndoAndRedo) {
              moveSomething, update, update, update, deleteSomething, regroup, copySomething});
 }
 
+/// Programs may delete anything while they are told of a move.
+TEST_F(RandomRigs, OutliveWhoeverEditsInAHandler) {
+    static RandomScene* scene;
+    static int deleted;
+    const auto deleteNow = [](int, Dag_node*, bool) {
+        if (scene->below(12)) return;
+        if (Dag_node* node = scene->node()) DAG_delete_node(node), ++deleted;
+    };
+    for (unsigned seed = 0; seed < 60; ++seed) {
+        RandomScene random{std::mt19937(seed)};
+        scene = &random;
+        const auto rounds = [&](bool isRecorded) {
+            for (int i = 0; i < 10; ++i) {
+                addChain(random);
+                for (int k = 0; k < 4; ++k) addHandle(random), addConstraint(random);
+                MSG_connect_dag_modified(deleteNow);
+                const auto edits = [&] {
+                    for (int k = 0; k < 5; ++k) moveSomething(random), MSG_send_update();
+                };
+                isRecorded ? scene_test::edit(edits) : edits();
+                MSG_disconnect_dag_modified(deleteNow);
+                if (isRecorded && random.below(2)) scene_test::undo(), MSG_send_update();
+            }
+        };
+        rounds(true);
+        rounds(false);
+        scene_test::checkScene();
+    }
+    EXPECT_GT(deleted, 100);
+}
+
 }  // namespace

@@ -13,6 +13,13 @@
 #include "vorel/VoChannel.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
+#include "vorel/VoEnvironment.h"
+#include "vorel/VoKeyframe.h"
+#include "vorel/VoLayeredShader.h"
+#include "vorel/VoParamAction.h"
+#include "vorel/VoShader.h"
+#include "vorel/VoSwitchShader.h"
+#include "vorel/VoTexture.h"
 #include "vorel/VoIKHandle.h"
 #include "vorel/VoIKHandleNode.h"
 #include "vorel/VoJoint.h"
@@ -239,10 +246,13 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
     constexpr auto create = of<int, int, Form, Form, Knots, Knots, int, int, CVs>;
     constexpr auto createOfSpans =
         of<int, int, Form, Form, int, int, Knots, Knots, int, int, CVs, Counts, Counts>;
-    check("VoSurface", new VoSurface, newSurface(), &VoSurface::copyWrapper, create(&VoSurface::create),
-          createOfSpans(&VoSurface::create), create(&VoSurface::replace), createOfSpans(&VoSurface::replace),
-          &VoSurface::createCone, &VoSurface::createCylinder, &VoSurface::createSphere,
-          &VoSurface::createTorus, &VoSurface::createLinearExtrusionSurface,
+    check("VoSurface", new VoSurface, newSurface(), &VoSurface::copyWrapper, &VoSurface::assignShader,
+          &VoSurface::assignSwitchShader, &VoSurface::layerShader, &VoSurface::firstShader,
+          &VoSurface::nextShader, &VoSurface::nextShaderD, &VoSurface::getLayeredShader,
+          &VoSurface::getSwitchShader, &VoSurface::renderInfo, &VoSurface::setRenderInfo,
+          create(&VoSurface::create), createOfSpans(&VoSurface::create), create(&VoSurface::replace),
+          createOfSpans(&VoSurface::replace), &VoSurface::createCone, &VoSurface::createCylinder,
+          &VoSurface::createSphere, &VoSurface::createTorus, &VoSurface::createLinearExtrusionSurface,
           of<Knots, Knots, const VoCurve*>(&VoSurface::createRevolvedSurface),
           of<Knots, Knots, double, double, const VoCurve*>(&VoSurface::createRevolvedSurface),
           &VoSurface::uDegree, &VoSurface::vDegree, &VoSurface::uNumberOfSpans, &VoSurface::vNumberOfSpans,
@@ -575,7 +585,9 @@ TEST_F(Wrappers, OfTrimsAnswerWhateverIsCalled) {
     };
     using S = VoShell;
     check("VoShell", new S, newShell(), &S::copyWrapper, &S::addToShell, &S::isInShell, &S::firstTrimRegion,
-          &S::shellNode, &S::area, &S::circumference, &S::unstitchShell);
+          &S::shellNode, &S::area, &S::circumference, &S::assignShader, &S::layerShader, &S::firstShader,
+          &S::nextShader, &S::nextShaderD, &S::getLayeredShader, &S::getSwitchShader, &S::renderInfo,
+          &S::setRenderInfo, &S::unstitchShell);
 }
 
 TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
@@ -591,7 +603,10 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoMesh::boundingBox, &VoMesh::setUVRange, &VoMesh::setNormals, &VoMesh::setUVs, &VoMesh::transform,
           &VoMesh::compact, &VoMesh::mergeVertices, &VoMesh::removeDuplicateTris, &VoMesh::drawFlag,
           &VoMesh::isDrawFlag, of<int>(&VoMesh::setDrawFlag), of<int, bool>(&VoMesh::setDrawFlag),
-          &VoMesh::isFlatShaded, &VoMesh::setFlatShaded, &VoMesh::deleteObject);
+          &VoMesh::isFlatShaded, &VoMesh::setFlatShaded, &VoMesh::assignShader, &VoMesh::firstShader,
+          &VoMesh::nextShader, &VoMesh::nextShaderD, &VoMesh::assignLayeredShader,
+          &VoMesh::assignSwitchShader, &VoMesh::layerShader, &VoMesh::getLayeredShader,
+          &VoMesh::getSwitchShader, &VoMesh::renderInfo, &VoMesh::setRenderInfo, &VoMesh::deleteObject);
     check("VoMeshNode", new VoMeshNode, std::unique_ptr<VoMesh>(newMesh())->meshNode(),
           &VoMeshNode::copyWrapper, &VoMeshNode::mesh, &VoMeshNode::copyAsPolyset, &VoMeshNode::deleteObject);
 
@@ -611,15 +626,22 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
           &VoPolyset::isClockwiseWinding, &VoPolyset::verticesWorldPosition,
           &VoPolyset::verticesUnaffectedPosition, &VoPolyset::verticesAffectedPosition,
           &VoPolyset::setVerticesUnaffectedPosition, &VoPolyset::blindData, &VoPolyset::setBlindData,
-          &VoPolyset::removeBlindData, &VoPolyset::doUpdates, &VoPolyset::deleteGeometry,
-          &VoPolyset::deleteObject);
+          &VoPolyset::removeBlindData, &VoPolyset::assignLayeredShader, &VoPolyset::assignSwitchShader,
+          &VoPolyset::layerShader, &VoPolyset::getLayeredShader, &VoPolyset::getSwitchShader,
+          &VoPolyset::renderInfo, &VoPolyset::setRenderInfo, of<const VoShader*>(&VoPolyset::assignShader),
+          of<int, const VoShader*>(&VoPolyset::assignShader), of<>(&VoPolyset::firstShader),
+          of<int>(&VoPolyset::firstShader), of<const VoShader*>(&VoPolyset::nextShader),
+          of<int, const VoShader*>(&VoPolyset::nextShader), of<int, VoShader*>(&VoPolyset::nextShaderD),
+          &VoPolyset::numberOfShaderLists, &VoPolyset::setDisplayMode, &VoPolyset::isDisplayModeSet,
+          &VoPolyset::doUpdates, &VoPolyset::deleteGeometry, &VoPolyset::deleteObject);
     const std::unique_ptr<VoPolyset> polyset(newPolyset());
     using P = VoPolygon;
     check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
           &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
           &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
           &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
-          &P::blindData, &P::setBlindData, &P::removeBlindData, &P::doUpdates);
+          &P::blindData, &P::setBlindData, &P::removeBlindData, &P::calcNormal, &P::shaderIndex,
+          &P::setShaderIndex, &P::doUpdates);
     using V = VoPolysetVertex;
     check("VoPolysetVertex", new V, polyset->vertex(0), &V::copyWrapper, &V::polyset, &V::index,
           &V::worldPosition, &V::affectedPosition, &V::unaffectedPosition, &V::setUnaffectedPosition,
@@ -647,6 +669,48 @@ TEST_F(Wrappers, OfSurfaceVerticesAnswerWhateverIsCalled) {
           of<double, double, double, bool>(&V::setWorldPosition),
           of<double, double, double, const VoTM&>(&V::setWorldPosition), &V::blindData, &V::setBlindData,
           &V::removeBlindData, &V::doUpdates);
+}
+
+/// What shaders, textures and environments have in common.
+template <class Class, class... Operations>
+void checkLook(const char* name, Class* empty, Class* bound, Operations... operations) {
+    check(name, empty, bound, &Class::copyWrapper, &Class::name, &Class::setName, &Class::fields,
+          &Class::parameter, &Class::setParameter, &Class::mappedFields, &Class::addTexture,
+          &Class::removeTexture, &Class::firstTexture, &Class::nextTexture, &Class::nextTextureD,
+          &Class::applyIteratorToTextures, operations..., &Class::deleteObject);
+}
+
+template <class Class>
+Class* made() {
+    auto* made = new Class;
+    EXPECT_EQ(made->create(), kSuccess);
+    return made;
+}
+
+TEST_F(Wrappers, OfLooksAnswerWhateverIsCalled) {
+    using S = VoShader;
+    checkLook("VoShader", new S, made<S>(), &S::copyObject, &S::isUsed, &S::shadingModel, &S::setShadingModel,
+              &S::convertEnvironmentToFileTexture, &S::convertSolidToFileTexture, &S::blindData,
+              &S::setBlindData, &S::removeBlindData);
+    using E = VoEnvironment;
+    checkLook("VoEnvironment", new E, made<E>(), &E::isActive);
+    const std::unique_ptr<S> shader(made<S>());
+    VoTexture* texture = nullptr;
+    shader->addTexture("color", "file", &texture);
+    using T = VoTexture;
+    checkLook("VoTexture", VoFriend::allocate<T>(), texture, &T::textureType, &T::fieldType, &T::isParametric,
+              &T::textureNode, &T::filename, &T::setFilename, &T::addPerObjectPixEntry,
+              &T::setPerObjectPixFilename, &T::removePerObjectPixEntry, &T::firstPerObjectPixEntry,
+              &T::nextPerObjectPixEntry, &T::getPerObjectPixFilename, &T::environmentPixMap, &T::eval,
+              &T::parameterize);
+    using L = VoLayeredShader;
+    check("VoLayeredShader", new L, made<L>(), &L::copyObject, &L::copyWrapper, &L::name, &L::setName,
+          &L::isUsed, &L::addShader, &L::removeShader, &L::getFirstShader, &L::getNextShader,
+          &L::deleteObject);
+    using W = VoSwitchShader;
+    check("VoSwitchShader", new W, made<W>(), &W::copyObject, &W::copyWrapper, &W::name, &W::setName,
+          &W::isUsed, &W::addShader, &W::removeShader, &W::getActiveShader, &W::getFirstInactiveShader,
+          &W::getNextInactiveShader, &W::uuid, &W::deleteObject);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "vorel/VoJoint.h"
 #include "vorel/VoOrientationConstraint.h"
 #include "vorel/VoParamAction.h"
+#include "vorel/VoPerformance.h"
 #include "vorel/VoPlayFrame.h"
 #include "vorel/VoPointConstraint.h"
 #include "vorel/VoUndo.h"
@@ -80,6 +81,17 @@ TEST_F(SkeletonsOfPrograms, AHandIsMovedByKeysWithWhatItHolds) {
         }
     }
     EXPECT_LT(distance(at(*cup), {from[0] - 1.5, from[1] - 1.5, from[2] - 1.5}), 1e-5);
+
+    const Place end = at(*cup);
+    VoPerformance::setConstraintsDuringPlayback(false);
+    {
+        VoPlayFrame player;
+        player.viewFrame(1, true);
+        EXPECT_LT(distance(at(hand()), from), 1e-5);
+        EXPECT_EQ(at(*cup), end);
+    }
+    EXPECT_LT(distance(at(*cup), from), 1e-5) << "it catches up";
+    VoPerformance::setConstraintsDuringPlayback(true);
 
     {
         const VoUndoStep step("Drop it all");

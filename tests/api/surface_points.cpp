@@ -126,9 +126,9 @@ TEST_F(SurfacePoints, GoAndComeWithTheirSurface) {
     ASSERT_EQ(point.create(&surface, 0, 0), kSuccess);
     edit([&] { node.deleteObject(); });
     EXPECT_FALSE(VoIsValid(&point));
-    EXPECT_TRUE(DISP_is_hidden(VO_getDisplayableList()->all[0].get()));
+    EXPECT_TRUE(DISP_is_hidden(VO_getDisplayableList()->all.front().get()));
     undo();
-    VO_Displayable* record = VO_getDisplayableList()->all[0].get();
+    VO_Displayable* record = VO_getDisplayableList()->all.front().get();
     EXPECT_FALSE(DISP_is_hidden(record));
     const std::unique_ptr<VoSurfacePoint> back(VoFriend::constructSurfacePoint(record));
     EXPECT_NEAR(ask(*back, &VoSurfacePoint::meanRadius), -5, 1e-9);

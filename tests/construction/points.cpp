@@ -7,16 +7,21 @@
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "construction/points_in_space.h"
+#include "construction/points_on_meshes.h"
 #include "construction/points_on_nodes.h"
+#include "construction/points_on_sections.h"
 #include "events/events.h"
+#include "geometry/meshes.h"
 #include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
@@ -175,6 +180,139 @@ TEST_F(Points, RestOnWhatIsLeft) {
     // Nobody can bring the surface back
     qxUndo::getInstalledManager()->clear();
     EXPECT_EQ(point->position(), qxLinear::Point(7, 8, 9));
+}
+
+TEST_F(Points, OutliveWhatTheHistoryTakesBack) {
+    Dag_node* line = nullptr;
+    edit([&] {
+        line = DAG_new_spline_node(newSpline());
+        DAG_insert_below(VO_getWorld(), line);
+    });
+    const Held point = hold(new DagCurvePoint(DagNodeInstance(line), 1));
+    const qxLinear::Point place = point->position();
+    for (int i = 0; i < 2; ++i) {
+        undo();
+        EXPECT_TRUE(pointAs<SpacePoint>(point->base()));
+        EXPECT_EQ(point->position(), place);
+        redo();
+        EXPECT_TRUE(pointAs<DagCurvePoint>(point->base()));
+        EXPECT_EQ(point->position(), place);
+    }
+    EXPECT_EQ(heard[point.get()], 4);
+    DAG_delete_node(line);  // for good
+    EXPECT_TRUE(pointAs<SpacePoint>(point->base()));
+    EXPECT_EQ(point->position(), place);
+}
+
+TEST_F(Points, KnowWhichAppearanceTheyLieOn) {
+    Dag_node *group = make("group"), *other = DAG_new_node("other"), *line = DAG_new_spline_node(newSpline());
+    DAG_insert_below(group, line);
+    DAG_insert_instance(group, other);
+    move(other, 4);
+    const Held first = hold(new DagCurvePoint(DagNodeInstance(line), 1));
+    const Held second = hold(new DagCurvePoint(DagNodeInstance(std::vector{other, line}), 1));
+    EXPECT_EQ(second->position()[2], 4);
+    move(other, 7);
+    EXPECT_EQ(second->position()[2], 7);
+    EXPECT_EQ(heard[first.get()], 0);
+    edit([&] { DAG_delete_node(other); });
+    EXPECT_TRUE(pointAs<SpacePoint>(second->base()));
+    EXPECT_TRUE(pointAs<DagCurvePoint>(first->base()));
+    undo();
+    EXPECT_TRUE(pointAs<DagCurvePoint>(second->base()));
+    redo();
+    qxUndo::getInstalledManager()->clear();
+    move(group, 1);
+    EXPECT_EQ(second->position()[2], 7);
+    EXPECT_EQ(first->position()[2], 1);
+}
+
+/// A square of the plane, `size` long, in so many rows and columns.
+MO_Mesh* newSquare(float size, int rows) {
+    std::vector<float> vertices;
+    std::vector<int32_t> triangles;
+    for (int i = 0; i <= rows; ++i)
+        for (int j = 0; j <= rows; ++j) {
+            const int at = i * (rows + 1) + j;
+            vertices.insert(vertices.end(), {size * static_cast<float>(i) / static_cast<float>(rows),
+                                             size * static_cast<float>(j) / static_cast<float>(rows), 0});
+            if (i == rows || j == rows) continue;
+            triangles.insert(triangles.end(), {at, at + rows + 1, at + rows + 2, at, at + rows + 2, at + 1});
+        }
+    return MO_meshCreateFromArrays(static_cast<int>(vertices.size() / 3), vertices.data(),
+                                   static_cast<int>(triangles.size() / 3), triangles.data());
+}
+
+TEST_F(Points, KeepToMeshes) {
+    Dag_node* node = DAG_new_mesh(newSquare(4, 1));
+    DAG_insert_below(VO_getWorld(), node);
+    const Held point = hold(new MeshPoint(DagNodeInstance(node), qxLinear::Point(3, 1, 7)));
+    const auto base = pointAs<MeshPoint>(point->base());
+    const auto expect = [&](double x, double y, double z, int triangles) {
+        EXPECT_LT(distance(point->position(), {x, y, z}), 1e-6) << point->position()[0];
+        EXPECT_EQ(base->mesh()->triangles.size(), triangles);
+        EXPECT_EQ(base->normal(), qxLinear::Normal(0, 0, 1));
+    };
+    expect(3, 1, 0, 2);
+    edit([&] { move(node, 5); });
+    expect(3, 1, 5, 2);
+    edit([&] { DAG_replace_mesh(node, newSquare(2, 1)); });
+    expect(1.5, 0.5, 5, 2);
+    edit([&] { DAG_replace_mesh(node, newSquare(1, 8)); });
+    expect(1, 0.5, 5, 128);
+    undo();
+    expect(1.5, 0.5, 5, 2);
+    undo(), undo();
+    expect(3, 1, 0, 2);
+    for (int i = 0; i < 3; ++i) redo();
+    expect(1, 0.5, 5, 128);
+}
+
+TEST_F(Points, KeepToCrossSections) {
+    Dag_node* node = DAG_new_mesh(newSquare(4, 1));
+    DAG_insert_below(VO_getWorld(), node);
+    const qxLinear::Plane plane({1, 0, 0}, qxLinear::Normal(1, 0, 0));
+    const auto object = std::make_shared<XSectionObject>(DagNodeInstance(node));
+    const Held point = hold(new XSectionPoint(object, plane, {9, 3, 2}));
+    const auto base = pointAs<XSectionPoint>(point->base());
+    EXPECT_LT(distance(point->position(), {1, 3, 0}), 1e-6);
+    move(node, 5);
+    EXPECT_LT(distance(point->position(), {1, 3, 5}), 1e-6) << "the section is a new one";
+    base->setPosition({1, -7, 5});
+    EXPECT_LT(distance(point->position(), {1, 0, 5}), 1e-6);
+    EXPECT_EQ(heard[point.get()], 2);
+    EXPECT_EQ(std::abs(base->frame()->tangent[1]), 1);
+    edit([&] { DAG_delete_node(node); });
+    EXPECT_TRUE(pointAs<SpacePoint>(point->base()));
+    undo();
+    EXPECT_EQ(pointAs<XSectionPoint>(point->base()), base);
+}
+
+TEST_F(Points, KeepToCurvesThatNoNodeShows) {
+    const double from[] = {1, 0, 0}, to[] = {4, 0, 0}, origin[] = {0, 0, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+    zq_spline* line = newLine(from, to);
+    zq_bs_chv_ln(line, 2, 5);
+    qx::Reference<SharedCurvePoint> bases[] = {
+        new CurvePoint(qxZQ::ZQSharedHandle(line)),
+        new SurfaceCurvePoint(qxZQ::copySpline(line), qxZQ::ZQSharedHandle(zq_srf_pln(origin, x, y)))};
+    for (const auto& base : bases) {
+        const Held point = hold(base.get());
+        EXPECT_EQ(base->parameter(), 2);
+        EXPECT_EQ(base->endType(), PointBase::AtStart);
+        const qxLinear::Point start = point->position();
+        heard.clear();
+        edit([&] { base->setParameter(5); });
+        EXPECT_EQ(base->endType(), PointBase::AtEnd);
+        EXPECT_NEAR(point->position()[0] - start[0], 3, 1e-9);
+        EXPECT_EQ(*base->tangent(), qxLinear::Vector(1, 0, 0));
+        edit([&] { base->setParameter(3.5); });
+        EXPECT_EQ(base->endType(), PointBase::Between);
+        undo(), undo();
+        EXPECT_EQ(point->position(), start);
+        EXPECT_EQ(heard[point.get()], 4);
+    }
+    EXPECT_FALSE(Point(new CurvePoint).isValid());
+    EXPECT_FALSE(Point(new SurfaceCurvePoint(qxZQ::copySpline(line))).isValid());
 }
 
 TEST_F(Points, AreHeldByTheHistoryAsFarAsTheyWant) {

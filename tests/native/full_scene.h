@@ -153,6 +153,7 @@ inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) 
     IR_link_object_light(DAG_get_render_info(plate, true), light);
     Ir_light_look(light)->type = AR_LightType::Spot;
     Ir_get_shader_entry_for_light(light);
+    (*AR_plugin_data())["renderer"] = "of the scene";
 }
 
 /// Into the current universe.

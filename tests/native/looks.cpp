@@ -11,41 +11,15 @@
 
 namespace {
 
-class Looks : public SceneFiles {
- protected:
-    /// All that the current universe's list holds.
-    static std::string describeList() {
-        std::string all;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-            all += describeLook(each.current());
-        for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
-            all += Ir_get_entry_name(each.current()) + std::string("\n");
-        return all;
-    }
-    /// Every kind of entry, with a texture of each kind among them. No field has its default.
-    static void fillList() {
-        AR_LightInfo* light = make_light(AR_LightType::Volume, 1, 2, 3);
-        Ir_new_shader_entry(Ir_new_shader(nullptr));
-        Ir_new_shader_entry(Ir_new_layeredshader(nullptr));
-        Ir_new_shader_entry(Ir_new_switchshader(nullptr));
-        Ir_new_shader_entry(new AR_EnvironmentInfo);
-        int kind = 0;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) mapTextures(each.current(), kind);
-        EXPECT_EQ(kind, AR_TextureData::kNumKinds);
-        Changer change;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-            Ir_walk_deep(each.current(), change);
-        EXPECT_NE(Ir_light_look(light)->type, AR_LightType::Volume);
-    }
-};
+using Looks = SceneFiles;
 
 TEST_F(Looks, ComeBackWithEveryField) {
-    fillList();
-    const std::string written = describeList();
+    showEveryLook();
+    const std::string written = describeLooks();
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
     VO_setUniverse(read);
-    EXPECT_EQ(describeList(), written);
+    EXPECT_EQ(describeLooks(), written);
     VO_setUniverse(scene);
     VO_freeUniverse(&read, false);
 }

@@ -183,7 +183,7 @@ TEST_F(Shaders, NumbersAreReachedByTheCodesOfTheShadersOwnModel) {
     EXPECT_TRUE(Ir_shader_get_field(shader->entry, 2, value));  // the green of the colour
     EXPECT_FLOAT_EQ(value, 146.63F);
     EXPECT_TRUE(Ir_shader_set_field(shader->entry, 32, value = 4));
-    EXPECT_FLOAT_EQ(value, 0.999F) << "answers what the parameter made of it";
+    EXPECT_EQ(value, 4) << "ranges are for editors";
 
     Ir_set_shading_model(shader, AR_ShadingModel::Phong);
     EXPECT_FALSE(Ir_shader_set_field(shader->entry, 32, value = 0.5)) << "of the other model";

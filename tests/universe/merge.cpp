@@ -226,7 +226,7 @@ TEST_F(Merges, PointsOnSurfacesComeWithThem) {
     VO_freeUniverse(&source, false);
     VO_setUniverse(target);
     ASSERT_EQ(VO_getDisplayableList()->all.size(), 2);
-    EXPECT_EQ(VO_getDisplayableList()->all[1].get(), point);
+    EXPECT_EQ(VO_getDisplayableList()->all.back().get(), point);
     EXPECT_NE(point->name, name);
     EXPECT_EQ(point->layer, LY_find_by_name("chrome"));
     EXPECT_FALSE(DISP_is_hidden(point));

@@ -43,7 +43,7 @@ class Follower final : public Dependent {
 
     bool isThere() const override { return !constraints.empty() && !DAG_get_state_0040(m_node); }
 
-    /// Tells whom it depends on, and follows anew.
+    /// Tells on whom it depends, and follows anew.
     void declare() {
         m_links.clear();
         if (constraints.empty()) return;
@@ -60,11 +60,10 @@ class Follower final : public Dependent {
  private:
     bool mayRun() const override { return isEnabled; }
     void run() override {
+        const qxHearthBase::RecordsStay stay;
         for (MO_constraint_s* each : constraints) CN_constraint_apply(*each);
         const auto place = CN_point_goal(constraints);
         bool isMoved = place && DU_set_world_position(m_node, *place);
-        for (MO_constraint_s* each : constraints)
-            if (each->kind == CN_Kind::Aim && isMoved) CN_constraint_apply(*each);
         if (const auto frame = CN_orientation_goal(constraints)) isMoved |= mo_lcl_axes_align(m_node, *frame);
         if (isMoved) MSG_send_dag_modified(m_node);
     }
@@ -176,8 +175,9 @@ MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
     const std::vector<MO_constraint_s*>& others = CN_node_constraints(source);
     constraint->number = others.empty() ? 1 : others.front()->number + 1;
     CN_constraint_apply(*constraint);
+    const qxHearthBase::RecordsStay stay;
     qxHearthBase::runCommand<TieCommand>(constraint, true);
-    return constraint;
+    return constraint->isTied ? constraint : nullptr;  // or a handler deleted it
 }
 
 }  // namespace
@@ -218,6 +218,7 @@ namespace {
 bool setAxis(MO_constraint_s* constraint, int axis, int32_t MO_constraint_s::*field,
              int32_t MO_constraint_s::*other, int fallback) {
     if (!constraint || constraint->kind != CN_Kind::Aim || axis < 0 || axis > 2) return false;
+    const qxHearthBase::RecordsStay stay;
     if (constraint->*other == axis) change(constraint, other, axis == 1 ? fallback : 1);
     change(constraint, field, axis);
     return true;
@@ -309,6 +310,7 @@ void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* da
         if (routine(data, each->source)) MSG_send_list_modified_nodes(ITEM_NODE, each->source, routine, data);
 }
 
+/// Nodes of the copy that is being made, each behind its original.
 std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
 
 }  // namespace

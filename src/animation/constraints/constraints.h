@@ -79,7 +79,7 @@ bool CN_node_is_turned(const Dag_node* node);
 /// "Aim", or "UV Point#2" for later ones that are tied to a place on something.
 std::string CN_constraint_name(const MO_constraint_s* constraint);
 
-/// A curve on another object's surface below the node: it would leave that.
+/// A motion path lies at the node or below it. Whoever runs along it relies on its place.
 bool DU_has_type17_curve_below(Dag_node* node);
 
 // ---- Following

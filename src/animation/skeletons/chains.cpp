@@ -8,7 +8,7 @@
 #include "animation/skeletons/skeletons.h"
 #include "animation/skeletons/solving.h"
 #include "commands/history.h"
-#include "commands/playback.h"
+#include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -121,6 +121,7 @@ IK_handle* IK_handle_create(Dag_node* root, Dag_node* end, IK_Kind kind, IK_Goal
     const bool takesOver = before && kind == IK_SPLINE && IK_is_one_joint(before);
     if (!canHave(root, end, kind, takesOver)) return refuse();
 
+    const qxHearthBase::RecordsStay stay;
     if (takesOver) {
         IK_put_chain(before, root, curve);
         return before;
@@ -138,8 +139,9 @@ IK_handle* IK_handle_create(Dag_node* root, Dag_node* end, IK_Kind kind, IK_Goal
         IK_handle_fit_rest_rotation(handle);
     }
     IK_handle_place(handle);
-    handle->isTouched = false;  // the chain stays as it is
-    return handle;
+    MSG_send_dag_modified(handle->node);
+    handle->isTouched = false;                                            // the chain stays as it is
+    return DAG_get_ik_handle(handle->node) == handle ? handle : nullptr;  // a handler may have deleted it
 }
 
 IK_handle* IK_one_joint_handle_new(Dag_node* joint, Dag_node* curve) {
@@ -183,19 +185,18 @@ std::vector<IK_handle*> IK_handles_through(const Dag_node* node, uint32_t kinds,
     return found;
 }
 
+bool IK_joints_match(const Dag_node* a, const Dag_node* b) {
+    if (!a || !b || a == b || DAG_get_ik_handle(a) || DAG_get_ik_handle(b)) return false;
+    if (!AN_get_joint(a) != !AN_get_joint(b)) return false;
+    const IK_handle *ofA = IK_item_ee_handle(a), *ofB = IK_item_ee_handle(b);
+    if (!ofA || !ofB) return !ofA && !ofB;
+    return ofA->kind == ofB->kind && IK_is_one_joint(ofA) == IK_is_one_joint(ofB);
+}
+
 bool IK_node_is_driven(const Dag_node* node) {
     while (node && CN_node_constraints(node).empty() && IK_handles_at(node).empty())
         node = DAG_get_parent(node);
     return node;
-}
-
-std::vector<Dag_node*> IK_followers_of(const Dag_node* node) {
-    std::vector<Dag_node*> followers;
-    if (MO_performance.constraints.duringXform)
-        for (const MO_constraint_s* each : CN_constraints_towards(node)) followers.push_back(each->source);
-    const IK_handle* handle = MO_performance.ik.duringXform ? DAG_get_ik_handle(node) : nullptr;
-    if (handle && handle->root && !handle->isDisabled) followers.push_back(handle->root);
-    return followers;
 }
 
 Dag_node* IK_constrained_node(Dag_node* source, bool isPoint) {

@@ -24,12 +24,10 @@ bool IK_joint_is_ball(const Dag_node* node);
 /// these roles.
 std::vector<IK_handle*> IK_handles_through(const Dag_node* node, uint32_t kinds = IK_ANY,
                                            uint32_t ownRoles = IK_HITEM_BOTH);
+/// Two joints where handles of one kind end, both of a single joint or neither; or two that no handle ends at.
+bool IK_joints_match(const Dag_node* a, const Dag_node* b);
 /// A handle or a constraint moves the node, or a group that it lies in.
 bool IK_node_is_driven(const Dag_node* node);
-
-/// What moves with a node while the user drags it, as far as the options have it: nodes that are constrained to it, and the chain
-/// of a handle.
-std::vector<Dag_node*> IK_followers_of(const Dag_node* node);
 
 /// Where a constraint on a node belongs: joints follow their handles, and so the handle's node is what is held. Null when it would
 /// work against a handle.

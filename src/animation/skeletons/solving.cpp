@@ -12,10 +12,12 @@
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/poses.h"
 #include "animation/skeletons/skeletons.h"
+#include "commands/playback.h"
 #include "construction/dependence.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "picking/pick_flags.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/local_axes.h"
@@ -48,7 +50,8 @@ struct Free {
 Free freeOf(const IK_handle& handle) {
     Free free;
     for (const MO_constraint_s* each : CN_node_constraints(handle.node))
-        if (each->isOn) (each->kind == CN_Kind::Point ? free.position : free.rotation) = false;
+        if (each->isOn && each->weight > 0)
+            (each->kind == CN_Kind::Point ? free.position : free.rotation) = false;
     if (const AI_AnimNode* animation = AI_anim_node({ITEM_NODE, handle.node}))
         for (const auto& channel : animation->channels) {
             if (channel->field->id < 3) free.position = false;
@@ -198,6 +201,7 @@ std::vector<IK_handle*> solvedWith(IK_handle* handle) {
     return together;
 }
 
+/// Brings a chain after its handle's node, or the node after the chain.
 class Solver final : public Dependent {
  public:
     explicit Solver(IK_handle* handle) : m_handle(handle) { all.insert(this); }
@@ -258,10 +262,10 @@ void onNodeMoved(int, Dag_node* node, bool) {
         if (!isPlacing) handle->isTouched = true;
         return;
     }
-    for (const IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) {
+    for (IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) {
         if (!handle->solver || IK_is_one_joint(handle)) continue;
         // What an undo moved is settled, unless it has to be solved again.
-        if (!handle->solver->isStale()) const_cast<IK_handle*>(handle)->isTouched = false;
+        if (!handle->solver->isStale()) handle->isTouched = false;
         handle->solver->touch();
     }
 }
@@ -295,6 +299,20 @@ void IK_follow(IK_handle* handle) {
     // The whole chain's handle goes by that of its root.
     IK_handle* whole = IK_is_one_joint(handle) ? IK_spline_sibling(handle) : nullptr;
     if (whole && !IK_is_one_joint(whole) && whole->solver) static_cast<Solver&>(*whole->solver).declare();
+}
+
+std::vector<Dag_node*> IK_followers_of(const Dag_node* node) {
+    std::vector<Dag_node*> followers;
+    if (MO_performance.constraints.afterModification)
+        for (const MO_constraint_s* each : CN_constraints_towards(node)) followers.push_back(each->source);
+    if (!MO_performance.ik.afterModification) return followers;
+    for (const IK_handle* each : IK_handles_at(node, IK_HITEM_EE)) followers.push_back(each->node);
+    if (const IK_handle* handle = DAG_get_ik_handle(node); handle && handle->root && !handle->isDisabled) {
+        const Free free = freeOf(*handle);
+        if (!free.position || !free.rotation || DAG_test_pick_word(node, PICK_ACTIVE))
+            followers.push_back(handle->root);
+    }
+    return followers;
 }
 
 void IK_listen_for_moves() {

@@ -11,6 +11,10 @@ void IK_follow(IK_handle* handle);
 void IK_listen_for_moves();
 void IK_listen_for_copies();
 
+/// What moves with a node, as far as the user's options have it: nodes that are constrained to it, the handles of a joint, and the
+/// chain of a handle that was picked or is held.
+std::vector<Dag_node*> IK_followers_of(const Dag_node* node);
+
 // ---- Settings. Undoable.
 
 /// False for handles that solve their chains alone: their goal is a place. What a handle wants last can't be taken from it.

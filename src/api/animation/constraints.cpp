@@ -76,9 +76,10 @@ VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destina
     if (!from || !to) return fail(13000, kInvalidArgument);
     if (from == to) return fail(13001, kInvalidArgument);
     MO_constraint_s* constraint = CN_make_constraint(static_cast<CN_Kind>(kind), from, to);
-    CN_set_aim_axis(constraint, aim);
-    CN_set_up_axis(constraint, up);
-    return constraint && setData(constraint) ? kSuccess : kFailure;
+    if (!constraint || !setData(constraint)) return kFailure;
+    CN_set_aim_axis(of(this), aim);
+    CN_set_up_axis(of(this), up);
+    return kSuccess;
 }
 
 VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destination, int kind, int aim,
@@ -89,12 +90,12 @@ VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destina
     const int parameters = parametersOf(to);
     if (!parameters) return fail(13004, kInvalidArgument);
     MO_constraint_s* constraint = CN_make_constraint(static_cast<CN_Kind>(kind), from, to, parameters);
-    if (!constraint) return kFailure;
-    CN_set_aim_axis(constraint, aim);
-    CN_set_up_axis(constraint, up);
+    if (!constraint || !setData(constraint)) return kFailure;
+    CN_set_aim_axis(of(this), aim);
+    CN_set_up_axis(of(this), up);
     const double place[2] = {uv[0], parameters == 2 ? uv[1] : 0};
-    change(constraint, &MO_constraint_s::uv, place);
-    return setData(constraint) ? kSuccess : kFailure;
+    change(of(this), &MO_constraint_s::uv, place);
+    return kSuccess;
 }
 
 // ---- All kinds

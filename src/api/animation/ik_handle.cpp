@@ -41,16 +41,6 @@ VoIKHandlePositionType positionTypeOf(bool isByLength) {
     return isByLength ? kPositionArcLength : kPositionParametric;
 }
 
-/// What depends on a new handle's node follows.
-IK_handle* made(IK_handle* handle) {
-    if (!handle) return nullptr;
-    const bool wasTouched = handle->isTouched;
-    MSG_send_dag_modified(handle->node);
-    handle->isTouched = wasTouched;
-    performUpdate();
-    return handle;
-}
-
 }  // namespace
 
 VoIKHandle::VoIKHandle() = default;
@@ -73,27 +63,30 @@ bool VoIKHandle::extractType(int& kind, void*& record, void*& parent) const {
 
 // ---- Life
 
+VoStatusCode VoIKHandle::bind(IK_handle* handle) {
+    if (!handle || !setData(handle)) return kFailure;
+    performUpdate();
+    return kSuccess;
+}
+
 VoStatusCode VoIKHandle::createSingle(VoJoint* root, VoJoint* end) {
     auto *first = recordOf<Dag_node>(root), *last = recordOf<Dag_node>(end);
     if (!first || !last) return kInvalidArgument;
-    IK_handle* handle = made(IK_handle_create(first, last, IK_SINGLE));
-    return handle && setData(handle) ? kSuccess : kFailure;
+    return bind(IK_handle_create(first, last, IK_SINGLE));
 }
 
 VoStatusCode VoIKHandle::createMulti(VoJoint* root, VoJoint* end, VoIKHandleGoalType goal) {
     auto *first = recordOf<Dag_node>(root), *last = recordOf<Dag_node>(end);
     if (!first || !last) return fail(27000, kInvalidArgument);
     if (!isGoal(goal)) return fail(27001, kInvalidArgument);
-    IK_handle* handle = made(IK_handle_create(first, last, IK_MULTI, goalOf(goal)));
-    return handle && setData(handle) ? kSuccess : kFailure;
+    return bind(IK_handle_create(first, last, IK_MULTI, goalOf(goal)));
 }
 
 VoStatusCode VoIKHandle::createSpline(VoJoint* root, VoJoint* end, VoCurveNode* curve) {
     auto *first = recordOf<Dag_node>(root), *last = recordOf<Dag_node>(end);
     auto* along = recordOf<Dag_node>(curve);
     if (!first || !last || !along) return kInvalidArgument;
-    IK_handle* handle = made(IK_handle_create(first, last, IK_SPLINE, {}, along));
-    return handle && setData(handle) ? kSuccess : kFailure;
+    return bind(IK_handle_create(first, last, IK_SPLINE, {}, along));
 }
 
 VoStatusCode VoIKHandle::createSpline(VoJoint* root, VoJoint* end, VoCurveNode* curve,
@@ -102,7 +95,8 @@ VoStatusCode VoIKHandle::createSpline(VoJoint* root, VoJoint* end, VoCurveNode* 
     if (!first || !along || !recordOf<Dag_node>(end)) return fail(27002, kInvalidArgument);
     if (rootHandle) return fail(27003, kInvalidArgument);
     if (const VoStatusCode status = createSpline(root, end, curve)) return status;
-    rootHandle = VoFriend::constructIKHandle(made(IK_one_joint_handle_new(first, along)));
+    rootHandle = VoFriend::constructIKHandle(IK_one_joint_handle_new(first, along));
+    performUpdate();
     return kSuccess;
 }
 

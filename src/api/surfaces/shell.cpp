@@ -2,6 +2,7 @@
 #include "vorel/VoShell.h"
 
 #include "api/core/guards.h"
+#include "api/look/worn.h"
 #include "api/scene/graph.h"
 #include "api/surfaces/queries.h"
 #include "application/tolerances.h"
@@ -172,3 +173,10 @@ VoShell* VoShellNode::shell(VoTM& tm) const {
     if (found) affectedTransformationMatrix(tm, tm);
     return found;
 }
+
+// ---- Its looks
+
+#define WORN_CLASS VoShell
+#define INFO_OF(shell) api::infoOfGeometry(recordOf<Spline_surface>(shell))
+#define NODE_OF(shell) DAG_ss_get_dag_node(recordOf<Spline_surface>(shell))
+#include "api/look/worn.def"

@@ -4,6 +4,7 @@
 #include "api/core/drawn_parts.h"
 #include "api/core/guards.h"
 #include "api/core/updates.h"
+#include "api/look/worn.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/records.h"
 #include "nurbs/faces/faces.h"
@@ -142,6 +143,16 @@ bool VoSurface::isDisplayModeSet(VoDisplayModeType mode) const {
 VoStatusCode VoSurface::setDisplayMode(VoDisplayModeType mode, bool on) {
     if (!VoIsValid(this)) return kInvalidWrapper;
     return api::setPartDrawn(NODE_OF(this), mode, on);
+}
+
+// ---- Its looks
+
+#define WORN_CLASS VoSurface
+#define INFO_OF(surface) api::infoOfGeometry(recordOf<Spline_surface>(surface))
+#include "api/look/worn.def"
+
+VoStatusCode VoSurface::assignSwitchShader(const VoSwitchShader* shader) {
+    return isValid() ? api::assignShader(NODE_OF(this), shader) : kInvalidWrapper;
 }
 
 // ---- Updates

@@ -69,7 +69,7 @@ void SceneWalk::addPoints(bool activeOnly) {
     if (!points) return;
     for (const auto& point : points->all) {
         double place[3];
-        if (point->kind() != DISP_SURFACE_POINT || (point->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) ||
+        if (!DISP_is_point(point->kind()) || (point->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) ||
             (activeOnly && !PK_is_picked(ITEM_DISPLAYABLE, point.get(), point->node)) ||
             !point->position(place))
             continue;

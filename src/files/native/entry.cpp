@@ -233,7 +233,7 @@ bool storeParts(hpfFileKind kind, const hpfParts* parts, const std::string& file
 
 bool storeEntry(hpfFileKind kind, IR_ShaderEntry* entry, const std::string& fileName) {
     if (!entry) return storeParts(kind, nullptr, fileName);
-    const hpfShaderParts parts(*entry, kind == kVisualStateFile);
+    const hpfShaderParts parts(kind == kVisualStateFile);
     return storeParts(kind, &parts, fileName, entry);
 }
 

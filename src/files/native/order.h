@@ -21,7 +21,6 @@ enum class hpfStep : uint8_t {
     SceneGraph,
     Shaders,
     WornShaders,  ///< who wears them
-    ConstructionPoints,
     CrossSections,
     Displayables,
     Windows,

@@ -1,0 +1,29 @@
+#include "vorel/VoTextureNode.h"
+
+#include "api/core/guards.h"
+#include "scene/leaf_nodes.h"
+#include "shading/textures.h"
+#include "vorel/VoTM.h"
+#include "vorel/VoTexture.h"
+
+VoTextureNode::VoTextureNode() = default;
+
+VoObjectType VoTextureNode::type() const {
+    return kTextureNodeType;
+}
+VoObject* VoTextureNode::copyWrapper() const {
+    return VoFriend::construct<VoTextureNode>(key());
+}
+bool VoTextureNode::isInstanceable() const {
+    return false;
+}
+
+VoTexture* VoTextureNode::texture() const {
+    const AR_TextureInfo* info = DAG_get_texture(recordOf<Dag_node>(this));
+    return info ? VoFriend::constructTexture(info->entry) : nullptr;
+}
+VoTexture* VoTextureNode::texture(VoTM& matrix) const {
+    VoTexture* found = texture();
+    if (found) affectedTransformationMatrix(matrix, matrix);
+    return found;
+}
