@@ -11,6 +11,9 @@
 #include "vorel/VoAimConstraint.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterMember.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoEnvironment.h"
@@ -194,6 +197,36 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoSettable::removeFromSet, &VoSettable::isSetMember, &VoSettable::firstSet, &VoSettable::nextSet,
           &VoSettable::prevSet, &VoSettable::nextSetD, &VoSettable::prevSetD,
           &VoSettable::applyIteratorToSets);
+
+    const auto newCluster = [] {
+        auto* cluster = new VoCluster;
+        EXPECT_EQ(cluster->create(), kSuccess);
+        return cluster;
+    };
+    using Cl = VoCluster;
+    check("VoCluster", new Cl, newCluster(), &Cl::copyWrapper, &Cl::clusterNode, &Cl::clusterRestrict,
+          &Cl::setClusterRestrict, &Cl::setPercentEffectType, &Cl::originalTRS, &Cl::numberOfMembers,
+          &Cl::firstMember, &Cl::applyIteratorToMembers, &Cl::nextCluster, &Cl::prevCluster,
+          &Cl::nextClusterD, &Cl::prevClusterD, &Cl::deleteObject);
+    using N = VoClusterNode;
+    check("VoClusterNode", new N, std::unique_ptr<Cl>(newCluster())->clusterNode(), &N::copyWrapper,
+          of<>(&N::cluster), of<VoTM&>(&N::cluster), &N::deleteObject);
+    const auto newClusterMember = [&] {
+        const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+        const std::unique_ptr<Cl> cluster(newCluster());
+        EXPECT_EQ(node->addToCluster(cluster.get(), 1), kSuccess);
+        return cluster->firstMember();
+    };
+    using CM = VoClusterMember;
+    check("VoClusterMember", VoFriend::allocate<CM>(), newClusterMember(), &CM::copyWrapper, &CM::object,
+          &CM::cluster, &CM::nextClusterMember, &CM::prevClusterMember, &CM::nextClusterMemberD,
+          &CM::prevClusterMemberD, &CM::removeFromCluster);
+    using Clusterable = VoClusterable;
+    check("VoClusterable", new VoDagNode, VoFriend::constructNullDagNode(newNode()),
+          &Clusterable::addToCluster, &Clusterable::removeFromCluster, &Clusterable::setPercentEffect,
+          &Clusterable::isClusterMember, &Clusterable::firstCluster, &Clusterable::nextCluster,
+          &Clusterable::prevCluster, &Clusterable::nextClusterD, &Clusterable::prevClusterD,
+          &Clusterable::applyIteratorToClusters);
 
     using Ext = VoDagNodeExt;
     check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,

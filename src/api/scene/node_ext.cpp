@@ -69,12 +69,17 @@ VoStatusCode VoDagNodeExt::detachMultiKnots(VoDagNode* wrapper, int useTolerance
 
 namespace {
 
+void place(Dag_node* node, const DagTransform& transform) {
+    DAG_transform_set(node, transform);
+    MSG_send_dag_modified(node);
+}
+
 VoStatusCode setPivot(VoDagNode* wrapper, double (DagTransform::*part)[3], const Vector& value) {
     if (!wrapper) return kInvalidArgument;
     return on(wrapper, [&](Dag_node* node) {
         DagTransform transform = DAG_transform_get(node);
         std::copy_n(value.data(), 3, transform.*part);
-        DAG_transform_set(node, transform);
+        place(node, transform);
         return kSuccess;
     });
 }
@@ -102,7 +107,7 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double tr
         std::copy_n(translation, 3, transform.translation);
         std::copy_n(rotation, 3, transform.rotation);
         std::copy_n(scale, 3, transform.scale);
-        DAG_transform_set(node, transform);
+        place(node, transform);
         return kSuccess;
     });
 }
