@@ -676,7 +676,13 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
           &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
           &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
-          &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
+          of<double&, double&, double&>(&P::normal), of<int, double&, double&, double&>(&P::normal),
+          of<double, double, double>(&P::setNormal), of<int, double, double, double>(&P::setNormal), &P::st,
+          &P::setSt, &P::queryPerPolyTextures, &P::setPerPolyTextures, &P::queryPerPolyTextureIndex,
+          &P::setPerPolyTextureIndex, &P::queryPerPolyTextureOther1, &P::setPerPolyTextureOther1,
+          &P::queryPerPolyTextureOther2, &P::setPerPolyTextureOther2, &P::queryPerPolyTextureRotation,
+          &P::setPerPolyTextureRotation, &P::queryPerPolyTextureFlip, &P::setPerPolyTextureFlip,
+          &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
           &P::blindData, &P::setBlindData, &P::removeBlindData, &P::calcNormal, &P::shaderIndex,
           &P::setShaderIndex, &P::doUpdates);
     using V = VoPolysetVertex;
