@@ -229,22 +229,22 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &Clusterable::applyIteratorToClusters);
 
     using Ext = VoDagNodeExt;
-    check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
-          &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
-          &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
-          of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
-          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
-          of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
-          of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
-          of<VoDagNode*, float>(&Ext::setDiagSpecular),
-          of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular), &Ext::getDiagTransparency,
-          of<VoDagNode*, float>(&Ext::setDiagTransparency),
-          of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
-          &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory,
-          &Ext::isRelativeAnimated, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
-          of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
-          &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
-          &Ext::copyObject);
+    check(
+        "VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
+        &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
+        &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
+        of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
+        of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
+        of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
+        of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
+        of<VoDagNode*, float>(&Ext::setDiagSpecular), of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular),
+        &Ext::getDiagTransparency, of<VoDagNode*, float>(&Ext::setDiagTransparency),
+        of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
+        &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory, &Ext::isRelativeAnimated,
+        &Ext::isRelativeClustered, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
+        of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
+        &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
+        &Ext::copyObject);
 
     const auto newCategory = [] {
         auto* category = new VoCategory;
@@ -676,7 +676,13 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
           &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
           &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
-          &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
+          of<double&, double&, double&>(&P::normal), of<int, double&, double&, double&>(&P::normal),
+          of<double, double, double>(&P::setNormal), of<int, double, double, double>(&P::setNormal), &P::st,
+          &P::setSt, &P::queryPerPolyTextures, &P::setPerPolyTextures, &P::queryPerPolyTextureIndex,
+          &P::setPerPolyTextureIndex, &P::queryPerPolyTextureOther1, &P::setPerPolyTextureOther1,
+          &P::queryPerPolyTextureOther2, &P::setPerPolyTextureOther2, &P::queryPerPolyTextureRotation,
+          &P::setPerPolyTextureRotation, &P::queryPerPolyTextureFlip, &P::setPerPolyTextureFlip,
+          &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
           &P::blindData, &P::setBlindData, &P::removeBlindData, &P::calcNormal, &P::shaderIndex,
           &P::setShaderIndex, &P::doUpdates);
     using V = VoPolysetVertex;
