@@ -76,19 +76,26 @@ Cl_Cluster* CL_new_cluster(const char* name) {
     return cluster;
 }
 
-void CL_register_cluster(Cl_Cluster* cluster) {
+void CL_register_clusters(std::span<Cl_Cluster* const> clusters) {
     Cluster* list = VO_getClusterList();
-    if (!list || !cluster || cluster->isListed) return;
-    cluster->isListed = true;
-    list->byAge.emplace(cluster->age, cluster);
+    if (!list) return;
+    std::vector<Cl_Cluster*> added;
+    for (Cl_Cluster* cluster : clusters) {
+        if (!cluster || cluster->isListed) continue;
+        cluster->isListed = true;
+        list->byAge.emplace(cluster->age, cluster);
+        added.push_back(cluster);
+    }
     cl::Changes changes;
-    changes.foundMoversOf(cluster);
-    if (!cluster->shapes.empty()) return;
-    // Its members were there before it.
-    for (const DAG_ClusterMember& group : CL_members_of_node(cluster->node)) {
-        if (group.node) changes.foundMovers(group.node);
-        for (void* item : group.kind == ITEM_NODE ? group.items : std::vector<void*>())
-            changes.foundMoversOf(ITEM_NODE, item);
+    changes.foundMoversOf(added);
+    for (const Cl_Cluster* cluster : added) {
+        if (!cluster->shapes.empty()) continue;
+        // Its members were there before it.
+        for (const DAG_ClusterMember& group : CL_members_of_node(cluster->node)) {
+            if (group.node) changes.foundMovers(group.node);
+            for (void* item : group.kind == ITEM_NODE ? group.items : std::vector<void*>())
+                changes.foundMoversOf(ITEM_NODE, item);
+        }
     }
 }
 
