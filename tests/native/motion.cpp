@@ -26,7 +26,6 @@ class Moving : public SceneFiles {
 /// No update has run over what was read: every number is as it was stored.
 TEST_F(Moving, EveryFieldComesBack) {
     showMotion();
-    MSG_send_update();
     MotionChanger change;
     for (DagEachNodeOnceWalker walker(VO_getWorld(), true); walker.notAtEnd(); walker.nextSkipInstances()) {
         if (AN_Joint* joint = AN_get_joint(walker.current())) {
@@ -34,10 +33,15 @@ TEST_F(Moving, EveryFieldComesBack) {
             if (joint->character) qx::walkFields(change, *joint->character);
         }
         if (IK_handle* handle = DAG_get_ik_handle(walker.current())) qx::walkFields(change, *handle);
-        for (MO_constraint_s* each : CN_node_constraints(walker.current())) qx::walkFields(change, *each);
+        for (MO_constraint_s* each : CN_node_constraints(walker.current())) {
+            qx::walkFields(change, *each);
+            each->aimAxis = (each->upAxis + 1) % 3;
+        }
     }
-    for (Cl_Cluster* each = CL_first_cluster(); each; each = CL_next_cluster(each))
+    for (Cl_Cluster* each = CL_first_cluster(); each; each = CL_next_cluster(each)) {
         qx::walkFields(change, *each);
+        announceChange(each);
+    }
     const std::string before = MotionText().get();
 
     VO_Universe* read = storeAndRead();
@@ -50,7 +54,6 @@ TEST_F(Moving, EveryFieldComesBack) {
 
 TEST_F(Moving, GoesOnAsBefore) {
     showMotion();
-    MSG_send_update();
     store();
     std::vector<std::string> before;
     for (const float frame : {0.F, 4.F, 10.F}) before.push_back(sceneAt(frame));
@@ -71,7 +74,6 @@ TEST_F(Moving, GoesOnAsBefore) {
 /// One thing is picked, and moves as it did.
 TEST_F(Moving, TakesAlongWhatItNeeds) {
     showMotion();
-    MSG_send_update();
     const std::pair<const char*, std::vector<const char*>> rows[] = {
         {"skin", {"inner", "beside", "outer"}},
         {"hat", {"leg2", "leg0", "way"}},
@@ -81,7 +83,7 @@ TEST_F(Moving, TakesAlongWhatItNeeds) {
         {"way", {}},
     };
     for (const auto& [picked, needed] : rows) {
-        const std::string before = sceneAt(4);
+        const std::string before = sceneAt(4) + "\n";
         Dag_node* const node = findNode(picked);
         ASSERT_TRUE(node) << picked;
         PK_pick_item(ITEM_NODE, node, node->parent);

@@ -120,6 +120,7 @@ inline void showMotion() {
     showSkeletons();
     showClusters();
     showAnimation();
+    MSG_send_update();
 }
 
 /// Gives every field of a record that files know another value within its range.

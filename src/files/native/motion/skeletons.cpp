@@ -48,9 +48,10 @@ void readHandle(hpfReadInterface& read) {
         return;
     auto* handle = qx::newRecord<IK_handle>();
     *handle = named;
-    read.io(*handle);
+    bool isSettled = false;
+    read.io(*handle, handle->isTouched, isSettled);
     giveNodeContents(node, DAG_IK_HANDLE, handle);
-    IK_register_handle(handle);
+    IK_register_handle(handle, isSettled);
 }
 const hpfPacketKind handles("qx.ht.ikHandle", readHandle);
 
@@ -58,7 +59,7 @@ void writeHandle(hpfWriteInterface& out, const IK_handle& handle) {
     out.io.startPacket(handles.name, nullptr);
     for (const Dag_node* node : {handle.node, handle.root, handle.end_effector, handle.curve})
         out.io.writeReference(node);
-    out.io(handle.kind, handle);
+    out.io(handle.kind, handle, handle.isTouched, !handle.solver->isStale());
     out.io.endPacket();
 }
 
