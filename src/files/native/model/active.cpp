@@ -14,8 +14,8 @@ namespace {
 
 class Closure {
  public:
-    Closure(std::unordered_set<const void*>& stored, const LayerTable* layers)
-        : m_stored(stored), m_layers(layers) {}
+    Closure(hpfWriteInterface& out, const LayerTable* layers)
+        : m_stored(out.activeObjects), m_layers(layers), m_motionNeeds(out.with<hpfMotionNeeds>()) {}
 
     /// With all that its nodes need, and what that needs in turn.
     void addBranch(Dag_node* top) {
@@ -53,7 +53,7 @@ class Closure {
     void addNeedsOf(Dag_node* node) {
         for (Dag_node* other : partnersOf(node))
             if (other) addWithGroups(other);
-        for (Dag_node* other : motionNeedsOf(node))
+        for (Dag_node* other : m_motionNeeds.of(node))
             if (other) m_tops.push_back(other);
     }
 
@@ -67,6 +67,7 @@ class Closure {
 
     std::unordered_set<const void*>& m_stored;
     const LayerTable* const m_layers;
+    hpfMotionNeeds& m_motionNeeds;
     std::vector<Dag_node*> m_tops;                 ///< of branches to come
     std::vector<Dag_node*> m_fresh;                ///< their needs are still to be found
     std::unordered_set<const Dag_node*> m_wholes;  ///< tops of branches that are there
@@ -86,7 +87,7 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
 }  // namespace
 
 void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_node* top) {
-    Closure(out.activeObjects, universe.layers.get()).addBranch(top);
+    Closure(out, universe.layers.get()).addBranch(top);
 }
 
 void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {

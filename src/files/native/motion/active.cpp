@@ -13,6 +13,7 @@
 #include "scene/shapes/vertices.h"
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
+#include "universe/universe.h"
 
 namespace {
 
@@ -46,11 +47,13 @@ class Needs {
         }
         for (const Cl_Cluster_node* member = cluster->members; member; member = member->next)
             addAnimation({ITEM_CLUSTER_PERCENTAGE, const_cast<Cl_Cluster_node*>(member)});
-        if (const DF_Attachment* skin = DF_find_attachment_of_cluster(cluster))
-            for (const DF_JointCluster& joint : skin->joints) {
-                nodes.push_back(joint.cluster->node);
-                for (const Cl_Cluster* bulge : joint.bulges) nodes.push_back(bulge->node);
-            }
+    }
+
+    void addSkin(const DF_Attachment& skin) {
+        for (const DF_JointCluster& joint : skin.joints) {
+            nodes.push_back(joint.cluster->node);
+            for (const Cl_Cluster* bulge : joint.bulges) nodes.push_back(bulge->node);
+        }
     }
 
     void addAnimation(const AI_Item& item) {
@@ -70,10 +73,24 @@ class Needs {
 
 }  // namespace
 
-std::vector<Dag_node*> motionNeedsOf(const Dag_node* node) {
+hpfMotionNeeds::hpfMotionNeeds(hpfWriteInterface&) {
+    if (!VO_getDeformAttachments()) return;
+    for (const auto& skin : VO_getDeformAttachments()->all)
+        for (const DF_JointCluster& joint : skin->joints) {
+            m_skins.emplace(joint.cluster, skin.get());
+            for (const Cl_Cluster* bulge : joint.bulges) m_skins.emplace(bulge, skin.get());
+        }
+}
+
+std::vector<Dag_node*> hpfMotionNeeds::of(const Dag_node* node) {
     Needs needs;
     needs.addSkeleton(node);
     needs.addClusters(node);
+    if (const Cl_Cluster* cluster = DAG_get_cluster(node)) {
+        const auto [first, last] = m_skins.equal_range(cluster);
+        for (auto skin = first; skin != last; ++skin)
+            if (m_taken.insert(skin->second).second) needs.addSkin(*skin->second);
+    }
     needs.addAnimation({ITEM_NODE, const_cast<Dag_node*>(node)});
     if (AR_camera_info* camera = DAG_get_camera(node)) needs.addAnimation({ITEM_CAMERA, camera});
     if (AR_LightInfo* light = DAG_get_light(node)) needs.addAnimation({ITEM_LIGHT, light});

@@ -24,6 +24,11 @@ bool canBeMember(const Cl_Cluster* cluster, const SetItem& item) {
            !CL_find_member(cluster, item.type, item.item);
 }
 
+/// Other items have no place for links.
+bool hasFrame(int kind) {
+    return kind == ITEM_NODE || kind == ITEM_CURVE_CV || kind == ITEM_SURFACE_CV || kind == ITEM_MESH_VERTEX;
+}
+
 SetItem itemOf(int kind, void* item) {
     return {kind == ITEM_NODE ? nullptr : MO_get_item_dag_node(kind, item), item, kind};
 }
@@ -43,7 +48,7 @@ void readCluster(hpfReadInterface& read) {
     }
     while (read.io.getBool()) {
         const SetItem item = readItem(read);
-        DF_link_frames({item.type, item.item}, {ITEM_NODE, node});
+        if (hasFrame(item.type)) DF_link_frames({item.type, item.item}, {ITEM_NODE, node});
     }
 }
 const hpfPacketKind clusters("qx.ht.cluster", readCluster);
