@@ -20,6 +20,7 @@ void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
+void VO_settleClusters(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
@@ -48,6 +49,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // and their groups
     VO_mergeManagers,
     VO_mergeSceneGraph,
+    VO_settleClusters,
     notBuilt,  // references
     notBuilt,  // subdivision bodies
     VO_mergeAuthor,
