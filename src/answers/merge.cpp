@@ -8,6 +8,8 @@ void VO_mergePluginData(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
 void VO_mergeCameras(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
+void VO_mergeClusters(VO_Merge& merge);
+void VO_mergeAttachments(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
@@ -28,8 +30,8 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeEnvironmentSettings,
     VO_mergeCameras,
     VO_mergeWindows,
-    notBuilt,  // clusters
-    notBuilt,  // what clusters have deformed
+    VO_mergeClusters,
+    VO_mergeAttachments,
     VO_mergeSets,
     VO_mergeAnimation,
     VO_mergeCommands,

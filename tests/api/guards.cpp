@@ -11,22 +11,23 @@
 #include "vorel/VoAimConstraint.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterMember.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoEnvironment.h"
-#include "vorel/VoKeyframe.h"
-#include "vorel/VoLayeredShader.h"
-#include "vorel/VoParamAction.h"
-#include "vorel/VoShader.h"
-#include "vorel/VoSwitchShader.h"
-#include "vorel/VoTexture.h"
 #include "vorel/VoIKHandle.h"
 #include "vorel/VoIKHandleNode.h"
 #include "vorel/VoJoint.h"
 #include "vorel/VoKeyframe.h"
+#include "vorel/VoLayeredShader.h"
 #include "vorel/VoOrientationConstraint.h"
 #include "vorel/VoParamAction.h"
 #include "vorel/VoPointConstraint.h"
+#include "vorel/VoShader.h"
+#include "vorel/VoSwitchShader.h"
+#include "vorel/VoTexture.h"
 #include "wrappers.h"
 
 namespace {
@@ -197,14 +198,50 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &VoSettable::prevSet, &VoSettable::nextSetD, &VoSettable::prevSetD,
           &VoSettable::applyIteratorToSets);
 
+    const auto newCluster = [] {
+        auto* cluster = new VoCluster;
+        EXPECT_EQ(cluster->create(), kSuccess);
+        return cluster;
+    };
+    using Cl = VoCluster;
+    check("VoCluster", new Cl, newCluster(), &Cl::copyWrapper, &Cl::clusterNode, &Cl::clusterRestrict,
+          &Cl::setClusterRestrict, &Cl::setPercentEffectType, &Cl::originalTRS, &Cl::numberOfMembers,
+          &Cl::firstMember, &Cl::applyIteratorToMembers, &Cl::nextCluster, &Cl::prevCluster,
+          &Cl::nextClusterD, &Cl::prevClusterD, &Cl::deleteObject);
+    using N = VoClusterNode;
+    check("VoClusterNode", new N, std::unique_ptr<Cl>(newCluster())->clusterNode(), &N::copyWrapper,
+          of<>(&N::cluster), of<VoTM&>(&N::cluster), &N::deleteObject);
+    const auto newClusterMember = [&] {
+        const std::unique_ptr<VoDagNode> node(VoFriend::constructNullDagNode(newNode()));
+        const std::unique_ptr<Cl> cluster(newCluster());
+        EXPECT_EQ(node->addToCluster(cluster.get(), 1), kSuccess);
+        return cluster->firstMember();
+    };
+    using CM = VoClusterMember;
+    check("VoClusterMember", VoFriend::allocate<CM>(), newClusterMember(), &CM::copyWrapper, &CM::object,
+          &CM::cluster, &CM::nextClusterMember, &CM::prevClusterMember, &CM::nextClusterMemberD,
+          &CM::prevClusterMemberD, &CM::removeFromCluster);
+    using Clusterable = VoClusterable;
+    check("VoClusterable", new VoDagNode, VoFriend::constructNullDagNode(newNode()),
+          &Clusterable::addToCluster, &Clusterable::removeFromCluster, &Clusterable::setPercentEffect,
+          &Clusterable::isClusterMember, &Clusterable::firstCluster, &Clusterable::nextCluster,
+          &Clusterable::prevCluster, &Clusterable::nextClusterD, &Clusterable::prevClusterD,
+          &Clusterable::applyIteratorToClusters);
+
     using Ext = VoDagNodeExt;
     check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
           &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
           &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
           of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
-          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor, &Ext::setDiagColor,
-          &Ext::getDiagSpecular, &Ext::setDiagSpecular, &Ext::getDiagTransparency, &Ext::setDiagTransparency,
-          &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
+          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
+          of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
+          of<VoDagNode*, float>(&Ext::setDiagSpecular),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular), &Ext::getDiagTransparency,
+          of<VoDagNode*, float>(&Ext::setDiagTransparency),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
+          &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory,
+          &Ext::isRelativeAnimated, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
           of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
           &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
           &Ext::copyObject);

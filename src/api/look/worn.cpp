@@ -105,10 +105,6 @@ VoStatusCode setRenderInfo(const VoRenderInfo& from, AR_ObjectInfo* info) {
     if (!areCounts || !(from.adaptiveThreshold >= 0 && from.adaptiveThreshold <= 1)) return kInvalidArgument;
     if (from.otherSetting3 < 0 || from.otherSetting3 > 5) return kInvalidArgument;
     info->facesEye = from.facesEye;
-    if (info->node)
-        DAG_set_surface_orientation(info->node, from.isTurned);
-    else
-        info->turned = from.isTurned;
     AR_Subdivision& s = info->subdivision;
     s.adaptive = from.adaptive;
     s.adaptiveMin = from.adaptiveMin;
@@ -120,6 +116,10 @@ VoStatusCode setRenderInfo(const VoRenderInfo& from, AR_ObjectInfo* info) {
     info->otherFlags[1] = from.otherFlag2;
     const int settings[] = {from.otherSetting1, from.otherSetting2, from.otherSetting3, from.otherSetting4};
     std::ranges::copy(settings, info->otherSettings);
+    if (info->node)
+        DAG_set_surface_orientation(info->node, from.isTurned);  // whoever hears of it may delete the node
+    else
+        info->turned = from.isTurned;
     return kSuccess;
 }
 
