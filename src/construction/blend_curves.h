@@ -182,6 +182,8 @@ bool MO_blend_point_set_position(MO_Blend_Curve_Pt* point, const qxLinear::Point
 
 /// False when it is so already, and for a direction of the ground where there is none. The curve goes on as it did.
 bool MO_blend_point_set_kind(MO_Blend_Curve_Pt* point, MO_Blend_Curve_Pt::Kind kind);
+/// A direction of the ground turns to where the curve can go on smoothly. False when it is so already.
+bool MO_blend_point_set_continuity(MO_Blend_Curve_Pt* point, int continuity);
 /// False for a point without a direction of its own.
 bool MO_blend_point_set_tangent(MO_Blend_Curve_Pt* point, const qxLinear::Vector& direction);
 /// Its own direction, or the curve's. Nothing before there is a curve.

@@ -26,11 +26,12 @@ bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& bas
     Dag_node *const node = ground->instance().node(), *const own = point->curve->node;
     if (own && (node == own || MO_cmd_node_derives_from(own, node))) return false;
 
-    const bool onCurve = dynamic_cast<const qxDMD::DagCurvePoint*>(ground);
     if (point->kind == Pt::OnGround) MO_blend_point_set_kind(point, Pt::Through);
     point->place->setBase(base);
     point->declare();
-    change(point, &Pt::continuity, onCurve ? tuiGetIntegerValue("mo_blend_curve_curve_continuity") : 2);
+    change(point, &Pt::continuity,
+           qxDMD::pointAs<qxDMD::DagCurvePoint>(base) ? tuiGetIntegerValue("mo_blend_curve_curve_continuity")
+                                                      : 2);
     announceChange(point);
     return true;
 }
@@ -95,12 +96,15 @@ bool hasDirection(const Pt& point) {
     return point.kind == Pt::InDirection || point.kind == Pt::OnGround;
 }
 
-/// On a surface the curve stays in the tangent plane: else it couldn't go on smoothly.
-void turnTo(const Pt& point, const Vector& direction, MO_Frame& frame) {
-    MO_frame_set_angles_from_world(frame, direction);
-    if (point.kind == Pt::OnGround && point.continuity > 0 &&
-        !qxDMD::pointAs<qxDMD::DagCurvePoint>(point.place->base()))
-        frame.angles[1] = 0;
+bool isOnCurve(const Pt& point) {
+    return bool(qxDMD::pointAs<qxDMD::DagCurvePoint>(point.place->base()));
+}
+
+/// Into the surface's tangent plane, or along the curve.
+void turnToSmooth(const Pt& point, MO_Frame& frame) {
+    if (point.continuity == 0) return;
+    frame.angles[1] = 0;
+    if (isOnCurve(point)) frame.angles[0] = std::abs(frame.angles[0]) > 90 ? -180 : 0;
 }
 
 }  // namespace
@@ -152,12 +156,12 @@ bool takeDirection(const Pt& point, const BlendGround& ground, const Vector& bef
             frame.angles[0] = -90;
             return true;
         }
-        turnTo(point, before, frame);
+        MO_frame_set_angles_from_world(frame, before);
         return false;
     }
     const std::vector<BlendEdge> edges = MO_blend_edges_at(ground, place);
     const auto side = edges.empty() ? sideAt(ground, place) : std::nullopt;
-    turnTo(point, side.value_or(before), frame);
+    MO_frame_set_angles_from_world(frame, side.value_or(before));
     return side || std::ranges::any_of(edges, [&](const BlendEdge& edge) {
                return cross(edge.direction, before).length() < get_continuity_angle_tolerance();
            });
@@ -177,16 +181,25 @@ bool MO_blend_point_set_kind(Pt* point, Pt::Kind kind) {
     MO_Frame frame;
     bool followsParameters = false;
     if (kind == Pt::OnGround) followsParameters = takeDirection(*point, ground, before, frame);
-    if (kind == Pt::InDirection) turnTo(*point, before, frame);
+    if (kind == Pt::OnGround) turnToSmooth(*point, frame);
+    if (kind == Pt::InDirection) MO_frame_set_angles_from_world(frame, before);
     change(point, &Pt::followsParameters, followsParameters);
     if (hasDirection(*point)) change(point, &Pt::frame, frame);
+    return true;
+}
+
+bool MO_blend_point_set_continuity(Pt* point, int continuity) {
+    if (!point || !point->isListed || !change(point, &Pt::continuity, continuity)) return false;
+    MO_Frame frame = point->frame;
+    if (point->kind == Pt::OnGround) turnToSmooth(*point, frame);
+    change(point, &Pt::frame, frame);
     return true;
 }
 
 bool MO_blend_point_set_tangent(Pt* point, const Vector& direction) {
     if (!point || !point->isListed || !hasDirection(*point) || !(direction.length() > 0)) return false;
     MO_Frame frame = MO_blend_point_frame(point);
-    turnTo(*point, direction, frame);
+    MO_frame_set_angles_from_world(frame, direction);
     change(point, &Pt::frame, frame);
     return true;
 }
