@@ -25,7 +25,7 @@ using PointReference = qx::Reference<MO_Blend_Curve_Pt>;
 
 MO_Blend_Curve_Pt::MO_Blend_Curve_Pt(MO_Blend_Curve* owner, const qxLinear::Point& position)
     : curve(owner), place(qxDMD::SpacePoint::createPoint(position)) {
-    place->changed.connect(&m_client, [this](qxDMD::Point*) {
+    place->changed.connect(&links.client, [this](qxDMD::Point*) {
         if (!isListed) return;
         declare();
         announceChange(this);
@@ -40,16 +40,16 @@ void MO_Blend_Curve_Pt::declare() {
     const qx::Reference<qxDMD::PointBase> base = isListed ? place->base() : nullptr;
     const auto* ground = dynamic_cast<const GroundedPoint*>(base.get());
     const DagNodeInstance instance = ground ? ground->instance() : DagNodeInstance();
-    if (base == m_declared && instance.node() == m_declaredNode) return;
-    m_declared = base, m_declaredNode = instance.node();
-    m_links.clear();
+    if (base == links.base && instance.node() == links.node) return;
+    links.base = base, links.node = instance.node();
+    links.all.clear();
     if (!instance.isValid()) return;
-    m_links.emplace_front(*curve, DependenceLink::Reads, instance.node());
+    links.all.emplace_front(*curve, DependenceLink::Reads, instance.node());
     if (instance.path())
         for (const Dag_node* group : instance.path()->nodes)
-            m_links.emplace_front(*curve, DependenceLink::Reads, group);
+            links.all.emplace_front(*curve, DependenceLink::Reads, group);
     if (const auto* onCurve = dynamic_cast<const qxDMD::CurveOnSurfacePoint*>(ground))
-        m_links.emplace_front(*curve, DependenceLink::Reads, onCurve->curveOnSurface());
+        links.all.emplace_front(*curve, DependenceLink::Reads, onCurve->curveOnSurface());
 }
 
 void announceChange(MO_Blend_Curve* curve) {
@@ -70,7 +70,7 @@ MO_Blend_Curve::~MO_Blend_Curve() {
 }
 
 void MO_Blend_Curve::nodeChanged() {
-    m_makes = node ? std::make_unique<DependenceLink>(*this, DependenceLink::Makes, node) : nullptr;
+    made = node ? std::make_unique<DependenceLink>(*this, DependenceLink::Makes, node) : nullptr;
 }
 
 MO_Blend_Lists::~MO_Blend_Lists() {
@@ -249,6 +249,7 @@ namespace {
 
 MO_Blend_Curve_Pt* addPoint(MO_Blend_Curve& curve, size_t place, const qxLinear::Point& position,
                             double parameter = -1) {
+    const qxHearthBase::RecordsStay stay;
     const PointReference point(new MO_Blend_Curve_Pt(&curve, position));
     point->keepsToEdge = curve.points.empty() ? tuiGetIntegerValue("mo_blend_curve_auto_align") != 0
                                               : curve.points.front()->keepsToEdge;
@@ -257,7 +258,7 @@ MO_Blend_Curve_Pt* addPoint(MO_Blend_Curve& curve, size_t place, const qxLinear:
     qxHearthBase::runCommand<PointPresenceCommand>(point.get(), place, true);
     // Its node belongs to the same step.
     if (!curve.node && curve.points.size() == 2) curve.runNow();
-    return point.get();
+    return point->isListed && curve.isListed ? point.get() : nullptr;
 }
 
 }  // namespace
@@ -306,25 +307,29 @@ namespace {
 
 /// Users have moved the curve: what is free about it goes along.
 void onNodeMoved(Dag_node* node) {
+    constexpr double kRounding = 1e-9;
     if (VO_undo_is_active()) return;
+    const qxHearthBase::RecordsStay stay;
     MO_Blend_Curve* curve = MO_blend_curve_of_node(node);
     const zq_spline* spline = curve && !curve->isActing() ? DAG_get_zq_spline(node) : nullptr;
     if (!spline) return;
     const qxLinear::AffineMatrix toWorld = DagNodeInstance(node).worldMatrix();
     const bool isBuilt = !curve->isStale();
+    bool isMoved = false;
     for (const PointReference& point : std::vector(curve->points)) {
         double place[3] = {}, along[3] = {};
         if (point->parameter < 0 || zq_eval_bs_1(point->parameter, spline, place, along) != 0) continue;
         const qxLinear::Point now = qxLinear::Point(place) * toWorld;
         const qxLinear::Vector step = now - point->onCurve;
-        if (step.length() == 0) continue;
+        if (step.length() <= kRounding) continue;
+        isMoved = true;
         change(point.get(), &MO_Blend_Curve_Pt::onCurve, now);
         if (isBuilt && point->kind == MO_Blend_Curve_Pt::InDirection)
             MO_blend_point_set_tangent(point.get(), qxLinear::Vector(along) * toWorld);
         const auto free = qxDMD::pointAs<qxDMD::SpacePoint>(point->place->base());
         if (free) free->setPosition(free->position() + step);
     }
-    announceChange(curve);
+    if (isMoved) announceChange(curve);
 }
 
 /// Its shape isn't the blend curve's any more.

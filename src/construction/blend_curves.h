@@ -57,11 +57,12 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     /// Tells the curve what it lies on.
     void declare();
 
- private:
-    std::forward_list<DependenceLink> m_links;
-    qx::Reference<qxDMD::PointBase> m_declared;
-    const Dag_node* m_declaredNode = nullptr;
-    qxRTB::SignalClient m_client;
+    struct Links {
+        std::forward_list<DependenceLink> all;
+        qx::Reference<qxDMD::PointBase> base;  ///< for which they were made, and its node
+        const Dag_node* node = nullptr;
+        qxRTB::SignalClient client;
+    } links;
 };
 
 struct MO_Blend_Curve final : Dependent, qx::ReferenceCount {
@@ -78,15 +79,14 @@ struct MO_Blend_Curve final : Dependent, qx::ReferenceCount {
     bool isListed = false;  ///< else it waits for an undo
     bool isThere() const override { return isListed; }
 
-    /// The node is another one now.
+    std::unique_ptr<DependenceLink> made;  ///< the node
+    /// It is another one now.
     void nodeChanged();
 
  private:
     bool mayRun() const override;
     void run() override;
     void forget(const void* record) override;
-
-    std::unique_ptr<DependenceLink> m_makes;
 };
 
 /// After `change`: the curve is built anew in the next update cycle.
@@ -105,6 +105,7 @@ void fields(Io& io, MO_Blend_Curve& curve) {
     io("stiffness", curve.stiffness, AtLeast(0));
     io("flow", curve.flow, AtLeast(0));
     io("isListed", curve.isListed, ByHand);
+    io("made", curve.made, ByHand);
 }
 
 template <class Io>
@@ -123,6 +124,7 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("parameter", point.parameter, kQuietly);
     io("onCurve", point.onCurve, kQuietly);
     io("isListed", point.isListed, ByHand);
+    io("links", point.links, ByHand);
 }
 
 /// Those of a scene, the eldest first.

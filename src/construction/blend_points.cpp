@@ -25,6 +25,7 @@ bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& bas
     if (!point || !point->isListed || !ground || !ground->isValid()) return false;
     Dag_node *const node = ground->instance().node(), *const own = point->curve->node;
     if (own && (node == own || MO_cmd_node_derives_from(own, node))) return false;
+    const qxHearthBase::RecordsStay stay;
 
     if (point->kind == Pt::OnGround) MO_blend_point_set_kind(point, Pt::Through);
     point->place->setBase(base);
@@ -174,6 +175,7 @@ bool MO_blend_point_set_kind(Pt* point, Pt::Kind kind) {
     const BlendGround ground = BlendGrounds().of(*point);
     if (kind == Pt::OnGround && !ground.isThere()) return false;
     const Vector before = MO_blend_point_tangent(point).value_or(Normal(1, 0, 0));
+    const qxHearthBase::RecordsStay stay;
 
     change(point, &Pt::kind, kind);
     if (kind == Pt::InDirection) change(point, &Pt::continuity, 0);
@@ -215,6 +217,7 @@ bool MO_blend_point_make_master(Pt* point) {
     constexpr double kSameParameter = 1e-3;
     MO_Blend_Curve* other = MO_blend_point_master(point);
     if (!other || !point->curve->node || point->parameter < 0) return false;
+    const qxHearthBase::RecordsStay stay;
     const double t = qxDMD::pointAs<qxDMD::DagCurvePoint>(point->place->base())->parameter();
     for (const qx::Reference<Pt>& there : std::vector(other->points)) {
         if (MO_blend_point_is_attached(there.get()) || std::abs(there->parameter - t) >= kSameParameter)

@@ -67,12 +67,13 @@ VoStatusCode VoBlendCurve::create(int degree, VoKnotSpacingType spacing, int cou
     if (!isDegree(degree) || count < 0 || (count > 0 && !points) || !areApart(count, points))
         return kInvalidArgument;
     if (!isSpacing(spacing)) return fail(4007);
+    const qxHearthBase::RecordsStay stay;
     MO_Blend_Curve* curve = MO_blend_curve_create();
     if (!curve) return fail(4003);
     change(curve, &MO_Blend_Curve::degree, degree);
     change(curve, &MO_Blend_Curve::isEven, spacing == kEven);
     for (int i = 0; i < count; ++i) MO_blend_curve_append(curve, qxLinear::Point(points[i]));
-    if (!setData(curve)) return fail(4003);
+    if (!curve->isListed || !setData(curve)) return fail(4003);  // programs may have deleted its node
     return updated();
 }
 
