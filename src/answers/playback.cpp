@@ -1,6 +1,7 @@
 // What playback switches on and off.
 #include "commands/playback.h"
 
+#include "animation/clusters/moved_shapes.h"
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/solving.h"
 #include "construction/blend_curves.h"
@@ -11,6 +12,6 @@ constinit const PlaybackAsks playbackAsks = {
     .curveNetworks = notBuilt,  // geometry/networks/
     .blendCurves = MO_blend_set_enabled,
     .trimBoundaries = notBuilt,  // display/
-    .clusters = notBuilt,        // animation/clusters/
-    .displayables = notBuilt,    // display/
+    .clusters = CL_set_apply_clusters,
+    .displayables = notBuilt,  // display/
 };
