@@ -1,6 +1,7 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
 #include "universe/merge.h"
 
+void VO_mergeBlends(VO_Merge& merge);
 void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
@@ -38,7 +39,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeCommands,
     VO_mergeConstraints,
     VO_mergeHandles,
-    notBuilt,  // the blend network
+    VO_mergeBlends,
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,
