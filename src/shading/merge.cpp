@@ -125,7 +125,7 @@ void VO_mergeShaders(VO_Merge& merge) {
     for (size_t i = 0; i < std::min<size_t>(coming.size(), 2); ++i)
         if (coming[i]->kind == standing[i]->kind && isOnlyForm(standing[i]) && !isOnlyForm(coming[i]))
             successors.emplace_back(coming[i], standing[i]);
-    for (const auto& [successor, before] : successors) std::erase(standing, before);
+    for (const auto& [successor, before] : successors) std::erase(standing, before);  // none goes by it
     IR_ShaderEntry* const first = coming[0];
     std::erase_if(coming, isOnlyForm);
     const std::vector<const IR_ShaderEntry*> same = findSame(coming, standing);
