@@ -4,7 +4,9 @@
 #include "animation/data.h"
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
+#include "display/camera_list.h"
 #include "display/displayables.h"
+#include "display/views.h"
 #include "scene/layers/categories.h"
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
@@ -35,7 +37,7 @@ constinit const SceneRecords sceneRecords = {
                 },
                 [](const Aa_Action* action) { return action->next; }},
     .channels = {Aa_first_channel, Aa_next_channel},
-    .cameras = {notBuilt, notBuilt},   // display/
+    .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},
     .clouds = {notBuilt, notBuilt},    // clouds/
     .clusters = {notBuilt, notBuilt},  // animation/clusters/
     .shaderEntries = {[]() -> IR_ShaderEntry* {
@@ -48,6 +50,6 @@ constinit const SceneRecords sceneRecords = {
     .referenceFileSets = {notBuilt, notBuilt},  // references/
     .canvases = {notBuilt, notBuilt},           // display/
     .displayables = {DISP_first_shown, DISP_next_shown},
-    .windows = {notBuilt, notBuilt},  // display/
-    .sbdWindow = notBuilt,            // display/
+    .windows = {[] { return WIN_next_shown(nullptr); }, WIN_next_shown},
+    .sbdWindow = WIN_subdivision_window,
 };

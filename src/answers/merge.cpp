@@ -12,9 +12,13 @@ void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeConstraints(VO_Merge& merge);
 void VO_mergeHandles(VO_Merge& merge);
+void VO_mergeCrossSections(VO_Merge& merge);
+void VO_mergeHardwareShading(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
+void VO_mergeBookmarks(VO_Merge& merge);
+void VO_mergeBookmarkGroups(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
@@ -34,14 +38,15 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeConstraints,
     VO_mergeHandles,
     notBuilt,  // the blend network
-    notBuilt,  // cross sections
+    VO_mergeCrossSections,
+    VO_mergeHardwareShading,
     notBuilt,  // image planes
     VO_mergeDisplayables,
     VO_mergeCategories,
     notBuilt,  // clouds
     VO_mergeEmbeddedFiles,
-    notBuilt,  // view bookmarks
-    notBuilt,  // and their groups
+    VO_mergeBookmarks,
+    VO_mergeBookmarkGroups,
     VO_mergeManagers,
     VO_mergeSceneGraph,
     notBuilt,  // references

@@ -14,6 +14,7 @@ bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
 bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
+bool SR_validateHardwareShading(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
 bool SR_applyRenderOptionsRead(SR_WireFileAttributes& file);
@@ -57,6 +58,6 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Rendering, SR_applyRenderOptionsRead},
     {hpfRetrieveStep::End, SR_applyUnitsRead},
     {hpfRetrieveStep::Refresh, notBuiltYet},
-    {hpfRetrieveStep::ValidateShading, notBuiltYet},
+    {hpfRetrieveStep::ValidateShading, SR_validateHardwareShading},
 };
 constinit const std::span<const hpfRetrieveRow> hpfRetrieveRows = rows;

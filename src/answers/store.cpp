@@ -13,7 +13,9 @@ void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
@@ -35,7 +37,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
-    {hpfStep::CrossSections, notBuilt},
+    {hpfStep::CrossSections, hpfStoreCrossSections},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
@@ -43,7 +45,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::ViewBookmarks, notBuilt},
     {hpfStep::ViewBookmarkGroups, notBuilt},
     {hpfStep::PrintPreviewBookmarks, notBuilt},
-    {hpfStep::HardwareRendering, notBuilt},
+    {hpfStep::HardwareRendering, hpfStoreHardwareShading},
     {hpfStep::Clouds, notBuilt},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},

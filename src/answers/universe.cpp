@@ -6,6 +6,7 @@
 #include "commands/commands.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
+#include "display/hardware_shading.h"
 #include "scene/layers/categories.h"
 #include "shading/shader_entries.h"
 
@@ -45,6 +46,6 @@ constinit const NewMembers newMembers = {
     .categories = [] { return std::make_shared<CategoryList>(); },
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,
-    .hardwareShading = notBuilt,  // display/
-    .blends = notBuilt,           // construction/
+    .hardwareShading = [] { return std::make_shared<HardwareShadeOptions>(); },
+    .blends = notBuilt,  // construction/
 };

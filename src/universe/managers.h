@@ -41,6 +41,7 @@ enum class PerUniverseSlot {
     Categories = 9,
     LayerCache = 11,
     CommandMap = 12,
+    CrossSections = 13,
 };
 
 /// The managers of one universe; the universe owns it.
