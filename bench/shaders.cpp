@@ -14,6 +14,7 @@
 #include "shading/assignment.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
+#include "universe/merge.h"
 #include "universe/universe.h"
 
 namespace {
@@ -61,5 +62,35 @@ void shaders(benchmark::State& state) {
     VO_returnToUniverse(before);
 }
 BENCHMARK(shaders)->Arg(1000)->Arg(100000)->Iterations(1);
+
+/// As many shaders of one name join those of another scene, which has every second of them already. Microseconds for each
+/// that comes; the rival takes the same shaders one by one into a new scene, without a look at what is there.
+void shadersJoin(benchmark::State& state) {
+    const auto count = static_cast<int>(state.range(0));
+    VO_Universe* before = VO_getUniverse();
+    const auto fill = [&](int step) {
+        VO_Universe* universe = VO_createUniverse_nostage();
+        for (int i = 0; i < count; ++i) {
+            AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+            shader->density = static_cast<float>(i * step);
+            Ir_new_shader_entry(shader);
+        }
+        return universe;
+    };
+    const auto microsecondsEach = [&](auto step) {
+        const auto start = std::chrono::steady_clock::now();
+        step();
+        return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count() /
+               count;
+    };
+    for (auto _ : state) {
+        VO_Universe *target = fill(1), *coming = fill(2), *rival = nullptr;
+        state.counters["join"] = microsecondsEach([&] { mergeUniverseInto(coming, target); });
+        state.counters["rival"] = microsecondsEach([&] { rival = fill(1); });
+        for (VO_Universe* universe : {target, coming, rival}) VO_freeUniverse(&universe, false);
+    }
+    VO_returnToUniverse(before);
+}
+BENCHMARK(shadersJoin)->Arg(1000)->Arg(10000)->Arg(100000)->Iterations(1);
 
 }  // namespace

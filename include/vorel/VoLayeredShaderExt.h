@@ -1,4 +1,5 @@
-// Layered shaders by way of VoLayeredShaderPtr, and what other renderers know them by. New handles are for the caller to delete.
+// Layered shaders by way of VoLayeredShaderPtr, and what other renderers know them by. New handles are for the caller to
+// delete.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"

@@ -7,6 +7,7 @@
 #include "vorel/VoObject.h"
 
 struct Dag_node;
+struct VoRenderInfo;
 class VoTM;
 
 class VOREL_API VoMesh : public VoObject {
@@ -71,6 +72,28 @@ class VOREL_API VoMesh : public VoObject {
     /// Each triangle in one shade.
     bool isFlatShaded() const;
     VoStatusCode setFlatShaded(bool on);
+
+    // ---- Its looks. None of this can be undone. Layers are walked from the top down; null when there is none.
+
+    /// The only one from now on. kFailure without a node.
+    VoStatusCode assignShader(const VoShader* shader);
+    /// Its members, the last one on top.
+    VoStatusCode assignLayeredShader(const VoLayeredShader* shader);
+    /// The shader that it shows.
+    VoStatusCode assignSwitchShader(const VoSwitchShader* shader);
+    /// On top of those that are there.
+    VoStatusCode layerShader(const VoShader* shader);
+    VoShader* firstShader() const;
+    /// The first one for null.
+    VoShader* nextShader(const VoShader* shader) const;
+    /// Lets the wrapper stand for the next one. kFailure at the end.
+    VoStatusCode nextShaderD(VoShader* shader) const;
+    /// Through which its shaders came.
+    VoLayeredShader* getLayeredShader() const;
+    VoSwitchShader* getSwitchShader() const;
+    /// kFailure without a node. Setting answers kInvalidArgument, and changes nothing, for numbers out of their ranges.
+    VoStatusCode renderInfo(VoRenderInfo& info) const;
+    VoStatusCode setRenderInfo(const VoRenderInfo& info);
 
  protected:
     friend class VoFriend;

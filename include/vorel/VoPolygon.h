@@ -51,6 +51,13 @@ class VOREL_API VoPolygon : public VoObject {
     /// Of length 1, to the outer side. kFailure for a polygon without an area.
     VoStatusCode normal(double& x, double& y, double& z) const;
 
+    /// Has nothing left to do: the normal follows the corners.
+    VoStatusCode calcNormal();
+
+    /// The polyset's list of shaders that it wears: see VoPolyset::assignShader. kInvalidArgument for a list that there isn't.
+    int shaderIndex() const;
+    VoStatusCode setShaderIndex(int list);
+
     // Three numbers for each corner.
     VoStatusCode verticesWorldPosition(double* xyz) const;
     /// In the node's own space.

@@ -4,10 +4,12 @@
 // kInvalidWrapper, null, -1 or false when the polyset is gone. Changes of its geometry can't be undone; making and deleting
 // a polyset can. Where nothing else is said, what depends on the polyset follows each change.
 #pragma once
+#include "vorel/VoDisplayModeType.h"
 #include "vorel/VoObject.h"
 
 struct Dag_node;
 class VoIterator;
+struct VoRenderInfo;
 class VoTM;
 
 class VOREL_API VoPolyset : public VoObject {
@@ -98,6 +100,43 @@ class VOREL_API VoPolyset : public VoObject {
     VoStatusCode setBlindData(int id, long size, const char* data);
     /// kFailure when there are none.
     VoStatusCode removeBlindData(int id);
+
+    // ---- Its looks. None of this can be undone. Layers are walked from the top down; null when there is none.
+
+    /// The only one from now on. kFailure without a node.
+    VoStatusCode assignShader(const VoShader* shader);
+    /// Its members, the last one on top.
+    VoStatusCode assignLayeredShader(const VoLayeredShader* shader);
+    /// The shader that it shows.
+    VoStatusCode assignSwitchShader(const VoSwitchShader* shader);
+    /// On top of those that are there.
+    VoStatusCode layerShader(const VoShader* shader);
+    VoShader* firstShader() const;
+    /// The first one for null.
+    VoShader* nextShader(const VoShader* shader) const;
+    /// Lets the wrapper stand for the next one. kFailure at the end.
+    VoStatusCode nextShaderD(VoShader* shader) const;
+    /// Through which its shaders came.
+    VoLayeredShader* getLayeredShader() const;
+    VoSwitchShader* getSwitchShader() const;
+    /// kFailure without a node. Setting answers kInvalidArgument, and changes nothing, for numbers out of their ranges.
+    VoStatusCode renderInfo(VoRenderInfo& info) const;
+    VoStatusCode setRenderInfo(const VoRenderInfo& info);
+
+    // Polygons can have shaders of their own: VoPolygon::setShaderIndex gives one the shaders of a list. List 0 is what the
+    // polyset wears itself; there can be 64.
+
+    int numberOfShaderLists() const;
+    /// The list's only one from now on. The number behind the last one makes a new list; kFailure for those beyond it.
+    VoStatusCode assignShader(int list, const VoShader* shader);
+    VoShader* firstShader(int list) const;
+    VoShader* nextShader(int list, const VoShader* shader) const;
+    VoStatusCode nextShaderD(int list, VoShader* shader) const;
+
+    /// Polysets know kDisplayCVs, which shows their vertices. The other modes of geometry are taken and have no effect;
+    /// kInvalidArgument for those of nodes.
+    VoStatusCode setDisplayMode(VoDisplayModeType mode, bool on);
+    bool isDisplayModeSet(VoDisplayModeType mode) const;
 
     /// Off: what depends on the polyset waits until this wrapper's updates are on again.
     VoStatusCode doUpdates(bool on);

@@ -1,4 +1,5 @@
-// Switch shaders by way of VoSwitchShaderPtr, and what other renderers know them by. New handles are for the caller to delete.
+// Switch shaders by way of VoSwitchShaderPtr, and what other renderers know them by. New handles are for the caller to
+// delete.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"

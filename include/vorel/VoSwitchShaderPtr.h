@@ -1,5 +1,5 @@
-// Another way to hold a switch shader: see VoSwitchShaderExt. A copy stands for the same one. Once that is deleted, all answers are
-// null and false.
+// Another way to hold a switch shader: see VoSwitchShaderExt. A copy stands for the same one. Once that is deleted, all
+// answers are null and false.
 #pragma once
 #include <memory>
 

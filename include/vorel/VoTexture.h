@@ -1,8 +1,8 @@
 // An image or a pattern that stands in for a parameter of a shader, an environment, a light or another texture. It comes with
 // VoShader::addTexture and its like, and goes with its owner.
 //
-// Values, images among them, can be undone; naming, adding and deleting textures can't. Operations answer kInvalidWrapper, null
-// or false when the texture is gone.
+// Values and the image can be undone; naming, adding and deleting textures can't, nor can the images of single objects.
+// Operations answer kInvalidWrapper, null or false when the texture is gone.
 #pragma once
 #include "vorel/VoAnimatable.h"
 #include "vorel/VoObject.h"

@@ -6,6 +6,8 @@ class VOREL_API VoTextureNode : public VoDagNode {
  public:
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
+    /// Deletes the texture, with which the node goes.
+    VoStatusCode deleteObject() override;
     bool isInstanceable() const override;
 
     /// A new wrapper, for the caller to delete.

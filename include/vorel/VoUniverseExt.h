@@ -1,5 +1,5 @@
-// More about whole scenes: reading and writing them by wide file names and through connections to other processes, finding nodes,
-// and what surrounds them.
+// More about whole scenes: reading and writing them by wide file names and through connections to other processes, finding
+// nodes, and what surrounds them.
 #pragma once
 #include "vorel/VoFileType.h"
 #include "vorel/VoStatusCode.h"
@@ -54,6 +54,9 @@ class VOREL_API VoUniverseExt {
 
     /// Takes over the units and construction tolerances that the program has set as options, by their names.
     static VoStatusCode VoUpdateConstructionOptions();
+
+    /// Writes a shader with its textures to a native file of its own, which VoUniverse::retrieve brings into other scenes.
+    static VoStatusCode storeShader(const VoShader* shader, const char* fileName);
 
     // ---- Finding nodes. Groups are searched, and never found themselves.
 

@@ -1,6 +1,7 @@
 // Who answers what the event bus asks.
 #include "events/asks.h"
 
+#include "animation/clusters/clusters.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
 #include "scene/node.h"
@@ -16,8 +17,8 @@ constinit const EventAsks eventAsks = {
     .hasKernelSurface = [](Dag_node* node) { return DAG_get_zq_surface(node) != nullptr; },
     .curveOnSurface = [](Dag_node* node, void* item) { return DAG_find_picked_curve_on_surface(node, item); },
 
-    .walkClusterLeafs = notBuilt,  // animation/clusters/
-    .isPreviewing = notBuilt,      // animation/
+    .walkClusterLeafs = Cl_walk_cluster_leafs,
+    .isPreviewing = notBuilt,  // animation/
 
     .pickedItem =
         [](const Pick_item* item) {

@@ -1,12 +1,18 @@
 // Who answers what geometry asks.
 #include "geometry/asks.h"
 
+#include "animation/clusters/moved_shapes.h"
 #include "animation/item_life.h"
 
 constinit const GeometryAsks geometryAsks = {
     .exchangeItems =
         [](int kind, void* a, void* b) {
             AI_exchange_animation({kind, a}, {kind, b});
+            CL_exchange_items(kind, a, b);
         },
-    .unmovedPosition = notBuilt,  // animation/clusters/
+    .unmovedPosition = CL_unmoved_position,
+    .placeVertices =
+        [](Dag_node* node) {
+            if (Cl_Shape* shape = CL_get_shape(node)) CL_evaluate(*shape);
+        },
 };

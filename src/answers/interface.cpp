@@ -1,9 +1,11 @@
 // Who answers what the interface asks of records: their kinds, and how a program walks them.
 #include "animation/channels.h"
+#include "animation/clusters/clusters.h"
 #include "animation/constraints/constraints.h"
 #include "animation/data.h"
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
+#include "api/scene/clusters.h"
 #include "display/camera_list.h"
 #include "display/displayables.h"
 #include "display/views.h"
@@ -22,7 +24,7 @@ constinit const RecordKinds recordKinds = {
             const std::vector<MO_constraint_s*>& all = CN_node_constraints(node);
             return all.empty() ? nullptr : all.front();
         },
-    .preTransformsOf = notBuilt,  // animation/clusters/
+    .preTransformsOf = api::preTransformsOf,
     .ofLight =
         [](const AR_LightInfo* light) {
             return Ir_light_type_name(light->look ? light->look->type : AR_LightType::Point);
@@ -38,8 +40,8 @@ constinit const SceneRecords sceneRecords = {
                 [](const Aa_Action* action) { return action->next; }},
     .channels = {Aa_first_channel, Aa_next_channel},
     .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},
-    .clouds = {notBuilt, notBuilt},    // clouds/
-    .clusters = {notBuilt, notBuilt},  // animation/clusters/
+    .clouds = {notBuilt, notBuilt},  // clouds/
+    .clusters = {CL_first_cluster, CL_next_cluster},
     .shaderEntries = {[]() -> IR_ShaderEntry* {
                           Ir_get_default_shader();  // makes what every scene has
                           return VO_getShaderList();

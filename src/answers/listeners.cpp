@@ -5,6 +5,7 @@
 #include "scene/node.h"
 
 void AN_listen();
+void CL_listen();
 void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
@@ -21,7 +22,7 @@ void VO_listenToRetrieves();
 
 static constinit const Question<void()> listeners[] = {
     AN_listen,
-    notBuilt,  // clusters
+    CL_listen,
     IK_listen,
     CN_listen,
     notBuilt,  // curve networks

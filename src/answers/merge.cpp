@@ -4,9 +4,12 @@
 void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
+void VO_mergePluginData(VO_Merge& merge);
 void VO_mergeEnvironmentSettings(VO_Merge& merge);
 void VO_mergeCameras(VO_Merge& merge);
 void VO_mergeWindows(VO_Merge& merge);
+void VO_mergeClusters(VO_Merge& merge);
+void VO_mergeAttachments(VO_Merge& merge);
 void VO_mergeSets(VO_Merge& merge);
 void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
@@ -27,11 +30,12 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeWrappers,
     VO_mergeHangers,
     VO_mergeShaders,
+    VO_mergePluginData,
     VO_mergeEnvironmentSettings,
     VO_mergeCameras,
     VO_mergeWindows,
-    notBuilt,  // clusters
-    notBuilt,  // what clusters have deformed
+    VO_mergeClusters,
+    VO_mergeAttachments,
     VO_mergeSets,
     VO_mergeAnimation,
     VO_mergeCommands,

@@ -8,6 +8,7 @@ extern const DAG_Contents DAG_polygonContents;  // scene/shapes/polysets.cpp
 extern const DAG_Contents DAG_cameraContents;   // scene/viewing/cameras.cpp
 extern const DAG_Contents DAG_lightContents;    // scene/viewing/lights.cpp
 extern const DAG_Contents DAG_handleContents;
+extern const DAG_Contents DAG_clusterContents;   // animation/clusters/clusters.cpp
 extern const DAG_Contents DAG_ikHandleContents;  // animation/skeletons/handles.cpp
 
 DAG_NodeKind kindOfNode(DagType type) {
@@ -36,7 +37,7 @@ DAG_NodeKind kindOfNode(DagType type) {
         case DAG_CAMERA_UP:
             return {.name = "up", .contents = &DAG_cameraContents};
         case DAG_CLUSTER:
-            return {.name = "cluster", .hasDisplayToggles = true};
+            return {.name = "cluster", .hasDisplayToggles = true, .contents = &DAG_clusterContents};
         case DAG_TEXTURE:
             return {.name = "texture", .hasDisplayToggles = true};
         case DAG_IK_HANDLE:

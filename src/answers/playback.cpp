@@ -1,6 +1,7 @@
 // What playback switches on and off.
 #include "commands/playback.h"
 
+#include "animation/clusters/moved_shapes.h"
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/solving.h"
 
@@ -10,6 +11,6 @@ constinit const PlaybackAsks playbackAsks = {
     .curveNetworks = notBuilt,   // geometry/networks/
     .blendCurves = notBuilt,     // construction/
     .trimBoundaries = notBuilt,  // display/
-    .clusters = notBuilt,        // animation/clusters/
-    .displayables = notBuilt,    // display/
+    .clusters = CL_set_apply_clusters,
+    .displayables = notBuilt,  // display/
 };

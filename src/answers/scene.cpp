@@ -1,6 +1,7 @@
 // Who answers what the scene asks.
 #include "scene/asks.h"
 
+#include "animation/clusters/clusters.h"
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
 #include "commands/history.h"
@@ -45,7 +46,7 @@ constinit const SceneAsks sceneAsks = {
     .isCurveInUse = MO_cmd_cos_in_use,
     .hasHistory = MO_cmd_node_has_history,
 
-    .membersOfCluster = notBuilt,  // animation/clusters/
+    .membersOfCluster = CL_members_of_node,
     .followersOf = IK_followers_of,
 
     .isHiddenByCategories = [](int layer) { return !MO_layer_visible_by_categories(layer); },

@@ -23,6 +23,7 @@ void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
 
 static constinit const hpfStoreRow rows[] = {
     {hpfStep::ActiveObjects, hpfStoreActiveObjects},
@@ -58,6 +59,6 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Canvases, notBuilt},
     {hpfStep::References, notBuilt},
     {hpfStep::NodeObjects, hpfStoreMetadata},
-    {hpfStep::PluginData, notBuilt},
+    {hpfStep::PluginData, hpfStorePluginData},
 };
 constinit const std::span<const hpfStoreRow> hpfStoreRows = rows;

@@ -2,6 +2,7 @@
 #include "universe/asks.h"
 
 #include "animation/channels.h"
+#include "animation/clusters/attachments.h"
 #include "animation/item_life.h"
 #include "commands/commands.h"
 #include "construction/dependence.h"
@@ -35,14 +36,14 @@ static constexpr NotBuilt madeByItsRoom;
 constinit const NewMembers newMembers = {
     .shaders = madeByItsRoom,
     .sets = madeByItsRoom,
-    .clusters = notBuilt,  // animation/clusters/
+    .clusters = [] { return std::make_shared<Cluster>(); },
     .animation = madeByItsRoom,
     .dependence = [] { return std::make_shared<Dependence>(); },
     .commands = MO_new_command_list,
     .displayables = [] { return std::make_shared<DisplayableList>(); },
     .cameras = madeByItsRoom,
-    .attachments = notBuilt,  // commands/deform/
-    .clouds = notBuilt,       // clouds/
+    .attachments = [] { return std::make_shared<AttachmentList>(); },
+    .clouds = notBuilt,  // clouds/
     .categories = [] { return std::make_shared<CategoryList>(); },
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,

@@ -238,7 +238,7 @@ void XSection::dropCurves() {
 
 // ---- Objects
 
-/// It goes with the process: objects may be held longer than others.
+/// Never freed: whoever holds an object may live to the end of the process.
 static Followers<XSectionObject>& cutObjects() {
     static auto& all = *new Followers<XSectionObject>;
     return all;

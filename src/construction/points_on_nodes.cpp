@@ -23,7 +23,7 @@ namespace qxDMD {
 
 /// Points are found by what they lie on, whichever scene that belongs to and whichever is current. A merge changes nothing.
 struct GroundEvents {
-    /// It goes with the process: points may be held longer than other objects.
+    /// Never freed: whoever holds a point may live to the end of the process.
     static Followers<GroundedPoint>& followers() {
         static auto& all = *new Followers<GroundedPoint>;
         return all;
@@ -202,15 +202,20 @@ CurveOnSurfacePoint::CurveOnSurfacePoint(const DagNodeInstance& instance, MO_Cur
     : ShapePoint(ShapePlace(DAG_cos_get_spline(curve), t), instance, undoable, curve) {
     placeChanged();
 }
+/// A curve can be taken to another surface.
+const zq_spline* CurveOnSurfacePoint::uvCurve() const {
+    const bool isOn = curve() && curve()->surfaceNode == instance().node();
+    return isOn ? curve()->spline : nullptr;
+}
 const zq_ob* CurveOnSurfacePoint::shape() const {
-    return DAG_cos_get_spline(curve());
+    return uvCurve();
 }
 PointBase::End CurveOnSurfacePoint::endType() const {
-    return endOf(DAG_cos_get_spline(curve()), parameter());
+    return endOf(uvCurve(), parameter());
 }
 std::optional<GroundedPoint::Spot> CurveOnSurfacePoint::evaluate() const {
     double point[3] = {}, derivative[3] = {};
-    if (!qxZQ::evaluate(DAG_cos_get_spline(curve()), parameter(), surfaceOf(instance()), point, derivative))
+    if (!qxZQ::evaluate(uvCurve(), parameter(), surfaceOf(instance()), point, derivative))
         return std::nullopt;
     const AffineMatrix toWorld = instance().worldMatrix();
     return Spot{qxLinear::Point(point) * toWorld, Vector(derivative) * toWorld};

@@ -118,6 +118,7 @@ class CurveOnSurfacePoint final : public ShapePoint {
     MO_Curve_on_Surface* curveOnSurface() const { return curve(); }
 
  private:
+    const zq_spline* uvCurve() const;
     const zq_ob* shape() const override;
     std::optional<Spot> evaluate() const override;
     qx::Reference<PointBase> makeStandIn() const override;

@@ -3,10 +3,14 @@
 #pragma once
 #include "base/question.h"
 
+struct Dag_node;
+
 struct GeometryAsks {
     /// Two control nodes change places: animation and clusters take each for the other.
     Question<void(int kind, void* a, void* b)> exchangeItems;
     /// Where a control node was before clusters moved it: four doubles, the weight last. Null where none does.
     Question<double*(int kind, void* controlNode)> unmovedPosition;
+    /// Clusters take the node's vertices where they want them.
+    Question<void(Dag_node* node)> placeVertices;
 };
 extern const GeometryAsks geometryAsks;

@@ -13,6 +13,7 @@
 #include "base/linear.h"
 #include "base/report.h"
 #include "events/events.h"
+#include "geometry/asks.h"
 #include "geometry/meshes.h"
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
@@ -228,9 +229,10 @@ class TransformGeometryCommand final : public ModelCommand<TransformGeometryComm
             transform(matrix);
             unmoved.exchange(m_node);  // these have a command of their own
         }
-        m_stamp = OtherNumbers::stamp(m_node);
         // A surface's own outer side follows from its parameters, which a reflection turns round.
         if (matrix.det3x3() < 0 && DAG_get_spline_surface(m_node)) DAG_flip_surface_orientation(m_node);
+        geometryAsks.placeVertices(m_node);
+        m_stamp = OtherNumbers::stamp(m_node);
         return announce();
     }
     void transform(const AffineMatrix& matrix) {

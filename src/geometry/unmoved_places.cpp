@@ -4,6 +4,7 @@
 #include <span>
 
 #include "base/linear.h"
+#include "events/events.h"
 #include "geometry/asks.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
@@ -58,11 +59,18 @@ class UnmovedPlacesCommand final : public qxHearthBase::ModelCommand<UnmovedPlac
  public:
     UnmovedPlacesCommand(qxUndo::Group* group, Dag_node* node, const UnmovedPlaces& places)
         : ModelCommand(group), m_node(this, node), m_other(places) {}
-    bool apply() override { return m_other.exchange(m_node), true; }
-    bool undo() override { return m_other.exchange(m_node), true; }
+    bool apply() override { return exchange(hasBeenDone()); }
+    bool undo() override { return exchange(true); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_other.bytes(); }
 
  private:
+    /// Who sets them tells of the whole.
+    bool exchange(bool tells) {
+        m_other.exchange(m_node);
+        if (tells) MSG_send_dag_modified_geometry(m_node);
+        return true;
+    }
+
     qxHearthBase::Touched<Dag_node> m_node;
     UnmovedPlaces m_other;
 };
@@ -71,4 +79,12 @@ class UnmovedPlacesCommand final : public qxHearthBase::ModelCommand<UnmovedPlac
 
 void MO_set_unmoved_places(Dag_node* node, const UnmovedPlaces& places) {
     if (!places.empty()) qxHearthBase::runCommand<UnmovedPlacesCommand>(node, places);
+}
+
+UnmovedPlacesEdit::~UnmovedPlacesEdit() {
+    if (m_before.empty()) return;
+    const UnmovedPlaces after(m_node);
+    if (after == m_before) return;
+    m_before.exchange(m_node);
+    MO_set_unmoved_places(m_node, after);
 }

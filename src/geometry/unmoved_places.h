@@ -15,6 +15,7 @@ class UnmovedPlaces {
     explicit UnmovedPlaces(Dag_node* node);
 
     bool empty() const { return m_all.empty(); }
+    bool operator==(const UnmovedPlaces&) const = default;
     void transform(const qxLinear::AffineMatrix& matrix);
     /// Gives the node these ones, and takes its own. Nothing happens when clusters have taken or left vertices since.
     void exchange(Dag_node* node);
@@ -26,3 +27,16 @@ class UnmovedPlaces {
 
 /// Gives the node other ones undoably.
 void MO_set_unmoved_places(Dag_node* node, const UnmovedPlaces& places);
+
+/// While one lives, whoever writes into unmoved places does so undoably.
+class UnmovedPlacesEdit {
+ public:
+    explicit UnmovedPlacesEdit(Dag_node* node) : m_node(node), m_before(node) {}
+    ~UnmovedPlacesEdit();
+    UnmovedPlacesEdit(const UnmovedPlacesEdit&) = delete;
+    UnmovedPlacesEdit& operator=(const UnmovedPlacesEdit&) = delete;
+
+ private:
+    Dag_node* m_node;
+    UnmovedPlaces m_before;
+};

@@ -2,12 +2,14 @@
 #include <algorithm>
 
 #include "application/redraw.h"
+#include "base/signals.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/graph.h"
 #include "scene/layers/layers.h"
 #include "scene/naming.h"
+#include "scene/places/matrices.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
 
@@ -20,7 +22,8 @@ void dag_undo_rearranging() {
 }
 
 // A camera's windows are among all that are drawn anew.
-void dag_undo_refresh(Dag_node*) {
+void dag_undo_refresh(Dag_node* node) {
+    if (node) MO_signal_node_changed().send(node);
     redraw_all();
 }
 

@@ -25,8 +25,8 @@ Dag_node* DAG_new_leaf_node(void* record, uint32_t type, const char* name) {
     return node;
 }
 
-CL_Cluster* DAG_get_cluster(const Dag_node* node) {
-    return recordOf<CL_Cluster>(node, DAG_CLUSTER);
+Cl_Cluster* DAG_get_cluster(const Dag_node* node) {
+    return recordOf<Cl_Cluster>(node, DAG_CLUSTER);
 }
 IK_handle* DAG_get_ik_handle(const Dag_node* node) {
     return recordOf<IK_handle>(node, DAG_IK_HANDLE);

@@ -3,7 +3,7 @@
 #include "scene/node.h"
 
 struct AR_TextureInfo;
-struct CL_Cluster;
+struct Cl_Cluster;
 struct IK_handle;
 
 /// An unlinked node that holds the record, named after its type unless told otherwise. Null for a null record.
@@ -23,6 +23,6 @@ Dag_node* DAG_new_texture_node(Texture* texture, const char* name = nullptr) {
     return texture ? texture->node = DAG_new_leaf_node(texture, DAG_TEXTURE, name) : nullptr;
 }
 
-CL_Cluster* DAG_get_cluster(const Dag_node* node);
+Cl_Cluster* DAG_get_cluster(const Dag_node* node);
 IK_handle* DAG_get_ik_handle(const Dag_node* node);
 AR_TextureInfo* DAG_get_texture(const Dag_node* node);

@@ -47,14 +47,14 @@ void fields(Io& io, AR_SpotLight& s) {
        Slider(-10, 10));
     io("bit_field", s.displayBits);
 
-    io("resolution", s.resolution, Code(122), Label("Resolution"), Section("Shadow Casting"), Range(2, 4096),
+    io("resolution", s.resolution, Code(122), Label("Resolution"), Section("Shadow Casting"), Typed(2, 4096),
        Slider(8, 1024));
-    io("edge_quality", s.edgeQuality, Code(123), Label("Edge quality"), Range(1, 10), Slider(1, 5));
-    io("fog_samples", s.fogSamples, Code(124), Label("Fog samples"), Range(4, 4096), Slider(4, 1024));
+    io("edge_quality", s.edgeQuality, Code(123), Label("Edge quality"), Typed(1, 10), Slider(1, 5));
+    io("fog_samples", s.fogSamples, Code(124), Label("Fog samples"), Typed(4, 4096), Slider(4, 1024));
     io("depth_out", s.useDepthMap, Code(125), Label("Use Depth Map"));
-    io("min_depth", s.minDepth, Code(126), Label("Min Depth"), Section("Self Shadow Correction"), AtLeast(0),
+    io("min_depth", s.minDepth, Code(126), Label("Min Depth"), Section("Self Shadow Correction"), Typed(0),
        Slider(0, 10));
-    io("blend_offset", s.blendOffset, Code(127), Label("Blend Offset"), AtLeast(0), Slider(0, 10));
+    io("blend_offset", s.blendOffset, Code(127), Label("Blend Offset"), Typed(0), Slider(0, 10));
     io("resoffset", s.shadowOffset);
 }
 
@@ -123,9 +123,9 @@ void fields(Io& io, AR_VolumeLight& v) {
     io("directional_turbulence", v.directionalTurbulence, Code(93), Label("Directional"),
        AnimatedAs("Vol color turb"), never, OnFrom(1));
     io("turbulence_space_resolution", v.spaceResolution, Code(99), Label("Space Res."),
-       AnimatedAs("Vol turb space res"), never, Slider(1, 16));
+       AnimatedAs("Vol turb space res"), never, Typed(1, 16));
     io("turbulence_time_resolution", v.timeResolution, Code(100), Label("Time Res."),
-       AnimatedAs("Vol turb time res"), never, Slider(2, 32));
+       AnimatedAs("Vol turb time res"), never, Typed(2, 32));
     io("turbulence_roughness", v.turbulenceRoughness, Code(101), Label("Roughness"),
        AnimatedAs("Vol turb roughness"), never, Slider(0, 1));
     io("turbulence_variability", v.turbulenceVariability, Code(102), Label("Variability"),

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include "universe/managers.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
+
 AR_PluginShader::~AR_PluginShader() {
     while (!m_connections.empty()) disconnect(m_connections.back());
     while (!m_users.empty()) m_users.back()->disconnect(this);
@@ -48,4 +52,31 @@ AR_PluginShader& AR_PluginShaderInfo::obtain(std::string_view name) {
     parameter.name = name;
     parameter.owner = this;
     return parameter;
+}
+
+// ---- Of a scene as a whole
+
+namespace {
+
+struct SceneData final : qxDMD::PerUniverseManager {
+    AR_PluginData data;
+    bool mergeFrom(PerUniverseManager*) override { return true; }  // it stays: see VO_mergePluginData
+};
+
+}  // namespace
+
+AR_PluginData* AR_plugin_data() {
+    auto* manager = static_cast<SceneData*>(getPerUniverseManager(
+        PerUniverseSlot::PluginData,
+        []() -> std::unique_ptr<qxDMD::PerUniverseManager> { return std::make_unique<SceneData>(); }));
+    return manager ? &manager->data : nullptr;
+}
+
+/// What comes takes the place of what has the same name.
+void VO_mergePluginData(VO_Merge& merge) {
+    VO_setUniverse(&merge.source);
+    AR_PluginData coming = std::move(*AR_plugin_data());
+    VO_setUniverse(&merge.target);
+    coming.merge(*AR_plugin_data());
+    *AR_plugin_data() = std::move(coming);
 }

@@ -2,7 +2,9 @@
 // some of them connected to those of others.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <list>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -82,3 +84,8 @@ class AR_PluginShaderInfo {
 
 /// Null for textures and lights, which have none.
 AR_PluginShaderInfo* getPluginShaderInfo(IR_ShaderEntry* entry);
+
+/// What rendering plug-ins keep with a scene as a whole: bytes by name.
+using AR_PluginData = std::map<std::string, std::string, std::less<>>;
+/// Of the current universe; null without one.
+AR_PluginData* AR_plugin_data();

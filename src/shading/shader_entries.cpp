@@ -1,6 +1,5 @@
 #include "shading/shader_entries.h"
 
-#include <set>
 #include <utility>
 
 #include "animation/item_life.h"
@@ -302,14 +301,23 @@ template IR_ShaderEntry* Ir_append_shader_entry(AR_EnvironmentInfo*);
 template IR_ShaderEntry* Ir_append_shader_entry(AR_LayeredShaderInfo*);
 template IR_ShaderEntry* Ir_append_shader_entry(AR_SwitchShaderInfo*);
 
+static void removeWithRecord(IR_ShaderEntry* entry) {
+    const EntryKind& kind = kindOf(entry);
+    void* record = entry->record;
+    removeEntry(entry);
+    kind.free(record);
+}
+
+void Ir_take_entry_place(IR_ShaderEntry* entry, IR_ShaderEntry* from) {
+    unlink(entry);
+    link(entry, from);
+    removeWithRecord(from);
+}
+
 void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds) {
     for (IR_ShaderEntry* entry = VO_getShaderList(); entry;) {
         IR_ShaderEntry* each = std::exchange(entry, entry->next);
-        if (std::ranges::find(kinds, each->kind) == kinds.end()) continue;
-        const EntryKind& kind = kindOf(each);
-        void* record = each->record;
-        removeEntry(each);
-        kind.free(record);
+        if (std::ranges::find(kinds, each->kind) != kinds.end()) removeWithRecord(each);
     }
 }
 
@@ -480,28 +488,6 @@ const char* Ir_get_entry_name(const IR_ShaderEntry* entry) {
     return entry && kindOf(entry).name ? kindOf(entry).name(entry->record)->c_str() : "";
 }
 
-void IR_seed_reserved_names(NameSpace* names) {
-    static const std::set<std::string> words = [] {
-        std::set<std::string> found;
-        AR_ShaderInfo shader;
-        IR_ShaderEntry standIn;
-        standIn.record = &shader;
-        for (const AR_Choice& model : kShadingModels) {
-            shader.shading.model = static_cast<AR_ShadingModel>(model.value);
-            for (const AR_Parameter& parameter : Ir_parameters(&standIn, true))
-                found.emplace(parameter.about.name);
-        }
-        return found;
-    }();
-    for (const std::string& word : words) Ar_Seed_Name_Space(names, word.c_str());
-}
-
-AR_ShaderInfo* Ir_find_shader_by_name(std::string_view name) {
-    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-        if (each.shader() && each.shader()->name == name) return each.shader();
-    return nullptr;
-}
-
 AR_PluginShaderInfo* getPluginShaderInfo(IR_ShaderEntry* entry) {
     return entry ? kindOf(entry).plugins(entry->record) : nullptr;
 }
@@ -536,28 +522,4 @@ void Ir_unfile_light(AR_LightInfo* light) {
 
 void Ir_announce_entry_modified(IR_ShaderEntry* entry, int field) {
     for (; entry; entry = entry->parent) kindOf(entry).modified(entry, field);
-}
-
-// ---- Walking the list
-
-TiteratorShaderList::TiteratorShaderList(bool descend) : TiteratorShaderList(VO_getShaderList(), descend) {}
-
-void TiteratorShaderList::next() {
-    if (!m_current) return;
-    if (m_descend && m_current->members) {
-        m_owners.push_back(m_current);
-        m_current = m_current->members;
-        return;
-    }
-    m_current = m_current->next;
-    while (!m_current && !m_owners.empty()) {
-        m_current = m_owners.back()->next;
-        m_owners.pop_back();
-    }
-}
-
-AR_EnvironmentInfo* IR_first_environment(IR_ShaderEntry* list) {
-    TiteratorShaderList entry(list, false);
-    while (entry.notAtEnd() && !entry.environment()) entry.next();
-    return entry.environment();
 }

@@ -34,8 +34,8 @@ struct Silence {
     static inline constinit int32_t s_count = 0;
 };
 
-/// While one lives, what programs would hear of nodes waits. They are told at its end, when the change is whole: their handlers
-/// may edit. Nodes that are deleted by then go without a word.
+/// While one lives, what programs would hear of nodes and shaders waits. They are told at its end, when the change is whole: their handlers
+/// may edit. What is deleted by then goes without a word.
 class Postponed {
  public:
     Postponed() { ++s_count; }

@@ -1,132 +1,147 @@
 #include "universe/box_manager.h"
 
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
-#include "base/signals.h"
 #include "events/events.h"
 #include "scene/contents.h"
-#include "scene/places/bounding_boxes.h"
-#include "scene/places/instance.h"
-#include "scene/viewing/cameras.h"
-#include "scene/viewing/lights.h"
-#include "scene/walks/walkers.h"
+#include "scene/node.h"
+#include "scene/places/world_matrices.h"
 #include "universe/universe.h"
 
 using qxGeom::BoundingBox;
+using qxLinear::AffineMatrix;
 
 namespace {
 
-struct Kept {
+/// What lies in one place of the world. What has become empty keeps the box it had.
+struct Part {
     BoundingBox box;
-    bool isStale = true;
+    bool isEmpty = true;
+
+    void add(const BoundingBox& other) {
+        isEmpty ? void(box = other) : box.extend(other);
+        isEmpty = false;
+    }
+    void add(const Part& other) {
+        if (!other.isEmpty) add(other.box);
+    }
+};
+struct Parts {
+    Part geometry, others;
+    void add(const Parts& other) {
+        geometry.add(other.geometry);
+        others.add(other.others);
+    }
+};
+
+/// All that lies in a group, as long as neither the group nor its place in the world changes.
+struct InGroup {
+    uint64_t version = 0;  ///< of the group's own box
+    AffineMatrix place;
+    Parts parts;
 };
 
 class BBmgrImpl final : public qxDMD::BBmgr {
  public:
     BBmgrImpl() {
-        const auto mark = [this](int, Dag_node* node) { markNode(node); };
-        MSG_signal_dag_modified().connect(&m_client, [this](int, Dag_node* node, bool outermost) {
-            if (outermost) markNode(node);
-        });
-        MSG_signal_dag_modified_geometry().connect(&m_client, mark);
-        MSG_signal_dag_replace_geometry().connect(&m_client, mark);
-        MSG_signal_dag_undeleted().connect(&m_client, mark);
-        MSG_signal_dag_inserted().connect(&m_client, mark);
-        MSG_signal_dag_instanced().connect(&m_client,
-                                           [this](int, Dag_node* node, Dag_node*) { markNode(node); });
-        MSG_signal_dag_tessellated().connect(&m_client, mark);
-        MSG_signal_cl_member_modified().connect(&m_client, mark);
-        MSG_signal_joint_modified().connect(&m_client, mark);
-        MSG_signal_light_modified().connect(
-            &m_client, [this](int, const AR_LightInfo* light) { markNode(light ? light->node : nullptr); });
-        MSG_signal_camera_modified().connect(&m_client, [this](int, const AR_camera_info* camera) {
-            if (!camera) return;
-            for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode}) markNode(node);
-        });
-        MSG_signal_dag_deleted().connect(&m_client, [this](int, const Dag_node* node) {
-            markSummaries(node);
-            m_ofNodes.erase(node);
-        });
-        MSG_signal_delete_all().connect(&m_client, [this](int, int) {
-            m_ofNodes.clear();
-            m_geometry.isStale = m_others.isStale = m_nodes.isStale = m_scene.isStale = true;
-        });
+        m_ofNodes.listen();
+        m_withoutCameras.listen();
+        MSG_signal_dag_destroyed().connect(&m_client,
+                                           [this](int, Dag_node* node) { m_inGroups.erase(node); });
     }
 
     const BoundingBox& sceneBox() override {
-        if (m_scene.isStale) {
-            m_scene.box = nodesBox();
-            m_scene.box.extend({});
-            m_scene.isStale = false;
-        }
-        return m_scene.box;
+        m_scene = nodesBox();
+        m_scene.extend({});
+        return m_scene;
     }
     const BoundingBox& nodesBox() override {
-        if (m_nodes.isStale) {
-            m_nodes.box = geometryNodesBox();
-            m_nodes.box.extend(otherNodesBox());
-            m_nodes.isStale = false;
-        }
-        return m_nodes.box;
+        refresh();
+        m_nodes = m_all.geometry.box;
+        m_nodes.extend(m_all.others.box);
+        return m_nodes;
     }
     const BoundingBox& geometryNodesBox() override {
-        return boxOfAll(m_geometry, [](const Dag_node* node) { return DAG_kind(node).isGeometry; });
+        refresh();
+        return m_all.geometry.box;
     }
     const BoundingBox& otherNodesBox() override {
-        return boxOfAll(m_others, [](const Dag_node* node) {
-            return !DAG_is_group_type(node) && !DAG_kind(node).isGeometry;
-        });
+        refresh();
+        return m_all.others.box;
     }
 
     const BoundingBox& nodeBox(Dag_node* node) override {
-        Kept& kept = m_ofNodes[node];
-        if (!kept.isStale) return kept.box;
-        const MO_Box* box = MO_bbox_record(node);
-        if (box && MO_bbox_compute(node, MO_BOX_JOINTS_AND_TEXTURES | MO_BOX_CAMERAS | MO_BOX_HIDDEN))
-            kept.box = {box->min, box->max};
-        kept.isStale = false;
-        return kept.box;
+        if (node) m_ofNode = boxOf(node);
+        return m_ofNode;
     }
+    const MO_KeptBoxes::Kept& withoutCameras(Dag_node* node) override { return m_withoutCameras.find(node); }
 
  private:
-    template <class Belongs>
-    const BoundingBox& boxOfAll(Kept& kept, Belongs belongs) {
-        if (!kept.isStale) return kept.box;
-        kept.isStale = false;
+    BoundingBox boxOf(Dag_node* node) {
+        const MO_Box& box = m_ofNodes.find(node).box;
+        return {box.min, box.max};
+    }
+
+    void refresh() {
         const Dag_node* world = universe()->world;
-        if (!world || !world->next) return kept.box;
-        bool isFirst = true;
-        for (DagWalker walk(world->next, true); walk.notAtEnd(); walk.next()) {
-            Dag_node* node = walk.current();
-            if (!belongs(node)) continue;
-            BoundingBox box = nodeBox(node);
-            box.transform(walk.currentInstance().worldMatrix());
-            isFirst ? void(kept.box = box) : kept.box.extend(box);
-            isFirst = false;
-        }
-        return kept.box;
+        if (m_changes == m_ofNodes.changes() || !world) return;
+        Parts found;
+        for (Dag_node* node = world->next; node; node = node->next) found.add(partsOf(node));
+        for (auto [now, kept] : {std::pair(&found.geometry, &m_all.geometry), {&found.others, &m_all.others}})
+            if (!now->isEmpty) *kept = *now;
+        m_changes = m_ofNodes.changes();
     }
 
-    /// A group moves whatever lies in it.
-    void markSummaries(const Dag_node* node) {
-        m_nodes.isStale = m_scene.isStale = true;
-        m_geometry.isStale |= DAG_is_group_type(node) || DAG_kind(node).isGeometry;
-        m_others.isStale |= !DAG_kind(node).isGeometry;
-    }
-    /// Above a stale box all are stale already.
-    void markNode(const Dag_node* node) {
-        if (!node) return;
-        markSummaries(node);
-        for (; node; node = node->parent) {
-            const auto kept = m_ofNodes.find(node);
-            if (kept == m_ofNodes.end()) continue;
-            if (kept->second.isStale) return;
-            kept->second.isStale = true;
-        }
+    Parts partsOfLeaf(Dag_node* node, const AffineMatrix& place) {
+        BoundingBox box = boxOf(node);
+        box.transform(place);
+        Parts parts;
+        (DAG_kind(node).isGeometry ? parts.geometry : parts.others).add(box);
+        return parts;
     }
 
-    std::unordered_map<const Dag_node*, Kept> m_ofNodes;
-    Kept m_geometry, m_others, m_nodes, m_scene;
+    /// Goes down only where something has changed, and into groups that have moved.
+    Parts partsOf(Dag_node* top) {
+        struct Open {
+            Dag_node* group;
+            Dag_node* nextChild;
+            InGroup found;
+        };
+        std::vector<Open> open;
+        Parts whole;
+        const auto enter = [&](Dag_node* node, const AffineMatrix& parent) {
+            const AffineMatrix place = MO_local_affine(node) * parent;
+            Parts& above = open.empty() ? whole : open.back().found.parts;
+            if (!DAG_is_group_type(node)) return above.add(partsOfLeaf(node, place));
+            const uint64_t version = m_ofNodes.find(node).version;
+            const InGroup& kept = m_inGroups[node];
+            if (kept.version == version && kept.place == place) return above.add(kept.parts);
+            open.push_back({node, DAG_get_first_child(node), {version, place, {}}});
+        };
+        enter(top, AffineMatrix());
+        while (!open.empty()) {
+            Open& last = open.back();
+            if (Dag_node* child = last.nextChild) {
+                last.nextChild = child->next;
+                enter(child, AffineMatrix(last.found.place));
+                continue;
+            }
+            const InGroup done = last.found;
+            m_inGroups[last.group] = done;
+            open.pop_back();
+            (open.empty() ? whole : open.back().found.parts).add(done.parts);
+        }
+        return whole;
+    }
+
+    MO_KeptBoxes m_ofNodes{MO_BOX_JOINTS_AND_TEXTURES | MO_BOX_CAMERAS | MO_BOX_HIDDEN};
+    MO_KeptBoxes m_withoutCameras{MO_BOX_JOINTS_AND_TEXTURES | MO_BOX_HIDDEN};
+    std::unordered_map<const Dag_node*, InGroup> m_inGroups;
+    Parts m_all;
+    uint64_t m_changes = ~uint64_t{0};  ///< that have been looked at
+    BoundingBox m_nodes, m_scene, m_ofNode;
     qxRTB::SignalClient m_client;
 };
 

@@ -1,7 +1,8 @@
-// Bounding boxes for whoever asks often, as drawing and picking do: of each node and of the whole scene. Only what events
-// have made stale is computed anew.
+// Bounding boxes for whoever asks often, as drawing and picking do: of each node and of the whole scene. Only what
+// has changed is computed anew.
 #pragma once
 #include "meshes/bounding_box.h"
+#include "scene/places/bounding_boxes.h"
 #include "universe/managers.h"
 
 struct Dag_node;
@@ -24,6 +25,8 @@ class BBmgr : public PerUniverseManager {
 
     /// In the node's own space.
     virtual const qxGeom::BoundingBox& nodeBox(Dag_node* node) = 0;
+    /// The same as MO_bbox_update has it. Not for null.
+    virtual const MO_KeptBoxes::Kept& withoutCameras(Dag_node* node) = 0;
 };
 
 }  // namespace qxDMD

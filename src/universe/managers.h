@@ -41,7 +41,8 @@ enum class PerUniverseSlot {
     Categories = 9,
     LayerCache = 11,
     CommandMap = 12,
-    CrossSections = 13,
+    PluginData = 13,
+    CrossSections = 14,
 };
 
 /// The managers of one universe; the universe owns it.

@@ -1,5 +1,6 @@
 // Calling operations of the interface with nothing for their arguments, and telling whether they say so.
 #pragma once
+#include <memory>
 #include <tuple>
 
 #include "api/core/classes.h"
@@ -60,6 +61,7 @@ bool saysNo(Answer answer) {
     if constexpr (std::is_floating_point_v<Answer>) return answer <= 0;
     if constexpr (std::is_pointer_v<Answer>) {
         using Object = std::remove_pointer_t<Answer>;
+        if constexpr (std::is_same_v<Object, VoList>) return !std::unique_ptr<VoList>(answer);
         if constexpr (Complete<Object>)
             if constexpr (std::is_base_of_v<VoObject, Object>) {
                 const bool isNone =

@@ -20,8 +20,15 @@ class Intersections : public surface_tests::Surfaces {
     Intersections() { VoUniverse::initialize(); }
     ~Intersections() override { delete list; }
 
-    static std::unique_ptr<VoCurve> line(std::array<double, 3> from, std::array<double, 3> to) {
-        auto made = std::make_unique<VoCurve>();
+    /// Curves without a node are their maker's to delete.
+    struct DeleteCurve {
+        void operator()(VoCurve* curve) const {
+            curve->deleteObject();
+            delete curve;
+        }
+    };
+    static std::unique_ptr<VoCurve, DeleteCurve> line(std::array<double, 3> from, std::array<double, 3> to) {
+        std::unique_ptr<VoCurve, DeleteCurve> made(new VoCurve);
         EXPECT_EQ(made->createLine(from.data(), to.data()), kSuccess);
         return made;
     }
@@ -86,6 +93,7 @@ TEST_F(Intersections, OfCurvesWithSurfacesAndPlanes) {
     EXPECT_EQ(place[2], 50);
     EXPECT_EQ(VoIntersectExt::intersect(far, down, at, up, place), kSuccess);
     EXPECT_NEAR(place[0], 48.5, 1e-9);
+    ball->deleteObject();
 }
 
 TEST_F(Intersections, OfSurfacesAreCurvesAndPoints) {

@@ -476,8 +476,13 @@ TEST_F(ApiLights, ShineOnLinkedObjectsInOrder) {
     EXPECT_EQ(light->applyIteratorToLinkedObjects(&unlinks, result), kSuccess);
     EXPECT_EQ(result, 7);
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoObject>(light->firstLinkedObject()).get(), &polyset));
-    polyset.deleteObject();
+    {
+        const VoUndoStep step("Delete");
+        polyset.deleteObject();
+    }
     EXPECT_FALSE(light->hasLinkedObjects());
+    VoUndo::undo();
+    EXPECT_TRUE(light->hasLinkedObjects());
 }
 
 TEST_F(ApiLights, ThrowShadowsByKind) {

@@ -1,8 +1,10 @@
 // Shaders, environments and what combines shaders, as programs reach them.
 #include <cmath>
+#include <cstdio>
 #include <limits>
 #include <set>
 
+#include "base/files.h"
 #include "look.h"
 #include "shading/parameters.h"
 #include "shading/textures.h"
@@ -10,6 +12,7 @@
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayeredShaderExt.h"
 #include "vorel/VoLayeredShaderPtr.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoRenderInfo.h"
 #include "vorel/VoShaderExt.h"
 #include "vorel/VoSwitchShaderExt.h"
@@ -162,6 +165,64 @@ TEST_F(Looks, OtherRenderersKeepTheirDataWithShaders) {
     shader->setShadingModel("LAMBERT");
     EXPECT_FALSE(VoShaderExt::setGloss(shader.get(), 1));
     EXPECT_EQ(VoShaderExt::getGloss(shader.get()), 0);
+}
+
+// ---- Programs that change looks while they hear of them
+
+void deleteIt(int, VoObject* object) {
+    object->deleteObject();
+}
+
+TEST_F(Looks, HandlersMayDeleteWhatIsNew) {
+    const auto listen = [](int type, void (*handler)(int, VoObject*), bool on) {
+        void* function = reinterpret_cast<void*>(handler);
+        EXPECT_EQ(on ? VoMessage::addMessageHandler(type, function)
+                     : VoMessage::removeMessageHandler(type, function),
+                  kSuccess);
+    };
+    const auto kept = made("kept");
+    listen(kTextureAddedMessage, deleteIt, true);
+    EXPECT_FALSE(VoIsValid(added(*kept, "color", "Cube").get()));
+    EXPECT_FALSE(kept->firstTexture());
+    listen(kTextureAddedMessage, deleteIt, false);
+
+    listen(kShaderAddedMessage, deleteIt, true);
+    EXPECT_FALSE(VoIsValid(made().get()));
+    EXPECT_FALSE(VoIsValid(std::unique_ptr<VoShader>(kept->copyObject()).get()));
+    listen(kShaderAddedMessage, deleteIt, false);
+
+    // The owner goes with the texture that makes room for another one.
+    const auto old = added(*kept, "color", "Ramp");
+    static VoShader* owner;
+    owner = kept.get();
+    const auto deleteOwner = [](int, VoObject*) { owner->deleteObject(); };
+    listen(kTextureDeletedMessage, deleteOwner, true);
+    VoTexture* texture = nullptr;
+    EXPECT_EQ(kept->addTexture("color", "file", &texture), kSuccess) << "what is going can't go twice";
+    EXPECT_TRUE(VoIsValid(texture));
+    delete texture;
+    listen(kTextureDeletedMessage, deleteOwner, false);
+}
+
+TEST_F(Looks, AShaderTravelsInAFileOfItsOwn) {
+    const std::string path = qxOS::CreateTemporaryFileName();
+    {
+        const auto shader = made("travelling");
+        shader->setParameter(kBlinnEccentricity, 4);  // editors stop at 0.999
+        added(*shader, "color", "Ramp");
+        EXPECT_EQ(VoUniverseExt::storeShader(shader.get(), path.c_str()), kSuccess);
+        EXPECT_EQ(VoUniverseExt::storeShader(nullptr, path.c_str()), kInvalidArgument);
+        EXPECT_EQ(shader->deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+    const std::unique_ptr<VoShader> shader(VoUniverse::firstShader());
+    while (std::string("travelling") != shader->name())
+        ASSERT_EQ(VoUniverse::nextShaderD(shader.get()), kSuccess);
+    double value = 0;
+    EXPECT_EQ(shader->parameter(kBlinnEccentricity, value), kSuccess);
+    EXPECT_EQ(value, 4);
+    EXPECT_STREQ(std::unique_ptr<VoTexture>(shader->firstTexture())->textureType(), "Ramp");
 }
 
 // ---- Environments

@@ -153,41 +153,43 @@ TEST_F(SurfaceCuts, RepairsKeepWhatTheSurfaceShows) {
         {"knots on edges", [](VoSurface* s) { return Ext::addKnotsToEdgesAtSurfaceIsoParms(s); }, true},
         {"edges without weights", [](VoSurface* s) { return Ext::convertEdgesToNonRational(s); }, true},
     };
-    for (const bool isInScene : {true, false})
-        for (const Edit& each : edits) {
-            SCOPED_TRACE(each.name);
-            const Shape surface = plate();
-            draw(surface, {{1, 0}, {2, 3}});
-            const auto other = draw(surface, {{2.5, 1}, {3, 1}, {3.5, 2}});
-            const double u = 3, v = 1;
-            ASSERT_EQ(surface->trim(1, &u, &v), kSuccess);
-            const std::unique_ptr<VoSurfaceCV> corner(surface->getCV(1, 1));
-            const auto expectSame = [&] {
-                EXPECT_NEAR(area(*surface), 7.5, 1e-4);
-                const double* cv = VoFriend::splineOf(other.get())->cv(0);
-                double at[3];
-                EXPECT_EQ(surface->eval(cv[0], cv[1], true, at, nullptr, nullptr, nullptr), kSuccess);
-                EXPECT_NEAR(at[0], 2.5, 1e-6);
-                EXPECT_NEAR(at[1], 1, 1e-6);
-            };
-            expectSame();
-            edit([&] { EXPECT_EQ(each.run(surface.get()), kSuccess); });
-            expectSame();
-            if (!each.isForGood && VoUndo::canUndo()) undo();
-            expectSame();
-            EXPECT_TRUE(VoIsValid(corner.get()) || each.isForGood);
-            surface->deleteObject();
-            if (!isInScene) break;
-        }
+    for (const Edit& each : edits) {
+        SCOPED_TRACE(each.name);
+        const Shape surface = plate();
+        draw(surface, {{1, 0}, {2, 3}});
+        const auto other = draw(surface, {{2.5, 1}, {3, 1}, {3.5, 2}});
+        const double u = 3, v = 1;
+        ASSERT_EQ(surface->trim(1, &u, &v), kSuccess);
+        const std::unique_ptr<VoSurfaceCV> corner(surface->getCV(1, 1));
+        const auto expectSame = [&] {
+            EXPECT_NEAR(area(*surface), 7.5, 1e-4);
+            const double* cv = VoFriend::splineOf(other.get())->cv(0);
+            double at[3];
+            EXPECT_EQ(surface->eval(cv[0], cv[1], true, at, nullptr, nullptr, nullptr), kSuccess);
+            EXPECT_NEAR(at[0], 2.5, 1e-6);
+            EXPECT_NEAR(at[1], 1, 1e-6);
+        };
+        expectSame();
+        edit([&] { EXPECT_EQ(each.run(surface.get()), kSuccess); });
+        expectSame();
+        if (!each.isForGood && VoUndo::canUndo()) undo();
+        expectSame();
+        EXPECT_TRUE(VoIsValid(corner.get()) || each.isForGood);
+        surface->deleteObject();
+
+        // The same without a node
+        const Shape model = plate(), free(model->untrimmedToTrimmedSurface());
+        EXPECT_EQ(each.run(free.get()), kSuccess);
+        EXPECT_NEAR(area(*free), 12, 1e-4);
+        free->deleteObject();
+    }
 }
 
 TEST_F(SurfaceCuts, ClosedSurfacesAreCutOpen) {
     const double bottom[] = {0, 0, 0}, top[] = {0, 0, 5}, axis[] = {0, 0, 1};
     const double half = pi * 2 * 5;
-    const Shape tube(Ext::createCylinder(bottom, top, 2)), ball(Ext::createSphere(bottom, 1)),
-        ring(Ext::createTorus(bottom, axis, 3, 1)), flat = plate();
+    const Shape tube(Ext::createCylinder(bottom, top, 2));
     EXPECT_EQ(Ext::splitClosedBasis(tube.get(), 1e-3), kFailure) << "it has no node";
-    flat->deleteObject();
     show(tube);
     EXPECT_EQ(Ext::splitDoublePoles(tube.get()), kFailure);
     ASSERT_EQ(Ext::splitClosedBasis(tube.get(), 1e-3), kSuccess);
@@ -249,6 +251,7 @@ TEST_F(SurfaceCuts, SurfacesAreDividedAndUntrimmed) {
     EXPECT_EQ(Ext::doNotNeedToTrimSurface(whole.get(), slanted.get()), kFailure);
     const double u = 2, v = 1.5;
     whole->removeCurveOnSurface(slanted.get());
+    slanted->deleteObject();
     EXPECT_EQ(Ext::shrinkSurface(whole.get(), 2), kInvalidArgument);
     EXPECT_EQ(Ext::shrinkSurface(whole.get(), 1), kFailure) << "there is no trim";
     ASSERT_EQ(whole->trim(1, &u, &v), kSuccess);

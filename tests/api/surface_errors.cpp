@@ -60,7 +60,8 @@ TEST_F(SurfaceErrors, AreReportedByTheirNumbers) {
     VoFaceNode faces;
     ASSERT_EQ(faces.create(face.get()), kSuccess);
     ASSERT_EQ(faces.addFace(second.get()), kSuccess);
-    const std::unique_ptr<VoTrimRegion> region(other->firstTrimRegion()), whole(loose->trimSurfaceToRegion());
+    const std::unique_ptr<VoSurface> cut(loose->untrimmedToTrimmedSurface());
+    const std::unique_ptr<VoTrimRegion> region(other->firstTrimRegion()), whole(cut->firstTrimRegion());
     const std::unique_ptr<VoTrimCurve> edge(
         std::unique_ptr<VoTrimBoundary>(region->firstBoundary())->firstCurve());
     VoShell shell;
@@ -99,6 +100,7 @@ TEST_F(SurfaceErrors, AreReportedByTheirNumbers) {
     for (VoCurveOnSurface* left : {free.get(), beyond.get()}) left->deleteObject();
     point->deleteObject();
     loose->deleteObject();
+    cut->deleteObject();
 }
 
 /// A program may keep what it wraps on its own.

@@ -38,8 +38,8 @@ TEST_F(Wrappers, OfFacesAnswerWhateverIsCalled) {
     };
     using N = VoFaceNode;
     check("VoFaceNode", new N, newNode(), &N::copyWrapper, &N::create, &N::addFace, &N::removeFace,
-          of<>(&N::firstFace), of<VoTM&>(&N::firstFace), &N::normal, &N::convertToTrimmedSurface,
-          &N::deleteObject);
+          of<>(&N::firstFace), of<VoTM&>(&N::firstFace), &N::normal, &N::deleteObject);
+    EXPECT_EQ(N().convertToTrimmedSurface(true), nullptr);
 }
 
 TEST_F(Wrappers, OfSurfacesAnswerWhateverElseIsCalled) {
@@ -53,16 +53,15 @@ TEST_F(Wrappers, OfSurfacesAnswerWhateverElseIsCalled) {
     };
     using S = VoSurface;
     using Ext = VoSurfaceExt;
-    check("VoSurfaceExt", new S, newSurface(), &Ext::getSurfacePtr, &Ext::getFacePtr, &Ext::getVoZQSurfacePtr,
-          &Ext::getVoZQFacePtr, &Ext::domain, &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm,
-          &Ext::uForm, &Ext::vForm, &Ext::getPole, &Ext::getPoles, &Ext::isPlanar, &Ext::isRational,
-          &Ext::isReallyRational, &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans,
-          &Ext::removeAllMultipleknots, &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots,
-          &Ext::fixDecreasingKnots, &Ext::verifySurface, &Ext::verifyEndKnots,
-          of<S*>(&Ext::periodicToNonPeriodic), of<S*, int, int>(&Ext::periodicToNonPeriodic),
-          &Ext::periodicToOpenU, &Ext::periodicToOpenV, &Ext::verifyPeriodic, &Ext::setForm, &Ext::setSrfForm,
-          &Ext::raiseDegree, &Ext::fixNegativeWeights, &Ext::rebuildNonRational,
-          &Ext::convertToUniformNonRational, &Ext::uniformParameterizationRebuild,
+    check("VoSurfaceExt", new S, newSurface(), &Ext::getSurfacePtr, &Ext::getFacePtr, &Ext::domain,
+          &Ext::getBoundingBox, &Ext::getForm, &Ext::getSrfForm, &Ext::uForm, &Ext::vForm, &Ext::getPole,
+          &Ext::getPoles, &Ext::isPlanar, &Ext::isRational, &Ext::isReallyRational,
+          &Ext::bSplineToBezierPatches, &Ext::bSplineToBezierSpans, &Ext::removeAllMultipleknots,
+          &Ext::removeMultipleKnotsHigherThanDegree, &Ext::removeRedundantKnots, &Ext::fixDecreasingKnots,
+          &Ext::verifySurface, &Ext::verifyEndKnots, of<S*>(&Ext::periodicToNonPeriodic),
+          of<S*, int, int>(&Ext::periodicToNonPeriodic), &Ext::periodicToOpenU, &Ext::periodicToOpenV,
+          &Ext::verifyPeriodic, &Ext::setForm, &Ext::setSrfForm, &Ext::raiseDegree, &Ext::fixNegativeWeights,
+          &Ext::rebuildNonRational, &Ext::convertToUniformNonRational, &Ext::uniformParameterizationRebuild,
           &Ext::copyAndRemoveAllMultipleknots, &Ext::rationalToNonRational, &Ext::reparameterizeUKnotVector,
           &Ext::reparameterizeVKnotVector, &Ext::normalizeParameters, &Ext::reverseDirectionU,
           &Ext::reverseDirectionV, &Ext::reparameterizeArcLength, &Ext::reparameterizeChordLength,
@@ -72,6 +71,9 @@ TEST_F(Wrappers, OfSurfacesAnswerWhateverElseIsCalled) {
           &Ext::shrinkToBoundary, &Ext::shrinkSurface,
           of<S*, const VoCurveOnSurface*>(&Ext::doNotNeedToTrimSurface), &Ext::extractRegions, &Ext::trim3D,
           of<int, const double*, const double*, bool>(&S::trim));
+    const S nobody;
+    EXPECT_EQ(Ext::getVoZQSurfacePtr(&nobody), nullptr);
+    EXPECT_EQ(Ext::getVoZQFacePtr(&nobody), nullptr);
 }
 
 TEST_F(Wrappers, OfShellsAnswerWhateverElseIsCalled) {
@@ -104,16 +106,18 @@ TEST_F(Wrappers, OfShellsAnswerWhateverElseIsCalled) {
           &Ext::curvatureRebuildCopy, &Ext::highCurvatureRebuild, &Ext::uniformRebuild,
           &Ext::uniformParameterizationRebuild, &Ext::curve2DTolerance, &Ext::curve3DTolerance,
           &Ext::curveGeomContinuity, &Ext::curveMonotone, &Ext::curveReversed, &Ext::divide,
-          &Ext::unaffected3DCopyNoReverse, &Ext::getTwinUVs, &Ext::getSplinePtr, &Ext::copy2DSplinePtr,
-          &Ext::dim2Curve, &Ext::dim3Curve, &Ext::getzqSurface);
+          &Ext::unaffected3DCopyNoReverse, &Ext::getTwinUVs, &Ext::getSplinePtr, &Ext::dim2Curve,
+          &Ext::dim3Curve, &Ext::getzqSurface);
     const C nobody = nullptr;
     EXPECT_EQ(Ext::copy2DSplinePtr(nobody), nullptr);
 
     using S = VoShellExt;
-    check("VoShellExt", new VoShell, shell, &S::getShellPtr, &S::getVoZQShellPtr, &S::isClosed,
-          &S::numberOfOpenEdges, &S::getBoundingBox, &S::cleanup, &S::normalizeParameters,
-          &S::addKnotsToEdgesAtSurfaceIsoParms, &S::convertEdgesToNonRational, &S::removeHandles,
-          &S::removeMicroPatches, &S::splitShell, &S::splitClosedBasis, &S::splitDoublePoles);
+    check("VoShellExt", new VoShell, shell, &S::getShellPtr, &S::isClosed, &S::numberOfOpenEdges,
+          &S::getBoundingBox, &S::cleanup, &S::normalizeParameters, &S::addKnotsToEdgesAtSurfaceIsoParms,
+          &S::convertEdgesToNonRational, &S::removeHandles, &S::removeMicroPatches, &S::splitShell,
+          &S::splitClosedBasis, &S::splitDoublePoles);
+    EXPECT_EQ(S::getVoZQShellPtr(nullptr), nullptr);
+    for (VoSurface* each : {surface.get(), trimmed.get()}) each->deleteObject();
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 // Textures as programs reach them.
+#include <cstdio>
+
 #include "../answered.h"
+#include "base/files.h"
 #include "look.h"
 #include "shading/asks.h"
 #include "vorel/VoEnvironment.h"
@@ -133,15 +136,15 @@ TEST_F(Looks, KindsTellWhatTheyHave) {
     VoTM place = VoTM::identity();
     EXPECT_TRUE(std::unique_ptr<VoTexture>(node->texture(place)));
     EXPECT_EQ(place[3][1], 2);
-    cube->deleteObject();
-    EXPECT_FALSE(VoIsValid(node.get()));
+    EXPECT_EQ(node->deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(node.get()) || VoIsValid(cube.get()));
 }
 
 // ---- What a renderer shows
 
 TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
     const auto shader = made();
-    const std::string path = testing::TempDir() + "around.png";
+    const std::string path = qxOS::CreateTemporaryFileName();
     const auto convert = [&] {
         return std::unique_ptr<VoShader>(
             shader->convertEnvironmentToFileTexture(2, path.c_str(), VoPixFile::kPng, false));
@@ -164,6 +167,7 @@ TEST_F(Looks, SurroundingsBecomeAnImageTheRightWayUp) {
     EXPECT_TRUE(row[0].red == 7 && row[0].green == 8 && row[0].blue == 9 && row[0].alpha == 255);
     EXPECT_EQ(file.read(row), 1);
     EXPECT_TRUE(row[1].red == 4 && row[1].green == 5 && row[1].blue == 6);
+    std::remove(path.c_str());
 }
 
 TEST_F(Looks, SolidTexturesAreBakedInACopy) {

@@ -15,6 +15,7 @@
 #include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
@@ -285,6 +286,33 @@ TEST_F(Points, KeepToCrossSections) {
     EXPECT_TRUE(pointAs<SpacePoint>(point->base()));
     undo();
     EXPECT_EQ(pointAs<XSectionPoint>(point->base()), base);
+}
+
+TEST_F(Points, KeepToCurvesThatNoNodeShows) {
+    const double from[] = {1, 0, 0}, to[] = {4, 0, 0}, origin[] = {0, 0, 0}, x[] = {1, 0, 0}, y[] = {0, 1, 0};
+    zq_spline* line = newLine(from, to);
+    zq_bs_chv_ln(line, 2, 5);
+    qx::Reference<SharedCurvePoint> bases[] = {
+        new CurvePoint(qxZQ::ZQSharedHandle(line)),
+        new SurfaceCurvePoint(qxZQ::copySpline(line), qxZQ::ZQSharedHandle(zq_srf_pln(origin, x, y)))};
+    for (const auto& base : bases) {
+        const Held point = hold(base.get());
+        EXPECT_EQ(base->parameter(), 2);
+        EXPECT_EQ(base->endType(), PointBase::AtStart);
+        const qxLinear::Point start = point->position();
+        heard.clear();
+        edit([&] { base->setParameter(5); });
+        EXPECT_EQ(base->endType(), PointBase::AtEnd);
+        EXPECT_NEAR(point->position()[0] - start[0], 3, 1e-9);
+        EXPECT_EQ(*base->tangent(), qxLinear::Vector(1, 0, 0));
+        edit([&] { base->setParameter(3.5); });
+        EXPECT_EQ(base->endType(), PointBase::Between);
+        undo(), undo();
+        EXPECT_EQ(point->position(), start);
+        EXPECT_EQ(heard[point.get()], 4);
+    }
+    EXPECT_FALSE(Point(new CurvePoint).isValid());
+    EXPECT_FALSE(Point(new SurfaceCurvePoint(qxZQ::copySpline(line))).isValid());
 }
 
 TEST_F(Points, AreHeldByTheHistoryAsFarAsTheyWant) {

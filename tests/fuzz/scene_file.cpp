@@ -33,9 +33,19 @@ void writeSeeds(const std::string& folder) {
         DAG_insert_below(group, DAG_new_node("part"));
         DAG_insert_instance(group, DAG_new_node("copy"));
     };
-    constexpr std::array<void (*)(), 6> scenes = {showEverything,     [] { showTrimmedPlate(); },
+    static constexpr auto showShaders = [] {
+        Dag_node* plate = show(DAG_new_surface_node(newPlate(), "plate"));
+        const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+        const int32_t triangle[] = {0, 1, 2};
+        MO_Mesh* mesh = MO_meshCreateFromArrays(3, corners, 1, triangle);
+        Dag_node* polygons = show(DAG_new_polyset(new PS_Polyset(mesh->mesh), "polygons"));
+        MO_meshFree(mesh);
+        showLooks(plate, polygons, make_light(AR_LightType::Spot, 1, 2, 3));
+    };
+    constexpr std::array<void (*)(), 7> scenes = {showEverything,     [] { showTrimmedPlate(); },
                                                   [] { showLine(); }, [] { showShell(); },
-                                                  showCamera,         showInstances};
+                                                  showCamera,         showInstances,
+                                                  showShaders};
     for (size_t i = 0; i < scenes.size(); ++i) {
         VO_Universe* scene = VO_createUniverse_nostage();
         scenes[i]();

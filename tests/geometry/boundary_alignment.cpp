@@ -278,7 +278,7 @@ TEST_F(BoundaryAlignments, NearestPlacesNeedNoKnots) {
 
 TEST_F(BoundaryAlignments, CurvesOnSurfacesAndRingsAreNeighboursToo) {
     Dag_node *a = sheet("a", 0.2, 8, 0.4), *b = sheet("b", -8, 0, 0.5);
-    const double from[] = {0.1, 1.5}, to[] = {3.8, 1.7};
+    const double from[] = {0.1, 1.5, 0}, to[] = {3.8, 1.7, 0};
     MoContact edge = contact(a, MO_CmdContact::AtV, false),
               onSurface(DagNodeInstance(b), DAG_create_curve_on_surface(b, zq_bs_line_2pt(from, to)));
     EXPECT_TRUE(MS_align_boundary_C0(edge, onSurface, ALIGN_FIRST).joint.reached);

@@ -130,6 +130,8 @@ inline void showWindows(AR_camera_info* camera) {
 /// A shader with a texture in space and an image, and others made of it. The plate wears them, and one polygon.
 inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) {
     AR_ShaderInfo* standard = Ir_get_default_shader();
+    standard->density = 2;
+    static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record)->intensity = 3;
     AR_ShaderInfo* paint = Ir_new_shader(standard);
     paint->name = "paint";
     paint->density = 7;
@@ -153,6 +155,7 @@ inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) 
     IR_link_object_light(DAG_get_render_info(plate, true), light);
     Ir_light_look(light)->type = AR_LightType::Spot;
     Ir_get_shader_entry_for_light(light);
+    (*AR_plugin_data())["renderer"] = "of the scene";
 }
 
 /// Into the current universe.

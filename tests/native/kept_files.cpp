@@ -3,13 +3,17 @@
 #include <sstream>
 
 #include "display/windows.h"
+#include "files/native/retrieve.h"
 #include "fixture.h"
 #include "geometry/meshes.h"
+#include "looks.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/metadata.h"
 #include "scene/layers/table.h"
+#include "scene/look/render_info.h"
+#include "scene/places/transform.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -17,6 +21,9 @@
 #include "scene/viewing/cameras.h"
 #include "scene/viewing/lights.h"
 #include "scene/walks/walkers.h"
+#include "shading/assignment.h"
+#include "shading/records.h"
+#include "shading/render_info.h"
 #include "universe/environment.h"
 
 namespace {
@@ -96,6 +103,18 @@ window in 101, 0 0
 environment 0.69999998807907104
 )";
 
+constexpr const char* kLooks = R"(3 Environment
+1 DefaultShader, density 1
+1 paint, hangers 1, density 7
+  2 sWood, hangers 1, sWood at 3
+  2 File, file of dents.tif
+5 LayeredShader, members 2
+6 SwitchShader, shows DefaultShader
+4 , spot
+polyset wears DefaultShader, lights 0, a polygon paint
+trimmed wears LayeredShader, lights 1
+)";
+
 using KeptFiles = SceneFiles;
 
 TEST_F(KeptFiles, AreReadByEveryLaterVersion) {
@@ -104,6 +123,78 @@ TEST_F(KeptFiles, AreReadByEveryLaterVersion) {
     ASSERT_TRUE(read) << in.getStatus();
     EXPECT_EQ(describe(*read), kEverything);
     VO_freeUniverse(&read, false);
+}
+
+/// The list of shaders, and what the nodes wear.
+std::string listLooks(const VO_Universe& scene) {
+    std::ostringstream text;
+    for (TiteratorShaderList each(scene.shaders.get(), true); each.notAtEnd(); each.next()) {
+        text << (each.current()->parent ? "  " : "") << static_cast<int>(each.current()->kind) << ' '
+             << Ir_get_entry_name(each.current());
+        if (each.current()->hangers) text << ", hangers " << count(each.current()->hangers);
+        if (each.shader()) text << ", density " << each.shader()->density;
+        if (each.light()) text << ", " << Ir_light_type_name(each.light()->look->type);
+        if (const AR_TextureInfo* texture = each.texture()) {
+            text << ", " << texture->kind().name;
+            if (texture->node) text << " at " << DAG_transform_get(texture->node).translation[2];
+            if (const auto* file = texture->data.as<AR_FileTexture>()) text << " of " << file->image;
+        }
+        if (each.layeredShader()) text << ", members " << each.layeredShader()->members.size();
+        if (each.switchShader())
+            text << ", shows " << Ir_switchshader_get_active_shader(each.switchShader())->name;
+        text << '\n';
+    }
+    for (Dag_node* node = scene.world->next; node; node = node->next) {
+        const AR_ObjectInfo* object = DAG_get_render_info(node, false);
+        if (!object) continue;
+        text << node->name << " wears " << IR_getShaderName(object) << ", lights " << object->lights.size();
+        if (!object->parts.empty())
+            text << ", a polygon " << IR_getShaderName(Ir_polygon_render_info(node, 0));
+        text << '\n';
+    }
+    return text.str();
+}
+
+TEST_F(KeptFiles, HaveLooks) {
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(VOREL_TEST_DATA "/looks.wire");
+    ASSERT_TRUE(read) << in.getStatus();
+    EXPECT_EQ(listLooks(*read), kLooks);
+    VO_freeUniverse(&read, false);
+}
+
+/// The text holds all that the file did when it was stored. Later versions have more fields among those.
+TEST_F(KeptFiles, HaveEveryFieldOfTheirTime) {
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(VOREL_TEST_DATA "/every_look.wire");
+    ASSERT_TRUE(read) << in.getStatus();
+    VO_setUniverse(read);
+    std::istringstream now(describeLooks());
+    VO_setUniverse(scene);
+    std::ifstream kept(VOREL_TEST_DATA "/every_look.txt");
+    int number = 0;
+    for (std::string wanted, line; std::getline(kept, wanted);) {
+        ++number;
+        while (std::getline(now, line) && line != wanted) {
+        }
+        ASSERT_EQ(line, wanted) << "line " << number;
+    }
+    EXPECT_GT(number, 1000);
+    VO_freeUniverse(&read, false);
+}
+
+/// Files once knew lights by their nodes alone.
+TEST_F(KeptFiles, LightsWithoutALookAreWhatTheirHandlesAreFor) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/everything.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    int lights = 0;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) {
+        if (!each.light()) continue;
+        EXPECT_EQ(each.light()->look->type, AR_LightType::Spot);
+        ++lights;
+    }
+    EXPECT_EQ(lights, 1);
 }
 
 }  // namespace

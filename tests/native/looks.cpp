@@ -11,41 +11,15 @@
 
 namespace {
 
-class Looks : public SceneFiles {
- protected:
-    /// All that the current universe's list holds.
-    static std::string describeList() {
-        std::string all;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-            all += describeLook(each.current());
-        for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
-            all += Ir_get_entry_name(each.current()) + std::string("\n");
-        return all;
-    }
-    /// Every kind of entry, with a texture of each kind among them. No field has its default.
-    static void fillList() {
-        AR_LightInfo* light = make_light(AR_LightType::Volume, 1, 2, 3);
-        Ir_new_shader_entry(Ir_new_shader(nullptr));
-        Ir_new_shader_entry(Ir_new_layeredshader(nullptr));
-        Ir_new_shader_entry(Ir_new_switchshader(nullptr));
-        Ir_new_shader_entry(new AR_EnvironmentInfo);
-        int kind = 0;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) mapTextures(each.current(), kind);
-        EXPECT_EQ(kind, AR_TextureData::kNumKinds);
-        Changer change;
-        for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-            Ir_walk_deep(each.current(), change);
-        EXPECT_NE(Ir_light_look(light)->type, AR_LightType::Volume);
-    }
-};
+using Looks = SceneFiles;
 
 TEST_F(Looks, ComeBackWithEveryField) {
-    fillList();
-    const std::string written = describeList();
+    showEveryLook();
+    const std::string written = describeLooks();
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
     VO_setUniverse(read);
-    EXPECT_EQ(describeList(), written);
+    EXPECT_EQ(describeLooks(), written);
     VO_setUniverse(scene);
     VO_freeUniverse(&read, false);
 }
@@ -89,7 +63,7 @@ class LookFiles : public Looks {
 
 TEST_F(LookFiles, AShaderBringsItsTexturesAndPictures) {
     Aa_channel_add_key(Aa_channel_create({ITEM_SHADER_ENTRY, find("paint")}, 561), 3, 8);
-    ASSERT_TRUE(hpf_storeShader(find("paint"), path));
+    ASSERT_TRUE(Ir_shader_store(find("paint"), path));
     const std::string written = describeLook(find("paint"));
     retrieve();
     IR_ShaderEntry* paint = find("paint");
@@ -110,7 +84,7 @@ TEST_F(LookFiles, AShaderBringsItsTexturesAndPictures) {
 }
 
 TEST_F(LookFiles, SoDoTheOthers) {
-    ASSERT_TRUE(hpf_storeTexture(find("sWood"), path));
+    ASSERT_TRUE(Ir_shader_store(find("sWood"), path));
     retrieve();
     ASSERT_TRUE(find("sWood"));
     EXPECT_FALSE(find("sWood")->parent);
@@ -119,7 +93,8 @@ TEST_F(LookFiles, SoDoTheOthers) {
     EXPECT_EQ(nodeNames(), "");
 
     VO_setUniverse(scene);
-    ASSERT_TRUE(hpf_storeLayeredShader(find("LayeredShader"), path));
+    ASSERT_TRUE(Ir_shader_store(find("LayeredShader"), path));
+    EXPECT_EQ(HPF_queryFileType(path.c_str()), kLayeredShaderFile);
     retrieve();
     ASSERT_TRUE(find("LayeredShader"));
     const auto& members = static_cast<AR_LayeredShaderInfo*>(find("LayeredShader")->record)->members;
@@ -130,7 +105,7 @@ TEST_F(LookFiles, SoDoTheOthers) {
     VO_setUniverse(scene);
     auto* environment = static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record);
     environment->fog.type = 2;
-    ASSERT_TRUE(hpf_storeEnvironment(environment->entry, path));
+    ASSERT_TRUE(Ir_shader_store(environment->entry, path));
     retrieve();
     EXPECT_EQ(static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record)->fog.type, 2);
 }
@@ -138,7 +113,7 @@ TEST_F(LookFiles, SoDoTheOthers) {
 TEST_F(LookFiles, ALightComesWithItsNodes) {
     AR_LightInfo* light = make_light(AR_LightType::Area, 1, 2, 3);
     Ir_light_look(light)->warp = 2;
-    ASSERT_TRUE(hpf_storeLight(light->look->entry, path));
+    ASSERT_TRUE(Ir_shader_store(light->look->entry, path));
     retrieve();
     EXPECT_EQ(nodeNames(), "Lightgroup areaLight Lightview Lightup ");
     Dag_node* node = DAG_get_first_child(VO_getWorld()->next);
@@ -163,7 +138,8 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
         Dag_node* node = VO_getWorld()->next;
         const auto& shaders = DAG_get_render_info(withShaders ? node->next : node, true)->shaders;
         EXPECT_EQ(shaders.size(), withShaders ? 2U : 1U);
-        EXPECT_EQ(shaders.front().shader(), Ir_get_default_shader());
+        EXPECT_EQ(shaders.front().shader(),
+                  withShaders ? find("DefaultShader#2")->record : Ir_get_default_shader());
         EXPECT_EQ(shaders.back().layered, withShaders ? find("LayeredShader")->record : nullptr);
     }
     EXPECT_TRUE(find("paint"));

@@ -1,5 +1,7 @@
 // Shaders, textures, lights and environments with every field away from its default, made by the lists of their fields.
 #pragma once
+#include <gtest/gtest.h>
+
 #include <cmath>
 #include <sstream>
 #include <string>
@@ -78,4 +80,27 @@ inline void mapTextures(IR_ShaderEntry* entry, int& kind) {
         if (IR_ShaderEntry* texture = Ir_map_texture(entry, keyword, Ir_CreateTexture(standard.kind().name)))
             if (keyword == "color") mapTextures(texture, kind);
     }
+}
+
+/// All that the current universe's list holds.
+inline std::string describeLooks() {
+    std::string all;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) all += describeLook(each.current());
+    for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
+        all += Ir_get_entry_name(each.current()) + std::string("\n");
+    return all;
+}
+
+/// Every kind of entry, with a texture of each kind among them. No field has its default.
+inline void showEveryLook() {
+    make_light(AR_LightType::Volume, 1, 2, 3);
+    Ir_new_shader_entry(Ir_new_shader(nullptr));
+    Ir_new_shader_entry(Ir_new_layeredshader(nullptr));
+    Ir_new_shader_entry(Ir_new_switchshader(nullptr));
+    Ir_new_shader_entry(new AR_EnvironmentInfo);
+    int kind = 0;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) mapTextures(each.current(), kind);
+    EXPECT_EQ(kind, AR_TextureData::kNumKinds);
+    Changer change;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) Ir_walk_deep(each.current(), change);
 }

@@ -41,6 +41,12 @@ namespace {
 
 using WholeScene = SceneFiles;
 
+/// What follows the text, which tells the time.
+std::string packetsOf(const std::string& file) {
+    constexpr std::string_view kMark = "\n@\n";
+    return file.substr(file.find(kMark, file.find(kMark) + 1));
+}
+
 TEST_F(WholeScene, TrimsAndCurvesOnSurface) {
     Dag_node* node = show(DAG_new_surface_node(newPlate(), "plate"));
     MO_Curve_on_Surface* drawn = DAG_create_curve_on_surface(node, newOutline(0.2, 0.4));
@@ -415,14 +421,14 @@ TEST_F(WholeScene, NothingThatWasWrittenIsLostByReading) {
     showEverything();
     VO_Universe* read = storeAndRead();
     ASSERT_TRUE(read);
-    const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };
     const std::string first = packetsOf(load(path));
     VO_setUniverse(read);
     hearthPacketFile again;
     EXPECT_TRUE(again.storeAllModel(path, true));
     VO_setUniverse(scene);
     EXPECT_TRUE(packetsOf(load(path)) == first);
-    for (const char* bytes : {"on a control node", "on a camera", "on a light", "on a window"})
+    for (const char* bytes : {"on a control node", "on a camera", "on a light", "on a window", "on a shader",
+                              "on a texture", "of the scene"})
         EXPECT_NE(first.find(bytes), std::string::npos) << bytes;
 
     const auto nodeNamed = [&](const std::string& name) {
@@ -474,7 +480,6 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
         insert_hanger(nullptr, HL_BLIND_DATA, 9, MO_copy_data_block({HL_BLIND_DATA, sizeof bytes, bytes}));
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, true));
-    const auto packetsOf = [](const std::string& file) { return file.substr(file.find("\n@\n")); };
     const std::string first = packetsOf(load(path));
 
     VO_createUniverse_nostage();

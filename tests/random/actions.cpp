@@ -8,6 +8,8 @@
 #include "base/files.h"
 #include "program.h"
 #include "vorel/VoArcAttributes.h"
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -222,6 +224,26 @@ const std::vector<Program::Action> Program::edits = {
                                          scale.data(), p.below(2), 1, types);
         for (int i = 0; i < 2; ++i) p.keep(VoDagNodeExt::copyObject(p.anyNode(), p.below(2)));
         VoDagNodeExt::copyObjectCleanup();
+    },
+
+    // ---- Clusters
+    [](Program& p) {
+        VoCluster cluster;
+        if (cluster.create() != kSuccess) return;
+        p.keep(cluster.clusterNode());
+        cluster.setClusterRestrict(p.below(5) ? kMultiCluster : kExclusiveCluster);
+    },
+    [](Program& p) {
+        auto* node = p.any(&VoObject::asClusterNodePtr);
+        const std::unique_ptr<VoCluster> cluster(node ? node->cluster() : nullptr);
+        const std::unique_ptr<VoCurve> curve = p.anyCurve();
+        const std::unique_ptr<VoCurveCV> vertex(
+            curve ? curve->getCV(static_cast<int>(p.below(std::max(curve->numberOfCVs(), 1)))) : nullptr);
+        VoClusterable* member = vertex.get();
+        if (p.below(2)) member = p.anyNode();
+        if (!member) return;
+        p.below(4) ? member->addToCluster(cluster.get(), 0.25 * static_cast<double>(p.below(6)))
+                   : member->removeFromCluster(cluster.get());
     },
 
     // ---- More curves and surfaces

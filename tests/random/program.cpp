@@ -1,5 +1,6 @@
 #include "program.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -9,9 +10,11 @@
 #include "api/core/friend.h"
 #include "scene/flags.h"
 #include "scene/node.h"
+#include "scene/places/bounding_boxes.h"
 #include "universe/universe.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoPolygon.h"
 #include "vorel/VoPolysetVertex.h"
@@ -110,6 +113,21 @@ void Program::checkNodes() {
     }
 }
 
+namespace {
+
+/// Whatever has been done, and whoever asks in the middle of it: boxes are those that would be computed anew.
+void expectBoxOfNow(VoDagNode& node) {
+    double box[6];
+    ASSERT_EQ(VoDagNodeExt::getBoundingBox(&node, box), kSuccess);
+    const auto now =
+        MO_KeptBoxes(MO_BOX_JOINTS_AND_TEXTURES | MO_BOX_HIDDEN).find(VoFriend::getDagNode(&node));
+    if (!now.hasBox) return;
+    EXPECT_TRUE(std::equal(box, box + 3, now.box.min) && std::equal(box + 3, box + 6, now.box.max))
+        << "the box of a former shape";
+}
+
+}  // namespace
+
 void Program::check() {
     checkNodes();
 
@@ -127,6 +145,7 @@ void Program::check() {
         double matrix[4][4];
         ASSERT_EQ(node->globalTransformationMatrix(matrix), kSuccess);
         for (const auto& row : matrix) expectFinite(row, "matrix");
+        expectBoxOfNow(*node);
     }
     for (const auto& part : m_parts) read(*part);
 

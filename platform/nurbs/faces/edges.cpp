@@ -60,13 +60,23 @@ bool isInside(double t, const TrimCurve& curve) {
     return t > curve.start() + margin && t < curve.end() - margin;
 }
 
+/// The box around its face tells cheaply of most points that they are far from an edge.
+bool isFarFrom(const zq_tedge* edge, const double* point, double tolerance) {
+    const zq_mmbox* box = edge->boundary ? zq_box(edge->boundary->face) : nullptr;
+    for (int c = 0; box && c < 3; ++c)
+        if (point[c] < box->min[c] - tolerance || point[c] > box->max[c] + tolerance) return true;
+    return false;
+}
+
 /// Divides an edge where an end of another one lies on it, once. Answers whether it did.
 bool divideAtEnd(zq_tedge* edge, const zq_tedge* other, double tolerance) {
     const TrimCurve its(other);
     for (const double end : {its.start(), its.end()}) {
-        const TrimCurve own(edge);
         double uv[2], point[3], a[3], b[3], distance;
-        if (!its.at(end, uv, point) || !own.at(own.start(), uv, a) || !own.at(own.end(), uv, b)) return false;
+        if (!its.at(end, uv, point)) return false;
+        if (isFarFrom(edge, point, tolerance)) continue;
+        const TrimCurve own(edge);
+        if (!own.at(own.start(), uv, a) || !own.at(own.end(), uv, b)) return false;
         if (zq_v_dist(point, a, 3) <= tolerance || zq_v_dist(point, b, 3) <= tolerance) continue;
         const double t = own.nearest(point, own.start(), own.end(), &distance);
         if (distance <= tolerance && zq_te_divide(edge, t)) return true;
@@ -227,10 +237,11 @@ int nurbs::joinFaces(zq_face* a, zq_face* b, double tolerance, int checkpoints, 
     for (int c = 0; c < 3; ++c)
         if (!p || !q || p->min[c] > q->max[c] + tolerance || q->min[c] > p->max[c] + tolerance) return 0;
 
-    while (divideOnce(openEdges(a), openEdges(b), tolerance)) continue;
+    std::vector<zq_tedge*> ours = openEdges(a), theirs = openEdges(b);
+    while (divideOnce(ours, theirs, tolerance)) ours = openEdges(a), theirs = openEdges(b);
     int joined = 0;
-    for (zq_tedge* own : openEdges(a))
-        for (zq_tedge* other : openEdges(b)) {
+    for (zq_tedge* own : ours)
+        for (zq_tedge* other : theirs) {
             if (own->twin || other->twin) continue;
             const int sense = runTogether(TrimCurve(own), TrimCurve(other), tolerance, checkpoints);
             if (!sense) continue;

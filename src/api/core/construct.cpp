@@ -74,12 +74,6 @@ VoTrimCurve* VoFriend::constructTrimCurve(zq_tedge* edge, zq_spline* spline, Spl
     return edge && spline ? make<VoTrimCurve>(VoHashKey(edge), parent) : nullptr;
 }
 
-VoClusterMember* VoFriend::constructClusterMember(Cl_Cluster_node* member, Cl_Cluster* cluster,
-                                                  Cl_Subcluster* subcluster) {
-    if (!member || !cluster || !subcluster) return nullptr;
-    return make<VoClusterMember>(VoHashKey(member), cluster, subcluster);
-}
-
 VoKeyframe* VoFriend::constructKeyframe(Aa_Action* action, const int* handle) {
     constexpr int kNoKeyframe = -1;
     if (!action || !handle || *handle == kNoKeyframe) return nullptr;

@@ -17,7 +17,6 @@ struct Attributes;
 struct CD_Cloud;
 struct Cl_Cluster;
 struct Cl_Cluster_node;
-struct Cl_Subcluster;
 struct Dag_node;
 struct IK_handle;
 struct IR_ShaderEntry;
@@ -95,8 +94,6 @@ class VoFriend {
     static VoSurfaceCurve* constructSurfaceCurve(Spline_surface* surface, double parameter,
                                                  VoSurfaceCurveType direction);
     static VoTrimCurve* constructTrimCurve(zq_tedge* edge, zq_spline* spline, Spline_surface* parent);
-    static VoClusterMember* constructClusterMember(Cl_Cluster_node* member, Cl_Cluster* cluster,
-                                                   Cl_Subcluster* subcluster);
     static VoKeyframe* constructKeyframe(Aa_Action* action, const int* handle);
     /// Layers go by their number: there is a wrapper for each, and an invalid one for -1.
     static VoLayer* constructLayer(int number);

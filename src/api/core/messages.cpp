@@ -201,19 +201,38 @@ struct Message {
 };
 Message messagesByType[kFirstUserMessage];
 
-/// What tells of a node after the fact. Who hears that it goes, or gets other geometry, has to see it before.
+/// What tells of a node, a shader or a texture after the fact. Who hears that it goes, or gets other geometry, has to see it
+/// before.
 template <int event, class First = void, class... Rest>
-constexpr bool canWait = std::is_same_v<First, Dag_node*> && (std::is_arithmetic_v<Rest> && ...) &&
-                         event != MSG_code_dag_deleted&& event != MSG_code_dag_replace_geometry_pre;
+constexpr bool canWait() {
+    for (const int before : {MSG_code_dag_deleted, MSG_code_dag_replace_geometry_pre, MSG_code_shader_deleted,
+                             MSG_code_texture_deleted})
+        if (event == before) return false;
+    constexpr bool isKnown = std::is_same_v<First, Dag_node*> || std::is_same_v<First, IR_ShaderEntry*>;
+    return isKnown && (std::is_arithmetic_v<Rest> && ...);
+}
+
+/// Whether what a message tells of is still there when its turn comes. Nodes stay until then.
+struct StillThere {
+    template <class... Rest>
+    explicit StillThere(Dag_node*, Rest...) {}
+    template <class... Rest>
+    explicit StillThere(IR_ShaderEntry* entry, Rest...)
+        : wrapper(VoFriend::construct<VoShader>(VoHashKey(entry))) {}
+    explicit operator bool() const { return !wrapper || VoIsValid(wrapper.get()); }
+    std::shared_ptr<VoObject> wrapper;
+};
 
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
     if (nesting::Silence::now()) return;
-    if constexpr (canWait<event, Args...>)
+    if constexpr (canWait<event, Args...>())
         if (nesting::Postponed::now())
-            return nesting::Postponed::add([=] { forward<How, type, event, Args...>(code, args...); });
+            return nesting::Postponed::add([=, there = StillThere(args...)] {
+                if (there) forward<How, type, event, Args...>(code, args...);
+            });
     const nesting::ProgramAtWork atWork;
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);

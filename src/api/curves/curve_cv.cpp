@@ -7,6 +7,7 @@
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
+#include "geometry/unmoved_places.h"
 #include "scene/hanging/hangers.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/spline_edits.h"
@@ -142,12 +143,15 @@ VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const qxHearthBase::RecordsStay stay;
     const std::vector<double*> unaffected =
         beforeClusters ? api::unaffectedPositions(DAG_ss_get_zq_spline(m_parent)) : std::vector<double*>();
-    DAG_edit_zq_spline(m_parent, Vertices::Keep, [&](zq_spline* spline) {
-        api::forSameVertices(m_parent, i, [&](int same) {
-            std::copy_n(position, 4, beforeClusters ? unaffected[same] : spline->cv(same));
+    {
+        const UnmovedPlacesEdit recorded(m_parent->node);
+        DAG_edit_zq_spline(m_parent, Vertices::Keep, [&](zq_spline* spline) {
+            api::forSameVertices(m_parent, i, [&](int same) {
+                std::copy_n(position, 4, beforeClusters ? unaffected[same] : spline->cv(same));
+            });
+            return true;
         });
-        return true;
-    });
+    }
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return kSuccess;
 }

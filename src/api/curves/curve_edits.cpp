@@ -8,6 +8,7 @@
 #include "api/curves/splines.h"
 #include "events/events.h"
 #include "geometry/curves/growing.h"
+#include "geometry/unmoved_places.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -72,12 +73,15 @@ VoStatusCode VoCurve::setCVsUnaffectedPosition(const double CVs[][4]) {
     if (!CVs) return kInvalidArgument;
     if (!record->node) return kFailure;
     const std::vector<double*> positions = api::unaffectedPositions(DAG_ss_get_zq_spline(record));
-    DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline*) {
-        const int count = api::vertexCount(record);
-        for (int i = 0; i < count; ++i)
-            api::forSameVertices(record, i, [&](int same) { std::copy_n(CVs[i], 4, positions[same]); });
-        return true;
-    });
+    {
+        const UnmovedPlacesEdit recorded(record->node);
+        DAG_edit_zq_spline(record, Vertices::Keep, [&](zq_spline*) {
+            const int count = api::vertexCount(record);
+            for (int i = 0; i < count; ++i)
+                api::forSameVertices(record, i, [&](int same) { std::copy_n(CVs[i], 4, positions[same]); });
+            return true;
+        });
+    }
     updatePerform();
     return kSuccess;
 }

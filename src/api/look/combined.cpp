@@ -24,10 +24,12 @@ VoLayeredShader::VoLayeredShader() = default;
 VoLayeredShader::~VoLayeredShader() = default;
 
 VoStatusCode VoLayeredShader::create() {
+    const nesting::Postponed messages;
     IR_ShaderEntry* entry = api::file(Ir_new_layeredshader(nullptr));
     return entry && setData(entry) ? kSuccess : fail(44001);
 }
 VoLayeredShader* VoLayeredShader::copyObject() const {
+    const nesting::Postponed messages;
     const AR_LayeredShaderInfo* info = api::infoOf(this);
     if (!info) return nullptr;
     return VoFriend::constructLayeredShader(api::file(Ir_new_layeredshader(info, true)));
@@ -67,10 +69,12 @@ VoSwitchShader::VoSwitchShader() = default;
 VoSwitchShader::~VoSwitchShader() = default;
 
 VoStatusCode VoSwitchShader::create() {
+    const nesting::Postponed messages;
     IR_ShaderEntry* entry = api::file(Ir_new_switchshader(nullptr));
     return entry && setData(entry) ? kSuccess : fail(44001);
 }
 VoSwitchShader* VoSwitchShader::copyObject() const {
+    const nesting::Postponed messages;
     const AR_SwitchShaderInfo* info = api::infoOf(this);
     if (!info) return nullptr;
     return VoFriend::constructSwitchShader(api::file(Ir_new_switchshader(info, true)));

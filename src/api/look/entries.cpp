@@ -74,13 +74,13 @@ VoStatusCode addTexture(const VoHashable* owner, const char* field, const char* 
     if (const AR_TextureInfo* before = textureIn(entry, field))
         if (before->entry && !Ir_delete_shader_entry(before->entry)) return kNotDeleted;
 
-    // Whoever hears of the changes may delete the owner, or the texture again.
-    if (auto* stillThere = recordOf<IR_ShaderEntry>(owner))
-        Ir_map_texture(stillThere, field, Ir_CreateTexture(kind));
-    const AR_TextureInfo* texture = textureIn(recordOf<IR_ShaderEntry>(owner), field);
-    if (!texture || !texture->entry) return kFailure;
-    if (added) *added = VoFriend::constructTexture(texture->entry);
-    return kSuccess;
+    // Whoever heard of the deletion may have deleted the owner as well.
+    auto* stillThere = recordOf<IR_ShaderEntry>(owner);
+    if (!stillThere) return kFailure;
+    const nesting::Postponed messages;
+    IR_ShaderEntry* texture = Ir_map_texture(stillThere, field, Ir_CreateTexture(kind));
+    if (added) *added = VoFriend::constructTexture(texture);
+    return texture ? kSuccess : kFailure;
 }
 
 VoStatusCode removeTexture(const IR_ShaderEntry* entry, const char* field) {
@@ -92,11 +92,20 @@ VoStatusCode removeTexture(const IR_ShaderEntry* entry, const char* field) {
     return Ir_delete_shader_entry(texture->entry) ? kSuccess : kNotDeleted;
 }
 
-VoStatusCode moveToNext(VoTexture* texture, int atTheEnd) {
+/// Textures that came without an owner have entries of other kinds beside them.
+static IR_ShaderEntry* entryBehind(const VoTexture* texture) {
     const auto* entry = recordOf<IR_ShaderEntry>(texture);
-    if (!entry) return kInvalidArgument;
-    if (!entry->next) return atTheEnd ? fail(atTheEnd) : kFailure;
-    VoFriend::setDataOf(texture, entry->next);
+    IR_ShaderEntry* next = entry ? entry->next : nullptr;
+    return next && next->kind == IR_RenderInfoType::Texture ? next : nullptr;
+}
+VoTexture* textureBehind(const VoTexture* texture) {
+    return VoFriend::constructTexture(entryBehind(texture));
+}
+VoStatusCode moveToNext(VoTexture* texture, int atTheEnd) {
+    if (!VoIsValid(texture)) return kInvalidArgument;
+    IR_ShaderEntry* next = entryBehind(texture);
+    if (!next) return atTheEnd ? fail(atTheEnd) : kFailure;
+    VoFriend::setDataOf(texture, next);
     return kSuccess;
 }
 

@@ -2,6 +2,7 @@
 // is known by its entry in the list of shaders. entries.def has the operations that are the same in all classes.
 #pragma once
 #include "shading/shader_entries.h"
+#include "system/nesting.h"
 #include "vorel/VoStatusCode.h"
 
 class VoHashable;
@@ -11,7 +12,8 @@ class VoTexture;
 
 namespace api {
 
-/// Files a new record. Null, and the record goes again, without a universe.
+/// Files a new record. Null, and the record goes again, without a universe. Whoever makes a wrapper of it holds a
+/// `nesting::Postponed`: programs that hear of it may delete it.
 template <class Info>
 IR_ShaderEntry* file(Info* info) {
     Ir_get_default_shader();  // a scene's first shader would become it
@@ -44,6 +46,8 @@ VoStatusCode addTexture(const VoHashable* owner, const char* field, const char* 
 /// kFailure when there is none.
 VoStatusCode removeTexture(const IR_ShaderEntry* entry, const char* field);
 
+/// A new wrapper of the texture beside it; null at the end.
+VoTexture* textureBehind(const VoTexture* texture);
 /// Lets the wrapper stand for the texture beside it. kFailure with that error at the end; 0 for none.
 VoStatusCode moveToNext(VoTexture* texture, int atTheEnd);
 /// One wrapper after the other, until the iterator answers something else than 0.

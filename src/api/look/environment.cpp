@@ -30,6 +30,7 @@ VoEnvironment::VoEnvironment() = default;
 VoEnvironment::~VoEnvironment() = default;
 
 VoStatusCode VoEnvironment::create() {
+    const nesting::Postponed messages;
     IR_ShaderEntry* entry = api::file(new AR_EnvironmentInfo);
     if (!entry || !setData(entry)) return kFailure;
     setActive();
@@ -62,9 +63,7 @@ VoStatusCode VoEnvironment::parameter(VoShadingFields field, double& value) cons
 // ---- Textures
 
 VoTexture* VoEnvironment::nextTexture(const VoTexture* texture) const {
-    if (!texture) return firstTexture();
-    const auto* entry = recordOf<IR_ShaderEntry>(texture);
-    return entry ? VoFriend::constructTexture(entry->next) : nullptr;
+    return texture ? api::textureBehind(texture) : firstTexture();
 }
 VoStatusCode VoEnvironment::nextTextureD(VoTexture* texture) const {
     return isValid() ? api::moveToNext(texture, 24003) : kInvalidWrapper;

@@ -43,10 +43,14 @@ VoObject* objectOn(Dag_node* node) {
     return VoFriend::constructVorelObjectParentDagNode(static_cast<int>(DAG_get_type(node)), node->down,
                                                        node);
 }
+/// Those that an undo may bring back keep their links meanwhile.
+bool isShown(const AR_ObjectInfo* object) {
+    return object->node && !DAG_get_state_0040(object->node);
+}
 VoObject* firstFrom(const AR_LightLook* look, size_t place) {
     for (; place < look->objects.size(); ++place)
-        if (Dag_node* node = look->objects[place]->node)
-            if (VoObject* object = objectOn(node)) return object;
+        if (isShown(look->objects[place]))
+            if (VoObject* object = objectOn(look->objects[place]->node)) return object;
     return nullptr;
 }
 
@@ -86,7 +90,7 @@ VoStatusCode VoLight::unlinkObjectFromLight(VoObject* object) {
 
 bool VoLight::hasLinkedObjects() const {
     const AR_LightLook* look = api::lookOf(this);
-    return look && !look->objects.empty();
+    return look && std::ranges::any_of(look->objects, isShown);
 }
 VoObject* VoLight::firstLinkedObject() const {
     const AR_LightLook* look = api::lookOf(this);
@@ -107,7 +111,7 @@ VoStatusCode VoLight::applyIteratorToLinkedObjects(VoIterator* iterator, int& re
     const qxHearthBase::RecordsStay stay;
     std::vector<Dag_node*> nodes;
     for (const AR_ObjectInfo* object : look->objects)
-        if (object->node) nodes.push_back(object->node);
+        if (isShown(object)) nodes.push_back(object->node);
     for (Dag_node* node : nodes) {
         if (!isValid()) break;
         if (DAG_get_state_0040(node) || !linkBetween(node, look->light)) continue;

@@ -32,10 +32,12 @@ VoShader::VoShader() = default;
 VoShader::~VoShader() = default;
 
 VoStatusCode VoShader::create() {
+    const nesting::Postponed messages;
     IR_ShaderEntry* entry = api::file(Ir_new_shader(nullptr));
     return entry && setData(entry) ? kSuccess : fail(44001);
 }
 VoShader* VoShader::copyObject() const {
+    const nesting::Postponed messages;
     const AR_ShaderInfo* info = infoOf(this);
     return info ? VoFriend::constructShader(api::file(Ir_new_shader(info, true))) : nullptr;
 }
@@ -77,8 +79,7 @@ VoStatusCode VoShader::parameter(VoShadingFields field, double& value) const {
 
 VoTexture* VoShader::nextTexture(const VoTexture* texture) const {
     if (!texture) return firstTexture();
-    const auto* entry = recordOf<IR_ShaderEntry>(texture);
-    return isValid() && entry ? VoFriend::constructTexture(entry->next) : nullptr;
+    return isValid() ? api::textureBehind(texture) : nullptr;
 }
 VoStatusCode VoShader::nextTextureD(VoTexture* texture) const {
     return isValid() ? api::moveToNext(texture, 0) : kInvalidWrapper;

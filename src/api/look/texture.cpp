@@ -66,9 +66,8 @@ VoStatusCode VoTexture::parameter(VoShadingFields field, double& value) const {
 
 VoTexture* VoTexture::nextTexture(const VoTexture* texture) const {
     if (!texture) return firstTexture();
-    const IR_ShaderEntry* entry = entryOf(texture);
-    const bool isOwn = isValid() && entry && entry->parent == entryOf(this);
-    return isOwn ? VoFriend::constructTexture(entry->next) : nullptr;
+    const bool isOwn = isValid() && VoIsValid(texture) && entryOf(texture)->parent == entryOf(this);
+    return isOwn ? api::textureBehind(texture) : nullptr;
 }
 VoStatusCode VoTexture::nextTextureD(VoTexture* texture) const {
     if (!isValid()) return kInvalidWrapper;
@@ -92,54 +91,44 @@ VoStatusCode VoTexture::setFilename(const char* name) {
         name ? name : "");
 }
 
-namespace {
-
-using Images = std::vector<AR_ObjectImage>;
-
 /// Where the object's image stands, or the end.
 template <class List>
-auto find(List& images, const char* objectName) {
+static auto find(List& images, const char* objectName) {
     return std::ranges::find(images, objectName, &AR_ObjectImage::object);
 }
-
-VoStatusCode setImages(const VoTexture* texture, const Images& images) {
-    return api::setValue(
-        api::textureOf(texture),
-        [](AR_TextureInfo& t) -> Images& { return t.data.as<AR_FileTexture>()->objectImages; }, images);
-}
-
-}  // namespace
 
 VoStatusCode VoTexture::addPerObjectPixEntry(const char* objectName, const char* fileName) {
     if (!isValid()) return kInvalidWrapper;
     if (!objectName) return fail(51015);
-    const auto* file = api::textureOf<AR_FileTexture>(this);
+    auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file) return fail(51018);
-    Images images = file->objectImages;
-    const auto found = find(images, objectName);
-    AR_ObjectImage& entry = found == images.end() ? images.emplace_back() : *found;
+    const auto found = find(file->objectImages, objectName);
+    AR_ObjectImage& entry = found == file->objectImages.end() ? file->objectImages.emplace_back() : *found;
     entry = {objectName, fileName ? fileName : ""};
-    return setImages(this, images);
+    announceChange(api::textureOf(this));
+    return kSuccess;
 }
 VoStatusCode VoTexture::setPerObjectPixFilename(const char* objectName, const char* fileName) {
     if (!isValid()) return kInvalidWrapper;
     if (!objectName) return fail(51009);
-    const auto* file = api::textureOf<AR_FileTexture>(this);
+    auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file) return fail(51012);
-    Images images = file->objectImages;
-    const auto found = find(images, objectName);
-    if (found == images.end()) return fail(51014);
+    const auto found = find(file->objectImages, objectName);
+    if (found == file->objectImages.end()) return fail(51014);
     found->image = fileName ? fileName : "";
-    return setImages(this, images);
+    announceChange(api::textureOf(this));
+    return kSuccess;
 }
 VoStatusCode VoTexture::removePerObjectPixEntry(const char* objectName) {
     if (!isValid() || !objectName) return kInvalidWrapper;
-    const auto* file = api::textureOf<AR_FileTexture>(this);
+    auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file) return fail(51023);
     if (file->objectImages.empty()) return fail(51025);
-    Images images = file->objectImages;
-    if (const auto found = find(images, objectName); found != images.end()) images.erase(found);
-    return setImages(this, images);
+    const auto found = find(file->objectImages, objectName);
+    if (found == file->objectImages.end()) return kSuccess;
+    file->objectImages.erase(found);
+    announceChange(api::textureOf(this));
+    return kSuccess;
 }
 
 const char* VoTexture::firstPerObjectPixEntry() const {

@@ -14,6 +14,10 @@ VoObjectType VoTextureNode::type() const {
 VoObject* VoTextureNode::copyWrapper() const {
     return VoFriend::construct<VoTextureNode>(key());
 }
+VoStatusCode VoTextureNode::deleteObject() {
+    const std::unique_ptr<VoTexture> placed(texture());
+    return placed ? placed->deleteObject() : VoDagNode::deleteObject();
+}
 bool VoTextureNode::isInstanceable() const {
     return false;
 }

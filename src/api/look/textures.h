@@ -14,8 +14,8 @@ inline AR_TextureInfo* textureOf(const VoTexture* texture) {
 }
 /// What that kind of texture has for itself; null for others.
 template <class Kind>
-const Kind* textureOf(const VoTexture* texture) {
-    const AR_TextureInfo* info = textureOf(texture);
+Kind* textureOf(const VoTexture* texture) {
+    AR_TextureInfo* info = textureOf(texture);
     return info ? info->data.template as<Kind>() : nullptr;
 }
 

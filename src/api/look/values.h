@@ -19,7 +19,7 @@
 #define VALUE(Class, Type, getter, setter, field, otherwise, ...)   \
     Type Class::getter() const {                                    \
         const auto* look = LOOK_OF(this);                           \
-        return look ? static_cast<Type>(look->field) : otherwise;   \
+        return look ? api::as<Type>(look->field) : otherwise;       \
     }                                                               \
     VoStatusCode Class::setter(Type value) {                        \
         auto* look = LOOK_OF(this);                                 \
@@ -43,6 +43,15 @@ bool atLeast(const auto& value) {
 template <auto least, auto most>
 bool within(const auto& value) {
     return value >= least && value <= most;
+}
+
+/// A value as programs get it. What is too large for an int becomes the largest one.
+template <class To, class From>
+To as(From value) {
+    if constexpr (std::is_same_v<To, int> && std::is_floating_point_v<From>)
+        return static_cast<int>(
+            std::clamp<double>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+    return static_cast<To>(value);
 }
 
 // ---- Setting a value

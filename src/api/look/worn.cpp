@@ -53,23 +53,27 @@ VoSwitchShader* switchShader(const AR_ObjectInfo* info) {
     return switched ? VoFriend::constructSwitchShader(switched->entry) : nullptr;
 }
 
-VoStatusCode assignShader(Dag_node* node, const VoShader* shader) {
+/// What assigns the record behind a shader to a node.
+template <class Shader, class Info>
+static VoStatusCode dress(Dag_node* node, const Shader* shader, int errorWithoutNode,
+                          void (*assign)(Dag_node*, Info*)) {
     if (!VoIsValid(shader)) return kInvalidArgument;
-    if (!node) return kFailure;
-    Ir_assign_shader_to_node(node, infoOf(shader));
+    if (!node) return errorWithoutNode ? fail(errorWithoutNode) : kFailure;
+    assign(node, infoOf(shader));
     return kSuccess;
 }
-VoStatusCode assignShader(Dag_node* node, const VoSwitchShader* shader) {
-    if (!VoIsValid(shader)) return kInvalidArgument;
-    if (!node) return kFailure;
-    Ir_assign_switch_shader(node, infoOf(shader));
-    return kSuccess;
+
+VoStatusCode assignShader(Dag_node* node, const VoShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_assign_shader_to_node);
 }
-VoStatusCode layerShader(Dag_node* node, const VoShader* shader) {
-    if (!VoIsValid(shader)) return kInvalidArgument;
-    if (!node) return kFailure;
-    Ir_layer_shader_on_node(node, infoOf(shader));
-    return kSuccess;
+VoStatusCode assignShader(Dag_node* node, const VoLayeredShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_assign_layered_shader);
+}
+VoStatusCode assignShader(Dag_node* node, const VoSwitchShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_assign_switch_shader);
+}
+VoStatusCode layerShader(Dag_node* node, const VoShader* shader, int errorWithoutNode) {
+    return dress(node, shader, errorWithoutNode, Ir_layer_shader_on_node);
 }
 
 // ---- Render information
@@ -101,10 +105,6 @@ VoStatusCode setRenderInfo(const VoRenderInfo& from, AR_ObjectInfo* info) {
     if (!areCounts || !(from.adaptiveThreshold >= 0 && from.adaptiveThreshold <= 1)) return kInvalidArgument;
     if (from.otherSetting3 < 0 || from.otherSetting3 > 5) return kInvalidArgument;
     info->facesEye = from.facesEye;
-    if (info->node)
-        DAG_set_surface_orientation(info->node, from.isTurned);
-    else
-        info->turned = from.isTurned;
     AR_Subdivision& s = info->subdivision;
     s.adaptive = from.adaptive;
     s.adaptiveMin = from.adaptiveMin;
@@ -116,6 +116,10 @@ VoStatusCode setRenderInfo(const VoRenderInfo& from, AR_ObjectInfo* info) {
     info->otherFlags[1] = from.otherFlag2;
     const int settings[] = {from.otherSetting1, from.otherSetting2, from.otherSetting3, from.otherSetting4};
     std::ranges::copy(settings, info->otherSettings);
+    if (info->node)
+        DAG_set_surface_orientation(info->node, from.isTurned);  // whoever hears of it may delete the node
+    else
+        info->turned = from.isTurned;
     return kSuccess;
 }
 

@@ -26,11 +26,12 @@ VoSwitchShader* switchShader(const AR_ObjectInfo* info);
 /// Lets the wrapper stand for the next one. kFailure at the end.
 VoStatusCode moveToNext(const AR_ObjectInfo* info, VoShader* shader);
 
-// kFailure without a node.
+// kFailure without a node, with that error where the class has one for it.
 
-VoStatusCode assignShader(Dag_node* node, const VoShader* shader);
-VoStatusCode assignShader(Dag_node* node, const VoSwitchShader* shader);
-VoStatusCode layerShader(Dag_node* node, const VoShader* shader);
+VoStatusCode assignShader(Dag_node* node, const VoShader* shader, int errorWithoutNode = 0);
+VoStatusCode assignShader(Dag_node* node, const VoLayeredShader* shader, int errorWithoutNode = 0);
+VoStatusCode assignShader(Dag_node* node, const VoSwitchShader* shader, int errorWithoutNode = 0);
+VoStatusCode layerShader(Dag_node* node, const VoShader* shader, int errorWithoutNode = 0);
 
 // kFailure without render information.
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "api/core/guards.h"
+#include "api/look/worn.h"
 #include "api/scene/graph.h"
 #include "base/linear/matrix.h"
 #include "geometry/meshes.h"
@@ -15,6 +16,7 @@
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
 #include "vorel/VoPolysetNode.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoTM.h"
 
 namespace {
@@ -232,5 +234,11 @@ VoPolysetNode* VoMeshNode::copyAsPolyset() const {
     double matrix[4][4];
     globalTransformationMatrix(matrix);
     meshTransform(copy, singlePrecision(matrix));
-    return VoFriend::constructPolysetNode(api::showNew(DAG_new_polyset(new PS_Polyset(copy), "copiedMesh")));
+    Dag_node* node = api::showNew(DAG_new_polyset(new PS_Polyset(copy), "copiedMesh"));
+    const std::unique_ptr<VoMesh> original(this->mesh());
+    if (const std::unique_ptr<VoShader> worn{original->firstShader()}; node && worn) {
+        const std::unique_ptr<VoShader> own(worn->copyObject());
+        api::assignShader(node, own.get());
+    }
+    return VoFriend::constructPolysetNode(node);
 }

@@ -140,6 +140,10 @@ VoStatusCode VoPolygon::normal(double& x, double& y, double& z) const {
     return kSuccess;
 }
 
+VoStatusCode VoPolygon::calcNormal() {
+    return isValid() ? kSuccess : kInvalidWrapper;
+}
+
 VoStatusCode VoPolygon::positions(const double (*matrix)[4], double* xyz) const {
     const auto* polygon = recordOf<PS_Polygon>(this);
     if (!polygon) return kInvalidWrapper;

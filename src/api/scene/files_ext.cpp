@@ -8,6 +8,7 @@
 #include "files/native/extracted.h"
 #include "files/translation/dt_options.h"
 #include "universe/universe.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoUniverseExt.h"
 
@@ -57,6 +58,12 @@ VoStatusCode VoUniverseExt::store(const char* fileName, bool activeOnly, VoFileT
     if (!fileName || type < kNativeFile || type > kLastType) return kInvalidArgument;
     return activeOnly ? VoUniverse::storeActive(fileName, type)
                       : VoUniverse::store(fileName, nullptr, false, false, type);
+}
+
+VoStatusCode VoUniverseExt::storeShader(const VoShader* shader, const char* fileName) {
+    auto* entry = recordOf<IR_ShaderEntry>(shader);
+    if (!entry || !fileName) return kInvalidArgument;
+    return hpf_storeShader(entry, fileName) ? kSuccess : kFailure;
 }
 
 VoStatusCode VoUniverseExt::extractEmbeddedTextures(const char* folder) {

@@ -1,5 +1,6 @@
 #include "api/scene/graph.h"
 
+#include "animation/clusters/clusters.h"
 #include "api/scene/walks.h"
 #include "application/undo.h"
 #include "display/drawable.h"
@@ -55,6 +56,7 @@ bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)
     Dag_node* moved = placeOf(node);
     if (moved == VO_getWorld()) return false;
     const Dag_node* parent = insert == DAG_insert_below_ichain ? anchor : DAG_get_parent(anchor);
+    if (CL_new_hierarchy_causes_cycle(parent, moved)) return false;
     insert(anchor, moved);
     if (DAG_get_parent(moved) != parent) return false;
     if (moved != DAG_get_first_instance(node)) MO_symm_mirror_transform(moved->nextInstance);

@@ -10,6 +10,7 @@
 #include "api/surfaces/queries.h"
 #include "geometry/asks.h"
 #include "geometry/transforms.h"
+#include "geometry/unmoved_places.h"
 #include "nurbs/build.h"
 #include "scene/hanging/hangers.h"
 #include "scene/node.h"
@@ -152,7 +153,10 @@ VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, do
     auto* vertex = vertexOf(this);
     double* kept = vertex && m_parent->node ? geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex) : nullptr;
     if (!kept) return setWorldPosition(x, y, z, w, false);
-    kept[0] = x, kept[1] = y, kept[2] = z, kept[3] = w;
+    {
+        const UnmovedPlacesEdit recorded(m_parent->node);
+        kept[0] = x, kept[1] = y, kept[2] = z, kept[3] = w;
+    }
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return kSuccess;
 }

@@ -9,7 +9,6 @@
 #include "geometry/surfaces/uv_regions.h"
 #include "geometry/trim_curves.h"
 #include "nurbs/build.h"
-#include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
@@ -85,7 +84,6 @@ void install(Dag_node* surface, std::vector<UvRegion> regions, TrimSide side, Uv
     if (isDivided) MO_trim_record_add_selector(trims.get(), 0, 0, kDivide, trims->stageCount++, nullptr);
     trims->currentStage = trims->stageCount;
     trims->face = MO_join_uv_regions(std::move(regions)).release();
-    ZQI_updateNull3dBoundaries(trims->face);
     std::vector<CurveRole> roles = rolesOf(surface, trims->face, stage);
     DAG_replace_trims(surface, std::move(trims), std::move(roles));
 }

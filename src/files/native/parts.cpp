@@ -32,7 +32,7 @@ hpfParts::~hpfParts() {
     VO_freeUniverse(&universe, false);
 }
 
-hpfShaderParts::hpfShaderParts(const IR_ShaderEntry& part, bool withHardwareShading) : entry(part) {
+hpfShaderParts::hpfShaderParts(bool withHardwareShading) {
     if (VO_getShaderList()) universe->shaders = borrow(VO_getShaderList());
     if (VO_getAnimationData()) universe->animation = borrow(VO_getAnimationData());
     if (withHardwareShading) universe->hardwareShading = borrow(VO_getHardwareShadeOptions());

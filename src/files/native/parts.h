@@ -5,7 +5,6 @@
 #include <vector>
 
 struct CommandList;
-struct IR_ShaderEntry;
 struct MO_Command;
 struct VO_Universe;
 class ViewBookMark;
@@ -26,10 +25,8 @@ class hpfParts {
 /// The file's store picks out the entry (`hpfStoreOptions::entry`).
 class hpfShaderParts : public hpfParts {
  public:
-    hpfShaderParts(const IR_ShaderEntry& part, bool withHardwareShading);
+    explicit hpfShaderParts(bool withHardwareShading);
     ~hpfShaderParts();
-
-    const IR_ShaderEntry& entry;
 };
 
 class hpfPresetParts : public hpfParts {

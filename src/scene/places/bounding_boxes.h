@@ -1,6 +1,9 @@
 // Bounding boxes of nodes, in each node's own space. A box is kept with its node as it was when last computed.
 #pragma once
 #include <cstdint>
+#include <unordered_map>
+
+#include "base/signals.h"
 
 struct Dag_node;
 
@@ -8,6 +11,7 @@ struct MO_Box {
     double min[3] = {0, 0, 0};
     double max[3] = {0, 0, 0};
     const double* corner(bool upper) const { return upper ? max : min; }
+    bool operator==(const MO_Box&) const = default;
 };
 
 /// What counts besides geometry.
@@ -28,3 +32,39 @@ bool MO_bbox_compute(Dag_node* node, uint32_t scope);
 /// The same with everything but cameras. Cameras and lights are refused, and so are groups that hold nothing else: the
 /// user is told.
 bool MO_bbox_update(Dag_node* node);
+
+/// Boxes that are kept between questions: only what has changed since is looked at again.
+class MO_KeptBoxes {
+ public:
+    /// Between questions, not with a scope that goes by what is visible or can be picked.
+    explicit MO_KeptBoxes(uint32_t scope) : m_scope(scope) {}
+    /// Hears of all changes from now on.
+    void listen();
+
+    struct Kept {
+        MO_Box box;  ///< what has become empty keeps the one it had
+        bool holdsNodes = false;
+        bool hasBox = false;               ///< there is something to put one around
+        uint64_t version = 0;              ///< another one whenever the box was computed; 0: it has to be
+        const Dag_node* parent = nullptr;  ///< where the node was found
+    };
+    /// The answer stays where it is until the node is forgotten.
+    const Kept& find(Dag_node* node);
+
+    /// How many changes there have been that may concern a box.
+    uint64_t changes() const { return m_changes; }
+
+ private:
+    void noteChange(const Dag_node* node, bool isGone = false);
+    void clear();
+
+    bool isLeftOut(const Dag_node* node) const;
+    bool compute(Dag_node* node, MO_Box& box) const;
+    bool boxOfEmptyGroup(const Dag_node* node, MO_Box& box) const;
+    bool boxOfGroup(Dag_node* group, MO_Box& box) const;
+
+    uint32_t m_scope;
+    uint64_t m_version = 0, m_changes = 0;
+    std::unordered_map<const Dag_node*, Kept> m_kept;
+    qxRTB::SignalClient m_client;
+};

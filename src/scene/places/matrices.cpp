@@ -1,5 +1,7 @@
 #include "scene/places/matrices.h"
 
+#include "base/signals.h"
+
 #include <vector>
 
 #include "scene/flags.h"
@@ -94,6 +96,13 @@ void MO_update_node_float_matrices(Dag_node* node) {
 // What lies below a node whose global matrix is stale is stale as well: it was computed through that node. So the walk
 // ends there, and moving a branch that nobody has drawn costs nothing.
 void MO_mark_float_matrices_stale(Dag_node* node) {
-    if (!node || (node->extraFlags & kGlobalStale)) return;
+    if (!node) return;
+    MO_signal_node_changed().send(node);
+    if (node->extraFlags & kGlobalStale) return;
     DAG_for_each_below(node, [](Dag_node* below) { below->extraFlags |= kGlobalStale | kInverseStale; });
+}
+
+qxRTB::Signal<const Dag_node*>& MO_signal_node_changed() {
+    static qxRTB::Signal<const Dag_node*> signal;
+    return signal;
 }

@@ -4,6 +4,10 @@
 #include "base/linear/matrix.h"
 
 struct Dag_node;
+namespace qxRTB {
+template <class... Args>
+class Signal;
+}
 
 struct NodeMatrices {
     qxLinear::AffineMatrixFlt global;   ///< from the node's own space to the scene's
@@ -21,3 +25,7 @@ void MO_update_node_float_matrices(Dag_node* node);
 
 /// The node has come to another place of the graph: its own matrix stands, those that lead to the world don't.
 void MO_mark_float_matrices_stale(Dag_node* node);
+
+/// Sent for a node that has got another transform, other contents or another place in the graph, whether or not programs hear of
+/// it.
+qxRTB::Signal<const Dag_node*>& MO_signal_node_changed();

@@ -8,6 +8,7 @@
 #include "events/deletions.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/rings.h"
 #include "scene/contents_swap.h"
 #include "scene/flags.h"
@@ -74,8 +75,11 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
         Dag_node* node = m_record->node;
         notifyFacesLeave(m_record->trimInfo ? m_record->trimInfo->face : nullptr);
         m_record->trimInfo.swap(m_trims);
-        // The surface may have changed since these were in place.
-        MO_trim_record_set_surface(m_record->trimInfo.get(), DAG_ss_get_zq_surface(m_record));
+        if (Trim_info* trims = m_record->trimInfo.get()) {
+            // The surface may have changed since these were in place.
+            MO_trim_record_reshape(trims, DAG_ss_get_zq_surface(m_record));
+            ZQI_updateNull3dBoundaries(trims->face);
+        }
         for (size_t i = 0; i < m_roles.size(); ++i) {
             std::swap((*m_curves)[i]->flags, m_roles[i].flags);
             std::swap((*m_curves)[i]->trimStage, m_roles[i].trimStage);
@@ -104,6 +108,5 @@ class ReplaceTrimsCommand final : public ModelCommand<ReplaceTrimsCommand> {
 void DAG_replace_trims(Dag_node* surface, std::unique_ptr<Trim_info> trims, std::vector<CurveRole> roles) {
     Spline_surface* ss = DAG_get_zq_surface(surface) ? DAG_get_spline_surface(surface) : nullptr;
     if (!ss) return;
-    MO_trim_record_set_surface(trims.get(), DAG_ss_get_zq_surface(ss));
     qxHearthBase::runCommand<ReplaceTrimsCommand>(ss, std::move(trims), roles);
 }

@@ -67,4 +67,6 @@ void hpfStoreActiveLooks(hpfWriteInterface& out, VO_Universe& universe) {
             object && out.stores(walker.current()))
             worn.push_back(object);
     for (const AR_ObjectInfo* object : worn) looks.add(*object);
+    for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
+        if (each.light() && out.stores(each.light()->node)) looks.add(each.current());
 }

@@ -60,6 +60,14 @@ void readPlace(hpfReadInterface& read, AR_TextureInfo& texture) {
     texture.node = node;
 }
 
+/// Of a texture that found no place in the list: nobody would know the node when the texture goes.
+void leavePlace(AR_TextureInfo& texture) {
+    Dag_node* node = std::exchange(texture.node, nullptr);
+    if (!node) return;
+    node->typeWord = DAG_GROUP_EMPTY;
+    node->down = nullptr;
+}
+
 // ---- Records
 
 template <class Record>
@@ -102,7 +110,10 @@ void readTail(hpfReadInterface& read, Record& record, File file) {
         entries.push_back(readEntry(read, texture));
     }
     IR_ShaderEntry* entry = file();
-    for (EntryRead& each : entries) complete(read, each.texture ? each.texture->entry : entry, each);
+    for (EntryRead& each : entries) {
+        complete(read, each.texture ? each.texture->entry : entry, each);
+        if (each.texture && !each.texture->entry) leavePlace(*each.texture);
+    }
     if (entry) findFilesOf(read, *entry);
 }
 
@@ -144,7 +155,6 @@ const hpfPacketKind lightEntries("qx.ht.lightEntry", [](hpfReadInterface& read) 
 
 void writeLightEntry(hpfWriteInterface& out, const IR_ShaderEntry& entry) {
     auto* light = static_cast<AR_LightInfo*>(entry.record);
-    if (!out.stores(light->node)) return;
     writeFilesOf(out, entry);
     out.io.startPacket(lightEntries.name, nullptr);
     out.io.writeReference(light);
@@ -174,5 +184,5 @@ void writeEntryPacket(hpfWriteInterface& out, const IR_ShaderEntry& entry) {
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe) {
     if (out.options.entry && out.options.entry->parent) return writeEntryPacket(out, *out.options.entry);
     for (TiteratorShaderList each(universe.shaders.get(), false); each.notAtEnd(); each.next())
-        if (each.light() || out.stores(each.current())) writeEntryPacket(out, *each.current());
+        if (out.stores(each.current())) writeEntryPacket(out, *each.current());
 }

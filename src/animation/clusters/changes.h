@@ -1,0 +1,100 @@
+// What this room's files share: how members come and go, and how others hear of vertices that have moved by that.
+#pragma once
+#include <array>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "animation/clusters/moved_shapes.h"
+#include "base/linear/matrix.h"
+
+namespace cl {
+
+/// Notes which vertices other clusters move now, or which clusters have moved. When it ends, all are in their places, and
+/// "dag_modified_geometry" is sent once for each node.
+class Changes {
+ public:
+    Changes() = default;
+    ~Changes();
+    Changes(const Changes&) = delete;
+    Changes& operator=(const Changes&) = delete;
+
+    /// The cluster has another transform, or works in another way.
+    void moved(const Cl_Cluster* cluster);
+    /// It came into the scene, left it, or is at another place there.
+    void foundMoversOf(const Cl_Cluster* cluster);
+    /// It has become a member, or is none any more: a vertex, or all below a node.
+    void foundMoversOf(int kind, void* item);
+    /// The node is at another place.
+    void foundMovers(Dag_node* node);
+    /// Other numbers are to be applied to vertices, of a node or alone.
+    void placed(Dag_node* node) { m_nodes.insert(node); }
+    void placed(int kind, void* vertex);
+
+    /// What is being sent comes from here.
+    static bool areBeingTold() { return s_telling; }
+    /// While one lives, changes are part of what others are hearing of just now.
+    struct Answer {
+        Answer() : outer(std::exchange(s_answering, true)) {}
+        ~Answer() { s_answering = outer; }
+        const bool outer;
+    };
+
+ private:
+    std::set<Dag_node*> m_nodes;          ///< to be evaluated
+    std::set<Dag_node*> m_verticesMoved;  ///< single ones, by now
+    static inline bool s_telling = false, s_answering = false;
+};
+
+// ---- Members, without undo
+
+/// Makes the record a member of its cluster, and of the item's clusters; and the way back.
+void hang(Cl_Cluster_node* member);
+void unhang(Cl_Cluster_node* member);
+void freeMember(Cl_Cluster_node* member);
+/// Undoable. Nobody is asked whether they can come in: cluster, kind and item count.
+void addMembers(const std::vector<Cl_Cluster_node>& wanted);
+/// Items that leave the scene wait in their clusters for their return.
+void restMembersOf(Dag_node* node, bool rest);
+void restMembersOf(int kind, const void* vertex, bool rest);
+
+// ---- What is kept for vertices and nodes. Undoable
+
+struct Vertex {
+    int kind;
+    void* vertex;
+};
+template <class Visit>
+void eachRecord(const Vertex& each, Visit visit) {
+    visit(each.vertex);
+}
+/// Calls `visit(kind, vertex)` for a vertex, or for all below a node that clusters know.
+template <class Visit>
+void forEachVertexOf(int kind, void* item, Visit visit) {
+    if (kind != ITEM_NODE) return visit(kind, item);
+    DAG_for_each_below(static_cast<Dag_node*>(item), [&](const Dag_node* node) {
+        if (CL_get_shape(node)) CL_for_each_vertex(node, visit);
+    });
+}
+
+void setPercentages(Cl_Cluster* cluster, std::vector<Vertex> vertices, std::vector<double> percentages);
+/// Where they are without clusters.
+void setUnmoved(std::vector<Vertex> vertices, std::vector<std::array<double, 4>> places);
+
+/// Where a node stood when a cluster came to it.
+struct Frame {
+    Dag_node* node;
+    Cl_Cluster* cluster;
+    qxLinear::AffineMatrix matrix;
+};
+template <class Visit>
+void eachRecord(const Frame& frame, Visit visit) {
+    visit(frame.node);
+    visit(frame.cluster);
+}
+void setFrames(std::vector<Frame> frames);
+
+}  // namespace cl
+
+/// Copies of members become members: copies.cpp.
+void CL_connect_copies();

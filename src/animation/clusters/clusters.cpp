@@ -1,0 +1,313 @@
+#include "animation/clusters/clusters.h"
+
+#include <algorithm>
+
+#include "animation/clusters/attachments.h"
+#include "animation/clusters/changes.h"
+#include "animation/clusters/moved_shapes.h"
+#include "base/memory.h"
+#include "events/deletions.h"
+#include "events/events.h"
+#include "scene/contents.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/leaf_nodes.h"
+#include "scene/places/transform.h"
+#include "universe/merge.h"
+#include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
+
+// ---- The clusters of a scene
+
+namespace {
+
+template <class Found>
+Cl_Cluster* clusterAt(const Cluster* list, Found found) {
+    return list && found != list->byAge.end() ? found->second : nullptr;
+}
+
+uint64_t lastAge = 0;
+size_t count = 0;  ///< of all scenes and of the history
+
+void unlist(Cl_Cluster* cluster) {
+    cluster->isListed = false;
+    if (Cluster* list = VO_getClusterList()) list->byAge.erase(cluster->age);
+}
+
+}  // namespace
+
+Cl_Cluster* CL_first_cluster() {
+    const Cluster* list = VO_getClusterList();
+    return list ? clusterAt(list, list->byAge.begin()) : nullptr;
+}
+Cl_Cluster* CL_next_cluster(const Cl_Cluster* cluster) {
+    const Cluster* list = cluster ? VO_getClusterList() : nullptr;
+    return list ? clusterAt(list, list->byAge.upper_bound(cluster->age)) : nullptr;
+}
+Cl_Cluster* CL_prev_cluster(const Cl_Cluster* cluster) {
+    const Cluster* list = cluster ? VO_getClusterList() : nullptr;
+    if (!list) return nullptr;
+    const auto place = list->byAge.lower_bound(cluster->age);
+    return place == list->byAge.begin() ? nullptr : std::prev(place)->second;
+}
+
+void VO_mergeClusters(VO_Merge& merge) {
+    if (!merge.source.clusters) return;
+    if (Cluster* list = VO_getClusterList()) list->byAge.merge(merge.source.clusters->byAge);
+}
+
+// ---- Their life
+
+Cl_Cluster* CL_new_record() {
+    auto* cluster = qx::newRecord<Cl_Cluster>();
+    cluster->age = ++lastAge;
+    ++count;
+    return cluster;
+}
+
+Cl_Cluster* CL_new_cluster(const char* name) {
+    const qxHearthBase::RecordsStay stay;
+    Cl_Cluster* cluster = CL_new_record();
+    Dag_node* node = DAG_new_cluster_node(cluster, name);
+    DAG_insert_beside(VO_getWorld(), node);
+    if (DAG_get_state_0040(node)) return nullptr;  // a handler deleted it
+    CL_register_cluster(cluster);
+    return cluster;
+}
+
+void CL_register_cluster(Cl_Cluster* cluster) {
+    Cluster* list = VO_getClusterList();
+    if (!list || !cluster || cluster->isListed) return;
+    cluster->isListed = true;
+    list->byAge.emplace(cluster->age, cluster);
+    cl::Changes changes;
+    changes.foundMoversOf(cluster);
+    if (!cluster->shapes.empty()) return;
+    // Its members were there before it.
+    for (const DAG_ClusterMember& group : CL_members_of_node(cluster->node)) {
+        if (group.node) changes.foundMovers(group.node);
+        for (void* item : group.kind == ITEM_NODE ? group.items : std::vector<void*>())
+            changes.foundMoversOf(ITEM_NODE, item);
+    }
+}
+
+namespace {
+
+void leaveScene(Cl_Cluster* cluster) {
+    if (!cluster->isListed) return;
+    unlist(cluster);
+    api_notify_cluster_deleted(cluster);
+    for (Cl_Cluster_node* member = cluster->members; member; member = member->next)
+        api_notify_cluster_member_deleted(member);
+    cl::Changes().foundMoversOf(cluster);
+}
+
+void freeCluster(Dag_node*, void* contents) {
+    auto* cluster = static_cast<Cl_Cluster*>(contents);
+    leaveScene(cluster);
+    for (Cl_Cluster_node* first : {cluster->members, cluster->resting})
+        while (Cl_Cluster_node* member = first) {
+            first = member->next;
+            cl::unhang(member);
+            cl::freeMember(member);
+        }
+    CL_forget_cluster(cluster);
+    DF_forget_cluster(cluster);
+    qxHearthBase::undoForget(cluster);
+    qx::freeRecord(cluster);
+    --count;
+}
+
+}  // namespace
+
+extern constinit const DAG_Contents DAG_clusterContents = {
+    .free = freeCluster,
+    .belongTo = [](Dag_node* node, void* cluster) { static_cast<Cl_Cluster*>(cluster)->node = node; },
+};
+
+// ---- How they work
+
+void announceChange(Cl_Cluster* cluster) {
+    cl::Changes().moved(cluster);
+    MSG_send_cl_member_modified(cluster->node);
+}
+
+bool CL_set_cluster_restrict(Cl_Cluster* cluster, bool isExclusive) {
+    if (!cluster) return false;
+    if (isExclusive && !cluster->isExclusive)
+        for (const auto& [number, shape] : cluster->shapes)
+            for (const auto& [shares, mix] : shape->mixes) {
+                const bool isMine = std::ranges::any_of(
+                    shares, [=](const Cl_Share& share) { return share.acts && share.cluster == cluster; });
+                if (isMine && std::ranges::count_if(shares, &Cl_Share::acts) > 1 && !mix.expired())
+                    return false;
+            }
+    change(cluster, &Cl_Cluster::isExclusive, isExclusive);
+    return true;
+}
+
+Dag_node* CL_joint_of(const Cl_Cluster* cluster) {
+    Dag_node* node = cluster ? cluster->node : nullptr;
+    while (node && !DAG_get_joint(node)) node = node->parent;
+    return node;
+}
+
+namespace {
+
+void captureRest(Cl_Cluster* cluster) {
+    const Dag_node* joint = cluster->scalesJoint ? CL_joint_of(cluster) : nullptr;
+    const DagTransform transform = DAG_transform_get(joint);
+    double rest[9];
+    std::copy_n(transform.translation, 3, rest);
+    std::copy_n(transform.rotation, 3, rest + 3);
+    std::copy_n(transform.scale, 3, rest + 6);
+    change(cluster, &Cl_Cluster::rest, rest);
+    change(cluster, &Cl_Cluster::hasRest, joint != nullptr);
+}
+
+}  // namespace
+
+void CL_set_scales_joint(Cl_Cluster* cluster, bool on) {
+    if (!cluster) return;
+    change(cluster, &Cl_Cluster::scalesJoint, on);
+    if (on && !cluster->hasRest) captureRest(cluster);
+}
+
+// ---- What happens in the scene
+
+namespace {
+
+bool areThereAny() {
+    return count > 0;
+}
+
+/// The node is at another place of the graph, or out of it.
+void placeChanged(Dag_node* node, cl::Changes& changes) {
+    if (Cl_Cluster* cluster = DAG_get_cluster(node)) changes.foundMoversOf(cluster);
+    changes.foundMovers(node);
+}
+
+void onInserted(int, Dag_node* top) {
+    if (!areThereAny()) return;
+    cl::Changes changes;
+    DAG_for_each_below(top, [&](Dag_node* node) {
+        if (Cl_Cluster* cluster = DAG_get_cluster(node)) CL_register_cluster(cluster);
+        placeChanged(node, changes);
+    });
+}
+
+void onPruned(int, Dag_node* top) {
+    if (!areThereAny()) return;
+    cl::Changes changes;
+    // An instance has left what it shared to the others.
+    if (DAG_get_type(top) == DAG_GROUP_EMPTY)
+        for (const Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, top)) changes.foundMoversOf(cluster);
+    DAG_for_each_below(top, [&](Dag_node* node) {
+        if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
+        placeChanged(node, changes);
+    });
+}
+
+/// Sent for each node that lies below.
+void onGrouped(int, Dag_node* node, bool) {
+    if (!areThereAny()) return;
+    cl::Changes changes;
+    placeChanged(node, changes);
+}
+
+void foundMoversBelow(Dag_node* top) {
+    cl::Changes changes;
+    DAG_for_each_below(top, [&](Dag_node* node) { changes.foundMovers(node); });
+}
+
+void onDeleted(int, Dag_node* node) {
+    if (!areThereAny()) return;
+    cl::restMembersOf(node, true);
+    if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
+    if (DAG_is_instanced(node)) foundMoversBelow(node);  // the others go on with what they share
+}
+
+void onUndeleted(int, Dag_node* node) {
+    if (!areThereAny()) return;
+    cl::restMembersOf(node, false);
+    if (Cl_Cluster* cluster = DAG_get_cluster(node)) CL_register_cluster(cluster);
+    // What lies in it was there first.
+    if (DAG_is_instanced(node) || CL_item_memberships(ITEM_NODE, node)) foundMoversBelow(node);
+    cl::Changes changes;
+    changes.foundMovers(node);
+    changes.placed(node);
+}
+
+void onGeometryModified(int, Dag_node* node) {
+    Cl_Shape* shape = CL_get_shape(node);
+    if (shape && !cl::Changes::areBeingTold()) CL_evaluate(*shape);
+}
+
+void beforeGeometryReplaced(int, Dag_node* node, int) {
+    if (CL_can_move(node)) CL_leave_vertices(node, true);
+}
+
+void onGeometryReplaced(int, Dag_node* node) {
+    CL_leave_vertices(node, false);
+    if (!areThereAny()) return;
+    CL_find_movers(node, CL_Arrival::Stays);
+    onGeometryModified(0, node);
+}
+
+/// The node's space has become another one, and its geometry has made up for that.
+void onTransformApplied(int, Dag_node* node, const double matrix[4][4]) {
+    Cl_Shape* shape = CL_get_shape(node);
+    const auto back = shape ? AffineMatrix(matrix).inverse() : std::nullopt;
+    if (!back) return;
+    std::vector<cl::Frame> frames;
+    for (const Cl_Pre_tm& frame : shape->frames)
+        frames.push_back({node, frame.cluster, *back * frame.matrix});
+    cl::setFrames(std::move(frames));
+}
+
+void onModified(int, Dag_node* node) {
+    if (Cl_Cluster* cluster = DAG_get_cluster(node)) cl::Changes().moved(cluster);
+}
+void onTemplated(int, Dag_node* node, bool) {
+    onModified(0, node);
+}
+
+void onLayerChanged(int, int layer, int) {
+    for (Cl_Cluster* cluster = CL_first_cluster(); cluster; cluster = CL_next_cluster(cluster))
+        if (DAG_get_layer_id(cluster->node) == layer) cl::Changes().moved(cluster);
+}
+
+void onJointChanged(int, Dag_node* joint) {
+    if (!areThereAny()) return;
+    for (Cl_Cluster* cluster : CL_clusters_in_branch(joint))
+        if (cluster->scalesJoint) captureRest(cluster);
+}
+
+/// What the node holds is now on another one.
+void onPassed(int, Dag_node*, Dag_node* to) {
+    if (Cl_Shape* shape = CL_get_shape(to)) shape->node = to;
+}
+
+}  // namespace
+
+void CL_listen() {
+    CL_connect_copies();
+    MSG_connect_dag_inserted(onInserted);
+    MSG_connect_dag_pruned(onPruned);
+    MSG_connect_dag_group_modified(onGrouped);
+    MSG_connect_dag_deleted(onDeleted);
+    MSG_connect_dag_undeleted(onUndeleted);
+    MSG_connect_dag_modified_geometry(onGeometryModified);
+    MSG_connect_dag_replace_geometry_pre(beforeGeometryReplaced);
+    MSG_connect_dag_replace_geometry(onGeometryReplaced);
+    MSG_connect_dag_apply_transform(onTransformApplied);
+    MSG_connect_dag_pivot_modified(onModified);  // percentages turn and scale about them
+    MSG_connect_dag_templated(onTemplated);
+    MSG_connect_layer_state_modified(onLayerChanged);
+    MSG_connect_joint_modified(onJointChanged);
+    MSG_connect_dag_instanced(onPassed);
+    MSG_connect_dag_uninstanced(onPassed);
+    MSG_connect_vertex_left([](int kind, void* vertex) { cl::restMembersOf(kind, vertex, true); });
+    MSG_connect_vertex_returned([](int kind, void* vertex) { cl::restMembersOf(kind, vertex, false); });
+}

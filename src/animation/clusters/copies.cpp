@@ -1,0 +1,143 @@
+// Copies are moved as their originals are: by the same clusters, or by clusters of their own that are copies as well.
+#include <algorithm>
+#include <unordered_map>
+
+#include "animation/clusters/changes.h"
+#include "scene/copies/clone_map.h"
+#include "scene/copies/copies.h"
+#include "scene/copies/duplicate.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/vertices.h"
+
+namespace {
+
+/// Nodes that were copied together, each with its original.
+struct Run {
+    MO_DupOptions options;
+    std::vector<std::pair<const Dag_node*, Dag_node*>> nodes;
+};
+Run run;
+
+/// The clusters of the copies.
+class Twins {
+ public:
+    explicit Twins(bool areNew) : m_areNew(areNew) {}
+
+    Cl_Cluster* of(Cl_Cluster* cluster) {
+        if (!m_areNew) return cluster;
+        Cl_Cluster*& twin = m_twins[cluster];
+        if (twin) return twin;
+        twin = CL_new_cluster(DAG_get_name(cluster->node));
+        if (!twin) return nullptr;
+        qx::copyFields(*cluster, *twin);
+        DAG_copy_transform(cluster->node, twin->node);
+        DAG_insert_beside(cluster->node, twin->node);
+        return twin;
+    }
+    /// Null where there is none.
+    Cl_Cluster* find(Cl_Cluster* cluster) const {
+        const auto twin = m_twins.find(cluster);
+        return twin == m_twins.end() ? nullptr : twin->second;
+    }
+
+ private:
+    std::unordered_map<Cl_Cluster*, Cl_Cluster*> m_twins;
+    bool m_areNew;
+};
+
+/// Vertices of both, as long as the copy has them.
+std::vector<std::pair<cl::Vertex, cl::Vertex>> pairsOf(const Dag_node* from, const Dag_node* to) {
+    std::vector<cl::Vertex> originals, copies;
+    CL_for_each_vertex(from, [&](int kind, void* vertex) { originals.push_back({kind, vertex}); });
+    CL_for_each_vertex(to, [&](int kind, void* vertex) { copies.push_back({kind, vertex}); });
+    std::vector<std::pair<cl::Vertex, cl::Vertex>> pairs;
+    if (originals.size() == copies.size())
+        for (size_t i = 0; i < copies.size(); ++i) pairs.emplace_back(originals[i], copies[i]);
+    return pairs;
+}
+
+std::vector<Cl_Cluster_node> membersFor(const Dag_node* from, Dag_node* to, Twins& twins) {
+    std::vector<Cl_Cluster_node> members;
+    const auto add = [&](int kind, const void* original, void* copy) {
+        for (Cl_Cluster* cluster : CL_clusters_of_item(kind, original))
+            if (Cl_Cluster* twin = twins.of(cluster))
+                members.push_back({.cluster = twin, .kind = kind, .item = copy});
+    };
+    add(ITEM_NODE, from, to);
+    if (CL_get_shape(from))
+        for (const auto& [original, copy] : pairsOf(from, to)) add(copy.kind, original.vertex, copy.vertex);
+    return members;
+}
+
+/// The copies' clusters are new ones: they take over how the originals' clusters move the vertices.
+void copyFramesAndPercentages(const Dag_node* from, Dag_node* to, const Twins& twins) {
+    const Cl_Shape* shape = CL_get_shape(from);
+    if (!shape) return;
+    std::vector<cl::Frame> frames;
+    for (const Cl_Pre_tm& frame : shape->frames)
+        if (Cl_Cluster* twin = twins.find(frame.cluster)) frames.push_back({to, twin, frame.matrix});
+    cl::setFrames(std::move(frames));
+
+    std::unordered_map<Cl_Cluster*, std::pair<std::vector<cl::Vertex>, std::vector<double>>> percentages;
+    for (const auto& [original, copy] : pairsOf(from, to)) {
+        const Cl_Percent* percent = CL_get_percent(original.kind, original.vertex);
+        if (!percent || !percent->isMoved()) continue;
+        for (const Cl_Share& share : percent->mix->shares) {
+            Cl_Cluster* twin = share.acts && share.percentage != 1 ? twins.find(share.cluster) : nullptr;
+            if (!twin) continue;
+            auto& [vertices, values] = percentages[twin];
+            vertices.push_back(copy);
+            values.push_back(share.percentage);
+        }
+    }
+    for (auto& [cluster, values] : percentages)
+        cl::setPercentages(cluster, std::move(values.first), std::move(values.second));
+}
+
+/// The copy's vertices lie where the original's were moved to. They remember from where, for the clusters that will move them.
+void copyRecords(const Dag_node* from, Dag_node* to) {
+    const Cl_Shape* shape = CL_get_shape(from);
+    if (!shape) return;
+    MO_cache_node_owners(to);  // it isn't in the scene yet
+    for (const Cl_Pre_tm& frame : shape->frames) CL_restore_frame(to, frame.cluster, frame.matrix);
+    for (const auto& [original, copy] : pairsOf(from, to)) {
+        const Cl_Percent* percent = CL_get_percent(original.kind, original.vertex);
+        if (percent && percent->isMoved())
+            CL_restore_percent(copy.kind, copy.vertex, percent->unmoved, percent->mix->shares);
+    }
+}
+
+void finishRun() {
+    const Run done = std::exchange(run, {});
+    const qxHearthBase::RecordsStay stay;
+    Twins twins(done.options.copyClusters);
+    for (const auto& [from, to] : done.nodes) {
+        if (DAG_get_state_0040(to)) continue;  // a message handler was quicker
+        cl::addMembers(membersFor(from, to, twins));
+    }
+    for (const auto& [from, to] : done.nodes)
+        if (!DAG_get_state_0040(to)) copyFramesAndPercentages(from, to, twins);
+}
+
+void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions* options) {
+    copyRecords(from, to);
+    if (!options || (!CL_item_memberships(ITEM_NODE, from) && !CL_get_shape(from))) return;
+    if (run.nodes.empty()) {
+        run.options = *options;
+        if (auto* together = qxDMD::getAttributeCloneMap()) together->defer(finishRun);
+    }
+    run.nodes.emplace_back(from, to);
+}
+
+void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions*) {
+    if (!run.nodes.empty() && !qxDMD::getAttributeCloneMap()) finishRun();
+}
+
+}  // namespace
+
+void CL_connect_copies() {
+    DAG_signal_node_copied().connect(onNodeCopied);
+    DAG_signal_copy_made().connect(onCopyMade);
+}

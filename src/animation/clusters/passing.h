@@ -1,0 +1,19 @@
+// Members that pass from one cluster to another, or stand for what they hold. Nothing moves by that, but for what a cluster of
+// another transform takes along. All of it can be undone.
+#pragma once
+#include <span>
+
+#include "animation/clusters/clusters.h"
+
+/// Each with its percentages. Answers how many stay, because the other cluster refuses them.
+int CL_move_members(Cl_Cluster* from, Cl_Cluster* to, std::span<Cl_Cluster_node* const> members);
+
+/// A new item, such as a vertex beside another, comes into all clusters of its neighbour, by the same percentages. It stays where
+/// it is. Answers whether it is in any of them.
+bool CL_join_clusters_of(int kind, void* item, int neighbourKind, void* neighbour);
+
+/// A group's children take its place in the cluster, or a shape's vertices, or what a cluster's node moves. False for those that hold
+/// nothing.
+bool CL_expand_member(Cl_Cluster_node* member);
+/// And the other way round. False unless all that the parent holds are members.
+bool CL_contract_members(Cl_Cluster* cluster, Dag_node* parent);

@@ -1,0 +1,165 @@
+// Clusters as programs use them.
+#include "vorel/VoCluster.h"
+
+#include "nodes.h"
+#include "vorel/VoChannel.h"
+#include "vorel/VoClusterMember.h"
+#include "vorel/VoClusterNode.h"
+#include "vorel/VoClusterPreTMItem.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoIterator.h"
+#include "vorel/VoList.h"
+#include "vorel/VoStatusHandler.h"
+#include "vorel/VoUndo.h"
+
+namespace {
+
+class ProgramClusters : public Nodes {
+ protected:
+    void SetUp() override {
+        Nodes::SetUp();
+        VoCurve line;
+        const double from[] = {0, 0, 0}, to[] = {3, 0, 0};
+        ASSERT_EQ(line.createLine(from, to), kSuccess);
+        node = std::make_unique<VoCurveNode>();
+        ASSERT_EQ(node->create(&line), kSuccess);
+        curve.reset(node->curve());
+        for (std::unique_ptr<VoCurveCV> vertex(curve->firstCV()); vertex;
+             vertex.reset(vertices.back()->next()))
+            vertices.push_back(std::move(vertex));
+        ASSERT_GE(vertices.size(), 2U);
+    }
+    static double x(const VoCurveCV& vertex) {
+        double place[4];
+        EXPECT_EQ(vertex.affectedPosition(VoTM::identity(), place[0], place[1], place[2], place[3]),
+                  kSuccess);
+        return place[0];
+    }
+    std::unique_ptr<VoCurveNode> node;
+    std::unique_ptr<VoCurve> curve;
+    std::vector<std::unique_ptr<VoCurveCV>> vertices;
+};
+
+TEST_F(ProgramClusters, MoveWhatIsInThem) {
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    EXPECT_TRUE(nose.isEmpty());
+    VoCurveCV &first = *vertices.front(), &last = *vertices.back();
+    const double start = x(first), end = x(last);
+    {
+        const VoUndoStep step("cluster");
+        EXPECT_EQ(first.addToCluster(&nose, 0.5), kSuccess);
+        EXPECT_EQ(last.addToCluster(&nose, 1), kSuccess);
+    }
+    EXPECT_EQ(first.percentEffect(&nose), 0.5);
+    EXPECT_EQ(nose.numberOfMembers(), 2);
+
+    const std::unique_ptr<VoClusterNode> handle(nose.clusterNode());
+    {
+        const VoUndoStep step("pull");
+        EXPECT_EQ(handle->setTranslation(-40, 0, 0), kSuccess);
+    }
+    EXPECT_EQ(x(first), start - 20);
+    EXPECT_EQ(x(last), end - 40);
+    double unmoved[4];
+    EXPECT_EQ(first.unaffectedPosition(unmoved[0], unmoved[1], unmoved[2], unmoved[3]), kSuccess);
+    EXPECT_EQ(unmoved[0], start);
+    const std::unique_ptr<VoList> frames(node->clusterPreTransformationMatrices());
+    ASSERT_TRUE(frames);
+    const auto* frame = static_cast<VoClusterPreTMItem*>(frames->first());
+    EXPECT_TRUE(VoAreEqual(frame->cluster(), &nose));
+    EXPECT_EQ(frame->preTransformationMatrix(), VoTM::identity());
+
+    VoUndo::undo();
+    EXPECT_EQ(x(first), start);
+    VoUndo::undo();
+    EXPECT_TRUE(nose.isEmpty());
+    EXPECT_EQ(first.percentEffect(&nose), 0);
+    VoUndo::redo();
+    VoUndo::redo();
+    EXPECT_EQ(x(first), start - 20);
+
+    const std::unique_ptr<VoClusterMember> member(first.isClusterMember(&nose));
+    ASSERT_TRUE(member);
+    EXPECT_EQ(member->sampleChannel(0), 0.5);
+    const std::unique_ptr<VoObject> object(member->object());
+    EXPECT_TRUE(VoAreEqual(object.get(), &first));
+    EXPECT_EQ(member->removeFromCluster(&nose), kSuccess);
+    EXPECT_FALSE(VoIsValid(member.get()));
+    EXPECT_EQ(x(first), start);
+    EXPECT_EQ(nose.deleteObject(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&nose));
+    EXPECT_FALSE(VoIsValid(handle.get()));
+    EXPECT_EQ(x(last), end);
+}
+
+TEST_F(ProgramClusters, AreWalkedAndRestricted) {
+    VoCluster a, b, own;
+    for (VoCluster* cluster : {&a, &b, &own}) ASSERT_EQ(cluster->create(), kSuccess);
+    VoCurveCV& vertex = *vertices.front();
+    EXPECT_EQ(vertex.addToCluster(&a, 1), kSuccess);
+    EXPECT_EQ(vertex.addToCluster(&b, 1), kSuccess);
+    VoClusterRestrict restriction = kExclusiveCluster;
+    EXPECT_EQ(a.clusterRestrict(restriction), kSuccess);
+    EXPECT_EQ(restriction, kMultiCluster);
+    EXPECT_EQ(a.setClusterRestrict(kExclusiveCluster), kFailure);
+    EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 10005);
+    EXPECT_EQ(own.setClusterRestrict(kExclusiveCluster), kSuccess);
+    EXPECT_EQ(own.setClusterRestrict(VoClusterRestrict(2)), kInvalidArgument);
+    EXPECT_EQ(vertex.addToCluster(&own, 1), kSuccess);
+    EXPECT_TRUE(own.isEmpty()) << "the vertex is in others";
+    EXPECT_EQ(node->addToCluster(&own, 0.5), kSuccess);
+    EXPECT_EQ(node->percentEffect(&own), 0);
+
+    struct : VoIterator {
+        int func(VoObject*) override { return ++count, 0; }
+        int count = 0;
+    } counter;
+    int result = -1;
+    EXPECT_EQ(vertex.applyIteratorToClusters(&counter, result), kSuccess);
+    EXPECT_EQ(counter.count, 2);
+    EXPECT_EQ(VoUniverse::applyIteratorToClusters(&counter, result), kSuccess);
+    EXPECT_EQ(counter.count, 5);
+    const std::unique_ptr<VoCluster> walked(vertex.firstCluster());
+    EXPECT_EQ(vertex.nextClusterD(walked.get()), kSuccess);
+    EXPECT_TRUE(VoAreEqual(walked.get(), &b));
+    EXPECT_EQ(vertex.nextClusterD(walked.get()), kFailure);
+    EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 11001);
+    EXPECT_TRUE(VoAreEqual(walked.get(), &b));
+
+    EXPECT_EQ(a.percentEffectType(), VoCluster::kLeafEffectType);
+    double numbers[3];
+    EXPECT_EQ(a.originalTRS(numbers, numbers, numbers), kFailure);
+    EXPECT_EQ(VoCluster().originalTRS(nullptr, numbers, numbers), kInvalidArgument);
+    EXPECT_EQ(vertex.removeFromAllClusters(), kSuccess);
+    EXPECT_TRUE(a.isEmpty() && b.isEmpty());
+}
+
+/// A closed curve repeats its first vertices at its end: they are members once, and move together.
+TEST_F(ProgramClusters, TakeRepeatedVerticesOnce) {
+    const double knots[] = {0, 1, 2, 3, 4, 5},
+                 points[][4] = {{0, 0, 0, 1}, {2, 0, 0, 1}, {3, 2, 0, 1}, {1, 4, 0, 1}, {-1, 2, 0, 1}};
+    VoCurve closed;
+    ASSERT_EQ(closed.create(3, kPeriodic, 6, knots, 5, points), kSuccess);
+    VoCurveNode ring;
+    ASSERT_EQ(ring.create(&closed), kSuccess);
+    zq_spline* spline = VoFriend::getSplinePtr(std::unique_ptr<VoCurve>(ring.curve()).get());
+    ASSERT_GT(spline->cvCount(), 5);
+
+    VoCluster cluster;
+    ASSERT_EQ(cluster.create(), kSuccess);
+    for (int i = 0; i < spline->cvCount(); ++i) {
+        const std::unique_ptr<VoCurveCV> vertex(VoFriend::constructCurveCV(
+            zq_cv_node(spline, i), DAG_get_spline_surface(VoFriend::getDagNode(&ring))));
+        EXPECT_EQ(vertex->addToCluster(&cluster, 1), kSuccess);
+    }
+    EXPECT_EQ(cluster.numberOfMembers(), 5);
+    const std::unique_ptr<VoClusterNode> handle(cluster.clusterNode());
+    handle->setTranslation(1, 0, 0);
+    EXPECT_EQ(spline->cv(0)[0], 1);
+    EXPECT_EQ(spline->cv(5)[0], 1);
+}
+
+}  // namespace
