@@ -21,7 +21,6 @@ void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeBookmarks(VO_Merge& merge);
-void VO_mergeBookmarkGroups(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
@@ -50,7 +49,6 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // clouds
     VO_mergeEmbeddedFiles,
     VO_mergeBookmarks,
-    VO_mergeBookmarkGroups,
     VO_mergeManagers,
     VO_mergeSceneGraph,
     notBuilt,  // references

@@ -9,6 +9,7 @@ bool SR_pruneLights(SR_WireFileAttributes& file);
 bool SR_pruneShaders(SR_WireFileAttributes& file);
 bool SR_pruneEnvironments(SR_WireFileAttributes& file);
 bool SR_pruneLayers(SR_WireFileAttributes& file);
+bool SR_pruneBookmarks(SR_WireFileAttributes& file);
 bool SR_prepareShaders(SR_WireFileAttributes& file);
 bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
@@ -36,7 +37,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PruneShaders, SR_pruneShaders},
     {hpfRetrieveStep::PruneEnvironment, SR_pruneEnvironments},
     {hpfRetrieveStep::PruneLayers, SR_pruneLayers},
-    {hpfRetrieveStep::PruneBookmarks, notBuiltYet},
+    {hpfRetrieveStep::PruneBookmarks, SR_pruneBookmarks},
     {hpfRetrieveStep::PrepareShaders, SR_prepareShaders},
     {hpfRetrieveStep::PrepareWindows, SR_prepareWindows},
     {hpfRetrieveStep::PrepareCameras, notBuiltYet},

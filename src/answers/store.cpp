@@ -15,6 +15,8 @@ void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
@@ -43,8 +45,8 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, notBuilt},
-    {hpfStep::ViewBookmarks, notBuilt},
-    {hpfStep::ViewBookmarkGroups, notBuilt},
+    {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
+    {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, notBuilt},
     {hpfStep::HardwareRendering, hpfStoreHardwareShading},
     {hpfStep::Clouds, notBuilt},

@@ -1,9 +1,11 @@
 #include "display/bookmarks.h"
 
 #include <algorithm>
-#include <iterator>
+#include <cmath>
+#include <map>
 
 #include "events/events.h"
+#include "files/native/retrieve.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 
@@ -48,26 +50,78 @@ bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group) {
     return true;
 }
 
+bool SR_pruneBookmarks(SR_WireFileAttributes& file) {
+    file.read->bookmarks.clear();
+    file.read->bookmarkGroups.clear();
+    return true;
+}
+
 // ---- Two scenes become one
 
 namespace {
 
-template <class Record>
-void moveAll(std::vector<std::shared_ptr<Record>>& from, std::vector<std::shared_ptr<Record>>& to) {
-    for (const auto& each : from) {
-        const std::string name = std::exchange(each->name, {});
-        VO_makeUniqueShaderName(name.c_str(), &each->name);
-    }
-    std::ranges::move(std::exchange(from, {}), std::back_inserter(to));
+void enterName(std::string& name) {
+    const std::string wanted = std::exchange(name, {});
+    VO_makeUniqueShaderName(wanted.c_str(), &name);
+}
+
+/// Both recall the same view. What they show and hide may differ.
+bool isSameView(const ViewBookMark& a, const ViewBookMark& b) {
+    const auto numbers = [](const ViewBookMark& m) {
+        return std::array{m.eye[0],
+                          m.eye[1],
+                          m.eye[2],
+                          m.view[0],
+                          m.view[1],
+                          m.view[2],
+                          m.up[0],
+                          m.up[1],
+                          m.up[2],
+                          m.min[0],
+                          m.min[1],
+                          m.min[2],
+                          m.max[0],
+                          m.max[1],
+                          m.max[2],
+                          m.nearPlane,
+                          m.farPlane,
+                          double{m.fov},
+                          double{m.perspGain},
+                          double{m.oDistance},
+                          double{m.fDistance}};
+    };
+    constexpr double kNothing = 1e-6;
+    return a.perspective == b.perspective &&
+           std::ranges::equal(numbers(a), numbers(b),
+                              [](double x, double y) { return std::abs(x - y) <= kNothing; });
 }
 
 }  // namespace
 
+/// A file that is read twice brings its groups and views once.
 void VO_mergeBookmarks(VO_Merge& merge) {
-    moveAll(merge.source.bookmarks, merge.target.bookmarks);
-}
-void VO_mergeBookmarkGroups(VO_Merge& merge) {
-    moveAll(merge.source.bookmarkGroups, merge.target.bookmarkGroups);
-    for (const auto& bookmark : merge.target.bookmarks)
-        if (const auto group = bookmark->group.lock()) bookmark->tabName = group->name;
+    std::vector<std::shared_ptr<ViewBookMark>> coming = std::exchange(merge.source.bookmarks, {});
+    std::map<std::string, const ViewBookMark*> known;
+    for (const auto& each : merge.target.bookmarks) known.emplace(each->name, each.get());
+    std::erase_if(coming, [&](const auto& each) {
+        const auto same = known.find(each->name);
+        return same != known.end() && isSameView(*same->second, *each);
+    });
+
+    std::map<qxOS::Uuid, std::shared_ptr<ViewBookMarkGroup>> groups;
+    for (const auto& each : merge.target.bookmarkGroups) groups.emplace(each->uuid, each);
+    for (const auto& each : merge.source.bookmarkGroups) {
+        if (!groups.emplace(each->uuid, each).second) continue;
+        enterName(each->name);
+        merge.target.bookmarkGroups.push_back(each);
+    }
+    for (const auto& each : coming) {
+        enterName(each->name);
+        if (const auto group = each->group.lock()) {
+            each->group = groups[group->uuid];
+            each->tabName = groups[group->uuid]->name;
+        }
+        merge.target.bookmarks.push_back(each);
+    }
+    merge.source.bookmarkGroups.clear();
 }

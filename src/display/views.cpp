@@ -105,7 +105,11 @@ VO_Window* WIN_create(Winlayer* layer, int32_t kind, int x, int y, int width, in
     for (const int side : {0, 3}) made->box[side + 1] = made->box[side] / made->aspect;
     VO_Window* const window = made.get();
     layer->windows.insert(layer->windows.begin(), std::move(made));
+    // Windows can be those of another scene than the current one: the camera belongs to theirs
+    VO_Universe* const current = VO_getUniverse();
+    if (VO_getWindowUniverse()) VO_setUniverse(VO_getWindowUniverse());
     window->camera = newCamera(kind);
+    VO_returnToUniverse(current);
     MSG_send_window_created(window);
     return window;
 }

@@ -81,13 +81,16 @@ TEST_F(Bookmarks, BelongToGroups) {
     EXPECT_TRUE(at->getGroupUuid(ofBookmark) && group->getUuid(ofGroup));
     EXPECT_EQ(ofBookmark, ofGroup);
 
-    // Another scene takes them over, under names of its own
+    // Another scene takes them over under names of its own, but for a view that it has
     VO_Universe* other = VO_createUniverse_nostage();
-    bookmark("view");
-    ASSERT_TRUE(VoBookmarkGroupPtr::createGroup("Front", true, true, true, true, true, true));
-    ASSERT_TRUE(mergeUniverseInto(universe, other));
+    VoBookmarksExt::create("view", 0, 0, 0, 4, 5, 6, 7, 8, 9);
+    EXPECT_TRUE(VoBookmarkGroupPtr::createGroup("Front", true, true, true, true, true, true));
+    VO_setUniverse(universe);
+    bookmark("known");
     VO_setUniverse(other);
-    ASSERT_EQ(other->bookmarks.size(), 2u);
+    bookmark("known");
+    EXPECT_TRUE(mergeUniverseInto(universe, other));
+    EXPECT_EQ(other->bookmarks.size(), 3u);
     EXPECT_STRNE(at->getName(), "view");
     EXPECT_STREQ(at->getTabName(), group->getName());
     EXPECT_STRNE(group->getName(), "Front");

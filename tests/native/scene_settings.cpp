@@ -1,6 +1,7 @@
 // What a scene has beside its objects: where it is cut, and how its windows are shaded.
 #include "base/report.h"
 #include "construction/section_planes.h"
+#include "display/bookmarks.h"
 #include "display/hardware_shading.h"
 #include "fixture.h"
 #include "universe/universe.h"
@@ -28,6 +29,33 @@ TEST_F(SceneSettings, ComeBackFromAFile) {
     VO_setUniverse(read);
     EXPECT_TRUE(MO_section_groups()->all == written);
     VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(SceneSettings, HaveViewBookmarks) {
+    const auto group = VB_create_group("doors");
+    group->mask = ViewBookMarkGroup::View;
+    VB_create_bookmark("loose");
+    const auto bookmark = VB_create_bookmark("open");
+    ASSERT_TRUE(VB_assign_group_by_name(bookmark.get(), "doors"));
+    bookmark->eye = {1, 2, 3};
+    bookmark->categories.invisible = {"glass"};
+    bookmark->nodes.visible = {{1, 2, 3, 4}, {5, 6, 7, 8}};
+    bookmark->fileLayers.visible = {{{"file", {9, 8, 7, 6}}, 5}};
+    bookmark->shaderChoices = {{{4, 3, 2, 1}, "red"}};
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read && read->bookmarks.size() == 2 && read->bookmarkGroups.size() == 1);
+    const ViewBookMark& same = *read->bookmarks[1];
+    EXPECT_EQ(same.name, "open");
+    EXPECT_EQ(same.eye, bookmark->eye);
+    EXPECT_EQ(same.categories.invisible, bookmark->categories.invisible);
+    EXPECT_EQ(same.nodes.visible, bookmark->nodes.visible);
+    EXPECT_EQ(same.fileLayers.visible, bookmark->fileLayers.visible);
+    EXPECT_EQ(same.shaderChoices, bookmark->shaderChoices);
+    EXPECT_EQ(same.group.lock(), read->bookmarkGroups[0]);
+    EXPECT_FALSE(read->bookmarks[0]->group.lock());
+    EXPECT_EQ(read->bookmarkGroups[0]->mask, group->mask);
     VO_freeUniverse(&read, false);
 }
 
