@@ -5,6 +5,7 @@
 #include "animation/clusters/attachments.h"
 #include "animation/item_life.h"
 #include "commands/commands.h"
+#include "construction/blend_curves.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
 #include "display/hardware_shading.h"
@@ -48,5 +49,5 @@ constinit const NewMembers newMembers = {
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,
     .hardwareShading = [] { return std::make_shared<HardwareShadeOptions>(); },
-    .blends = notBuilt,  // construction/
+    .blends = [] { return std::make_shared<MO_Blend_Lists>(); },
 };
