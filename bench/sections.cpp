@@ -1,5 +1,5 @@
-// A plane through a shell of 2,000 faces with a hole each, beside Open CASCADE's through the same surfaces without holes. Both use
-// all cores. One plane meets every face, the other ten.
+// A plane through a shell of 2,000 faces with a hole each, beside Open CASCADE's through the same surfaces without holes. Both
+// use all cores. One plane meets every face, the other ten.
 #include <benchmark/benchmark.h>
 
 #include <GeomAPI_IntSS.hxx>

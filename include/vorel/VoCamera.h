@@ -15,7 +15,8 @@ class VOREL_API VoCamera : public VoObject {
     VoStatusCode deleteObject() override;
 
     const char* name() const override;
-    /// Letters, digits, '#', '-' and '_' stay, everything else goes. A name that is taken gets a number; an empty one becomes "camera".
+    /// Letters, digits, '#', '-' and '_' stay, everything else goes. A name that is taken gets a number; an empty one becomes
+    /// "camera".
     VoStatusCode setName(const char* name) override;
 
     // Only what lies between the two planes is seen. kInvalidArgument where the near one wouldn't be in front of the far one.
