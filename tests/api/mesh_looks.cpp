@@ -72,6 +72,27 @@ TEST_F(MeshLooks, AreThoseOfOtherGeometry) {
     EXPECT_EQ(part, 17);
 }
 
+TEST_F(MeshLooks, OutliveWhatTheyCameThrough) {
+    VoLayeredShader layered;
+    layered.create();
+    VoSwitchShader switched;
+    switched.create();
+    const Shader standard(switched.getActiveShader());
+    switched.addShader(&red);
+    switched.removeShader(standard.get());
+    for (const VoShader* each : {&red, &blue}) layered.addShader(each);
+    mesh.assignLayeredShader(&layered);
+    polyset.assignSwitchShader(&switched);
+    layered.removeShader(&blue);
+    switched.removeShader(&red);
+    EXPECT_EQ(worn(mesh), "blue red ");
+    EXPECT_EQ(worn(polyset), "red ");
+    layered.deleteObject();
+    switched.deleteObject();
+    EXPECT_FALSE(std::unique_ptr<VoLayeredShader>(mesh.getLayeredShader()));
+    EXPECT_FALSE(std::unique_ptr<VoSwitchShader>(polyset.getSwitchShader()));
+}
+
 /// Files hold polysets, and meshes come of them. The layered shader that is there already takes the place of the one that comes.
 TEST_F(MeshLooks, ComeOutOfFilesToWhatIsThere) {
     VoLayeredShader layered;

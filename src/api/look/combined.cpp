@@ -96,7 +96,6 @@ bool VoSwitchShader::addShader(const VoShader* shader) {
 }
 bool VoSwitchShader::removeShader(const VoShader* shader) {
     if (!isValid() || !VoIsValid(shader)) return false;
-    const api::Switching objectsFollow(api::infoOf(this));
     Ir_switch_remove_member(api::infoOf(this), api::infoOf(shader));
     return true;
 }
