@@ -7,7 +7,9 @@
 #include "api/core/scene_records.h"
 #include "api/scene/clusters.h"
 #include "construction/blend_curves.h"
+#include "display/camera_list.h"
 #include "display/displayables.h"
+#include "display/views.h"
 #include "scene/layers/categories.h"
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
@@ -38,8 +40,8 @@ constinit const SceneRecords sceneRecords = {
                 },
                 [](const Aa_Action* action) { return action->next; }},
     .channels = {Aa_first_channel, Aa_next_channel},
-    .cameras = {notBuilt, notBuilt},  // display/
-    .clouds = {notBuilt, notBuilt},   // clouds/
+    .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},
+    .clouds = {notBuilt, notBuilt},  // clouds/
     .clusters = {CL_first_cluster, CL_next_cluster},
     .shaderEntries = {[]() -> IR_ShaderEntry* {
                           Ir_get_default_shader();  // makes what every scene has
@@ -51,6 +53,6 @@ constinit const SceneRecords sceneRecords = {
     .referenceFileSets = {notBuilt, notBuilt},  // references/
     .canvases = {notBuilt, notBuilt},           // display/
     .displayables = {DISP_first_shown, DISP_next_shown},
-    .windows = {notBuilt, notBuilt},  // display/
-    .sbdWindow = notBuilt,            // display/
+    .windows = {[] { return WIN_next_shown(nullptr); }, WIN_next_shown},
+    .sbdWindow = WIN_subdivision_window,
 };

@@ -16,9 +16,12 @@ void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeConstraints(VO_Merge& merge);
 void VO_mergeHandles(VO_Merge& merge);
+void VO_mergeCrossSections(VO_Merge& merge);
+void VO_mergeHardwareShading(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
+void VO_mergeBookmarks(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
 void VO_settleClusters(VO_Merge& merge);
@@ -40,14 +43,14 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeConstraints,
     VO_mergeHandles,
     VO_mergeBlends,
-    notBuilt,  // cross sections
+    VO_mergeCrossSections,
+    VO_mergeHardwareShading,
     notBuilt,  // image planes
     VO_mergeDisplayables,
     VO_mergeCategories,
     notBuilt,  // clouds
     VO_mergeEmbeddedFiles,
-    notBuilt,  // view bookmarks
-    notBuilt,  // and their groups
+    VO_mergeBookmarks,
     VO_mergeManagers,
     VO_mergeSceneGraph,
     VO_settleClusters,

@@ -11,11 +11,13 @@ bool SR_pruneLights(SR_WireFileAttributes& file);
 bool SR_pruneShaders(SR_WireFileAttributes& file);
 bool SR_pruneEnvironments(SR_WireFileAttributes& file);
 bool SR_pruneLayers(SR_WireFileAttributes& file);
+bool SR_pruneBookmarks(SR_WireFileAttributes& file);
 bool SR_prepareShaders(SR_WireFileAttributes& file);
 bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
 bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
+bool SR_validateHardwareShading(SR_WireFileAttributes& file);
 bool SR_prepareAnimation(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
@@ -39,7 +41,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PruneShaders, SR_pruneShaders},
     {hpfRetrieveStep::PruneEnvironment, SR_pruneEnvironments},
     {hpfRetrieveStep::PruneLayers, SR_pruneLayers},
-    {hpfRetrieveStep::PruneBookmarks, notBuiltYet},
+    {hpfRetrieveStep::PruneBookmarks, SR_pruneBookmarks},
     {hpfRetrieveStep::PrepareShaders, SR_prepareShaders},
     {hpfRetrieveStep::PrepareWindows, SR_prepareWindows},
     {hpfRetrieveStep::PrepareCameras, notBuiltYet},
@@ -61,6 +63,6 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::End, SR_applyUnitsRead},
     {hpfRetrieveStep::End, SR_applyPlaybackRead},
     {hpfRetrieveStep::Refresh, notBuiltYet},
-    {hpfRetrieveStep::ValidateShading, notBuiltYet},
+    {hpfRetrieveStep::ValidateShading, SR_validateHardwareShading},
 };
 constinit const std::span<const hpfRetrieveRow> hpfRetrieveRows = rows;

@@ -13,9 +13,13 @@ void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
@@ -41,15 +45,15 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
-    {hpfStep::CrossSections, notBuilt},
+    {hpfStep::CrossSections, hpfStoreCrossSections},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, notBuilt},
-    {hpfStep::ViewBookmarks, notBuilt},
-    {hpfStep::ViewBookmarkGroups, notBuilt},
+    {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
+    {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, notBuilt},
-    {hpfStep::HardwareRendering, notBuilt},
+    {hpfStep::HardwareRendering, hpfStoreHardwareShading},
     {hpfStep::Clouds, notBuilt},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},

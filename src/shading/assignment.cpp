@@ -296,6 +296,16 @@ void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
+void Ir_follow_switch_shader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* before) {
+    AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
+    if (!before || !canBeWorn(shown) || shown == before) return;
+    VO_undo_call_unsupported("Ir_follow_switch_shader", false);
+    const auto throughIt = [&](const AR_ShaderSlot& slot) {
+        return slot.object && slot.switched == switched;
+    };
+    editWearers(before, throughIt, [&](AR_ShaderSlot* slot) { slot->show(shown); });
+}
+
 void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };

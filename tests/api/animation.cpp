@@ -3,6 +3,7 @@
 #include "vorel/VoAnimatableExt.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoIterator.h"
@@ -17,6 +18,7 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoViewFrame.h"
 
 namespace {
 
@@ -153,6 +155,35 @@ TEST_F(Animation, FramesAreShown) {
         EXPECT_EQ(each->viewFrame(2, false), kSuccess);
         EXPECT_NEAR(x(*node), 20, 1e-3);
     }
+}
+
+TEST_F(Animation, AFrameIsShownOfWhatIsAskedFor) {
+    const Group node = make("node"), other = make("other");
+    const double from[] = {0, 0, 0}, to[] = {3, 0, 0};
+    VoCurve line;
+    VoCurveNode lineNode;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(lineNode.create(&line), kSuccess);
+    const std::unique_ptr<VoCurveCV> vertex(line.firstCV());
+    VoParamAction action;
+    action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+    action.addKeyframe(10, 100, true, kTangentLinear, kTangentLinear);
+    for (VoAnimatable* each : std::initializer_list<VoAnimatable*>{node.get(), other.get(), vertex.get()})
+        ASSERT_EQ(VoChannel().create(each, 1, &action), kSuccess);
+    const auto heights = [&] {
+        return std::array{std::lround(node->sampleChannel(1)), std::lround(other->sampleChannel(1)),
+                          std::lround(vertex->sampleChannel(1))};
+    };
+    using Heights = std::array<long, 3>;
+    using V = VoViewFrame;
+    EXPECT_EQ(V::viewFrame(1), kSuccess);
+    EXPECT_EQ(heights(), (Heights{10, 10, 10}));
+    EXPECT_EQ(V::viewFrame(node.get(), 5, V::kAlone), kSuccess);
+    EXPECT_EQ(heights(), (Heights{50, 10, 10}));
+    EXPECT_EQ(V::viewFrame(&line, 7, V::kAlone), kSuccess);
+    EXPECT_EQ(heights(), (Heights{50, 10, 70}));
+    EXPECT_EQ(V::viewFrame(node.get(), 9, V::Options(4)), kInvalidArgument);
+    EXPECT_EQ(heights(), (Heights{50, 10, 70}));
 }
 
 TEST_F(Animation, HistoryRestsAsLongAsAnythingPlays) {

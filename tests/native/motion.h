@@ -11,6 +11,7 @@
 #include "animation/constraints/constraints.h"
 #include "animation/controls.h"
 #include "animation/data.h"
+#include "animation/dynamics.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "animation/motion_path.h"
@@ -19,6 +20,7 @@
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
+#include "scene/hanging/hangers.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/walks/walkers.h"
@@ -114,6 +116,9 @@ inline void showAnimation() {
     AI_Parm_ctrl* const control = AI_parm_ctrl_make_own({ITEM_NODE, car});
     control->toggleAll();
     control->timeLevels[1] = 7;
+    DAG_add_hanger(car, HL_PARAM_RANGE, -1, new AX_ParmRanges{{2, -1, 1.5}});
+    DAG_add_hanger(car, HL_DYNAMICS, DY_OBJECT_DATA, new DY_ObjectData{{1, 2, 3, 4}});
+    DAG_add_hanger(car, HL_DYNAMICS, DY_FIELD, new DY_Thing);  // of the session
 }
 
 inline void showMotion() {
@@ -211,6 +216,11 @@ class MotionText {
         if (const Cl_Shape* shape = CL_get_shape(node)) addShape(*shape);
         if (const AI_Parm_ctrl* control = AI_parm_ctrl_own({ITEM_NODE, const_cast<Dag_node*>(node)}))
             m_text << " counts " << control->countOn() << ' ' << control->timeLevels[1];
+        if (const Hanger* ranges = DAG_find_hanger(node, HL_PARAM_RANGE))
+            for (const AX_ParmRange& each : *static_cast<const AX_ParmRanges*>(ranges->data)) addFields(each);
+        for (const Hanger* each = node->hangers; each; each = each->next)
+            if (each->type == HL_DYNAMICS && each->index == DY_OBJECT_DATA)
+                addFields(*static_cast<const DY_ObjectData*>(each->data));
     }
     void addShape(const Cl_Shape& shape) {
         for (const Cl_Pre_tm& frame : shape.frames) {

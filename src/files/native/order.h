@@ -27,8 +27,8 @@ enum class hpfStep : uint8_t {
     Windows,
     Commands,
     BlendNetwork,
-    ViewBookmarks,          ///< these two not with active objects only, except for publishing
-    ViewBookmarkGroups,     //
+    ViewBookmarkGroups,     ///< these two not with active objects only, except for publishing
+    ViewBookmarks,          //
     PrintPreviewBookmarks,  ///< not with active objects only
     HardwareRendering,      ///< of models and visual states
     Clouds,
