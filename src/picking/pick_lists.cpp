@@ -40,6 +40,9 @@ class PickIndex {
     std::set<std::pair<const void*, Pick_item*>> m_entries;
 };
 
+constinit PickChanges unmarked;
+constinit bool areChangesPlain = true;
+
 bool isPart(const Pick_item* item) {
     return item->kind() != ITEM_NODE;
 }
@@ -62,6 +65,7 @@ struct PickList {
         byNode.add(item->dagNode(), item);
     }
     std::unique_ptr<Pick_item> take(Pick_item* item) {
+        if (unmarked.first == item) unmarked.first = item->next;
         byObject.remove(item->object(), item);
         byNode.remove(item->dagNode(), item);
         if (last == item) last = item->prev;
@@ -88,8 +92,7 @@ constexpr size_t kMostLists = 8;
 Selection active, current;
 PickState state;
 constinit int changes = 0;
-constinit const Pick_item* firstUnmarked = nullptr;
-constinit bool isOnlyAdded = true;  ///< since the last note, and to the active list
+constinit uint64_t lastPick = 0, lastMarked = 0;  ///< picks are numbered as long as the program runs
 constinit bool isMixingAllowed = false;
 
 /// Faces and splines that other threads make for themselves also end there, and were never picked.
@@ -117,14 +120,23 @@ bool mayJoin(const PickList& list, const Pick_item& item) {
     return isMixingAllowed || !list.first || areOfOneClass(*list.first, item);
 }
 
+void noteUnpicked(const Pick_item& item) {
+    if (state.mode != PickListMode::Active || isPart(&item))
+        areChangesPlain = false;
+    else if (item.order <= lastMarked)
+        unmarked.unpicked.push_back(item.dagNode());
+}
+
 /// False when there are none.
 bool unpick(PickList& list, const std::vector<Pick_item*>& items) {
     PickList& unpicked = unpickedOfMode();
     for (Pick_item* item : items) {
-        isOnlyAdded = false;
+        noteUnpicked(*item);
         if (!mayJoin(unpicked, *item)) unpicked.clear();
         unpicked.add(list.take(item));
     }
+    // While nothing is picked nobody says that nodes move: no mark may wait for its end then.
+    if (PK_lists_empty()) areChangesPlain = false;
     return !items.empty();
 }
 
@@ -222,8 +234,9 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
     item->serial = MO_next_model_serial();
     if (!mayJoin(listOfMode(), *item)) PK_unpick_all();
     makeRoomFor(listOfMode(), *item);
-    if (state.mode != PickListMode::Active) isOnlyAdded = false;
-    if (!firstUnmarked) firstUnmarked = item.get();
+    item->order = ++lastPick;
+    if (state.mode != PickListMode::Active) areChangesPlain = false;
+    if (!unmarked.first) unmarked.first = item.get();
     listOfMode().add(std::move(item));
     ++changes;
     return true;
@@ -258,7 +271,7 @@ bool PK_unpick_all() {
     api_notify_pick_list_deleted();
     PK_free_unpick_list();
     std::swap(list, unpickedOfMode());
-    isOnlyAdded = false;
+    areChangesPlain = false;
     MSG_send_pick_list_modified();
     return true;
 }
@@ -298,13 +311,13 @@ bool push(std::vector<PickList>& stack, PickContents contents, const char* fullM
         list.add(std::move(copy));
     }
     stack.push_back(std::move(list));
-    isOnlyAdded = false;
+    areChangesPlain = false;
     return true;
 }
 
 /// The user's own list stays, empty.
 void pop(std::vector<PickList>& stack) {
-    isOnlyAdded = false;
+    areChangesPlain = false;
     stack.back().clear();
     if (stack.size() > 1) stack.pop_back();
 }
@@ -345,7 +358,7 @@ bool forget(PickIndex PickList::*index, const void* key, Test test) {
         for (PickList& list : selection->picked) found |= removeFrom(list);
         for (PickList& list : selection->unpicked) removeFrom(list);
     }
-    if (found) isOnlyAdded = false;
+    if (found) areChangesPlain = false;
     return found;
 }
 
@@ -410,12 +423,13 @@ void PK_set_pick_state(const PickState& wanted) {
     state.filter = filter;
 }
 
-const Pick_item* PK_first_unmarked() {
-    return isOnlyAdded ? firstUnmarked : nullptr;
+const PickChanges* PK_unmarked_changes() {
+    return areChangesPlain ? &unmarked : nullptr;
 }
 void PK_note_marked() {
-    firstUnmarked = nullptr;
-    isOnlyAdded = true;
+    unmarked = {};
+    areChangesPlain = true;
+    lastMarked = lastPick;
 }
 
 int PK_get_change_count() {

@@ -14,6 +14,7 @@ struct Pick_item : VO_ll_links<Pick_item>, qxDMD::PickItem {
 
     bool isBoundToPath = false;  ///< picked at one place of those where instances show it
     uint32_t serial = 0;         ///< the order of picking, over both lists
+    uint64_t order = 0;          ///< the same, and never begun anew
 };
 
 enum class PickListMode : int32_t { Active = 1, Current = 2 };
@@ -85,8 +86,13 @@ const PickState& PK_get_pick_state();
 /// Other filters than those three are ignored.
 void PK_set_pick_state(const PickState& state);
 
-/// The first of those picked since the last note, when nothing else has happened to the lists in use. Null otherwise.
-const Pick_item* PK_first_unmarked();
+/// What has happened to the active list since its marks were last worked out.
+struct PickChanges {
+    const Pick_item* first = nullptr;  ///< of those picked since
+    std::vector<Dag_node*> unpicked;   ///< whole nodes that have marks
+};
+/// Null when more has happened than can be told so.
+const PickChanges* PK_unmarked_changes();
 void PK_note_marked();
 
 /// How often the lists have changed since that was last announced.

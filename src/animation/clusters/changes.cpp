@@ -50,28 +50,19 @@ void Changes::foundMoversOf(int kind, void* item) {
         if (CL_find_movers_of_vertex(kind, item, CL_Arrival::Moves)) placed(kind, item);
         return;
     }
-    std::vector<Dag_node*> open = {static_cast<Dag_node*>(item)};
-    std::set<const Dag_node*> seen;
-    while (!open.empty()) {
-        Dag_node* top = open.back();
-        open.pop_back();
-        DAG_for_each_below(top, [&](Dag_node* node) {
-            if (CL_find_movers(node, CL_Arrival::Moves)) m_nodes.insert(node);
-            const Cl_Cluster* inner = DAG_get_cluster(node);
-            if (!inner || !seen.insert(node).second) return;
-            for (const Cl_Cluster_node* member = inner->members; member; member = member->next)
-                open.push_back(member->kind == ITEM_NODE ? static_cast<Dag_node*>(member->item)
-                                                         : MO_get_item_dag_node(member->kind, member->item));
-        });
-    }
+    DAG_for_each_below(static_cast<Dag_node*>(item), [&](Dag_node* node) {
+        foundMovers(node);
+        foundMoversOf(DAG_get_cluster(node));
+    });
 }
 
 Changes::~Changes() {
     std::vector<Dag_node*> moved;
-    for (Dag_node* node : m_nodes)
-        if (Cl_Shape* shape = CL_get_shape(node); shape && CL_evaluate(*shape)) moved.push_back(node);
+    for (Dag_node* node : m_nodes) {
+        Cl_Shape* shape = CL_get_shape(node);
+        if (shape && CL_evaluate(*shape)) moved.push_back(node), m_verticesMoved.erase(node);
+    }
     for (Dag_node* node : m_verticesMoved) {
-        if (std::ranges::find(moved, node) != moved.end()) continue;
         CL_show_moved(*CL_get_shape(node));
         moved.push_back(node);
     }
@@ -79,9 +70,9 @@ Changes::~Changes() {
     const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : moved) {
         if (DAG_get_state_0040(node)) continue;
-        const bool outer = std::exchange(s_telling, true);
+        s_told = node;
         MSG_send_dag_modified_geometry(node);
-        s_telling = outer;
+        s_told = nullptr;
     }
 }
 

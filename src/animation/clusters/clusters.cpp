@@ -241,7 +241,7 @@ void onUndeleted(int, Dag_node* node) {
 
 void onGeometryModified(int, Dag_node* node) {
     Cl_Shape* shape = CL_get_shape(node);
-    if (shape && !cl::Changes::areBeingTold()) CL_evaluate(*shape);
+    if (shape && !cl::Changes::hasTold(node)) CL_evaluate(*shape);
 }
 
 void beforeGeometryReplaced(int, Dag_node* node, int) {
