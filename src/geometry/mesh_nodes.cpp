@@ -35,7 +35,6 @@ std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, co
             AR_ObjectInfo* own = sceneAsks.copyRenderInfo(looks);
             *sceneAsks.orientationIn(own) = 0;  // the triangles are turned already
             DAG_set_render_info(node, own);
-            sceneAsks.renderInfoBelongsTo(own, node);
         }
         made.push_back(node);
     }

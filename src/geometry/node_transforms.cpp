@@ -35,6 +35,7 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -329,11 +330,13 @@ void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
 }  // namespace
 
 void MO_bake_matrix(const AffineMatrix& matrix, Dag_node* node) {
+    const nesting::Postponed messages;
     if (node) bake(node, matrix, AffineMatrix());
 }
 
 void MO_zero_node_transforms(Dag_node* node) {
     if (!node) return;
+    const nesting::Postponed messages;
     // The top level lies in the construction plane: a node stands in the world when its transform undoes the plane's.
     const bool isInPlane = !DAG_get_parent(node) && MO_cplane_is_active();
     bake(node, AffineMatrix(), isInPlane ? MO_inverse_global_affine(VO_getWorld(), true) : AffineMatrix());

@@ -66,6 +66,7 @@ struct PickList {
     }
     std::unique_ptr<Pick_item> take(Pick_item* item) {
         if (unmarked.first == item) unmarked.first = item->next;
+        PickCursor::leave(item);
         byObject.remove(item->object(), item);
         byNode.remove(item->dagNode(), item);
         if (last == item) last = item->prev;
@@ -178,6 +179,51 @@ std::vector<Dag_node*> PK_active_nodes() {
     return nodes;
 }
 
+// ---- Places in the list
+
+namespace {
+constinit PickCursor* firstCursor = nullptr;
+}
+
+PickCursor::PickCursor() : m_nextCursor(firstCursor) {
+    firstCursor = this;
+}
+PickCursor::~PickCursor() {
+    PickCursor** link = &firstCursor;
+    while (*link != this) link = &(*link)->m_nextCursor;
+    *link = m_nextCursor;
+}
+
+void PickCursor::place(const Pick_item* item) {
+    m_item = item;
+    m_before = m_behind = nullptr;
+    m_isPlaced = item;
+}
+void PickCursor::toFirst() {
+    place(active.picked.back().first);
+}
+void PickCursor::toLast() {
+    place(active.picked.back().last);
+}
+void PickCursor::next() {
+    place(m_item ? m_item->next : m_behind);
+}
+void PickCursor::previous() {
+    place(m_item ? m_item->prev : m_before);
+}
+
+void PickCursor::loseAll() {
+    for (PickCursor* cursor = firstCursor; cursor; cursor = cursor->m_nextCursor) cursor->lose();
+}
+void PickCursor::leave(const Pick_item* item) {
+    for (PickCursor* cursor = firstCursor; cursor; cursor = cursor->m_nextCursor) {
+        const bool isHere = cursor->m_item == item;
+        if (isHere) cursor->m_item = nullptr;
+        if (isHere || cursor->m_before == item) cursor->m_before = item->prev;
+        if (isHere || cursor->m_behind == item) cursor->m_behind = item->next;
+    }
+}
+
 // ---- Picking
 
 namespace {
@@ -269,6 +315,7 @@ bool PK_unpick_all() {
     PickList& list = listOfMode();
     if (!list.first) return false;
     api_notify_pick_list_deleted();
+    if (state.mode == PickListMode::Active) PickCursor::loseAll();
     PK_free_unpick_list();
     std::swap(list, unpickedOfMode());
     areChangesPlain = false;

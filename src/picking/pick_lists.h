@@ -36,6 +36,39 @@ std::vector<Dag_node*> PK_active_whole_nodes();
 /// Each as itself, on the list of the mode. True for a node without children.
 bool DU_children_all_picked(const Dag_node* group);
 
+/// A place in the active list, for walks that others may pick and unpick during. Whoever stands on an item that is unpicked goes on
+/// from there to its neighbours. The place is lost when all is unpicked at once.
+class PickCursor {
+ public:
+    PickCursor();
+    ~PickCursor();
+    PickCursor(const PickCursor&) = delete;
+    PickCursor& operator=(const PickCursor&) = delete;
+
+    void toFirst();
+    void toLast();
+    void next();
+    void previous();
+    void lose() { place(nullptr); }
+
+    /// Null when it was unpicked, too.
+    const Pick_item* item() const { return m_item; }
+    /// False when it went past an end, and for a place that is lost.
+    bool isPlaced() const { return m_isPlaced; }
+
+    static void loseAll();
+    /// The item is leaving its list.
+    static void leave(const Pick_item* item);
+
+ private:
+    void place(const Pick_item* item);
+
+    const Pick_item* m_item = nullptr;
+    const Pick_item *m_before = nullptr, *m_behind = nullptr;  ///< of an item that was unpicked
+    bool m_isPlaced = false;
+    PickCursor* m_nextCursor;
+};
+
 // ---- Picking, on the list of the mode. The object's kind is an ItemKind; the parent is the node it belongs to, for a node its
 // group.
 

@@ -1,6 +1,8 @@
 // What meshes, polysets and single polygons wear, and how that is told.
+#include <cstdio>
 #include <functional>
 
+#include "base/files.h"
 #include "nodes.h"
 #include "vorel/VoLayeredShader.h"
 #include "vorel/VoMesh.h"
@@ -68,6 +70,50 @@ TEST_F(MeshLooks, AreThoseOfOtherGeometry) {
     double part = 0;
     EXPECT_EQ(own->parameter(kShaderColorRed, part), kSuccess);
     EXPECT_EQ(part, 17);
+}
+
+TEST_F(MeshLooks, OutliveWhatTheyCameThrough) {
+    VoLayeredShader layered;
+    layered.create();
+    VoSwitchShader switched;
+    switched.create();
+    const Shader standard(switched.getActiveShader());
+    switched.addShader(&red);
+    switched.removeShader(standard.get());
+    for (const VoShader* each : {&red, &blue}) layered.addShader(each);
+    mesh.assignLayeredShader(&layered);
+    polyset.assignSwitchShader(&switched);
+    layered.removeShader(&blue);
+    switched.removeShader(&red);
+    EXPECT_EQ(worn(mesh), "blue red ");
+    EXPECT_EQ(worn(polyset), "red ");
+    layered.deleteObject();
+    switched.deleteObject();
+    EXPECT_FALSE(std::unique_ptr<VoLayeredShader>(mesh.getLayeredShader()));
+    EXPECT_FALSE(std::unique_ptr<VoSwitchShader>(polyset.getSwitchShader()));
+}
+
+/// Files hold polysets, and meshes come of them. The layered shader that is there already takes the place of the one that comes.
+TEST_F(MeshLooks, ComeOutOfFilesToWhatIsThere) {
+    VoLayeredShader layered;
+    layered.create();
+    layered.setName("layers");
+    layered.addShader(&red);
+    polyset.assignLayeredShader(&layered);
+    mesh.deleteObject();
+    const std::string path = qxOS::CreateTemporaryFileName();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+    int meshes = 0;
+    for (Node each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode())) {
+        const VoMeshNode* node = each->asMeshNodePtr();
+        if (!node) continue;
+        ++meshes;
+        const std::unique_ptr<VoMesh> read(node->mesh());
+        EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoLayeredShader>(read->getLayeredShader()).get(), &layered));
+    }
+    EXPECT_EQ(meshes, 1);
 }
 
 TEST_F(MeshLooks, PolygonsWearListsOfShaders) {

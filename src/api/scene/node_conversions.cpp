@@ -46,10 +46,7 @@ void giveSurface(VoDagNode*& wrapper, const VoSurface& surface) {
     AR_ObjectInfo* looks = before ? sceneAsks.copyRenderInfo(before) : nullptr;
     DAG_swap_contents(node, DAG_SURFACE, recordOf<Spline_surface>(&surface));
     DAG_update_trim_info(node);
-    if (looks) {
-        DAG_set_render_info(node, looks);
-        sceneAsks.renderInfoBelongsTo(looks, node);
-    }
+    if (looks) DAG_set_render_info(node, looks);
     delete wrapper;
     wrapper = VoFriend::constructDagNode(node);
 }
