@@ -269,7 +269,7 @@ class VOREL_API VoDagNode::VoCopyOptions {
     VoHierarchyType hierarchy() const;
     VoStatusCode setHierarchy(VoHierarchyType hierarchy);
 
-    /// Copies belong to the clusters of their originals; on from the start.
+    /// Copies get clusters of their own, copied as well. Else they come into those of their originals. On from the start.
     bool copyClusters() const;
     VoStatusCode setCopyClusters(bool on);
 

@@ -6,6 +6,7 @@
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
 #include "api/scene/clusters.h"
+#include "construction/blend_curves.h"
 #include "display/displayables.h"
 #include "scene/layers/categories.h"
 #include "shading/lights.h"
@@ -45,7 +46,7 @@ constinit const SceneRecords sceneRecords = {
                           return VO_getShaderList();
                       },
                       [](const IR_ShaderEntry* entry) { return entry->next; }},
-    .blendCurves = {notBuilt, notBuilt},  // construction/
+    .blendCurves = {MO_blend_curve_first, MO_blend_curve_next},
     .categories = {MO_first_category, MO_next_category},
     .referenceFileSets = {notBuilt, notBuilt},  // references/
     .canvases = {notBuilt, notBuilt},           // display/

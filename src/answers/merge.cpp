@@ -1,6 +1,7 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
 #include "universe/merge.h"
 
+void VO_mergeBlends(VO_Merge& merge);
 void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
@@ -20,6 +21,7 @@ void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
+void VO_settleClusters(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
@@ -37,7 +39,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeCommands,
     VO_mergeConstraints,
     VO_mergeHandles,
-    notBuilt,  // the blend network
+    VO_mergeBlends,
     notBuilt,  // cross sections
     notBuilt,  // image planes
     VO_mergeDisplayables,
@@ -48,6 +50,7 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     notBuilt,  // and their groups
     VO_mergeManagers,
     VO_mergeSceneGraph,
+    VO_settleClusters,
     notBuilt,  // references
     notBuilt,  // subdivision bodies
     VO_mergeAuthor,

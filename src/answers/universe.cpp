@@ -5,6 +5,7 @@
 #include "animation/clusters/attachments.h"
 #include "animation/item_life.h"
 #include "commands/commands.h"
+#include "construction/blend_curves.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
 #include "scene/layers/categories.h"
@@ -47,5 +48,5 @@ constinit const NewMembers newMembers = {
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,
     .hardwareShading = notBuilt,  // display/
-    .blends = notBuilt,           // construction/
+    .blends = [] { return std::make_shared<MO_Blend_Lists>(); },
 };

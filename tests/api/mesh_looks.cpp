@@ -104,6 +104,7 @@ TEST_F(MeshLooks, SayWhyTheyCantBeDressed) {
     layered.create();
     VoSwitchShader switched;
     switched.create();
+    const int few[] = {0, 999};
     const struct {
         int error;
         std::function<VoStatusCode()> fails;
@@ -120,6 +121,11 @@ TEST_F(MeshLooks, SayWhyTheyCantBeDressed) {
         {41012, [&] { return polyset.assignShader(64, &red); }},
         {41012, [&] { return polyset.assignShader(-1, &red); }},
         {41013, [&] { return polyset.assignShader(2, &red); }},
+        {40000, [&] { return lost->addVertex(0); }},
+        {40001, [&] { return elsewhere->addVertex(0); }},
+        {40002, [&] { return lost->addVertices(1, few); }},
+        {40003, [&] { return elsewhere->addVertices(1, few); }},
+        {40004, [&] { return polygon->addVertices(2, few); }},
         {40007, [&] { return lost->setShaderIndex(0); }},
         {40008, [&] { return elsewhere->setShaderIndex(0); }},
     };

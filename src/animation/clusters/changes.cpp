@@ -28,10 +28,15 @@ void Changes::moved(const Cl_Cluster* cluster) {
 }
 
 void Changes::foundMoversOf(const Cl_Cluster* cluster) {
-    if (!cluster) return;
-    std::vector<Dag_node*> nodes;
-    for (const auto& [number, shape] : cluster->shapes) nodes.push_back(shape->node);
-    for (Dag_node* node : nodes)
+    auto* one = const_cast<Cl_Cluster*>(cluster);
+    if (cluster) foundMoversOf(std::span(&one, 1));
+}
+
+void Changes::foundMoversOf(std::span<Cl_Cluster* const> clusters) {
+    std::map<uint64_t, Dag_node*> nodes;
+    for (const Cl_Cluster* cluster : clusters)
+        for (const auto& [number, shape] : cluster->shapes) nodes.emplace(number, shape->node);
+    for (const auto& [number, node] : nodes)
         if (CL_find_movers(node, CL_Arrival::Moves)) m_nodes.insert(node);
 }
 
@@ -50,28 +55,19 @@ void Changes::foundMoversOf(int kind, void* item) {
         if (CL_find_movers_of_vertex(kind, item, CL_Arrival::Moves)) placed(kind, item);
         return;
     }
-    std::vector<Dag_node*> open = {static_cast<Dag_node*>(item)};
-    std::set<const Dag_node*> seen;
-    while (!open.empty()) {
-        Dag_node* top = open.back();
-        open.pop_back();
-        DAG_for_each_below(top, [&](Dag_node* node) {
-            if (CL_find_movers(node, CL_Arrival::Moves)) m_nodes.insert(node);
-            const Cl_Cluster* inner = DAG_get_cluster(node);
-            if (!inner || !seen.insert(node).second) return;
-            for (const Cl_Cluster_node* member = inner->members; member; member = member->next)
-                open.push_back(member->kind == ITEM_NODE ? static_cast<Dag_node*>(member->item)
-                                                         : MO_get_item_dag_node(member->kind, member->item));
-        });
-    }
+    DAG_for_each_below(static_cast<Dag_node*>(item), [&](Dag_node* node) {
+        foundMovers(node);
+        foundMoversOf(DAG_get_cluster(node));
+    });
 }
 
 Changes::~Changes() {
     std::vector<Dag_node*> moved;
-    for (Dag_node* node : m_nodes)
-        if (Cl_Shape* shape = CL_get_shape(node); shape && CL_evaluate(*shape)) moved.push_back(node);
+    for (Dag_node* node : m_nodes) {
+        Cl_Shape* shape = CL_get_shape(node);
+        if (shape && CL_evaluate(*shape)) moved.push_back(node), m_verticesMoved.erase(node);
+    }
     for (Dag_node* node : m_verticesMoved) {
-        if (std::ranges::find(moved, node) != moved.end()) continue;
         CL_show_moved(*CL_get_shape(node));
         moved.push_back(node);
     }
@@ -79,9 +75,9 @@ Changes::~Changes() {
     const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : moved) {
         if (DAG_get_state_0040(node)) continue;
-        const bool outer = std::exchange(s_telling, true);
+        s_told = node;
         MSG_send_dag_modified_geometry(node);
-        s_telling = outer;
+        s_told = nullptr;
     }
 }
 

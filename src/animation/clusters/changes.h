@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -23,6 +24,8 @@ class Changes {
     void moved(const Cl_Cluster* cluster);
     /// It came into the scene, left it, or is at another place there.
     void foundMoversOf(const Cl_Cluster* cluster);
+    /// The same for many: a shape that several of them move is looked at once.
+    void foundMoversOf(std::span<Cl_Cluster* const> clusters);
     /// It has become a member, or is none any more: a vertex, or all below a node.
     void foundMoversOf(int kind, void* item);
     /// The node is at another place.
@@ -31,8 +34,8 @@ class Changes {
     void placed(Dag_node* node) { m_nodes.insert(node); }
     void placed(int kind, void* vertex);
 
-    /// What is being sent comes from here.
-    static bool areBeingTold() { return s_telling; }
+    /// Whether what is heard of the node was just sent from here. Handlers that come later may edit it.
+    static bool hasTold(const Dag_node* node) { return s_told == node && std::exchange(s_told, nullptr); }
     /// While one lives, changes are part of what others are hearing of just now.
     struct Answer {
         Answer() : outer(std::exchange(s_answering, true)) {}
@@ -43,7 +46,8 @@ class Changes {
  private:
     std::set<Dag_node*> m_nodes;          ///< to be evaluated
     std::set<Dag_node*> m_verticesMoved;  ///< single ones, by now
-    static inline bool s_telling = false, s_answering = false;
+    static inline const Dag_node* s_told = nullptr;
+    static inline bool s_answering = false;
 };
 
 // ---- Members, without undo

@@ -1,3 +1,4 @@
+// Which clusters move which vertices, and by how much.
 #include <algorithm>
 
 #include "animation/clusters/moved_shapes.h"
@@ -7,9 +8,9 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/vertices.h"
 
-// ---- Who moves what
-
 namespace {
+
+std::vector<const Dag_node*> leftAlone;  ///< their geometry is about to be replaced
 
 bool isInOrder(const Cl_Cluster* a, const Cl_Cluster* b) {
     return a->age > b->age;
@@ -111,10 +112,6 @@ bool findMovers(Cl_Shape& shape, int kind, void* vertex, CL_Arrival arrival) {
 }
 
 }  // namespace
-
-namespace {
-std::vector<const Dag_node*> leftAlone;
-}
 
 void CL_leave_vertices(Dag_node* node, bool on) {
     if (on)

@@ -16,9 +16,10 @@ enum class hpfStep : uint8_t {
     UnitsTolerances,  ///< of models
     Layers,
     Categories,
-    Clusters,
     RenderGlobals,  ///< of models
     SceneGraph,
+    Clusters,
+    Skeletons,
     Shaders,
     WornShaders,  ///< who wears them
     CrossSections,
@@ -33,9 +34,9 @@ enum class hpfStep : uint8_t {
     Clouds,
     Sets,
     Animation,
-    PlaybackParameters,
-    Hangers,   ///< of the scene as a whole; as the bookmarks
-    Universe,  ///< completes the scene; what comes now finds it whole
+    PlaybackParameters,  ///< of models
+    Hangers,             ///< of the scene as a whole; as the bookmarks
+    Universe,            ///< completes the scene; what comes now finds it whole
     ClusterDeformations,
     Cameras,
     ImagePlanes,

@@ -68,7 +68,7 @@ bool MO_KeptBoxes::boxOfEmptyGroup(const Dag_node* node, MO_Box& box) const {
     }
     if (!(m_scope & MO_BOX_JOINTS_AND_TEXTURES) || !DAG_get_joint(node)) return false;
     box = kEmpty;
-    join(box, MO_get_world_rotate_pivot(node) * MO_inverse_global_affine(node, true));
+    join(box, MO_get_local_rotate_pivot(node));
     return true;
 }
 
