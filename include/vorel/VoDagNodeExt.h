@@ -3,6 +3,8 @@
 #pragma once
 #include "vorel/VoDagNode.h"
 
+class VoShader;
+
 class VOREL_API VoDagNodeExt {
  public:
     static bool isVisible(const VoDagNode* node);
@@ -16,6 +18,36 @@ class VOREL_API VoDagNodeExt {
     /// Cuts a surface into nodes of their own, and divides the faces of a shell, wherever knots lie within the tolerance of each
     /// other; without `useTolerance`, where they count as equal. kFailure when there is no such place, and for other nodes.
     static VoStatusCode detachMultiKnots(VoDagNode* node, int useTolerance, double tolerance);
+
+    /// The same wherever the surface isn't smooth inside; with `detach` off it is only looked for. kFailure when there is no such place.
+    /// kInvalidWrapper for other nodes; the faces of shells aren't looked at.
+    ///
+    /// The two sides of each knot are compared at `checkpoints` places within each of its spans for `stepType` 2, else at steps of
+    /// `arcStep` along it. They may lie `gap` apart, their normals may differ by degrees, their curvatures as
+    /// VoContinuity_G2DeviationSetMethod says, and their speeds by a factor. `curveFit` has no effect: nothing is fitted.
+    static VoStatusCode checkContinuityBreaksAndDetach(VoDagNode* node, int stepType, int checkpoints,
+                                                       double arcStep, double curveFit, double gap,
+                                                       bool checkNormals, double normalDegrees,
+                                                       bool checkCurvature, double curvature,
+                                                       bool checkTangentRatio, double tangentRatio,
+                                                       bool detach);
+
+    // ---- Other kinds of geometry in the same node. On success the wrapper that was handed over is deleted, and `node` is a new
+    // one. kFailure, and no change, when it can't be.
+
+    /// A closed outline, with its holes, becomes the plane within it. kInvalidWrapper for other nodes.
+    static VoStatusCode convertFaceNodeToTrimmedSurfaceNode(VoDagNode*& node);
+    /// A surface that closes in u or in v becomes a trimmed one, whose regions end at the seam. kFailure for open and for trimmed ones.
+    static VoStatusCode convertToTrimmedSurfaceNode(VoDagNode*& node);
+
+    // ---- Construction history and animation. False without a node.
+
+    /// A command makes or reads the node, or something below it.
+    static bool hasHistory(const VoDagNode* node);
+    /// Ends that. What was made stays.
+    static void deleteHistory(VoDagNode* node);
+    /// The node is animated, or something below it.
+    static bool isRelativeAnimated(const VoDagNode* node);
 
     // ---- The transform, without the updates that the operations of VoDagNode bring. kInvalidArgument for a null node.
 
@@ -49,6 +81,10 @@ class VOREL_API VoDagNodeExt {
     static VoStatusCode setDiagSpecular(VoDagNode* node, float specularity);
     static VoStatusCode getDiagTransparency(const VoDagNode* node, float& transparency);
     static VoStatusCode setDiagTransparency(VoDagNode* node, float transparency);
+    // As a shader has them, as far as one number can tell.
+    static VoStatusCode setDiagColor(VoDagNode* node, const VoShader* shader);
+    static VoStatusCode setDiagSpecular(VoDagNode* node, const VoShader* shader);
+    static VoStatusCode setDiagTransparency(VoDagNode* node, const VoShader* shader);
 
     // ---- What the node carries
 
@@ -87,4 +123,17 @@ class VOREL_API VoDagNodeExt {
     /// `processClusters` off, clusters take the copies in with copyObjectCleanup, all at once.
     static VoDagNode* copyObject(VoDagNode* node, bool processClusters);
     static VoStatusCode copyObjectCleanup();
+};
+
+class VOREL_API VoDagNodeExt_C1 {
+ public:
+    /// Finds where the lines of a surface turn by more than an angle, in degrees, as they cross a knot: at `samples` places within each
+    /// of its spans and at its ends, or for -1 in its middle alone. With a `ratio` from 1 on, also where one side grows so many times faster
+    /// against the other than elsewhere along the knot. kFailure when there is no such place.
+    ///
+    /// With `detach`, the surface is cut there, and pieces thinner than that share of their diagonal go. `node` stands for the first piece
+    /// that is left.
+    static VoStatusCode checkInternalContinuityBreaksAndDetach(VoDagNode* node, int samples, double angle,
+                                                               double ratio, double thinTolerance,
+                                                               bool detach);
 };

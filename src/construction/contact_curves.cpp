@@ -167,6 +167,21 @@ Spline ofSection(const DagNodeInstance& node, const MO_CmdContact& contact, bool
     return curve;
 }
 
+/// The faces of a shell have surfaces of their own. Null elsewhere.
+const zq_surface* surfaceInShell(const Dag_node* node, const MO_CmdContact& contact) {
+    if (contact.type != MO_CmdContact::TrimEdge || !DAG_get_zq_shell(node)) return nullptr;
+    return contact.edge->boundary->face->surface;
+}
+
+Surface copyOf(const zq_surface* surface, const DagNodeInstance& node, bool inWorld) {
+    Surface copy(zq_copy(surface));
+    if (!inWorld) return copy;
+    double matrix[4][4];
+    node.worldMatrixArray(matrix);
+    MO_transform_zq_surface(matrix, copy.get());
+    return copy;
+}
+
 void stretch(zq_spline& curve, double factor) {
     const double start = curve.start(), length = curve.end() - start;
     if (factor != 1) zq_bs_chv_ln(&curve, start, start + length * factor);
@@ -179,7 +194,9 @@ const MoContact::Drawn* MoContact::draw(bool inWorld, std::shared_ptr<const zq_s
     auto drawn = std::make_shared<Drawn>();
     drawn->inWorld = inWorld;
     if (isOnSurface()) {
-        drawn->surface = m_loose   ? m_loose
+        const zq_surface* inShell = surfaceInShell(node(), m_contact);
+        drawn->surface = inShell   ? copyOf(inShell, m_node, inWorld)
+                         : m_loose ? m_loose
                          : surface ? surface
                          : inWorld ? MO_copy_world_surface(node(), m_node.path())
                                    : Surface(zq_copy(DAG_get_zq_surface(node())));

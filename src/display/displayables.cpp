@@ -1,6 +1,7 @@
 #include "display/displayables.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 #include <utility>
 
@@ -22,6 +23,11 @@ Followers<VO_Displayable>& dependents() {
     return all;
 }
 
+uint64_t nextNumber() {
+    static uint64_t last = 0;
+    return ++last;
+}
+
 void tellOfEnd(VO_Displayable* displayable) {
     api_notify_construction_entity_deleted(displayable);
     MSG_send_displayable_deleted(displayable);
@@ -29,8 +35,16 @@ void tellOfEnd(VO_Displayable* displayable) {
 
 // ---- What happens to what they rest on
 
+bool isThere(const Dag_node* node, const MO_Curve_on_Surface* curve) {
+    return !DAG_get_state_0040(node) && (!curve || curve->surfaceNode);
+}
 bool isGroundThere(const VO_Displayable& displayable) {
-    return !DAG_get_state_0040(displayable.node) && (!displayable.curve || displayable.curve->surfaceNode);
+    return isThere(displayable.node, displayable.curve) &&
+           (!displayable.otherNode || isThere(displayable.otherNode, displayable.otherCurve));
+}
+
+std::array<const void*, 4> groundsOf(const VO_Displayable& displayable) {
+    return {displayable.node, displayable.curve, displayable.otherNode, displayable.otherCurve};
 }
 
 void groundDeleted(int, const void* ground) {
@@ -101,6 +115,7 @@ void VO_mergeDisplayables(VO_Merge& merge) {
         VO_makeUniqueShaderName(name.empty() ? "disp" : name.c_str(), &each->name);
         each->layer = merge.layerOf(each->layer);
         each->list = &into;
+        each->number = nextNumber();
     }
     into.all.splice(into.all.end(), merge.source.displayables->all);
     merge.source.displayables.reset();
@@ -110,8 +125,7 @@ void VO_mergeDisplayables(VO_Merge& merge) {
 
 VO_Displayable::~VO_Displayable() {
     if (!list) return;
-    dependents().remove(node, this);
-    dependents().remove(curve, this);
+    for (const void* ground : groundsOf(*this)) dependents().remove(ground, this);
 }
 
 VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
@@ -120,10 +134,11 @@ VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
     displayable->layer = LY_current_layer_number();
     VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
     VO_Displayable* added = displayable.get();
+    added->number = nextNumber();
     added->list = VO_getDisplayableList();
     added->place = added->list->all.insert(added->list->all.end(), std::move(displayable));
-    dependents().add(added->node, added);
-    if (added->curve) dependents().add(added->curve, added);
+    for (const void* ground : groundsOf(*added))
+        if (ground) dependents().add(ground, added);
     MSG_send_displayable_added(added);
     return added;
 }
@@ -141,6 +156,15 @@ void DISP_free_all() {
         VO_Displayable* last = VO_getDisplayableList()->all.back().get();
         DISP_free(&last);
     }
+}
+
+std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node) {
+    std::vector<VO_Displayable*> found;
+    dependents().forEach(node, [&](VO_Displayable* each) {
+        if (!(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) found.push_back(each);
+    });
+    std::ranges::sort(found, {}, &VO_Displayable::number);
+    return found;
 }
 
 // ---- How they are called and shown
@@ -192,7 +216,8 @@ bool DISP_is_hidden(const VO_Displayable* displayable) {
 
 static VO_Displayable* shownFrom(DisplayableList& list, decltype(DisplayableList::all)::iterator place) {
     for (; place != list.all.end(); ++place)
-        if (!((*place)->flags & DISP_INVISIBLE_FOR_DELETE_UNDO)) return place->get();
+        if (!((*place)->flags & DISP_INVISIBLE_FOR_DELETE_UNDO) && (*place)->kind() != DISP_CONTINUITY_CHECK)
+            return place->get();
     return nullptr;
 }
 

@@ -6,6 +6,7 @@
 #include <list>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/uuid.h"
 
@@ -15,7 +16,12 @@ struct MO_Curve_on_Surface;
 struct VO_Universe;
 
 /// The numbers that picked items and files know the kinds by.
-enum DISP_Kind : int { DISP_CURVE_POINT = 2, DISP_SURFACE_POINT = 3, DISP_COS_POINT = 6 };
+enum DISP_Kind : int {
+    DISP_CURVE_POINT = 2,
+    DISP_SURFACE_POINT = 3,
+    DISP_COS_POINT = 6,
+    DISP_CONTINUITY_CHECK = 21,  ///< the only one that nobody can pick
+};
 /// Others measure, or mark a direction or a plane.
 inline bool DISP_is_point(DISP_Kind kind) {
     return kind == DISP_CURVE_POINT || kind == DISP_SURFACE_POINT || kind == DISP_COS_POINT;
@@ -52,9 +58,13 @@ struct VO_Displayable {
     // Set before it comes into the list, and not changed any more
     Dag_node* node = nullptr;
     MO_Curve_on_Surface* curve = nullptr;  ///< on the node's surface, when it rests on one
+    // The other end of what lies between two.
+    Dag_node* otherNode = nullptr;
+    MO_Curve_on_Surface* otherCurve = nullptr;
 
     DisplayableList* list = nullptr;  ///< the scene's, which owns it
     decltype(DisplayableList::all)::iterator place;
+    uint64_t number = 0;  ///< ascends along the list
     int32_t layer = 0;
     uint32_t flags = 0;
     std::string name;
@@ -76,6 +86,9 @@ void DISP_hide(VO_Displayable* displayable);
 void DISP_show(VO_Displayable* displayable);
 /// By itself, or with its layer.
 bool DISP_is_hidden(const VO_Displayable* displayable);
+
+/// Those that rest on a node and are there, in the order of the list.
+std::vector<VO_Displayable*> DISP_resting_on(const Dag_node* node);
 
 DAG_DisplayablesOnLayer DISP_kinds_on_layer(int layer, const VO_Universe* universe);
 /// Those of a layer that is being deleted go to the default one.

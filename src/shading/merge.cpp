@@ -83,6 +83,21 @@ size_t likenessOf(const IR_ShaderEntry* entry) {
     return likeness;
 }
 
+/// For each that comes the one that is there already, or null.
+std::vector<const IR_ShaderEntry*> findSame(const std::vector<IR_ShaderEntry*>& coming,
+                                            const std::vector<IR_ShaderEntry*>& standing) {
+    std::unordered_multimap<size_t, const IR_ShaderEntry*> there;
+    for (const IR_ShaderEntry* entry : standing) there.emplace(likenessOf(entry), entry);
+    std::vector<const IR_ShaderEntry*> same;
+    for (const IR_ShaderEntry* entry : coming) {
+        const auto [from, to] = there.equal_range(likenessOf(entry));
+        const auto found =
+            std::find_if(from, to, [&](const auto& each) { return isSame(entry, each.second); });
+        same.push_back(found == to ? nullptr : found->second);
+    }
+    return same;
+}
+
 /// No two switch shaders have one identifier. The one that was there keeps it.
 void makeIdentifiersUnique(const std::vector<IR_ShaderEntry*>& there,
                            const std::vector<IR_ShaderEntry*>& coming) {
@@ -104,33 +119,36 @@ void VO_mergeShaders(VO_Merge& merge) {
     Ir_get_default_shader();
     const std::vector<IR_ShaderEntry*> standing = entriesOf(merge.target);
     makeIdentifiersUnique(standing, coming);
-    std::unordered_multimap<size_t, IR_ShaderEntry*> there;
-    for (IR_ShaderEntry* entry : standing) there.emplace(likenessOf(entry), entry);
 
-    IR_ShaderEntry* environment = coming[0]->kind == IR_RenderInfoType::Environment ? coming[0] : nullptr;
-    const bool takesEnvironment =
-        environment && isUntouchedEnvironment(standing[0]) && !isUntouchedEnvironment(environment);
+    // What the target only has because every list begins with it makes way for what the other has there.
+    std::vector<std::pair<IR_ShaderEntry*, IR_ShaderEntry*>> successors;
+    for (size_t i = 0; i < std::min<size_t>(coming.size(), 2); ++i)
+        if (coming[i]->kind == standing[i]->kind && isOnlyForm(standing[i]) && !isOnlyForm(coming[i]))
+            successors.emplace_back(coming[i], standing[i]);
+    IR_ShaderEntry* const first = coming[0];
     std::erase_if(coming, isOnlyForm);
-    std::vector<const IR_ShaderEntry*> same;  // of the target, for each that comes
-    for (const IR_ShaderEntry* entry : coming) {
-        const auto [from, to] = there.equal_range(likenessOf(entry));
-        const auto found =
-            std::find_if(from, to, [&](const auto& each) { return isSame(entry, each.second); });
-        same.push_back(found == to ? nullptr : found->second);
-    }
+    const std::vector<const IR_ShaderEntry*> same = findSame(coming, standing);
     // Layered and switch shaders first: what was put on through them is found by their members.
     for (const bool combined : {true, false})
         for (size_t i = 0; i < coming.size(); ++i)
             if (same[i] && isCombined(coming[i]) == combined) replace(coming[i], same[i]);
+    bool hasFirst = false;
     for (size_t i = 0; i < coming.size(); ++i) {
         if (same[i]) continue;
+        const std::string name = Ir_get_entry_name(coming[i]);
+        hasFirst = hasFirst || coming[i] == first;
         Ir_move_shader_entry(coming[i], merge.source);
         Ir_walk_deep(coming[i],
                      [&](AR_ObjectImage& image) { merge.nodeNames.emplace(image.object, &image.object); });
+        for (const auto& [successor, before] : successors) {
+            if (successor != coming[i] || !isOnlyForm(before)) continue;
+            Ir_take_entry_place(successor, before);
+            Ir_set_entry_name(successor, name.c_str());
+        }
     }
+    if (hasFirst) Ir_activate_environment_entry(first);  // the scene that comes brings its surroundings
     // The others go at once: the nodes of their textures would join the scene.
     VO_setUniverse(&merge.source);
     merge.source.shaders.reset();
     VO_setUniverse(&merge.target);
-    if (takesEnvironment) Ir_activate_environment_entry(environment);
 }

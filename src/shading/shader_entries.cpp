@@ -301,14 +301,23 @@ template IR_ShaderEntry* Ir_append_shader_entry(AR_EnvironmentInfo*);
 template IR_ShaderEntry* Ir_append_shader_entry(AR_LayeredShaderInfo*);
 template IR_ShaderEntry* Ir_append_shader_entry(AR_SwitchShaderInfo*);
 
+static void removeWithRecord(IR_ShaderEntry* entry) {
+    const EntryKind& kind = kindOf(entry);
+    void* record = entry->record;
+    removeEntry(entry);
+    kind.free(record);
+}
+
+void Ir_take_entry_place(IR_ShaderEntry* entry, IR_ShaderEntry* from) {
+    unlink(entry);
+    link(entry, from);
+    removeWithRecord(from);
+}
+
 void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds) {
     for (IR_ShaderEntry* entry = VO_getShaderList(); entry;) {
         IR_ShaderEntry* each = std::exchange(entry, entry->next);
-        if (std::ranges::find(kinds, each->kind) == kinds.end()) continue;
-        const EntryKind& kind = kindOf(each);
-        void* record = each->record;
-        removeEntry(each);
-        kind.free(record);
+        if (std::ranges::find(kinds, each->kind) != kinds.end()) removeWithRecord(each);
     }
 }
 

@@ -62,6 +62,8 @@ void Ir_unfile_texture(AR_TextureInfo* texture);
 /// where the file begins with something else. Null when it is filed already.
 template <class Record>
 IR_ShaderEntry* Ir_append_shader_entry(Record* record);
+/// Puts an entry in the place of another one of its kind, which nobody wears: that one is deleted, and its name is free.
+void Ir_take_entry_place(IR_ShaderEntry* entry, IR_ShaderEntry* from);
 /// Takes all of these kinds out of the current universe's list and deletes them, even those that others expect there. Nobody
 /// may wear them.
 void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds);

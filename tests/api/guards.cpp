@@ -17,19 +17,17 @@
 #include "vorel/VoCurveOnSurfacePoint.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoEnvironment.h"
-#include "vorel/VoKeyframe.h"
-#include "vorel/VoLayeredShader.h"
-#include "vorel/VoParamAction.h"
-#include "vorel/VoShader.h"
-#include "vorel/VoSwitchShader.h"
-#include "vorel/VoTexture.h"
 #include "vorel/VoIKHandle.h"
 #include "vorel/VoIKHandleNode.h"
 #include "vorel/VoJoint.h"
 #include "vorel/VoKeyframe.h"
+#include "vorel/VoLayeredShader.h"
 #include "vorel/VoOrientationConstraint.h"
 #include "vorel/VoParamAction.h"
 #include "vorel/VoPointConstraint.h"
+#include "vorel/VoShader.h"
+#include "vorel/VoSwitchShader.h"
+#include "vorel/VoTexture.h"
 #include "wrappers.h"
 
 namespace {
@@ -235,9 +233,15 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
           &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
           of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
-          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor, &Ext::setDiagColor,
-          &Ext::getDiagSpecular, &Ext::setDiagSpecular, &Ext::getDiagTransparency, &Ext::setDiagTransparency,
-          &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
+          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
+          of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
+          of<VoDagNode*, float>(&Ext::setDiagSpecular),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular), &Ext::getDiagTransparency,
+          of<VoDagNode*, float>(&Ext::setDiagTransparency),
+          of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
+          &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory,
+          &Ext::isRelativeAnimated, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
           of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
           &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
           &Ext::copyObject);

@@ -130,6 +130,8 @@ inline void showWindows(AR_camera_info* camera) {
 /// A shader with a texture in space and an image, and others made of it. The plate wears them, and one polygon.
 inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) {
     AR_ShaderInfo* standard = Ir_get_default_shader();
+    standard->density = 2;
+    static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record)->intensity = 3;
     AR_ShaderInfo* paint = Ir_new_shader(standard);
     paint->name = "paint";
     paint->density = 7;

@@ -63,7 +63,7 @@ class LookFiles : public Looks {
 
 TEST_F(LookFiles, AShaderBringsItsTexturesAndPictures) {
     Aa_channel_add_key(Aa_channel_create({ITEM_SHADER_ENTRY, find("paint")}, 561), 3, 8);
-    ASSERT_TRUE(hpf_storeShader(find("paint"), path));
+    ASSERT_TRUE(Ir_shader_store(find("paint"), path));
     const std::string written = describeLook(find("paint"));
     retrieve();
     IR_ShaderEntry* paint = find("paint");
@@ -84,7 +84,7 @@ TEST_F(LookFiles, AShaderBringsItsTexturesAndPictures) {
 }
 
 TEST_F(LookFiles, SoDoTheOthers) {
-    ASSERT_TRUE(hpf_storeTexture(find("sWood"), path));
+    ASSERT_TRUE(Ir_shader_store(find("sWood"), path));
     retrieve();
     ASSERT_TRUE(find("sWood"));
     EXPECT_FALSE(find("sWood")->parent);
@@ -93,7 +93,8 @@ TEST_F(LookFiles, SoDoTheOthers) {
     EXPECT_EQ(nodeNames(), "");
 
     VO_setUniverse(scene);
-    ASSERT_TRUE(hpf_storeLayeredShader(find("LayeredShader"), path));
+    ASSERT_TRUE(Ir_shader_store(find("LayeredShader"), path));
+    EXPECT_EQ(HPF_queryFileType(path.c_str()), kLayeredShaderFile);
     retrieve();
     ASSERT_TRUE(find("LayeredShader"));
     const auto& members = static_cast<AR_LayeredShaderInfo*>(find("LayeredShader")->record)->members;
@@ -104,7 +105,7 @@ TEST_F(LookFiles, SoDoTheOthers) {
     VO_setUniverse(scene);
     auto* environment = static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record);
     environment->fog.type = 2;
-    ASSERT_TRUE(hpf_storeEnvironment(environment->entry, path));
+    ASSERT_TRUE(Ir_shader_store(environment->entry, path));
     retrieve();
     EXPECT_EQ(static_cast<AR_EnvironmentInfo*>(VO_getShaderList()->record)->fog.type, 2);
 }
@@ -112,7 +113,7 @@ TEST_F(LookFiles, SoDoTheOthers) {
 TEST_F(LookFiles, ALightComesWithItsNodes) {
     AR_LightInfo* light = make_light(AR_LightType::Area, 1, 2, 3);
     Ir_light_look(light)->warp = 2;
-    ASSERT_TRUE(hpf_storeLight(light->look->entry, path));
+    ASSERT_TRUE(Ir_shader_store(light->look->entry, path));
     retrieve();
     EXPECT_EQ(nodeNames(), "Lightgroup areaLight Lightview Lightup ");
     Dag_node* node = DAG_get_first_child(VO_getWorld()->next);
@@ -137,7 +138,8 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
         Dag_node* node = VO_getWorld()->next;
         const auto& shaders = DAG_get_render_info(withShaders ? node->next : node, true)->shaders;
         EXPECT_EQ(shaders.size(), withShaders ? 2U : 1U);
-        EXPECT_EQ(shaders.front().shader(), Ir_get_default_shader());
+        EXPECT_EQ(shaders.front().shader(),
+                  withShaders ? find("DefaultShader#2")->record : Ir_get_default_shader());
         EXPECT_EQ(shaders.back().layered, withShaders ? find("LayeredShader")->record : nullptr);
     }
     EXPECT_TRUE(find("paint"));

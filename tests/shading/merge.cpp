@@ -61,8 +61,8 @@ TEST_F(MergedShaders, AreThereOnce) {
     std::vector<std::string> names;
     for (TiteratorShaderList each(true); each.notAtEnd(); each.next())
         names.push_back(Ir_get_entry_name(each.current()));
-    EXPECT_THAT(names, testing::ElementsAre("Environment#2", "DefaultShader", "steel", "wood", "wood#2",
-                                            "sWood", "Environment"));
+    EXPECT_THAT(names,
+                testing::ElementsAre("Environment", "DefaultShader", "steel", "wood", "wood#2", "sWood"));
     EXPECT_TRUE(Ir_delete_shader_entry(worn(nodes[2])->entry));
     EXPECT_FALSE(VO_lookupShaderName("sWood"));
 }

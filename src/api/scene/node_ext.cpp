@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "api/core/blind_data.h"
@@ -23,6 +24,7 @@
 #include "system/user_messages.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNodeExt.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoTM.h"
 
 using qxLinear::AffineMatrix;
@@ -223,6 +225,50 @@ VoStatusCode VoDagNodeExt::getDiagTransparency(const VoDagNode* node, float& tra
 }
 VoStatusCode VoDagNodeExt::setDiagTransparency(VoDagNode* node, float transparency) {
     return setShare(node, DAG_set_colour_transparency, transparency);
+}
+
+namespace {
+
+/// Those that the shader hasn't are 0.
+float strongest(const VoShader& shader, std::initializer_list<VoShadingFields> channels) {
+    double most = 0;
+    for (const VoShadingFields channel : channels) {
+        double value = 0;
+        shader.parameter(channel, value);
+        most = std::max(most, value);
+    }
+    return static_cast<float>(most);
+}
+/// From 0 to 1; most colours of shaders go to 255.
+float share(float value, float whole = 1) {
+    return std::clamp(value / whole, 0.0F, 1.0F);
+}
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::setDiagColor(VoDagNode* node, const VoShader* shader) {
+    if (!VoFriend::isValid(shader)) return kInvalidArgument;
+    const auto channel = [&](VoShadingFields field) { return share(strongest(*shader, {field}), 255); };
+    return setDiagColor(node, channel(kShaderColorRed), channel(kShaderColorGreen), channel(kShaderColorBlue),
+                        1);
+}
+VoStatusCode VoDagNodeExt::setDiagTransparency(VoDagNode* node, const VoShader* shader) {
+    if (!VoFriend::isValid(shader)) return kInvalidArgument;
+    return setDiagTransparency(
+        node,
+        share(strongest(*shader, {kShaderTransparencyRed, kShaderTransparencyGreen, kShaderTransparencyBlue}),
+              255));
+}
+VoStatusCode VoDagNodeExt::setDiagSpecular(VoDagNode* node, const VoShader* shader) {
+    if (!VoFriend::isValid(shader)) return kInvalidArgument;
+    const std::string_view model = shader->shadingModel();
+    float specularity = 0;
+    if (model == "PHONG")
+        specularity = strongest(*shader, {kPhongSpecularRed, kPhongSpecularGreen, kPhongSpecularBlue});
+    if (model == "BLINN")
+        specularity = strongest(*shader, {kBlinnSpecularRed, kBlinnSpecularGreen, kBlinnSpecularBlue}) *
+                      (1 - 0.8F * strongest(*shader, {kBlinnSpecularRolloff}));
+    return setDiagSpecular(node, share(specularity));
 }
 
 // ---- What the node carries

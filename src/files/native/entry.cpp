@@ -12,6 +12,7 @@
 #include "files/native/retrieve.h"
 #include "files/translation/dt_options.h"
 #include "scene/symmetry/symmetry.h"
+#include "shading/shader_entries.h"
 #include "system/user_messages.h"
 #include "universe/retrieve.h"
 #include "universe/universe.h"
@@ -239,6 +240,23 @@ bool storeEntry(hpfFileKind kind, IR_ShaderEntry* entry, const std::string& file
 
 }  // namespace
 
+bool Ir_shader_store(IR_ShaderEntry* entry, const std::string& fileName) {
+    switch (entry ? entry->kind : IR_RenderInfoType::Shader) {
+        case IR_RenderInfoType::Shader:
+            return hpf_storeShader(entry, fileName);
+        case IR_RenderInfoType::Texture:
+            return hpf_storeTexture(entry, fileName);
+        case IR_RenderInfoType::Environment:
+            return hpf_storeEnvironment(entry, fileName);
+        case IR_RenderInfoType::Light:
+            return hpf_storeLight(entry, fileName);
+        case IR_RenderInfoType::LayeredShader:
+            return hpf_storeLayeredShader(entry, fileName);
+        case IR_RenderInfoType::SwitchShader:
+            return hpf_storeSwitchShader(entry, fileName);
+    }
+    return false;
+}
 bool hpf_storeShader(IR_ShaderEntry* entry, const std::string& fileName) {
     return storeEntry(kShaderFile, entry, fileName);
 }

@@ -27,6 +27,8 @@ bool hpf_storeSocket(qxTCP::Socket* socket, bool activeOnly, int embeddingMode);
 
 // Files that hold a part of the current universe. Nothing to store is a failure.
 
+/// In a file of the entry's kind: one of the next six.
+bool Ir_shader_store(IR_ShaderEntry* entry, const std::string& fileName);
 bool hpf_storeShader(IR_ShaderEntry* entry, const std::string& fileName);
 bool hpf_storeTexture(IR_ShaderEntry* entry, const std::string& fileName);
 bool hpf_storeLight(IR_ShaderEntry* entry, const std::string& fileName);

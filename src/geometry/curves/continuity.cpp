@@ -50,6 +50,12 @@ double MO_G2_deviation(double curvature1, double curvature2) {
     return 2 * (high - low) / (high + low);
 }
 
+double MO_G2_deviation_across(double curvature1, double curvature2) {
+    const bool isOneSided = curvature1 * curvature2 >= 0;
+    return isOneSided ? MO_G2_deviation(curvature1, curvature2)
+                      : MO_G2_deviation(std::abs(curvature1 - curvature2), 0);
+}
+
 bool MO_G2_within(double curvature1, double curvature2, double tolerance, double* deviation,
                   std::optional<double> limit) {
     const double found = MO_G2_deviation(curvature1, curvature2);

@@ -23,6 +23,8 @@ inline bool MO_G2_deviation_uses_ratio() {
 
 /// By the present measure. Amounts next to each other don't differ.
 double MO_G2_deviation(double curvature1, double curvature2);
+/// Of surfaces, whose curvatures have a side: two that bend to opposite sides differ by all that they bend.
+double MO_G2_deviation_across(double curvature1, double curvature2);
 /// With a limit, what lies beyond it counts as well: an edge that is meant to be one. `deviation` may be null.
 bool MO_G2_within(double curvature1, double curvature2, double tolerance, double* deviation = nullptr,
                   std::optional<double> limit = {});

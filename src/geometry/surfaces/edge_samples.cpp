@@ -8,9 +8,9 @@
 
 #include "application/tolerances.h"
 #include "geometry/curves/continuity.h"
-#include "geometry/curves/samples.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/basis.h"
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surface_measure.h"
 
@@ -25,6 +25,77 @@ double EdgeSampler::start() const {
 }
 double EdgeSampler::end() const {
     return m_contact.xyzCurve(true)->end();
+}
+
+// ---- Where to look
+
+namespace {
+
+/// Finds where a curve in the parameters of a surface enters another one of its spans.
+class SpanWalk {
+ public:
+    SpanWalk(const zq_spline& uvCurve, const zq_surface& surface) : m_curve(uvCurve), m_surface(surface) {}
+
+    void addCrossings(double from, double to, std::vector<double>& found) const {
+        search(from, spansAt(from), to, spansAt(to), found);
+    }
+
+ private:
+    using Spans = std::array<int, 2>;
+    Spans spansAt(double t) const {
+        double uv[2];
+        zq_eval_bs_0(t, &m_curve, uv);
+        return {spanOf(m_surface.u, uv[0]), spanOf(m_surface.v, uv[1])};
+    }
+    /// Along a knot the curve doesn't change sides with every digit.
+    static int spanOf(const zq_surface::Direction& d, double t) {
+        return nurbs::findSpan(d.knots.data(), d.degree, d.spans, t + get_knot_tolerance());
+    }
+    void search(double from, Spans first, double to, Spans last, std::vector<double>& found) const {
+        if (first == last) return;
+        const double middle = (from + to) / 2;
+        if (to - from <= get_knot_tolerance() || middle <= from || middle >= to)
+            return found.push_back(middle);
+        const Spans between = spansAt(middle);
+        search(from, first, middle, between, found);
+        search(middle, between, to, last, found);
+    }
+
+    const zq_spline& m_curve;
+    const zq_surface& m_surface;
+};
+
+/// Sorted, each once.
+void tidy(std::vector<double>& places) {
+    std::ranges::sort(places);
+    const auto same = std::ranges::unique(
+        places, [](double a, double b) { return std::abs(a - b) <= get_knot_tolerance(); });
+    places.erase(same.begin(), same.end());
+}
+
+}  // namespace
+
+std::vector<double> EdgeSampler::places(int inSpan) const {
+    constexpr int kSteps = 8;  // in each span: a curve that leaves and comes back in between is missed
+    const zq_spline& curve = *m_contact.xyzCurve(true);
+    std::vector<double> ends(curve.knots.begin() + curve.degree - 1,
+                             curve.knots.begin() + curve.degree + curve.spans);
+    tidy(ends);
+    if (const zq_spline* uvCurve = m_contact.uvCurve()) {
+        const SpanWalk walk(*uvCurve, *m_contact.surface(true));
+        const std::vector<double> knots = ends;
+        for (size_t i = 0; i + 1 < knots.size(); ++i)
+            for (int k = 0; k < kSteps; ++k)
+                walk.addCrossings(std::lerp(knots[i], knots[i + 1], k / double{kSteps}),
+                                  std::lerp(knots[i], knots[i + 1], (k + 1) / double{kSteps}), ends);
+        tidy(ends);
+    }
+    std::vector<double> places;
+    for (size_t i = 0; i + 1 < ends.size(); ++i)
+        for (int k = 0; k <= inSpan; ++k)
+            places.push_back(std::lerp(ends[i], ends[i + 1], k / (inSpan + 1.0)));
+    places.push_back(ends.back());
+    return places;
 }
 
 MS_EdgeSample EdgeSampler::at(double t) const {
@@ -105,13 +176,6 @@ double foldedAngle(double angle) {
     return std::abs(std::remainder(angle, std::numbers::pi));
 }
 
-std::vector<double> placesOf(const MoContact& contact, int perSpan) {
-    const zq_cpl points = MC_cpl_sample_bs(contact.xyzCurve(true), perSpan);
-    std::vector<double> places;
-    for (int i = 0; i < points.count(); ++i) places.push_back(points.point(i)[3]);
-    return places;
-}
-
 }  // namespace
 
 std::optional<PairAnswer> MS_measure_contact_pair(const MoContact& first, const MoContact& second,
@@ -120,15 +184,12 @@ std::optional<PairAnswer> MS_measure_contact_pair(const MoContact& first, const 
         if (!contact->isOnSurface() || !contact->xyzCurve(true)) return std::nullopt;
     const EdgeSampler own(first), other(second);
 
-    std::vector<double> places = placesOf(first, question.perSpan);
-    for (const double t : placesOf(second, question.perSpan)) {
+    std::vector<double> places = own.places(question.perSpan);
+    for (const double t : other.places(question.perSpan)) {
         const double facing = own.nearest(other.at(t).point);
         if (facing > own.start() && facing < own.end()) places.push_back(facing);
     }
-    std::ranges::sort(places);
-    const auto same = std::ranges::unique(
-        places, [](double a, double b) { return std::abs(a - b) <= get_knot_tolerance(); });
-    places.erase(same.begin(), same.end());
+    tidy(places);
 
     PairAnswer answer;
     for (const double t : places) {
@@ -150,7 +211,7 @@ std::optional<PairAnswer> MS_measure_contact_pair(const MoContact& first, const 
             const Vector across = cross(m, pair.first.tangent);
             const auto a = own.curvature(pair.first, across), b = other.curvature(pair.second, across);
             pair.isMeasured = pair.isMeasured && a && b;
-            pair.value = pair.isMeasured ? MO_G2_deviation(*a, dot(n, m) < 0 ? -*b : *b) : 0;
+            pair.value = pair.isMeasured ? MO_G2_deviation_across(*a, dot(n, m) < 0 ? -*b : *b) : 0;
             answer.curvatures.push_back(pair);
         }
     }

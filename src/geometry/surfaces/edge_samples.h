@@ -29,10 +29,12 @@ class EdgeSampler {
 
     double start() const;
     double end() const;
+    /// So many within every span of the curve and of the surface under it, and those where spans meet.
+    std::vector<double> places(int inSpan) const;
     MS_EdgeSample at(double t) const;
     /// The place next to a point. Beyond an end it goes on by the curve's speed there, so that it never stands still.
     double nearest(const qxLinear::Point& point, double* distance = nullptr) const;
-    /// Of the surface's section along a direction, seen from the sample's normal.
+    /// Of the surface's section along a direction. Positive where it bends towards the side of u cross v.
     std::optional<double> curvature(const MS_EdgeSample& sample, const qxLinear::Vector& direction) const;
 
  private:

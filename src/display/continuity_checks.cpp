@@ -1,0 +1,96 @@
+#include "display/continuity_checks.h"
+
+#include <utility>
+
+#include "nurbs/build.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+namespace {
+
+/// Edges of trimmed surfaces go with every trim: what they run along stays. Those of shells are all that there is.
+MoContact lasting(MoContact contact) {
+    if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
+    return contact;
+}
+
+bool isThere(const MoContact& contact) {
+    const zq_tedge* sought = contact.contact().edge;
+    if (contact.contact().type != MO_CmdContact::TrimEdge) return contact.hasPlace() && contact.isInDomain();
+    bool isFound = false;
+    zq_for_ring(DAG_get_first_trim_region(contact.node()), [&](const zq_face* face) {
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            zq_for_ring(boundary->first, [&](const zq_tedge* edge) { isFound |= edge == sought; });
+        });
+    });
+    return isFound;
+}
+
+std::array<double, 4> domainOf(const MoContact& contact) {
+    std::array<double, 4> domain{};
+    zq_domain(DAG_get_zq_surface(contact.node()), domain.data());
+    return domain;
+}
+
+}  // namespace
+
+DISP_ContinuityCheck::DISP_ContinuityCheck(const MoContact& first, const MoContact& second,
+                                           const MS_CheckSettings& settings)
+    : settings(settings), m_contacts{lasting(first), lasting(second)} {
+    node = first.node(), otherNode = second.node();
+    curve = m_contacts[0].contact().curve, otherCurve = m_contacts[1].contact().curve;
+    for (const int i : {0, 1}) m_domains[i] = domainOf(m_contacts[i]);
+}
+
+bool DISP_ContinuityCheck::followGeometry() {
+    for (const int i : {0, 1}) {
+        const std::array<double, 4> domain = domainOf(m_contacts[i]);
+        if (domain != m_domains[i] && domain != std::array<double, 4>{})
+            m_contacts[i].followRange(std::exchange(m_domains[i], domain));
+    }
+    return true;
+}
+
+void DISP_ContinuityCheck::evaluate() {
+    m_results.clear();
+    if (!isThere(m_contacts[0]) || !isThere(m_contacts[1])) return;
+    for (MoContact& contact : m_contacts) contact.clearCurves();
+    m_results = MS_check_joint(m_contacts[0], m_contacts[1], settings);
+}
+
+std::unique_ptr<DISP_ContinuityCheck> DISP_create_continuity_check(const MoContact& first,
+                                                                   const MoContact& second,
+                                                                   const MS_CheckSettings& settings) {
+    for (const MoContact* contact : {&first, &second})
+        if (!contact->node() || !contact->isOnSurface()) return nullptr;
+    auto check = std::make_unique<DISP_ContinuityCheck>(first, second, settings);
+    check->evaluate();
+    return check;
+}
+
+DISP_ContinuityCheck* DISP_find_continuity_check(const MoContact& first, const MoContact& second) {
+    const MoContact a = lasting(first), b = lasting(second);
+    for (DISP_ContinuityCheck* check : DISP_continuity_checks(first.node())) {
+        const auto& [own, other] = check->contacts();
+        if ((own.sameRecord(&a) && other.sameRecord(&b)) || (own.sameRecord(&b) && other.sameRecord(&a)))
+            return check;
+    }
+    return nullptr;
+}
+
+std::vector<DISP_ContinuityCheck*> DISP_continuity_checks(const Dag_node* node) {
+    std::vector<DISP_ContinuityCheck*> found;
+    for (VO_Displayable* each : DISP_resting_on(node))
+        if (each->kind() == DISP_CONTINUITY_CHECK) found.push_back(static_cast<DISP_ContinuityCheck*>(each));
+    return found;
+}
+std::vector<DISP_ContinuityCheck*> DISP_all_continuity_checks() {
+    std::vector<DISP_ContinuityCheck*> found;
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (each->kind() == DISP_CONTINUITY_CHECK && !(each->flags & DISP_INVISIBLE_FOR_DELETE_UNDO))
+                found.push_back(static_cast<DISP_ContinuityCheck*>(each.get()));
+    return found;
+}
