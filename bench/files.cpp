@@ -7,11 +7,14 @@
 #include <fstream>
 #include <random>
 
+#include "animation/actions.h"
 #include "application/undo.h"
 #include "base/files.h"
 #include "files/native/packet_file.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
+#include "scene/hanging/hangers.h"
+#include "scene/hanging/program_data.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
@@ -167,6 +170,51 @@ void RetrieveNodes(benchmark::State& state) {
     state.SetComplexityN(state.range(0));
 }
 
+/// Curves of a thousand keys each, or their bytes in one block.
+void addKeys(Scene& scene, int64_t count, bool asBlock) {
+    VO_setUniverse(scene.universe);
+    std::vector<Aa_Keyframe> bytes;
+    for (int64_t first = 0; first < count; first += 1000) {
+        std::vector<uint32_t> keys;
+        for (int i = 0; i < 1000; ++i) {
+            keys.push_back(Aa_keyframe_alloc());
+            Aa_Keyframe& key = *Aa_keyframe_record(keys.back());
+            key.time = static_cast<float>(i);
+            key.value = std::sin(0.01 * i + static_cast<double>(first));
+            key.setOut(1, static_cast<float>(std::cos(0.01 * i)));
+            bytes.push_back(key);
+        }
+        if (asBlock)
+            for (const uint32_t key : keys) Aa_keyframe_free(key);
+        else
+            Aa_action_create()->keys.addKeys(keys);
+    }
+    const auto size = static_cast<int32_t>(bytes.size() * sizeof bytes[0]);
+    if (asBlock)
+        scene.universe->hangers =
+            insert_hanger(nullptr, HL_BLIND_DATA, 6, MO_copy_data_block({HL_BLIND_DATA, size, bytes.data()}));
+}
+
+template <bool asBlock>
+void StoreKeys(benchmark::State& state) {
+    Scene scene;
+    addKeys(scene, state.range(0), asBlock);
+    for (auto _ : state) scene.store();
+}
+
+template <bool asBlock>
+void RetrieveKeys(benchmark::State& state) {
+    Scene scene;
+    addKeys(scene, state.range(0), asBlock);
+    scene.store();
+    for (auto _ : state) {
+        VO_Universe* read = scene.read();
+        state.PauseTiming();
+        VO_freeUniverse(&read, false);
+        state.ResumeTiming();
+    }
+}
+
 BENCHMARK(StoreSurfaces)->Name("store surfaces")->Arg(5000)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(StoreSurfacesRival)
     ->Name("store surfaces | Open CASCADE")
@@ -197,5 +245,21 @@ BENCHMARK(RetrieveNodes)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
     ->Complexity();
+BENCHMARK(StoreKeys<false>)->Name("store keys")->Arg(1'000'000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(StoreKeys<true>)
+    ->Name("store keys | as one block")
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(RetrieveKeys<false>)
+    ->Name("retrieve keys")
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(RetrieveKeys<true>)
+    ->Name("retrieve keys | as one block")
+    ->Arg(1'000'000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 }  // namespace

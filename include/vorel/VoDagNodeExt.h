@@ -40,7 +40,7 @@ class VOREL_API VoDagNodeExt {
     /// A surface that closes in u or in v becomes a trimmed one, whose regions end at the seam. kFailure for open and for trimmed ones.
     static VoStatusCode convertToTrimmedSurfaceNode(VoDagNode*& node);
 
-    // ---- Construction history and animation. False without a node.
+    // ---- Construction history, animation and clusters. False without a node.
 
     /// A command makes or reads the node, or something below it.
     static bool hasHistory(const VoDagNode* node);
@@ -48,6 +48,10 @@ class VOREL_API VoDagNodeExt {
     static void deleteHistory(VoDagNode* node);
     /// The node is animated, or something below it.
     static bool isRelativeAnimated(const VoDagNode* node);
+    /// A cluster moves the node, by itself, with a group, or by way of another cluster.
+    static bool isRelativeClustered(const VoDagNode* node);
+    /// The node leaves all clusters, as does all that lies below it, and keeps the shape that they gave it.
+    static void compressClusters(VoDagNode* node);
 
     // ---- The transform, without the updates that the operations of VoDagNode bring. kInvalidArgument for a null node.
 

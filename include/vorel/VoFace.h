@@ -5,6 +5,8 @@
 #pragma once
 #include "vorel/VoCurve.h"
 
+struct VoRenderInfo;
+
 class VOREL_API VoFace : public VoCurve {
  public:
     /// Stands for nothing yet.
@@ -33,4 +35,19 @@ class VOREL_API VoFace : public VoCurve {
     VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
     /// Of length 1. Seen from where it points to, the control vertices go round clockwise.
     VoStatusCode normal(double normal[3]) const;
+
+    // ---- Its looks, which it shares with the others of its node. Layers are walked from the top down; null when there is none.
+
+    VoShader* firstShader() const;
+    /// The first one for null.
+    VoShader* nextShader(const VoShader* shader) const;
+    /// Lets the wrapper stand for the next one. kFailure at the end.
+    VoStatusCode nextShaderD(VoShader* shader) const;
+    /// Through which its shaders came.
+    VoLayeredShader* getLayeredShader() const;
+    VoSwitchShader* getSwitchShader() const;
+    /// Of the node's first face; kFailure for others. Setting answers kInvalidArgument, and changes nothing, for numbers out of their
+    /// ranges, and can't be undone.
+    VoStatusCode renderInfo(VoRenderInfo& info) const;
+    VoStatusCode setRenderInfo(const VoRenderInfo& info);
 };

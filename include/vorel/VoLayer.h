@@ -85,6 +85,14 @@ class VOREL_API VoLayer : public VoObject {
     VoStatusCode setSymmetricOrigin(double x, double y, double z);
     VoStatusCode setSymmetricNormal(double x, double y, double z);
 
+    // ---- Kept for programs that ask. Layers have no numbered colour, and always show instances; nodes are picked by themselves.
+
+    int color() const;                 ///< -1
+    VoStatusCode setColor(int color);  ///< kFailure, as the next
+    VoStatusCode pickNodesOnLayer();
+    bool drawInstances() const;  ///< true
+    VoStatusCode setDrawInstances(bool on);
+
     /// The number that the next new layer gets, from 1 to 65534.
     static int startNumber();
     static VoStatusCode setStartNumber(int number);

@@ -1,4 +1,5 @@
-// Shaders laid on each other. Nodes wear its members, each showing what those above it let through.
+// Shaders laid on each other. Nodes wear its members, each showing what those above it let through: those that it had when it was
+// assigned.
 //
 // Nothing here can be undone. Operations answer kInvalidWrapper, null or false when the layered shader is gone.
 #pragma once

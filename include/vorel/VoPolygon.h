@@ -39,7 +39,7 @@ class VOREL_API VoPolygon : public VoObject {
     VoStatusCode applyIteratorToVertices(VoIterator* iterator, int& result) const;
 
     /// Adds corners behind the last one, by the numbers of their vertices in the polyset. kInvalidArgument for one that there
-    /// isn't, and nothing is added.
+    /// isn't, kFailure when it is among several; nothing is added then.
     VoStatusCode addVertex(int vertex);
     VoStatusCode addVertices(int count, const int* vertices);
     /// The vertices stay in the polyset. kFailure where there is no such corner, and nothing is removed.
@@ -51,8 +51,34 @@ class VOREL_API VoPolygon : public VoObject {
     /// Of length 1, to the outer side. kFailure for a polygon without an area.
     VoStatusCode normal(double& x, double& y, double& z) const;
 
-    /// Has nothing left to do: the normal follows the corners.
+    /// Stays as it is given, until it is calculated.
+    VoStatusCode setNormal(double x, double y, double z);
+    /// From then on the normal follows the corners.
     VoStatusCode calcNormal();
+
+    // What a corner has in place of its vertex's. Without its own it answers that. kInvalidArgument where there is no such corner, and
+    // kFailure where neither has any.
+
+    VoStatusCode normal(int corner, double& x, double& y, double& z) const;
+    VoStatusCode setNormal(int corner, double x, double y, double z);
+    /// Texture coordinates.
+    VoStatusCode st(int corner, double& s, double& t) const;
+    VoStatusCode setSt(int corner, double s, double t);
+
+    // How a texture lies on this polygon alone, as renderers of the program's read it. Nothing here goes by these numbers.
+
+    bool queryPerPolyTextures() const;
+    VoStatusCode setPerPolyTextures(bool on);
+    VoStatusCode queryPerPolyTextureIndex(unsigned short& index) const;
+    VoStatusCode setPerPolyTextureIndex(unsigned short index);
+    VoStatusCode queryPerPolyTextureOther1(unsigned short& number) const;
+    VoStatusCode setPerPolyTextureOther1(unsigned short number);
+    VoStatusCode queryPerPolyTextureOther2(unsigned short& number) const;
+    VoStatusCode setPerPolyTextureOther2(unsigned short number);
+    VoStatusCode queryPerPolyTextureRotation(int& rotation) const;
+    VoStatusCode setPerPolyTextureRotation(int rotation);
+    VoStatusCode queryPerPolyTextureFlip(int& flip) const;
+    VoStatusCode setPerPolyTextureFlip(int flip);
 
     /// The polyset's list of shaders that it wears: see VoPolyset::assignShader. kInvalidArgument for a list that there isn't.
     int shaderIndex() const;
@@ -84,6 +110,7 @@ class VOREL_API VoPolygon : public VoObject {
     explicit VoPolygon(Dag_node* node);
 
  private:
+    VoStatusCode append(int count, const int* vertices, int lostNode, VoStatusCode (*missing)());
     VoStatusCode positions(const double (*matrix)[4], double* xyz) const;
 
     Dag_node* m_parent = nullptr;

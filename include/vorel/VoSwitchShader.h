@@ -1,4 +1,4 @@
-// Shaders of which one shows: the active one.
+// Shaders of which one shows: the active one. Objects that wear the switch shader follow it.
 //
 // Nothing here can be undone. Operations answer kInvalidWrapper, null or false when the switch shader is gone.
 #pragma once

@@ -3,9 +3,13 @@
 #include "vorel/VoLinkItem.h"
 
 struct Dag_node;
+class VoPickable;
 
 class VOREL_API VoUserPickItem : public VoLinkItem {
  public:
+    /// Stands for what the object does. Empty for one that there isn't any more.
+    explicit VoUserPickItem(const VoPickable& object);
+
     VoUserPickItem* nextItem() const { return static_cast<VoUserPickItem*>(next()); }
     VoUserPickItem* prevItem() const { return static_cast<VoUserPickItem*>(prev()); }
 
@@ -16,7 +20,7 @@ class VOREL_API VoUserPickItem : public VoLinkItem {
  private:
     friend class VoFriend;
 
-    Dag_node* m_node;
-    void* m_data;
-    int m_kind;
+    Dag_node* m_node = nullptr;
+    void* m_data = nullptr;
+    int m_kind = 0;
 };

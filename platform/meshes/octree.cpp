@@ -102,21 +102,17 @@ size_t Octree::sizeInBytes() const {
 
 namespace {
 
-struct Place {
-    double weights[3];
-    double distance2;
-};
-
 double dot(const double* a, const double* b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 }
 
-/// On the triangle with its corners at a, a + b and a + c, from a point given relative to a.
-Place nearestOn(const double* b, const double* c, const double* p) {
+}  // namespace
+
+TrianglePlace nearestOnTriangle(const double* b, const double* c, const double* p) {
     const auto placeAt = [&](double s, double t) {
         const double away[] = {p[0] - s * b[0] - t * c[0], p[1] - s * b[1] - t * c[1],
                                p[2] - s * b[2] - t * c[2]};
-        return Place{{1 - s - t, s, t}, dot(away, away)};
+        return TrianglePlace{{1 - s - t, s, t}, dot(away, away)};
     };
     const double bb = dot(b, b), bc = dot(b, c), cc = dot(c, c), bp = dot(b, p), cp = dot(c, p);
     const double area = bb * cc - bc * bc;
@@ -128,9 +124,11 @@ Place nearestOn(const double* b, const double* c, const double* p) {
     };
     const double onB = share(bp, bb), onC = share(cp, cc),
                  between = share(cp - bp + bb - bc, bb - 2 * bc + cc);
-    const Place sides[] = {placeAt(onB, 0), placeAt(0, onC), placeAt(1 - between, between)};
-    return *std::ranges::min_element(sides, {}, &Place::distance2);
+    const TrianglePlace sides[] = {placeAt(onB, 0), placeAt(0, onC), placeAt(1 - between, between)};
+    return *std::ranges::min_element(sides, {}, &TrianglePlace::distance2);
 }
+
+namespace {
 
 double distance2(const Octree::Cell& cell, const double* p) {
     double sum = 0;
@@ -148,7 +146,7 @@ bool meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const doubl
     const std::vector<Octree::Cell>& cells = octree.cells();
     if (cells.empty() || !(maxDistance >= 0)) return false;
     double best = maxDistance * maxDistance;
-    Place place{};
+    TrianglePlace place{};
     int32_t found = -1;
 
     std::vector<std::pair<double, int32_t>> waiting{{distance2(cells[0], point), 0}};
@@ -174,7 +172,7 @@ bool meshClosestPoint(const CompactMesh& mesh, const Octree& octree, const doubl
                 c[k] = double(mesh.vertices[t[2]][k]) - a[k];
                 p[k] = point[k] - a[k];
             }
-            const Place here = nearestOn(b, c, p);
+            const TrianglePlace here = nearestOnTriangle(b, c, p);
             if (here.distance2 > best || (found >= 0 && here.distance2 == best)) continue;
             best = here.distance2;
             place = here;

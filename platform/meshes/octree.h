@@ -31,6 +31,13 @@ class Octree {
     std::vector<int32_t> m_triangles;
 };
 
+/// The place of a triangle that is nearest to a point. All are given relative to the first corner.
+struct TrianglePlace {
+    double weights[3];  ///< of the corners; their sum is 1
+    double distance2;   ///< the square of how far it is
+};
+TrianglePlace nearestOnTriangle(const double* secondCorner, const double* thirdCorner, const double* point);
+
 /// A place on a mesh.
 struct MeshCoordinate {
     int32_t triangle = -1;

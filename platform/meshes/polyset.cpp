@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numeric>
+#include <tuple>
 #include <utility>
 
 #include "meshes/near_points.h"
@@ -93,6 +95,27 @@ int PS_Polyset::polygonLook(int polygon) const {
 void PS_Polyset::setPolygonLook(int polygon, int look) {
     if (polygon >= 0 && polygon < numPolygons()) m_polygons[polygon].look = look;
 }
+const PS_PolygonExtras& PS_Polyset::extras(int polygon) const {
+    static const PS_PolygonExtras kNone;
+    return polygon >= 0 && static_cast<size_t>(polygon) < own.polygons.size() ? own.polygons[polygon] : kNone;
+}
+void PS_Polyset::setExtras(int polygon, const PS_PolygonExtras& extras) {
+    if (polygon < 0 || polygon >= numPolygons() || extras == this->extras(polygon)) return;
+    own.polygons.resize(m_polygons.size());
+    own.polygons[polygon] = extras;
+}
+const PS_Corner& PS_Polyset::corner(int polygon, int corner) const {
+    static const PS_Corner kNone;
+    return hasCorner(polygon, corner) && !own.corners.empty()
+               ? own.corners[m_polygons[polygon].first + corner]
+               : kNone;
+}
+void PS_Polyset::setCorner(int polygon, int corner, const PS_Corner& its) {
+    if (!hasCorner(polygon, corner) || its == this->corner(polygon, corner)) return;
+    own.corners.resize(m_corners.size());
+    own.corners[m_polygons[polygon].first + corner] = its;
+    hasST |= its.st.has_value();
+}
 std::span<const int32_t> PS_Polyset::polygon(int polygon) const {
     if (polygon < 0 || polygon >= numPolygons()) return {};
     return {m_corners.data() + m_polygons[polygon].first, m_polygons[polygon].count};
@@ -107,6 +130,7 @@ int PS_Polyset::newVertex(double x, double y, double z) {
 
 int PS_Polyset::newPolygon() {
     m_polygons.emplace_back();
+    if (!own.polygons.empty()) own.polygons.emplace_back();
     return numPolygons() - 1;
 }
 
@@ -117,37 +141,53 @@ bool PS_Polyset::appendVertex(int polygon, int vertex) {
         const uint32_t first = static_cast<uint32_t>(m_corners.size());
         m_corners.resize(first + 2 * std::max(p.count, 2u));
         std::copy_n(m_corners.begin() + p.first, p.count, m_corners.begin() + first);
+        if (!own.corners.empty()) {
+            own.corners.resize(m_corners.size());
+            std::copy_n(own.corners.begin() + p.first, p.count, own.corners.begin() + first);
+        }
         p.first = first;
         p.room = 2 * std::max(p.count, 2u);
     } else if (p.count == p.room) {
         m_corners.emplace_back();  // the last one grows where it is
+        if (!own.corners.empty()) own.corners.emplace_back();
         ++p.room;
     }
+    if (!own.corners.empty()) own.corners[p.first + p.count] = {};
     m_corners[p.first + p.count++] = vertex;
     return true;
 }
 
 bool PS_Polyset::removeCorner(int polygon, int corner) {
-    if (corner < 0 || static_cast<size_t>(corner) >= this->polygon(polygon).size()) return false;
+    if (!hasCorner(polygon, corner)) return false;
     Polygon& p = m_polygons[polygon];
     const auto first = m_corners.begin() + p.first;
     std::copy(first + corner + 1, first + p.count, first + corner);
+    if (!own.corners.empty()) {
+        const auto start = own.corners.begin() + p.first;
+        std::copy(start + corner + 1, start + p.count, start + corner);
+    }
     --p.count;
     return true;
 }
 
 void PS_Polyset::renumber(std::span<const int32_t> places) {
     std::vector<int32_t> corners;
+    std::vector<PS_Corner> owned;
     corners.reserve(m_corners.size());
     for (Polygon& p : m_polygons) {
         const auto first = static_cast<uint32_t>(corners.size());
-        for (uint32_t i = 0; i < p.count; ++i)
-            if (const int32_t place = places[m_corners[p.first + i]]; place >= 0) corners.push_back(place);
+        for (uint32_t i = 0; i < p.count; ++i) {
+            const int32_t place = places[m_corners[p.first + i]];
+            if (place < 0) continue;
+            corners.push_back(place);
+            if (!own.corners.empty()) owned.push_back(own.corners[p.first + i]);
+        }
         const uint32_t count = static_cast<uint32_t>(corners.size()) - first;
         p.first = first;
         p.count = p.room = count;
     }
     m_corners = std::move(corners);
+    own.corners = std::move(owned);
 }
 
 void PS_Polyset::deleteVertices(std::span<const int> vertices) {
@@ -173,9 +213,11 @@ void PS_Polyset::deletePolygons(std::span<const int> polygons) {
     for (size_t i = 0; i < places.size(); ++i) {
         if (places[i] < 0) continue;
         m_polygons[kept] = m_polygons[i];
+        if (!own.polygons.empty()) own.polygons[kept] = own.polygons[i];
         places[i] = kept++;
     }
     m_polygons.resize(kept);
+    if (!own.polygons.empty()) own.polygons.resize(kept);
     m_polygonRecords.renumber(places);
     std::vector<int32_t> itself(m_vertices.size());
     std::iota(itself.begin(), itself.end(), 0);
@@ -188,6 +230,8 @@ void PS_Polyset::clear() {
     m_vertices.clear();
     m_polygons.clear();
     m_corners.clear();
+    own.corners.clear();
+    own.polygons.clear();
 }
 
 void PS_Polyset::mergeVertices(double x, double y, double z) {
@@ -240,6 +284,7 @@ void PS_Polyset::calcNormals() {
 }
 
 std::array<double, 3> PS_Polyset::polygonNormal(int polygon) const {
+    if (const auto& set = extras(polygon).normal) return *set;
     std::array<double, 3> normal = qxGeom::areaVector(cornersOf(polygon));
     const double size = std::hypot(normal[0], normal[1], normal[2]);
     for (double& each : normal) each = size > 0 ? (clockwise ? -each : each) / size : 0;
@@ -254,20 +299,42 @@ qxGeom::CompactMesh PS_Polyset::toMesh() const {
         if (hasST) mesh.uvs.push_back({vertex.st[0], vertex.st[1]});
         if (normalsFrozen) mesh.normals.push_back({vertex.normal[0], vertex.normal[1], vertex.normal[2]});
     }
+    std::vector<uint32_t> places;  // of the triangles' corners, where some have their own
     for (int i = 0; i < numPolygons(); ++i) {
         const std::span<const int32_t> corners = polygon(i);
         const size_t first = mesh.triangles.size();
         qxGeom::appendTriangles(cornersOf(i), mesh.triangles);
         for (qxGeom::Triangle& t : std::span(mesh.triangles).subspan(first)) {
-            t = {corners[t[0]], corners[t[1]], corners[t[2]]};
             if (clockwise) std::swap(t[1], t[2]);
+            if (!own.corners.empty())
+                for (const int32_t corner : t) places.push_back(m_polygons[i].first + corner);
+            t = {corners[t[0]], corners[t[1]], corners[t[2]]};
         }
     }
-    if (normalsFrozen) return mesh;
-    meshComputeNormals(mesh);
-    for (size_t i = 0; i < m_vertices.size(); ++i)
-        if (m_vertices[i].normalFrozen) std::copy_n(m_vertices[i].normal, 3, mesh.normals[i].begin());
+    if (!normalsFrozen) {
+        meshComputeNormals(mesh);
+        for (size_t i = 0; i < m_vertices.size(); ++i)
+            if (m_vertices[i].normalFrozen) std::copy_n(m_vertices[i].normal, 3, mesh.normals[i].begin());
+    }
+    if (!own.corners.empty()) splitCorners(mesh, places);
     return mesh;
+}
+
+void PS_Polyset::splitCorners(qxGeom::CompactMesh& mesh, std::span<const uint32_t> places) const {
+    std::map<std::tuple<int32_t, decltype(PS_Corner::normal), decltype(PS_Corner::st)>, int32_t> made;
+    for (size_t i = 0; i < places.size(); ++i) {
+        const PS_Corner& its = own.corners[places[i]];
+        if (!its) continue;
+        int32_t& vertex = mesh.triangles[i / 3][i % 3];
+        const auto next = static_cast<int32_t>(mesh.vertices.size());
+        const auto [found, isNew] = made.try_emplace({vertex, its.normal, its.st}, next);
+        if (isNew) {
+            mesh.vertices.push_back(qxGeom::Float3(mesh.vertices[vertex]));
+            mesh.normals.push_back(its.normal.value_or(mesh.normals[vertex]));
+            if (hasST) mesh.uvs.push_back(its.st.value_or(mesh.uvs[vertex]));
+        }
+        vertex = found->second;
+    }
 }
 
 bool PS_Polyset::boundingBox(double* min, double* max) const {
@@ -284,5 +351,6 @@ bool PS_Polyset::boundingBox(double* min, double* max) const {
 
 size_t PS_Polyset::sizeInBytes() const {
     return sizeof *this + m_vertices.size() * sizeof(Vertex) + m_polygons.size() * sizeof(Polygon) +
-           m_corners.size() * sizeof(int32_t);
+           m_corners.size() * sizeof(int32_t) + own.corners.size() * sizeof(PS_Corner) +
+           own.polygons.size() * sizeof(PS_PolygonExtras);
 }

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -59,6 +60,38 @@ class PS_Elements {
     std::vector<std::unique_ptr<Element>> m_all;  ///< by number, as far as they have been asked for
 };
 
+/// What a corner of a polygon has in place of its vertex's.
+struct PS_Corner {
+    std::optional<std::array<float, 3>> normal;
+    std::optional<std::array<float, 2>> st;
+    bool operator==(const PS_Corner&) const = default;
+    explicit operator bool() const { return normal || st; }
+};
+
+/// A normal that somebody has set, and how a texture lies on the polygon alone. Nothing here goes by the latter: its numbers are
+/// the program's.
+struct PS_PolygonExtras {
+    std::optional<std::array<double, 3>> normal;
+    bool hasTexture = false;
+    uint16_t textureIndex = 0, textureOther1 = 0, textureOther2 = 0;
+    int32_t textureRotation = 0, textureFlip = 0;
+    bool operator==(const PS_PolygonExtras&) const = default;
+};
+
+/// Each list is as long as the one that it is about, or empty while there are none.
+struct PS_Own {
+    std::vector<PS_Corner> corners;
+    std::vector<PS_PolygonExtras> polygons;
+
+    template <class Visit>
+    void forEachNormal(Visit visit) {
+        for (PS_Corner& corner : corners)
+            if (corner.normal) visit(*corner.normal);
+        for (PS_PolygonExtras& polygon : polygons)
+            if (polygon.normal) visit(*polygon.normal);
+    }
+};
+
 struct PS_Polyset {
     struct Vertex {
         double position[3] = {};
@@ -83,6 +116,11 @@ struct PS_Polyset {
     /// Which part of the polyset's render information the polygon goes by; 0 for that of the polyset itself.
     int polygonLook(int polygon) const;
     void setPolygonLook(int polygon, int look);
+    /// What few polygons and corners have. Those without are as new ones.
+    const PS_PolygonExtras& extras(int polygon) const;
+    void setExtras(int polygon, const PS_PolygonExtras& extras);
+    const PS_Corner& corner(int polygon, int corner) const;
+    void setCorner(int polygon, int corner, const PS_Corner& its);
     /// What stands for a vertex or polygon from now on. Null where there is none.
     PS_Vertex* vertexRecord(int vertex);
     PS_Polygon* polygonRecord(int polygon);
@@ -111,14 +149,16 @@ struct PS_Polyset {
 
     /// From the polygons around each vertex, but for frozen normals.
     void calcNormals();
-    /// Of length 1, to the polygon's outer side; 0 without an area.
+    /// The one that was set, else of length 1, to the polygon's outer side; 0 without an area.
     std::array<double, 3> polygonNormal(int polygon) const;
-    /// As triangles, with normals, and with texture coordinates where there are any.
+    /// As triangles, with normals, and with texture coordinates where there are any. Corners that have their own get vertices of
+    /// their own.
     qxGeom::CompactMesh toMesh() const;
 
     bool boundingBox(double* min, double* max) const;
     size_t sizeInBytes() const;
 
+    PS_Own own;                  ///< what `corner` and `extras` answer: moved and exchanged as a whole
     bool clockwise = true;       ///< how polygons run around their outer side
     bool normalsFrozen = false;  ///< they are not calculated again
     bool hasST = false;
@@ -135,6 +175,10 @@ struct PS_Polyset {
 
     /// Every corner moves to the vertex that stands for its own; -1 drops it.
     void renumber(std::span<const int32_t> places);
+    bool hasCorner(int polygon, int corner) const {
+        return corner >= 0 && static_cast<size_t>(corner) < this->polygon(polygon).size();
+    }
+    void splitCorners(qxGeom::CompactMesh& mesh, std::span<const uint32_t> places) const;
     std::vector<std::array<double, 3>> cornersOf(int polygon) const;
 
     std::vector<Vertex> m_vertices;

@@ -4,11 +4,19 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/fields.h"
+
 /// Hung under HL_PARAM_RANGE, all of an item together.
 struct AX_ParmRange {
-    int32_t field;
-    double min, max;
+    int32_t field = 0;
+    double min = 0, max = 0;
 };
+template <class Io>
+void fields(Io& io, AX_ParmRange& range) {
+    io("field", range.field);
+    io("min", range.min);
+    io("max", range.max);
+}
 using AX_ParmRanges = std::vector<AX_ParmRange>;
 
 /// Hung under HL_DYNAMICS, by these indices.
@@ -22,3 +30,7 @@ struct DY_Thing {
 struct DY_ObjectData {
     uint32_t words[4] = {};
 };
+template <class Io>
+void fields(Io& io, DY_ObjectData& data) {
+    io("words", data.words);
+}

@@ -1,5 +1,6 @@
 // What is played, and how: the user's settings, one record for all scenes.
 #pragma once
+#include "base/fields.h"
 
 struct AN_Anim_UIdata {
     float startFrame = 1;
@@ -8,6 +9,15 @@ struct AN_Anim_UIdata {
     bool rangeEnabled = false;     ///< plays from start to end. Else whatever is animated is played.
     bool globalAnimation = false;  ///< the scene's own frame follows its channel
 };
+
+template <class Io>
+void fields(Io& io, AN_Anim_UIdata& settings) {
+    io("startFrame", settings.startFrame);
+    io("endFrame", settings.endFrame);
+    io("byFrame", settings.byFrame);
+    io("rangeEnabled", settings.rangeEnabled);
+    io("globalAnimation", settings.globalAnimation);
+}
 
 AN_Anim_UIdata& AN_get_anim_ui_data();
 

@@ -2,11 +2,12 @@
 #include "files/native/asks.h"
 
 #include "commands/commands.h"
+#include "display/bookmarks.h"
 #include "shading/file_names.h"
 
 constinit const FileAsks fileAsks = {
     .fileMoved = Ir_file_moved,  // images/ will have a share in it
     .commandType = [](const MO_Command& command) { return int32_t{command.row.number}; },
     .settingsOf = [](MO_Command& command) { return MO_settings_alone(command); },
-    .groupOf = notBuilt,  // display/
+    .groupOf = [](const ViewBookMark& bookmark) { return bookmark.group.lock(); },
 };

@@ -6,7 +6,10 @@
 #include "api/core/kinds.h"
 #include "api/core/scene_records.h"
 #include "api/scene/clusters.h"
+#include "construction/blend_curves.h"
+#include "display/camera_list.h"
 #include "display/displayables.h"
+#include "display/views.h"
 #include "scene/layers/categories.h"
 #include "shading/lights.h"
 #include "shading/shader_entries.h"
@@ -37,19 +40,19 @@ constinit const SceneRecords sceneRecords = {
                 },
                 [](const Aa_Action* action) { return action->next; }},
     .channels = {Aa_first_channel, Aa_next_channel},
-    .cameras = {notBuilt, notBuilt},  // display/
-    .clouds = {notBuilt, notBuilt},   // clouds/
+    .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},
+    .clouds = {notBuilt, notBuilt},  // clouds/
     .clusters = {CL_first_cluster, CL_next_cluster},
     .shaderEntries = {[]() -> IR_ShaderEntry* {
                           Ir_get_default_shader();  // makes what every scene has
                           return VO_getShaderList();
                       },
                       [](const IR_ShaderEntry* entry) { return entry->next; }},
-    .blendCurves = {notBuilt, notBuilt},  // construction/
+    .blendCurves = {MO_blend_curve_first, MO_blend_curve_next},
     .categories = {MO_first_category, MO_next_category},
     .referenceFileSets = {notBuilt, notBuilt},  // references/
     .canvases = {notBuilt, notBuilt},           // display/
     .displayables = {DISP_first_shown, DISP_next_shown},
-    .windows = {notBuilt, notBuilt},  // display/
-    .sbdWindow = notBuilt,            // display/
+    .windows = {[] { return WIN_next_shown(nullptr); }, WIN_next_shown},
+    .sbdWindow = WIN_subdivision_window,
 };

@@ -10,6 +10,7 @@ void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
+void MO_blend_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
 void MO_playback_listen();
@@ -29,7 +30,7 @@ static constinit const Question<void()> listeners[] = {
     Dependent::listen,
     MO_cmd_listen,
     MO_cmd_listen_for_highlights,
-    notBuilt,  // blend curves
+    MO_blend_listen,
     DISP_listen,
     MO_sections_listen,  // before the points that lie on their curves
     MO_points_listen,

@@ -1,6 +1,7 @@
 // How two scenes become one, in the order of the steps. Each room defines its own; they are declared where they are listed.
 #include "universe/merge.h"
 
+void VO_mergeBlends(VO_Merge& merge);
 void VO_mergeWrappers(VO_Merge& merge);
 void VO_mergeHangers(VO_Merge& merge);
 void VO_mergeShaders(VO_Merge& merge);
@@ -15,11 +16,15 @@ void VO_mergeAnimation(VO_Merge& merge);
 void VO_mergeCommands(VO_Merge& merge);
 void VO_mergeConstraints(VO_Merge& merge);
 void VO_mergeHandles(VO_Merge& merge);
+void VO_mergeCrossSections(VO_Merge& merge);
+void VO_mergeHardwareShading(VO_Merge& merge);
 void VO_mergeDisplayables(VO_Merge& merge);
 void VO_mergeCategories(VO_Merge& merge);
 void VO_mergeEmbeddedFiles(VO_Merge& merge);
+void VO_mergeBookmarks(VO_Merge& merge);
 void VO_mergeManagers(VO_Merge& merge);
 void VO_mergeSceneGraph(VO_Merge& merge);
+void VO_settleClusters(VO_Merge& merge);
 void VO_mergeAuthor(VO_Merge& merge);
 
 static constinit const Question<void(VO_Merge&)> steps[] = {
@@ -37,17 +42,18 @@ static constinit const Question<void(VO_Merge&)> steps[] = {
     VO_mergeCommands,
     VO_mergeConstraints,
     VO_mergeHandles,
-    notBuilt,  // the blend network
-    notBuilt,  // cross sections
+    VO_mergeBlends,
+    VO_mergeCrossSections,
+    VO_mergeHardwareShading,
     notBuilt,  // image planes
     VO_mergeDisplayables,
     VO_mergeCategories,
     notBuilt,  // clouds
     VO_mergeEmbeddedFiles,
-    notBuilt,  // view bookmarks
-    notBuilt,  // and their groups
+    VO_mergeBookmarks,
     VO_mergeManagers,
     VO_mergeSceneGraph,
+    VO_settleClusters,
     notBuilt,  // references
     notBuilt,  // subdivision bodies
     VO_mergeAuthor,

@@ -4,12 +4,13 @@
 #include "animation/clusters/moved_shapes.h"
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/solving.h"
+#include "construction/blend_curves.h"
 
 constinit const PlaybackAsks playbackAsks = {
     .constraints = [](bool on) { CN_set_enabled(on); },
     .ik = [](bool on) { IK_set_enabled(on); },
-    .curveNetworks = notBuilt,   // geometry/networks/
-    .blendCurves = notBuilt,     // construction/
+    .curveNetworks = notBuilt,  // geometry/networks/
+    .blendCurves = MO_blend_set_enabled,
     .trimBoundaries = notBuilt,  // display/
     .clusters = CL_set_apply_clusters,
     .displayables = notBuilt,  // display/

@@ -3,21 +3,27 @@
 
 bool SR_forgetUnitsRead(SR_WireFileAttributes& file);
 bool SR_forgetRenderOptionsRead(SR_WireFileAttributes& file);
+bool SR_forgetPlaybackRead(SR_WireFileAttributes& file);
 bool SR_pruneWindows(SR_WireFileAttributes& file);
 bool SR_pruneCameras(SR_WireFileAttributes& file);
+bool SR_pruneAnimation(SR_WireFileAttributes& file);
 bool SR_pruneLights(SR_WireFileAttributes& file);
 bool SR_pruneShaders(SR_WireFileAttributes& file);
 bool SR_pruneEnvironments(SR_WireFileAttributes& file);
 bool SR_pruneLayers(SR_WireFileAttributes& file);
+bool SR_pruneBookmarks(SR_WireFileAttributes& file);
 bool SR_prepareShaders(SR_WireFileAttributes& file);
 bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
 bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
+bool SR_validateHardwareShading(SR_WireFileAttributes& file);
+bool SR_prepareAnimation(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
 bool SR_applyRenderOptionsRead(SR_WireFileAttributes& file);
 bool SR_applyUnitsRead(SR_WireFileAttributes& file);
+bool SR_applyPlaybackRead(SR_WireFileAttributes& file);
 
 /// Rooms that aren't built yet stop no retrieve.
 static bool notBuiltYet(SR_WireFileAttributes&) {
@@ -27,15 +33,15 @@ static bool notBuiltYet(SR_WireFileAttributes&) {
 static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Begin, SR_forgetUnitsRead},
     {hpfRetrieveStep::Begin, SR_forgetRenderOptionsRead},
-    {hpfRetrieveStep::UpgradeAnimation, notBuiltYet},
+    {hpfRetrieveStep::Begin, SR_forgetPlaybackRead},
     {hpfRetrieveStep::PruneWindows, SR_pruneWindows},
     {hpfRetrieveStep::PruneCameras, SR_pruneCameras},
-    {hpfRetrieveStep::PruneAnimation, notBuiltYet},
+    {hpfRetrieveStep::PruneAnimation, SR_pruneAnimation},
     {hpfRetrieveStep::PruneLights, SR_pruneLights},
     {hpfRetrieveStep::PruneShaders, SR_pruneShaders},
     {hpfRetrieveStep::PruneEnvironment, SR_pruneEnvironments},
     {hpfRetrieveStep::PruneLayers, SR_pruneLayers},
-    {hpfRetrieveStep::PruneBookmarks, notBuiltYet},
+    {hpfRetrieveStep::PruneBookmarks, SR_pruneBookmarks},
     {hpfRetrieveStep::PrepareShaders, SR_prepareShaders},
     {hpfRetrieveStep::PrepareWindows, SR_prepareWindows},
     {hpfRetrieveStep::PrepareCameras, notBuiltYet},
@@ -45,10 +51,9 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareCommands, notBuiltYet},
     {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, notBuiltYet},
-    {hpfRetrieveStep::PrepareClusters, notBuiltYet},
     {hpfRetrieveStep::PrepareImagePlanes, notBuiltYet},
     {hpfRetrieveStep::PrepareCanvases, notBuiltYet},
-    {hpfRetrieveStep::PrepareAnimation, notBuiltYet},
+    {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
     {hpfRetrieveStep::PrepareHistory, notBuiltYet},
     {hpfRetrieveStep::PrepareDisplayables, notBuiltYet},
     {hpfRetrieveStep::PrepareBookmarks, notBuiltYet},
@@ -56,7 +61,8 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Merge, SR_merge},
     {hpfRetrieveStep::Rendering, SR_applyRenderOptionsRead},
     {hpfRetrieveStep::End, SR_applyUnitsRead},
+    {hpfRetrieveStep::End, SR_applyPlaybackRead},
     {hpfRetrieveStep::Refresh, notBuiltYet},
-    {hpfRetrieveStep::ValidateShading, notBuiltYet},
+    {hpfRetrieveStep::ValidateShading, SR_validateHardwareShading},
 };
 constinit const std::span<const hpfRetrieveRow> hpfRetrieveRows = rows;

@@ -59,6 +59,6 @@ constinit const SceneAsks sceneAsks = {
     // Vertices may come back until they are freed: animation hears of that.
     .animationDeleted =
         [](int kind, void* item, Dag_node*) {
-            if (kind == ITEM_CAMERA) AI_item_gone({kind, item});
+            if (kind == ITEM_CAMERA || kind == ITEM_WINDOW) AI_item_gone({kind, item});
         },
 };

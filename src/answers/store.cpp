@@ -13,12 +13,20 @@ void hpfStoreRenderOptions(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSceneHangers(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreUniverse(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreLightHandles(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreMetadata(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePluginData(hpfWriteInterface& out, VO_Universe& universe);
@@ -31,27 +39,28 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::UnitsTolerances, hpfStoreUnits},
     {hpfStep::Layers, hpfStoreLayers},
     {hpfStep::Categories, hpfStoreCategories},
-    {hpfStep::Clusters, notBuilt},
     {hpfStep::RenderGlobals, hpfStoreRenderOptions},
     {hpfStep::SceneGraph, hpfStoreSceneGraph},
+    {hpfStep::Clusters, hpfStoreClusters},
+    {hpfStep::Skeletons, hpfStoreSkeletons},
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
-    {hpfStep::CrossSections, notBuilt},
+    {hpfStep::CrossSections, hpfStoreCrossSections},
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, notBuilt},
-    {hpfStep::ViewBookmarks, notBuilt},
-    {hpfStep::ViewBookmarkGroups, notBuilt},
+    {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
+    {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, notBuilt},
-    {hpfStep::HardwareRendering, notBuilt},
+    {hpfStep::HardwareRendering, hpfStoreHardwareShading},
     {hpfStep::Clouds, notBuilt},
     {hpfStep::Sets, hpfStoreSets},
     {hpfStep::Animation, hpfStoreAnimation},
-    {hpfStep::PlaybackParameters, notBuilt},
+    {hpfStep::PlaybackParameters, hpfStorePlayback},
     {hpfStep::Hangers, hpfStoreSceneHangers},
     {hpfStep::Universe, hpfStoreUniverse},
-    {hpfStep::ClusterDeformations, notBuilt},
+    {hpfStep::ClusterDeformations, hpfStoreAttachments},
     {hpfStep::Cameras, hpfStoreLightHandles},
     {hpfStep::ImagePlanes, notBuilt},
     {hpfStep::Canvases, notBuilt},

@@ -5,8 +5,10 @@
 #include "animation/clusters/attachments.h"
 #include "animation/item_life.h"
 #include "commands/commands.h"
+#include "construction/blend_curves.h"
 #include "construction/dependence.h"
 #include "display/displayables.h"
+#include "display/hardware_shading.h"
 #include "scene/layers/categories.h"
 #include "shading/shader_entries.h"
 
@@ -46,6 +48,6 @@ constinit const NewMembers newMembers = {
     .categories = [] { return std::make_shared<CategoryList>(); },
     .embeddedFiles = madeByItsRoom,
     .environmentSettings = madeByItsRoom,
-    .hardwareShading = notBuilt,  // display/
-    .blends = notBuilt,           // construction/
+    .hardwareShading = [] { return std::make_shared<HardwareShadeOptions>(); },
+    .blends = [] { return std::make_shared<MO_Blend_Lists>(); },
 };

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <map>
 #include <utility>
 
 #include "application/tolerances.h"
+#include "base/tasks.h"
 #include "events/followers.h"
 #include "events/node_changes.h"
 #include "geometry/curves/pieces.h"
@@ -28,7 +30,10 @@ using qxLinear::Point;
 
 namespace {
 
-void keep(zq_spline* curve, XSection::Curves& curves) {
+/// On their way to a section; any thread may make them.
+using Splines = std::vector<ZqOwned<zq_spline>>;
+
+void keep(zq_spline* curve, Splines& curves) {
     if (!curve) return;
     zq_bs_chv_ln01(curve);
     curves.emplace_back(curve);
@@ -71,7 +76,7 @@ std::vector<std::pair<double, double>> partsInside(const zq_curve* curve, const 
 
 /// The surface stands in the world already. Without a face it is cut whole.
 void cutSurface(const zq_surface* surface, const zq_face* face, const Plane& plane, double tolerance,
-                XSection::Curves& curves) {
+                Splines& curves) {
     zq_Hsegs found;
     if (zq_srf_contour_2crv(surface, plane.point().data(), plane.normal().data(), tolerance, &found) != 0)
         return;
@@ -90,20 +95,54 @@ void cutSurface(const zq_surface* surface, const zq_face* face, const Plane& pla
     }
 }
 
-void cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance,
-                 XSection::Curves& curves) {
-    double matrix[4][4];
-    instance.worldMatrixArray(matrix);
-    const auto cut = [&](const zq_surface* surface, const zq_face* face) {
-        zq_surface* inWorld = zq_copy(surface);
-        if (!inWorld) return;
-        MO_transform_zq_surface(matrix, inWorld);
-        cutSurface(inWorld, face, plane, tolerance, curves);
-        zq_delete(&inWorld);
+/// A surface lies between its control points, so a plane with all of them on one side misses it. `toWorld` isn't applied to them:
+/// the plane is looked at from where they are.
+bool canMeet(const zq_surface& surface, const qxLinear::AffineMatrix& toWorld, const Plane& plane,
+             double tolerance) {
+    if (surface.dim != 3) return false;
+    const double origin = plane.eval(Point(0, 0, 0) * toWorld);
+    const double rise[] = {plane.eval(Point(1, 0, 0) * toWorld) - origin,
+                           plane.eval(Point(0, 1, 0) * toWorld) - origin,
+                           plane.eval(Point(0, 0, 1) * toWorld) - origin};
+    bool isAbove = false, isBelow = false;
+    const int stride = surface.stride();
+    for (size_t i = 0; i + stride <= surface.cvs.size() && !(isAbove && isBelow); i += stride) {
+        const double* cv = &surface.cvs[i];
+        const double weight = surface.rational ? cv[3] : 1;
+        const double height = rise[0] * cv[0] + rise[1] * cv[1] + rise[2] * cv[2] + origin * weight;
+        isAbove |= height > -tolerance * weight;
+        isBelow |= height < tolerance * weight;
+    }
+    return isAbove && isBelow;
+}
+
+/// On all cores, and only what the plane can meet.
+void cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance, Splines& curves) {
+    struct Part {
+        const zq_surface* surface;
+        const zq_face* face;
+        Splines curves;
+    };
+    std::vector<Part> parts;
+    const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
+    const auto add = [&](const zq_surface* surface, const zq_face* face) {
+        if (surface && canMeet(*surface, toWorld, plane, tolerance)) parts.push_back({surface, face, {}});
     };
     const zq_face* faces = DAG_get_first_trim_region(instance.node());
-    if (!faces) cut(DAG_get_zq_surface(instance.node()), nullptr);
-    zq_for_ring(faces, [&](const zq_face* face) { cut(face->surface, face); });
+    if (!faces) add(DAG_get_zq_surface(instance.node()), nullptr);
+    zq_for_ring(faces, [&](const zq_face* face) { add(face->surface, face); });
+
+    double matrix[4][4];
+    toWorld.get(matrix);
+    qxUtil::parallelFor(parts.size(), 1, [&](size_t i) {
+        const ZqOwned<zq_surface> inWorld(zq_copy(parts[i].surface));
+        if (!inWorld) return;
+        MO_transform_zq_surface(matrix, inWorld.get());
+        cutSurface(inWorld.get(), parts[i].face, plane, tolerance, parts[i].curves);
+    });
+    for (Part& part : parts)
+        curves.insert(curves.end(), std::make_move_iterator(part.curves.begin()),
+                      std::make_move_iterator(part.curves.end()));
 }
 
 // ---- Meshes
@@ -122,7 +161,7 @@ std::vector<int> joinedVertices(const std::vector<Point>& places) {
 }
 
 void cutMesh(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& toWorld, const Plane& plane,
-             double tolerance, XSection::Curves& curves) {
+             double tolerance, Splines& curves) {
     std::vector<Point> places;
     std::vector<double> heights;
     for (const qxGeom::Float3& v : mesh.vertices) {
@@ -178,17 +217,23 @@ const DagNodeInstance& XSection::instance() const {
 }
 
 const XSection::Curves& XSection::computeSections(double tolerance) {
-    const bool isFine = tolerance <= 0 || m_tolerance <= tolerance;
-    if (!m_curves.empty() && isFine) return m_curves;
+    if (m_isComputed && (tolerance <= 0 || m_tolerance <= tolerance)) return m_curves;
     m_curves.clear();
-    if (!instance().isValid()) return m_curves;
-    m_tolerance = tolerance > 0 ? tolerance : get_crv_fit_tolerance();
     const DagNodeInstance& node = instance();
+    if (!node.isValid()) return m_curves;
+    m_isComputed = true;
+    m_tolerance = tolerance > 0 ? tolerance : get_crv_fit_tolerance();
+    Splines found;
     if (node.isSurface() || node.type() == DAG_SHELL)
-        cutSurfaces(node, m_plane, m_tolerance, m_curves);
+        cutSurfaces(node, m_plane, m_tolerance, found);
     else if (const MO_Mesh* mesh = DAG_get_mesh(node.node()))
-        cutMesh(mesh->mesh, node.worldMatrix(), m_plane, m_tolerance, m_curves);
+        cutMesh(mesh->mesh, node.worldMatrix(), m_plane, m_tolerance, found);
+    for (ZqOwned<zq_spline>& curve : found) m_curves.emplace_back(curve.release());
     return m_curves;
+}
+void XSection::dropCurves() {
+    m_curves.clear();
+    m_isComputed = false;
 }
 
 // ---- Objects
@@ -219,17 +264,22 @@ void MO_sections_listen() {
     });
 }
 
+/// Equivalent planes lie nearly as far from the origin, so only those have to be looked at.
 XSection* XSectionObject::find(const Plane& plane) const {
-    const auto found = std::ranges::find_if(
-        m_sections, [&](const auto& section) { return equivalent(section->plane(), plane); });
-    return found == m_sections.end() ? nullptr : found->get();
+    const double reach =
+        4 * qxLinear::epsilonTol * (1 + distance(plane.point(), Point()));  // the normal may tilt, too
+    const double height = plane.constant();
+    const auto end = m_sections.upper_bound(height + reach);
+    for (auto at = m_sections.lower_bound(height - reach); at != end; ++at)
+        if (equivalent(at->second->plane(), plane)) return at->second.get();
+    return nullptr;
 }
 
 XSection& XSectionObject::findOrAdd(const Plane& plane) {
     if (XSection* section = find(plane)) return *section;
-    return *m_sections.emplace_back(std::make_unique<XSection>(*this, plane));
+    return *m_sections.emplace(plane.constant(), std::make_unique<XSection>(*this, plane))->second;
 }
 
 void XSectionObject::dropCurves() {
-    for (const auto& section : m_sections) section->dropCurves();
+    for (const auto& [height, section] : m_sections) section->dropCurves();
 }

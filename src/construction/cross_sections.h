@@ -1,5 +1,6 @@
 // The curves in which planes cut what a node shows. They are computed when first asked for, and kept.
 #pragma once
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -22,13 +23,14 @@ class XSection {
     /// In the world, each from 0 to 1. A finer tolerance than before computes them anew; 0 is satisfied by any, and at first
     /// stands for the user's curve-fit tolerance. Nothing where the plane passes by, or lies in the object's surface.
     const Curves& computeSections(double tolerance = 0);
-    void dropCurves() { m_curves.clear(); }
+    void dropCurves();
 
  private:
     const XSectionObject& m_object;
     qxLinear::Plane m_plane;
     Curves m_curves;
-    double m_tolerance = 0;  ///< of the curves, when there are any
+    bool m_isComputed = false;
+    double m_tolerance = 0;  ///< of the curves
 };
 
 /// A surface, shell or mesh with all planes that were asked about. When it changes, the curves are computed anew.
@@ -51,5 +53,5 @@ class XSectionObject {
  private:
     friend void MO_sections_listen();
     DagNodeInstance m_instance;
-    std::vector<std::unique_ptr<XSection>> m_sections;
+    std::multimap<double, std::unique_ptr<XSection>> m_sections;  ///< by the plane's distance from the origin
 };

@@ -415,8 +415,12 @@ bool Dependent::isElderInLoop(const Dependent& atWork) const {
 void Dependent::touch() {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
-    if (atWork && atWork->isActing() && (atWork == this || isElderInLoop(*atWork))) return;
     const bool isRecorded = qxHearthBase::undoGetGroup();
+    if (atWork && atWork->isActing() && (atWork == this || isElderInLoop(*atWork))) {
+        // Its results stay, and so they do when undo or redo announce the change again.
+        if (isRecorded && atWork != this) setState(&Dependent::m_inputs, m_inputs);
+        return;
+    }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
     setState(&Dependent::m_inputs, nextNumber());
 }

@@ -54,6 +54,9 @@ struct GroundEvents {
     static void freed(int, Record* ground) {
         forEach(ground, [=](GroundedPoint& point) { point.groundFreed(ground); });
     }
+    static void passed(int, Dag_node* from, Dag_node* to) {
+        forEach(from, [=](GroundedPoint& point) { point.groundPassed(from, to); });
+    }
 };
 
 }  // namespace qxDMD
@@ -129,6 +132,16 @@ void GroundedPoint::groundFreed(const void* record) {
         m_curve = nullptr;
     else
         m_instance = {};
+}
+
+/// Another node shows now what this one did, also when that is taken back.
+void GroundedPoint::groundPassed(const Dag_node* from, Dag_node* to) {
+    if (m_instance.node() != from) return;
+    GroundEvents::followers().remove(from, this);
+    std::erase_if(m_grounds, [=](const Ground& ground) { return ground.record == from; });
+    m_instance = DagNodeInstance(to, m_instance.path());
+    standOn(to, DAG_get_state_0040(to));
+    notifyClients();
 }
 
 void GroundedPoint::placeChanged() {

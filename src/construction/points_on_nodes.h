@@ -55,6 +55,7 @@ class GroundedPoint : public PointBase {
     void groundLeft(const void* record);
     void groundReturned(const void* record);
     void groundFreed(const void* record);
+    void groundPassed(const Dag_node* from, Dag_node* to);
 
     DagNodeInstance m_instance;
     MO_Curve_on_Surface* m_curve;

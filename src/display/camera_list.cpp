@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "scene/viewing/cameras.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 #include "universe/windows.h"
@@ -41,6 +42,15 @@ AR_camera_info* CAM_find_by_id(int32_t number) {
     const CameraList* list = VO_getCameras();
     const auto entry = list ? list->byNumber.find(number) : decltype(list->byNumber.end())();
     return list && entry != list->byNumber.end() ? entry->second : nullptr;
+}
+
+AR_camera_info* CAM_next_listed(const AR_camera_info* camera) {
+    CameraList* list = VO_getCameras();
+    if (!list) return nullptr;
+    auto entry = camera ? find(*list, camera) : list->byNumber.begin();
+    if (camera && entry != list->byNumber.end()) ++entry;
+    entry = std::find_if(entry, list->byNumber.end(), [](const auto& each) { return each.second->eyeNode; });
+    return entry == list->byNumber.end() ? nullptr : entry->second;
 }
 
 void CAM_unlist(const AR_camera_info* camera) {

@@ -106,6 +106,7 @@ struct WinlayerList {
 };
 
 constexpr int WIN_MAIN_LAYER = 1;
+constexpr int WIN_SUBDIV_LAYER = 2;
 /// Layers that float beside the main one have numbers from here on.
 constexpr int WIN_FIRST_FLOATING_LAYER = 100;
 

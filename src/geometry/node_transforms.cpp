@@ -36,6 +36,7 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxLinear::AffineMatrix;
@@ -108,6 +109,7 @@ class OtherNumbers {
         const PS_Polyset* polyset = DAG_get_polyset(node);
         for (int i = 0; polyset && i < polyset->numVertices(); ++i)
             m_vertices.push_back(*polyset->getVertexPtr(i));
+        if (polyset) m_own = polyset->own;
         m_clockwise = polyset && polyset->clockwise;
     }
 
@@ -125,6 +127,7 @@ class OtherNumbers {
         if (MO_Mesh* mesh = DAG_get_mesh(node)) std::swap(mesh->mesh, m_mesh);
         if (PS_Polyset* polyset = DAG_get_polyset(node)) {
             std::swap(polyset->clockwise, m_clockwise);
+            std::swap(polyset->own, m_own);
             for (int v = 0; v < polyset->numVertices(); ++v)
                 std::swap(*polyset->getVertexPtr(v), m_vertices[v]);
         }
@@ -192,19 +195,24 @@ class OtherNumbers {
     std::vector<std::vector<double>> m_points;
     std::vector<std::unique_ptr<Attributes, FreeList>> m_descriptions;
     std::vector<PS_Polyset::Vertex> m_vertices;
+    PS_Own m_own;
     bool m_clockwise = false;
     qxGeom::CompactMesh m_mesh;
 };
 
 void transformPolyset(PS_Polyset* polyset, const AffineMatrix& matrix) {
     const AffineMatrix forNormals = matrix.normalMatrix();
+    const auto turn = [&](auto& coordinates) {
+        Vector normal = Vector(coordinates[0], coordinates[1], coordinates[2]) * forNormals;
+        if (normal.length() > 0) normal.normalize();
+        std::copy_n(normal.data(), 3, std::begin(coordinates));
+    };
+    polyset->own.forEachNormal(turn);
     for (int i = 0; i < polyset->numVertices(); ++i) {
         PS_Polyset::Vertex& vertex = *polyset->getVertexPtr(i);
         const Point position = Point(vertex.position) * matrix;
         std::copy_n(position.data(), 3, vertex.position);
-        Vector normal = Vector(vertex.normal[0], vertex.normal[1], vertex.normal[2]) * forNormals;
-        if (normal.length() > 0) normal.normalize();
-        std::copy_n(normal.data(), 3, vertex.normal);
+        turn(vertex.normal);
     }
     if (matrix.det3x3() < 0) polyset->clockwise = !polyset->clockwise;
 }
@@ -323,11 +331,13 @@ void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
 }  // namespace
 
 void MO_bake_matrix(const AffineMatrix& matrix, Dag_node* node) {
+    const nesting::Postponed messages;
     if (node) bake(node, matrix, AffineMatrix());
 }
 
 void MO_zero_node_transforms(Dag_node* node) {
     if (!node) return;
+    const nesting::Postponed messages;
     // The top level lies in the construction plane: a node stands in the world when its transform undoes the plane's.
     const bool isInPlane = !DAG_get_parent(node) && MO_cplane_is_active();
     bake(node, AffineMatrix(), isInPlane ? MO_inverse_global_affine(VO_getWorld(), true) : AffineMatrix());

@@ -22,11 +22,14 @@ namespace {
 
 /// Nodes with marks. Those that have left the scene since may not exist any more.
 std::vector<Dag_node*> markedNodes;
+constinit size_t listedBefore = 0;  ///< when all marks were last worked out
 std::unordered_set<const Dag_node*> goneNodes;
 
 constinit bool isPending = false;
 constinit bool isRunning = false;
-constinit bool isAllOld = false;  ///< marks don't only lack those of what was picked since
+constinit bool isAllOld = false;  ///< more is wrong with the marks than what was picked and unpicked since
+/// Instances, or what follows picked things, have marks that come from several picks.
+constinit bool haveSharedMarks = false;
 
 bool hasPartMarks(const Dag_node* node) {
     return DAG_test_state(node, DAG_STATE_PICK_CHANGED);
@@ -52,12 +55,17 @@ void note(Dag_node* node) {
     node->pickWord |= kIsNoted;
 }
 void mark(Dag_node* node, uint32_t bits) {
+    if (bits & (PICK_INSTANCE | PICK_RELATED | PICK_ABOVE_RELATED)) haveSharedMarks = true;
     note(node);
     node->pickWord |= bits;
 }
 void count(Dag_node* node, uint32_t picks) {
     note(node);
     node->pickWord += picks;
+}
+void unmark(Dag_node* node, uint32_t bits, uint32_t picks) {
+    note(node);
+    node->pickWord = (node->pickWord & ~bits) - picks;
 }
 void markAsHoldingParts(Dag_node* node) {
     note(node);
@@ -279,6 +287,7 @@ void Marking::markRelated(Dag_node* node) {
 }
 
 void Marking::markMembers(Dag_node* cluster) {
+    haveSharedMarks = true;
     for (DagCVWalker at(cluster); at.notAtEnd(); at.next()) {
         markAsHoldingParts(at.currentNode());
         if (const zq_cnode* cv = at.currentZqSplineCV()) {
@@ -309,7 +318,17 @@ void takeMarksAway() {
         node->state &= ~DAG_STATE_PICK_CHANGED;
     }
     goneNodes.clear();
+    haveSharedMarks = false;
     clearPartMarks();
+}
+
+/// Undoes `addNode`, where no marks are shared.
+void takeMarksAwayOf(Dag_node* picked) {
+    unmark(picked, PICK_ACTIVE, 0);
+    for (Dag_node* above = picked->parent; above; above = above->parent) unmark(above, 0, 1);
+    DAG_for_each_below(picked, [picked](Dag_node* each) {
+        if (each != picked) unmark(each, PICK_BELOW_ACTIVE, 1);
+    });
 }
 
 bool isSurfaceVertex(int32_t kind) {
@@ -336,16 +355,19 @@ void settleControlNodes(const Pick_item* from) {
 }
 
 /// Null when all marks have to be worked out.
-const Pick_item* firstToAdd() {
-    return isAllOld || !goneNodes.empty() ? nullptr : PK_first_unmarked();
+const PickChanges* changesToMark() {
+    const PickChanges* changes = isAllOld || !goneNodes.empty() ? nullptr : PK_unmarked_changes();
+    if (!changes || (!changes->first && changes->unpicked.empty())) return nullptr;
+    return changes->unpicked.empty() || !haveSharedMarks ? changes : nullptr;
 }
 
-/// Picking one thing after the other costs what each of them adds. False when all have to be worked out.
-bool addMarks() {
-    const Pick_item* first = firstToAdd();
-    if (!first) return false;
-    settleControlNodes(first);
-    if (firstToAdd() != first) return false;
+/// Picking and unpicking one thing after the other costs what the marks of each cost. False when all have to be worked out.
+bool changeMarks() {
+    if (const PickChanges* changes = changesToMark()) settleControlNodes(changes->first);
+    const PickChanges* changes = changesToMark();
+    if (!changes) return false;
+    std::ranges::for_each(changes->unpicked, takeMarksAwayOf);
+    const Pick_item* first = changes->first;
     PK_note_marked();
     Marking marking;
     for (const Pick_item* item = first; item; item = item->next) marking.add(*item);
@@ -365,16 +387,19 @@ void setAllMarks() {
 
 void renewMarks() {
     isPending = false;
-    const bool wereAdded = addMarks();
-    if (!wereAdded) setAllMarks();
+    const bool wereChanged = changeMarks();
+    if (!wereChanged) setAllMarks();
 
     std::vector<Dag_node*> changed;
     for (const auto& [node, word, hadPartMarks] : std::exchange(before, {})) {
         node->pickWord &= ~kIsNoted;
-        const bool isListed = wereAdded && (word || hadPartMarks);
+        const bool isListed = wereChanged && (word || hadPartMarks);
         if (hasMarks(node) && !isListed) markedNodes.push_back(node);
         if (node->pickWord != word || hadPartMarks || hasPartMarks(node)) changed.push_back(node);
     }
+    // The list of marked nodes also names some that have none any more. That may not go on for ever.
+    if (!wereChanged) listedBefore = markedNodes.size();
+    if (markedNodes.size() > 2 * listedBefore + 1000) isAllOld = true;
     MSG_send_pick_flags_modified();
     for (Dag_node* node : changed)
         if (!goneNodes.contains(node)) MSG_send_dag_pick_flags_modified(node);

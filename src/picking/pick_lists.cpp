@@ -40,6 +40,9 @@ class PickIndex {
     std::set<std::pair<const void*, Pick_item*>> m_entries;
 };
 
+constinit PickChanges unmarked;
+constinit bool areChangesPlain = true;
+
 bool isPart(const Pick_item* item) {
     return item->kind() != ITEM_NODE;
 }
@@ -62,6 +65,8 @@ struct PickList {
         byNode.add(item->dagNode(), item);
     }
     std::unique_ptr<Pick_item> take(Pick_item* item) {
+        if (unmarked.first == item) unmarked.first = item->next;
+        PickCursor::leave(item);
         byObject.remove(item->object(), item);
         byNode.remove(item->dagNode(), item);
         if (last == item) last = item->prev;
@@ -88,8 +93,7 @@ constexpr size_t kMostLists = 8;
 Selection active, current;
 PickState state;
 constinit int changes = 0;
-constinit const Pick_item* firstUnmarked = nullptr;
-constinit bool isOnlyAdded = true;  ///< since the last note, and to the active list
+constinit uint64_t lastPick = 0, lastMarked = 0;  ///< picks are numbered as long as the program runs
 constinit bool isMixingAllowed = false;
 
 /// Faces and splines that other threads make for themselves also end there, and were never picked.
@@ -117,14 +121,23 @@ bool mayJoin(const PickList& list, const Pick_item& item) {
     return isMixingAllowed || !list.first || areOfOneClass(*list.first, item);
 }
 
+void noteUnpicked(const Pick_item& item) {
+    if (state.mode != PickListMode::Active || isPart(&item))
+        areChangesPlain = false;
+    else if (item.order <= lastMarked)
+        unmarked.unpicked.push_back(item.dagNode());
+}
+
 /// False when there are none.
 bool unpick(PickList& list, const std::vector<Pick_item*>& items) {
     PickList& unpicked = unpickedOfMode();
     for (Pick_item* item : items) {
-        isOnlyAdded = false;
+        noteUnpicked(*item);
         if (!mayJoin(unpicked, *item)) unpicked.clear();
         unpicked.add(list.take(item));
     }
+    // While nothing is picked nobody says that nodes move: no mark may wait for its end then.
+    if (PK_lists_empty()) areChangesPlain = false;
     return !items.empty();
 }
 
@@ -164,6 +177,51 @@ std::vector<Dag_node*> PK_active_nodes() {
     for (const Pick_item* item = PK_active_list(); item; item = item->next)
         if (Dag_node* node = item->dagNode(); node && met.insert(node).second) nodes.push_back(node);
     return nodes;
+}
+
+// ---- Places in the list
+
+namespace {
+constinit PickCursor* firstCursor = nullptr;
+}
+
+PickCursor::PickCursor() : m_nextCursor(firstCursor) {
+    firstCursor = this;
+}
+PickCursor::~PickCursor() {
+    PickCursor** link = &firstCursor;
+    while (*link != this) link = &(*link)->m_nextCursor;
+    *link = m_nextCursor;
+}
+
+void PickCursor::place(const Pick_item* item) {
+    m_item = item;
+    m_before = m_behind = nullptr;
+    m_isPlaced = item;
+}
+void PickCursor::toFirst() {
+    place(active.picked.back().first);
+}
+void PickCursor::toLast() {
+    place(active.picked.back().last);
+}
+void PickCursor::next() {
+    place(m_item ? m_item->next : m_behind);
+}
+void PickCursor::previous() {
+    place(m_item ? m_item->prev : m_before);
+}
+
+void PickCursor::loseAll() {
+    for (PickCursor* cursor = firstCursor; cursor; cursor = cursor->m_nextCursor) cursor->lose();
+}
+void PickCursor::leave(const Pick_item* item) {
+    for (PickCursor* cursor = firstCursor; cursor; cursor = cursor->m_nextCursor) {
+        const bool isHere = cursor->m_item == item;
+        if (isHere) cursor->m_item = nullptr;
+        if (isHere || cursor->m_before == item) cursor->m_before = item->prev;
+        if (isHere || cursor->m_behind == item) cursor->m_behind = item->next;
+    }
 }
 
 // ---- Picking
@@ -222,8 +280,9 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
     item->serial = MO_next_model_serial();
     if (!mayJoin(listOfMode(), *item)) PK_unpick_all();
     makeRoomFor(listOfMode(), *item);
-    if (state.mode != PickListMode::Active) isOnlyAdded = false;
-    if (!firstUnmarked) firstUnmarked = item.get();
+    item->order = ++lastPick;
+    if (state.mode != PickListMode::Active) areChangesPlain = false;
+    if (!unmarked.first) unmarked.first = item.get();
     listOfMode().add(std::move(item));
     ++changes;
     return true;
@@ -256,9 +315,10 @@ bool PK_unpick_all() {
     PickList& list = listOfMode();
     if (!list.first) return false;
     api_notify_pick_list_deleted();
+    if (state.mode == PickListMode::Active) PickCursor::loseAll();
     PK_free_unpick_list();
     std::swap(list, unpickedOfMode());
-    isOnlyAdded = false;
+    areChangesPlain = false;
     MSG_send_pick_list_modified();
     return true;
 }
@@ -298,13 +358,13 @@ bool push(std::vector<PickList>& stack, PickContents contents, const char* fullM
         list.add(std::move(copy));
     }
     stack.push_back(std::move(list));
-    isOnlyAdded = false;
+    areChangesPlain = false;
     return true;
 }
 
 /// The user's own list stays, empty.
 void pop(std::vector<PickList>& stack) {
-    isOnlyAdded = false;
+    areChangesPlain = false;
     stack.back().clear();
     if (stack.size() > 1) stack.pop_back();
 }
@@ -345,7 +405,7 @@ bool forget(PickIndex PickList::*index, const void* key, Test test) {
         for (PickList& list : selection->picked) found |= removeFrom(list);
         for (PickList& list : selection->unpicked) removeFrom(list);
     }
-    if (found) isOnlyAdded = false;
+    if (found) areChangesPlain = false;
     return found;
 }
 
@@ -410,12 +470,13 @@ void PK_set_pick_state(const PickState& wanted) {
     state.filter = filter;
 }
 
-const Pick_item* PK_first_unmarked() {
-    return isOnlyAdded ? firstUnmarked : nullptr;
+const PickChanges* PK_unmarked_changes() {
+    return areChangesPlain ? &unmarked : nullptr;
 }
 void PK_note_marked() {
-    firstUnmarked = nullptr;
-    isOnlyAdded = true;
+    unmarked = {};
+    areChangesPlain = true;
+    lastMarked = lastPick;
 }
 
 int PK_get_change_count() {

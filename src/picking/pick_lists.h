@@ -14,6 +14,7 @@ struct Pick_item : VO_ll_links<Pick_item>, qxDMD::PickItem {
 
     bool isBoundToPath = false;  ///< picked at one place of those where instances show it
     uint32_t serial = 0;         ///< the order of picking, over both lists
+    uint64_t order = 0;          ///< the same, and never begun anew
 };
 
 enum class PickListMode : int32_t { Active = 1, Current = 2 };
@@ -34,6 +35,39 @@ std::vector<Dag_node*> PK_active_nodes();
 std::vector<Dag_node*> PK_active_whole_nodes();
 /// Each as itself, on the list of the mode. True for a node without children.
 bool DU_children_all_picked(const Dag_node* group);
+
+/// A place in the active list, for walks that others may pick and unpick during. Whoever stands on an item that is unpicked goes on
+/// from there to its neighbours. The place is lost when all is unpicked at once.
+class PickCursor {
+ public:
+    PickCursor();
+    ~PickCursor();
+    PickCursor(const PickCursor&) = delete;
+    PickCursor& operator=(const PickCursor&) = delete;
+
+    void toFirst();
+    void toLast();
+    void next();
+    void previous();
+    void lose() { place(nullptr); }
+
+    /// Null when it was unpicked, too.
+    const Pick_item* item() const { return m_item; }
+    /// False when it went past an end, and for a place that is lost.
+    bool isPlaced() const { return m_isPlaced; }
+
+    static void loseAll();
+    /// The item is leaving its list.
+    static void leave(const Pick_item* item);
+
+ private:
+    void place(const Pick_item* item);
+
+    const Pick_item* m_item = nullptr;
+    const Pick_item *m_before = nullptr, *m_behind = nullptr;  ///< of an item that was unpicked
+    bool m_isPlaced = false;
+    PickCursor* m_nextCursor;
+};
 
 // ---- Picking, on the list of the mode. The object's kind is an ItemKind; the parent is the node it belongs to, for a node its
 // group.
@@ -85,8 +119,13 @@ const PickState& PK_get_pick_state();
 /// Other filters than those three are ignored.
 void PK_set_pick_state(const PickState& state);
 
-/// The first of those picked since the last note, when nothing else has happened to the lists in use. Null otherwise.
-const Pick_item* PK_first_unmarked();
+/// What has happened to the active list since its marks were last worked out.
+struct PickChanges {
+    const Pick_item* first = nullptr;  ///< of those picked since
+    std::vector<Dag_node*> unpicked;   ///< whole nodes that have marks
+};
+/// Null when more has happened than can be told so.
+const PickChanges* PK_unmarked_changes();
 void PK_note_marked();
 
 /// How often the lists have changed since that was last announced.

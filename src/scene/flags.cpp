@@ -202,13 +202,15 @@ namespace {
 /// What no flag command covers: precision, the whole of the draw flags, and what the renderer knows.
 class LooksCommand final : public qxHearthBase::ModelCommand<LooksCommand> {
  public:
-    LooksCommand(qxUndo::Group* group, Spline_surface* target, const Spline_surface& source)
+    LooksCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* target, const Spline_surface& source)
         : ModelCommand(group),
           m_record(this, target),
           m_precisionU(source.precisionU),
           m_precisionV(source.precisionV),
           m_renderInfo(sceneAsks.copyRenderInfo(source.renderInfo)),
-          m_exchangesInfo(m_renderInfo != nullptr) {}
+          m_exchangesInfo(m_renderInfo != nullptr) {
+        if (m_renderInfo) sceneAsks.renderInfoBelongsTo(m_renderInfo.get(), node);
+    }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
 
@@ -241,7 +243,7 @@ void DAG_copy_display(const Dag_node* from, Dag_node* to) {
     const Spline_surface* source = DAG_get_spline_surface(from);
     Spline_surface* target = DAG_get_spline_surface(to);
     if (source && target) {
-        qxHearthBase::runCommand<LooksCommand>(target, *source);
+        qxHearthBase::runCommand<LooksCommand>(to, target, *source);
         DAG_set_disp_draw_model(to, DAG_get_disp_draw_model(from));
         DAG_set_disp_draw_edit_points(to, DAG_get_disp_draw_edit_points(from));
         DAG_set_disp_draw_cvs(to, DAG_get_disp_draw_cvs(from));

@@ -277,8 +277,7 @@ void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
     editWearers(shader, all, [&](AR_ShaderSlot* slot) {
-        if (slot->object) return leave(slot, slot->switched);
-        Ir_layered_remove_member(slot->layered, shader) || Ir_switch_remove_member(slot->switched, shader);
+        slot->object ? leave(slot, slot->switched) : Ir_drop_member(slot);
     });
 }
 
@@ -296,6 +295,16 @@ void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
+void Ir_follow_switch_shader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* before) {
+    AR_ShaderInfo* shown = Ir_switchshader_get_active_shader(switched);
+    if (!before || !canBeWorn(shown) || shown == before) return;
+    VO_undo_call_unsupported("Ir_follow_switch_shader", false);
+    const auto throughIt = [&](const AR_ShaderSlot& slot) {
+        return slot.object && slot.switched == switched;
+    };
+    editWearers(before, throughIt, [&](AR_ShaderSlot* slot) { slot->show(shown); });
+}
+
 void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
@@ -305,7 +314,7 @@ void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
                                    combined->members.end();
         };
         if (slot->object || !(isMember(slot->layered) || isMember(slot->switched))) return slot->show(to);
-        Ir_layered_remove_member(slot->layered, from) || Ir_switch_remove_member(slot->switched, from);
+        Ir_drop_member(slot);
     });
 }
 

@@ -14,6 +14,8 @@ void Ir_assign_shader_to_node(Dag_node* node, AR_ShaderInfo* shader);
 void Ir_assign_layered_shader(Dag_node* node, AR_LayeredShaderInfo* layered);
 /// The member that it shows.
 void Ir_assign_switch_shader(Dag_node* node, AR_SwitchShaderInfo* switched);
+/// Objects that wore `before` through the switch shader wear the member that it shows now.
+void Ir_follow_switch_shader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* before);
 /// On top of those that the node wears; nothing changes when it wears this one.
 void Ir_layer_shader_on_node(Dag_node* node, AR_ShaderInfo* shader);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "shading/assignment.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
 
@@ -24,11 +25,26 @@ void copyMembers(const Combined* from, Combined* to, bool (*add)(Combined*, AR_S
     to->plugins = from->plugins;
 }
 
+/// Objects that wear the shader through this one go on wearing it for itself. Nothing is worn through one that hasn't got it.
+template <class Combined>
+void letGo(const AR_ShaderInfo* shader, const Combined* combined, Combined* AR_ShaderSlot::*through) {
+    for (AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
+        if (slot->object && slot->*through == combined) slot->*through = nullptr;
+}
+
 bool isSameShader(const AR_ShaderSlot& a, const AR_ShaderSlot& b, bool exactNames) {
     return a.shader() == b.shader() || Ir_compare_shader(a.shader(), b.shader(), exactNames);
 }
 
 }  // namespace
+
+void Ir_drop_member(AR_ShaderSlot* member) {
+    const auto isIt = [=](const AR_ShaderSlot& each) { return &each == member; };
+    if (AR_LayeredShaderInfo* layered = member->layered) return void(layered->members.remove_if(isIt));
+    AR_SwitchShaderInfo* switched = member->switched;
+    std::erase(switched->positions, member);
+    switched->members.remove_if(isIt);
+}
 
 // ---- Layered shaders
 
@@ -47,7 +63,8 @@ bool Ir_add_shader_to_layeredshader(AR_LayeredShaderInfo* layered, AR_ShaderInfo
 
 bool Ir_layered_remove_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader) {
     if (!layered || find(layered, shader) == layered->members.end()) return false;
-    layered->members.erase(find(layered, shader));
+    Ir_drop_member(&*find(layered, shader));
+    letGo(shader, layered, &AR_ShaderSlot::layered);
     return true;
 }
 
@@ -87,9 +104,9 @@ bool Ir_add_shader_to_switchshader(AR_SwitchShaderInfo* switched, AR_ShaderInfo*
 
 bool Ir_switch_remove_member(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader) {
     if (!switched || find(switched, shader) == switched->members.end()) return false;
-    const auto member = find(switched, shader);
-    std::erase(switched->positions, &*member);
-    switched->members.erase(member);
+    Ir_drop_member(&*find(switched, shader));
+    Ir_follow_switch_shader(switched, shader);
+    letGo(shader, switched, &AR_ShaderSlot::switched);
     return true;
 }
 

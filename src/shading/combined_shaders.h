@@ -58,9 +58,12 @@ AR_SwitchShaderInfo* Ir_new_switchshader(const AR_SwitchShaderInfo* source, bool
 // At the end, which makes it the one that a switch shader shows. False for a shader that is a member.
 bool Ir_add_shader_to_layeredshader(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader);
 bool Ir_add_shader_to_switchshader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader);
-// False for a shader that is no member.
+// False for a shader that is no member. Objects that wear it through a layered shader keep it, those of a switch shader wear what
+// that shows now.
 bool Ir_layered_remove_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader);
 bool Ir_switch_remove_member(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader);
+/// For whoever has seen to the objects that wear it.
+void Ir_drop_member(AR_ShaderSlot* member);
 /// Next to the member that holds `beside`.
 bool Ir_layered_insert_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader, AR_ShaderInfo* beside,
                               bool before);

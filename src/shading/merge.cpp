@@ -117,7 +117,7 @@ void VO_mergeShaders(VO_Merge& merge) {
     std::vector<IR_ShaderEntry*> coming = entriesOf(merge.source);
     if (coming.empty()) return;
     Ir_get_default_shader();
-    const std::vector<IR_ShaderEntry*> standing = entriesOf(merge.target);
+    std::vector<IR_ShaderEntry*> standing = entriesOf(merge.target);
     makeIdentifiersUnique(standing, coming);
 
     // What the target only has because every list begins with it makes way for what the other has there.
@@ -125,6 +125,7 @@ void VO_mergeShaders(VO_Merge& merge) {
     for (size_t i = 0; i < std::min<size_t>(coming.size(), 2); ++i)
         if (coming[i]->kind == standing[i]->kind && isOnlyForm(standing[i]) && !isOnlyForm(coming[i]))
             successors.emplace_back(coming[i], standing[i]);
+    for (const auto& [successor, before] : successors) std::erase(standing, before);  // none goes by it
     IR_ShaderEntry* const first = coming[0];
     std::erase_if(coming, isOnlyForm);
     const std::vector<const IR_ShaderEntry*> same = findSame(coming, standing);

@@ -446,10 +446,18 @@ IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, 
 }
 
 void Ir_delete_all_shaders() {
-    std::vector<IR_ShaderEntry*> found;
-    for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
-        if (each.shader() || each.layeredShader() || each.switchShader()) found.push_back(each.current());
-    for (auto each = found.rbegin(); each != found.rend(); ++each) Ir_delete_shader_entry(*each);
+    if (!VO_getShaderList()) return;
+    Ir_activate_environment_entry(Ir_new_shader_entry(new AR_EnvironmentInfo));
+    AR_ShaderInfo* before = Ir_get_default_shader();
+    // Whoever hears of a deletion may delete others: the list is asked anew each time.
+    while (Ir_delete_shader_entry(before->entry->list->last)) {
+    }
+
+    IR_ShaderEntry* standard = Ir_new_shader_entry(Ir_new_shader(nullptr));
+    Ir_replace_shader_everywhere(before, static_cast<AR_ShaderInfo*>(standard->record));
+    Ir_take_entry_place(standard, before->entry);
+    Ir_set_entry_name(standard, "DefaultShader");
+    Ir_set_entry_name(VO_getShaderList(), nullptr);
 }
 
 void Ir_delete_texture_by_placement_node(Dag_node* node) {

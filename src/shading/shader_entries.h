@@ -82,7 +82,7 @@ bool Ir_delete_shader_entry(IR_ShaderEntry* entry);
 /// Brings it to the front. The one that was active stays in the list.
 void Ir_activate_environment_entry(IR_ShaderEntry* entry);
 
-// For scenes that are cleared. The default shader and the active environment stay.
+/// Leaves the current universe the default shader and the environment that every new one has. For scenes that are cleared.
 void Ir_delete_all_shaders();
 
 /// Made when there is none yet. Without a universe it is one that belongs to nobody.

@@ -17,8 +17,7 @@ void fieldsOfNoise(Io& io, AR_SolidNoise& n, int ratioCode) {
 }
 
 struct AR_GraniteTexture {
-    static constexpr AR_TextureKind kind{
-        .name = "Granite", .form = AR_TextureForm::Solid, .type = "sGranite"};
+    static constexpr AR_TextureKind kind{.name = "Granite", .form = AR_TextureForm::Solid};
     AR_Color color1{};
     AR_Color color2{140, 200, 100};
     AR_Color color3{160, 210, 210};
@@ -47,8 +46,7 @@ void fields(Io& io, AR_GraniteTexture& t) {
 }
 
 struct AR_LeatherTexture {
-    static constexpr AR_TextureKind kind{
-        .name = "Leather", .form = AR_TextureForm::Solid, .type = "sLeather"};
+    static constexpr AR_TextureKind kind{.name = "Leather", .form = AR_TextureForm::Solid};
     AR_Color cellColor{95, 40, 15};
     AR_Color creaseColor{60, 30, 0};
     float cellSize = 0.5F;

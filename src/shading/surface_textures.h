@@ -104,7 +104,7 @@ void fields(Io& io, AR_GridTexture& t) {
 
 struct AR_MountainTexture {
     static constexpr AR_TextureKind kind{
-        .name = "Mount", .form = AR_TextureForm::Surface, .type = "Mountain", .otherName = "Mountain"};
+        .name = "Mount", .form = AR_TextureForm::Surface, .otherName = "Mountain"};
     AR_Color snowColor{255, 255, 255};
     AR_Color rockColor{90, 110, 120};
     float amplitude = 1;
@@ -241,7 +241,6 @@ struct AR_HighlightTexture {
     static constexpr AR_TextureKind kind{.name = "Directional",
                                          .form = AR_TextureForm::Shape,
                                          .newName = "highlight",
-                                         .type = "Highlight",
                                          .otherName = "Highlight"};
     float angleMin = -90;
     float angleMax = 90;

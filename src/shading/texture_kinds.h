@@ -15,10 +15,9 @@ enum class AR_TextureForm : uint8_t {
 };
 
 struct AR_TextureKind {
-    const char* name;  ///< by which programs and files ask for it
+    const char* name;  ///< by which programs and files know it
     AR_TextureForm form;
     const char* newName = name;    ///< what new ones are called
-    const char* type = name;       ///< what programs are told
     const char* otherName = name;  ///< means the same
     float uRepeat = 1, vRepeat = 1;
     float blur = 1;

@@ -42,6 +42,7 @@ enum class PerUniverseSlot {
     LayerCache = 11,
     CommandMap = 12,
     PluginData = 13,
+    CrossSections = 14,
 };
 
 /// The managers of one universe; the universe owns it.

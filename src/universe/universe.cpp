@@ -10,6 +10,7 @@
 #include "scene/layers/table.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
+#include "shading/shader_entries.h"
 #include "system/nesting.h"
 #include "universe/asks.h"
 #include "universe/managers.h"
@@ -94,6 +95,7 @@ void MO_delete_all() {
     VO_undo_call_unsupported("MO_delete_all");
     const qxHearthBase::Unrecorded unrecorded;
     PK_clear_picks();
+    Ir_delete_all_shaders();  // first: they have nodes in the scene
     MSG_send_delete_all(1);
     DAG_delete_list(DAG_get_next(universe->world));
     WIN_delete_windows(universe);

@@ -1,7 +1,9 @@
 // Animation as programs use it: keys, what actions make of them, and the fields that follow.
 #include "nodes.h"
+#include "vorel/VoAnimatableExt.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCurve.h"
+#include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoIterator.h"
@@ -16,6 +18,7 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoViewFrame.h"
 
 namespace {
 
@@ -154,6 +157,35 @@ TEST_F(Animation, FramesAreShown) {
     }
 }
 
+TEST_F(Animation, AFrameIsShownOfWhatIsAskedFor) {
+    const Group node = make("node"), other = make("other");
+    const double from[] = {0, 0, 0}, to[] = {3, 0, 0};
+    VoCurve line;
+    VoCurveNode lineNode;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(lineNode.create(&line), kSuccess);
+    const std::unique_ptr<VoCurveCV> vertex(line.firstCV());
+    VoParamAction action;
+    action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+    action.addKeyframe(10, 100, true, kTangentLinear, kTangentLinear);
+    for (VoAnimatable* each : std::initializer_list<VoAnimatable*>{node.get(), other.get(), vertex.get()})
+        ASSERT_EQ(VoChannel().create(each, 1, &action), kSuccess);
+    const auto heights = [&] {
+        return std::array{std::lround(node->sampleChannel(1)), std::lround(other->sampleChannel(1)),
+                          std::lround(vertex->sampleChannel(1))};
+    };
+    using Heights = std::array<long, 3>;
+    using V = VoViewFrame;
+    EXPECT_EQ(V::viewFrame(1), kSuccess);
+    EXPECT_EQ(heights(), (Heights{10, 10, 10}));
+    EXPECT_EQ(V::viewFrame(node.get(), 5, V::kAlone), kSuccess);
+    EXPECT_EQ(heights(), (Heights{50, 10, 10}));
+    EXPECT_EQ(V::viewFrame(&line, 7, V::kAlone), kSuccess);
+    EXPECT_EQ(heights(), (Heights{50, 10, 70}));
+    EXPECT_EQ(V::viewFrame(node.get(), 9, V::Options(4)), kInvalidArgument);
+    EXPECT_EQ(heights(), (Heights{50, 10, 70}));
+}
+
 TEST_F(Animation, HistoryRestsAsLongAsAnythingPlays) {
     const double from[] = {0, 0, 5}, to[] = {1, 0, 5}, low[] = {-9, -9, 0}, high[] = {9, 9, 0},
                  down[] = {0, 0, -1};
@@ -260,6 +292,38 @@ TEST_F(Animation, WalksStopWhereTheProgramSays) {
     EXPECT_EQ(node->prevChannelD(first.get()), kSuccess);
     EXPECT_EQ(node->prevChannelD(first.get()), kFailure);
     EXPECT_EQ(first->parameter(), 0);
+}
+
+TEST_F(Animation, KeyframesOfATransformComeTogether) {
+    using Parameters = std::unique_ptr<VoAnimatableExt::AnimationParameters>;
+    const Group node = make("node");
+    node->setTranslation(7, 0, 0);
+    node->setRotatePivot(8, 2, 0);
+    Parameters still(VoAnimatableExt::animationParameters(node.get()));
+    EXPECT_FALSE(still->animated);
+    EXPECT_EQ(still->frameCount, 0);
+    EXPECT_NEAR(still->rotatePivot[0], 8, 1e-12);
+
+    VoParamAction along, turn, sees;
+    for (const auto& [time, value] : {std::pair(1., 10.), {5, 50}}) along.addKeyframe(time, value);
+    for (const auto& [time, value] : {std::pair(5., 90.), {9, 180}}) turn.addKeyframe(time, value);
+    sees.addKeyframe(2, 1);
+    ASSERT_EQ(VoChannel().create(node.get(), 0, &along), kSuccess);
+    ASSERT_EQ(VoChannel().create(node.get(), 5, &turn), kSuccess);
+    ASSERT_EQ(VoChannel().create(node.get(), 9, &sees), kSuccess) << "the visibility";
+    const double before = x(*node);
+    Parameters moving(VoAnimatableExt::animationParameters(node.get()));
+    EXPECT_TRUE(moving->animated);
+    ASSERT_EQ(moving->frameCount, 4);
+    constexpr double kExpected[4][3] = {{1, 10, 90}, {2, 20, 90}, {5, 50, 90}, {9, 50, 180}};
+    for (int i = 0; i < 4; ++i) {
+        const auto& frame = moving->frame(i);
+        EXPECT_EQ(frame.time, kExpected[i][0]);
+        EXPECT_NEAR(frame.translation[0], kExpected[i][1], 4) << i;  // curves are smooth
+        EXPECT_NEAR(frame.rotation[2], kExpected[i][2], 1e-6) << i;
+        EXPECT_EQ(frame.scale[1], 1);
+    }
+    EXPECT_EQ(x(*node), before) << "the node stays where it is";
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoList.h"
 #include "vorel/VoStatusHandler.h"
@@ -160,6 +161,26 @@ TEST_F(ProgramClusters, TakeRepeatedVerticesOnce) {
     handle->setTranslation(1, 0, 0);
     EXPECT_EQ(spline->cv(0)[0], 1);
     EXPECT_EQ(spline->cv(5)[0], 1);
+}
+
+TEST_F(ProgramClusters, LeaveNodesAsTheyMadeThem) {
+    VoCluster whole, part;
+    whole.create();
+    part.create();
+    EXPECT_FALSE(VoDagNodeExt::isRelativeClustered(node.get()));
+    node->addToCluster(&whole, 1);
+    vertices.front()->addToCluster(&part, 1);
+    EXPECT_TRUE(VoDagNodeExt::isRelativeClustered(node.get()));
+    for (const VoCluster* cluster : {&whole, &part})
+        std::unique_ptr<VoClusterNode>(cluster->clusterNode())->setTranslation(5, 0, 0);
+    const double start = x(*vertices.front()), end = x(*vertices.back());
+    VoDagNodeExt::compressClusters(node.get());
+    VoDagNodeExt::compressClusters(nullptr);
+    EXPECT_FALSE(VoDagNodeExt::isRelativeClustered(node.get()));
+    EXPECT_TRUE(whole.isEmpty() && part.isEmpty());
+    EXPECT_EQ(x(*vertices.front()), start);
+    EXPECT_EQ(x(*vertices.back()), end);
+    EXPECT_EQ(start, 10);
 }
 
 }  // namespace

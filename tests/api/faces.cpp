@@ -2,9 +2,12 @@
 #include <cmath>
 #include <memory>
 
+#include "api/look/combined.h"
+#include "shading/assignment.h"
 #include "surfaces.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoRenderInfo.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoUniverse.h"
 
@@ -67,6 +70,45 @@ TEST_F(Faces, LieOnANodeTogether) {
     undo();
     EXPECT_EQ(std::unique_ptr<VoFace>(node.firstFace())->nextFace(), nullptr);
     third->deleteObject();
+}
+
+TEST_F(Faces, ShareTheirLook) {
+    const auto first = square(0, 0, 4), second = square(1, 1, 2), free = square(0, 0, 1);
+    VoFaceNode node;
+    node.create(first.get());
+    node.addFace(second.get());
+    VoShader red, blue;
+    red.create();
+    blue.create();
+    Ir_assign_shader_to_node(VoFriend::getDagNode(&node), api::infoOf(&red));
+    Ir_layer_shader_on_node(VoFriend::getDagNode(&node), api::infoOf(&blue));
+    for (const VoFace* face : {first.get(), second.get()}) {
+        const std::unique_ptr<VoShader> shader(face->firstShader());
+        EXPECT_TRUE(VoAreEqual(shader.get(), &blue));
+        EXPECT_EQ(face->nextShaderD(shader.get()), kSuccess);
+        EXPECT_TRUE(VoAreEqual(shader.get(), &red));
+        EXPECT_EQ(face->nextShader(shader.get()), nullptr);
+    }
+    EXPECT_EQ(free->firstShader(), nullptr);
+
+    VoRenderInfo info;
+    EXPECT_EQ(first->renderInfo(info), kSuccess);
+    info.uniformU = 9;
+    EXPECT_EQ(first->setRenderInfo(info), kSuccess);
+    const auto expectError = [](int error, VoStatusCode status) {
+        EXPECT_EQ(status, kFailure);
+        EXPECT_EQ(VoStatusHandler::statusErrorNumber(), error);
+    };
+    expectError(25002, free->renderInfo(info));
+    expectError(25003, second->renderInfo(info));
+    expectError(25004, free->setRenderInfo(info));
+    expectError(25005, second->setRenderInfo(info));
+
+    EXPECT_EQ(node.removeFace(first.get()), kSuccess);
+    info.uniformU = 1;
+    EXPECT_EQ(second->renderInfo(info), kSuccess) << "it is the first one now";
+    EXPECT_EQ(info.uniformU, 9);
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoShader>(second->firstShader()).get(), &blue));
 }
 
 TEST_F(Faces, AreMeasuredInTheirPlane) {

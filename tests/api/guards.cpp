@@ -9,6 +9,8 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "vorel/VoAimConstraint.h"
+#include "vorel/VoBlendCurve.h"
+#include "vorel/VoBlendPoint.h"
 #include "vorel/VoCategory.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCluster.h"
@@ -229,22 +231,22 @@ TEST_F(Wrappers, AnswerWhateverIsCalled) {
           &Clusterable::applyIteratorToClusters);
 
     using Ext = VoDagNodeExt;
-    check("VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
-          &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
-          &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
-          of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
-          of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
-          of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
-          of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
-          of<VoDagNode*, float>(&Ext::setDiagSpecular),
-          of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular), &Ext::getDiagTransparency,
-          of<VoDagNode*, float>(&Ext::setDiagTransparency),
-          of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
-          &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory,
-          &Ext::isRelativeAnimated, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
-          of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
-          &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
-          &Ext::copyObject);
+    check(
+        "VoDagNodeExt", new VoDagNode, VoFriend::constructNullDagNode(newNode()), &Ext::isVisible,
+        &Ext::isSymmetric, &Ext::expandInstances, &Ext::detachMultiKnots, &Ext::setLocalRotatePivotIn,
+        &Ext::setLocalRotatePivotOut, &Ext::setLocalScalePivotIn, &Ext::setLocalScalePivotOut,
+        of<VoDagNode*, const double*, const double*, const double*>(&Ext::setTransformation),
+        of<VoDagNode*, const double(*)[4]>(&Ext::setTransformation), &Ext::getDiagColor,
+        of<VoDagNode*, float, float, float, float>(&Ext::setDiagColor),
+        of<VoDagNode*, const VoShader*>(&Ext::setDiagColor), &Ext::getDiagSpecular,
+        of<VoDagNode*, float>(&Ext::setDiagSpecular), of<VoDagNode*, const VoShader*>(&Ext::setDiagSpecular),
+        &Ext::getDiagTransparency, of<VoDagNode*, float>(&Ext::setDiagTransparency),
+        of<VoDagNode*, const VoShader*>(&Ext::setDiagTransparency), &Ext::checkContinuityBreaksAndDetach,
+        &VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach, &Ext::hasHistory, &Ext::isRelativeAnimated,
+        &Ext::isRelativeClustered, &Ext::getHanger, of<const VoDagNode*, char*>(&Ext::getUniqueIdentifier),
+        of<const VoDagNode*, unsigned int*>(&Ext::getUniqueIdentifier), &Ext::setUniqueIdentifier,
+        &Ext::getVersionNumber, &Ext::getBoundingBox, &Ext::iteratorDagNode, &Ext::iteratorDagEachNodeOnce,
+        &Ext::copyObject);
 
     const auto newCategory = [] {
         auto* category = new VoCategory;
@@ -426,6 +428,29 @@ TEST_F(Wrappers, OfCurvesAnswerWhateverIsCalled) {
     check("VoCurvePoint", new P, onCurve(), &P::copyWrapper, &P::create, &P::attachedTo, &P::parameter,
           &P::setParameter, &P::worldPosition, &P::tangent, &P::normal1, &P::normal2, &P::radius,
           &P::arcLength, &P::deleteObject);
+
+    const auto newBlend = [] {
+        const double points[][3] = {{0, 0, 0}, {4, 0, 0}, {6, 1, 0}};
+        auto* blend = new VoBlendCurve;
+        EXPECT_EQ(blend->create(3, VoBlendCurve::kByDistance, 3, points), kSuccess);
+        return blend;
+    };
+    using BC = VoBlendCurve;
+    check("VoBlendCurve", new BC, newBlend(), &BC::copyWrapper, of<int, BC::VoKnotSpacingType>(&BC::create),
+          of<int, BC::VoKnotSpacingType, int, const double(*)[3]>(&BC::create), &BC::append, &BC::insert,
+          &BC::degree, &BC::setDegree, &BC::knotSpacingType, &BC::setKnotSpacingType, &BC::numberOfPoints,
+          &BC::getPoint, &BC::param, &BC::points, &BC::curveNode, &BC::isPicked, &BC::next, &BC::prev,
+          &BC::nextD, &BC::prevD, &BC::deleteObject);
+    const std::unique_ptr<BC> blend(newBlend());
+    using BP = VoBlendPoint;
+    check("VoBlendPoint", VoFriend::allocate<BP>(), blend->getPoint(0), &BP::copyWrapper, &BP::blendCurve,
+          &BP::param, &BP::point, &BP::setPoint, &BP::interpolationDirectionType,
+          &BP::setInterpolationDirectionType, &BP::tangent, &BP::setTangent, &BP::directionType,
+          &BP::setDirectionType, &BP::constraintContinuityType, &BP::setConstraintContinuityType,
+          &BP::curvatureType, &BP::setCurvatureType, of<VoCurve*, double>(&BP::attachConstraint),
+          of<VoCurveOnSurface*, double>(&BP::attachConstraint),
+          of<VoSurface*, double, double>(&BP::attachConstraint), &BP::attachedTo, &BP::disassociateConstraint,
+          &BP::isSlave, &BP::makeMaster, &BP::next, &BP::prev, &BP::nextD, &BP::prevD, &BP::deleteObject);
 
     const auto onSurface = [] {
         Dag_node* surface = DAG_new_surface_node(scene_test::newSurface());
@@ -676,7 +701,13 @@ TEST_F(Wrappers, OfPolygonsAnswerWhateverIsCalled) {
     check("VoPolygon", new P, polyset->polygon(0), &P::copyWrapper, &P::polyset, &P::index,
           &P::numberOfVertices, &P::vertex, &P::vertexD, &P::vertexPolysetIndex, &P::findVertexIndex,
           &P::applyIteratorToVertices, &P::addVertex, &P::addVertices, &P::removeVertex, &P::removeVertices,
-          &P::normal, &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
+          of<double&, double&, double&>(&P::normal), of<int, double&, double&, double&>(&P::normal),
+          of<double, double, double>(&P::setNormal), of<int, double, double, double>(&P::setNormal), &P::st,
+          &P::setSt, &P::queryPerPolyTextures, &P::setPerPolyTextures, &P::queryPerPolyTextureIndex,
+          &P::setPerPolyTextureIndex, &P::queryPerPolyTextureOther1, &P::setPerPolyTextureOther1,
+          &P::queryPerPolyTextureOther2, &P::setPerPolyTextureOther2, &P::queryPerPolyTextureRotation,
+          &P::setPerPolyTextureRotation, &P::queryPerPolyTextureFlip, &P::setPerPolyTextureFlip,
+          &P::verticesWorldPosition, &P::verticesUnaffectedPosition, &P::verticesAffectedPosition,
           &P::blindData, &P::setBlindData, &P::removeBlindData, &P::calcNormal, &P::shaderIndex,
           &P::setShaderIndex, &P::doUpdates);
     using V = VoPolysetVertex;

@@ -373,6 +373,7 @@ TEST_F(ApiLights, ShineWhereTheyAreTold) {
         group->setScale(2, 2, 5);
         EXPECT_EQ(turned->setDirection(3, -4, 12), kSuccess);
         Vector way;
+        EXPECT_EQ(turned->setDirection(std::nan(""), 0, 0), kInvalidArgument);
         EXPECT_EQ(turned->direction(way[0], way[1], way[2]), kSuccess);
         const double length = std::hypot(way[0], way[1], way[2]);
         for (double& part : way) part *= 13 / length;

@@ -1,6 +1,8 @@
 // What meshes, polysets and single polygons wear, and how that is told.
+#include <cstdio>
 #include <functional>
 
+#include "base/files.h"
 #include "nodes.h"
 #include "vorel/VoLayeredShader.h"
 #include "vorel/VoMesh.h"
@@ -70,6 +72,50 @@ TEST_F(MeshLooks, AreThoseOfOtherGeometry) {
     EXPECT_EQ(part, 17);
 }
 
+TEST_F(MeshLooks, OutliveWhatTheyCameThrough) {
+    VoLayeredShader layered;
+    layered.create();
+    VoSwitchShader switched;
+    switched.create();
+    const Shader standard(switched.getActiveShader());
+    switched.addShader(&red);
+    switched.removeShader(standard.get());
+    for (const VoShader* each : {&red, &blue}) layered.addShader(each);
+    mesh.assignLayeredShader(&layered);
+    polyset.assignSwitchShader(&switched);
+    layered.removeShader(&blue);
+    switched.removeShader(&red);
+    EXPECT_EQ(worn(mesh), "blue red ");
+    EXPECT_EQ(worn(polyset), "red ");
+    layered.deleteObject();
+    switched.deleteObject();
+    EXPECT_FALSE(std::unique_ptr<VoLayeredShader>(mesh.getLayeredShader()));
+    EXPECT_FALSE(std::unique_ptr<VoSwitchShader>(polyset.getSwitchShader()));
+}
+
+/// Files hold polysets, and meshes come of them. The layered shader that is there already takes the place of the one that comes.
+TEST_F(MeshLooks, ComeOutOfFilesToWhatIsThere) {
+    VoLayeredShader layered;
+    layered.create();
+    layered.setName("layers");
+    layered.addShader(&red);
+    polyset.assignLayeredShader(&layered);
+    mesh.deleteObject();
+    const std::string path = qxOS::CreateTemporaryFileName();
+    ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+    ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+    std::remove(path.c_str());
+    int meshes = 0;
+    for (Node each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode())) {
+        const VoMeshNode* node = each->asMeshNodePtr();
+        if (!node) continue;
+        ++meshes;
+        const std::unique_ptr<VoMesh> read(node->mesh());
+        EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoLayeredShader>(read->getLayeredShader()).get(), &layered));
+    }
+    EXPECT_EQ(meshes, 1);
+}
+
 TEST_F(MeshLooks, PolygonsWearListsOfShaders) {
     const std::unique_ptr<VoPolygon> polygon(polyset.polygon(1));
     EXPECT_EQ(polyset.numberOfShaderLists(), 1);
@@ -104,6 +150,7 @@ TEST_F(MeshLooks, SayWhyTheyCantBeDressed) {
     layered.create();
     VoSwitchShader switched;
     switched.create();
+    const int few[] = {0, 999};
     const struct {
         int error;
         std::function<VoStatusCode()> fails;
@@ -120,6 +167,11 @@ TEST_F(MeshLooks, SayWhyTheyCantBeDressed) {
         {41012, [&] { return polyset.assignShader(64, &red); }},
         {41012, [&] { return polyset.assignShader(-1, &red); }},
         {41013, [&] { return polyset.assignShader(2, &red); }},
+        {40000, [&] { return lost->addVertex(0); }},
+        {40001, [&] { return elsewhere->addVertex(0); }},
+        {40002, [&] { return lost->addVertices(1, few); }},
+        {40003, [&] { return elsewhere->addVertices(1, few); }},
+        {40004, [&] { return polygon->addVertices(2, few); }},
         {40007, [&] { return lost->setShaderIndex(0); }},
         {40008, [&] { return elsewhere->setShaderIndex(0); }},
     };

@@ -5,6 +5,7 @@
 #include "api/core/friend.h"
 #include "base/undo.h"
 #include "geometry/meshes.h"
+#include "meshes/polyset.h"
 #include "scene/node.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoMesh.h"
@@ -235,6 +236,58 @@ TEST_F(Meshes, NormalsAndTextureCoordinatesAreListedOnce) {
     EXPECT_EQ(z, 1);
     EXPECT_EQ(list.vertexNormalIndex(1, 4), -1);
     EXPECT_EQ(VoVertexDataList(nullptr).STListSize(), -1);
+}
+
+TEST_F(Meshes, CornersAndPolygonsHaveTheirOwn) {
+    const std::unique_ptr<VoPolyset> polyset = cube();
+    polyset->calcNormals();
+    const std::unique_ptr<VoPolygon> top(polyset->polygon(1)), side(polyset->polygon(2));
+    double x, y, z, s, t;
+    EXPECT_EQ(top->normal(1, x, y, z), kSuccess);
+    EXPECT_NEAR(z, std::sqrt(1 / 3.), 1e-6) << "that of the vertex";
+    EXPECT_EQ(top->st(1, s, t), kFailure);
+    EXPECT_EQ(top->setSt(4, 0, 0), kInvalidArgument);
+    EXPECT_EQ(top->normal(4, x, y, z), kInvalidArgument);
+    EXPECT_EQ(top->setNormal(1, 0, 0, 1), kSuccess);
+    EXPECT_EQ(top->setSt(1, 0.25, 0.5), kSuccess);
+    EXPECT_EQ(top->setNormal(0, 1, 0), kSuccess);
+    EXPECT_EQ(top->setPerPolyTextureIndex(65535), kSuccess);
+    EXPECT_EQ(top->setPerPolyTextureFlip(-3), kSuccess);
+    EXPECT_FALSE(top->queryPerPolyTextures());
+    EXPECT_EQ(top->setPerPolyTextures(true), kSuccess);
+
+    // The vertex has two looks now, and others keep theirs.
+    const std::unique_ptr<VoPolysetNode> node(polyset->polysetNode());
+    const qxGeom::CompactMesh mesh = VoFriend::getPolyset(polyset.get())->toMesh();
+    EXPECT_EQ(mesh.vertices.size(), 9u);
+    EXPECT_EQ(mesh.uvs.back(), (qxGeom::Float2{0.25, 0.5}));
+    EXPECT_EQ(mesh.normals.back(), (qxGeom::Float3{0, 0, 1}));
+    const VoVertexDataList list(polyset.get());
+    EXPECT_NE(list.vertexSTIndex(1, 1), list.vertexSTIndex(1, 0));
+
+    // All of it stays with its corner and polygon.
+    polyset->deletePolygon(0);
+    const int more[] = {0, 1, 2, 3, 4, 5};
+    EXPECT_EQ(side->addVertices(6, more), kSuccess);
+    EXPECT_EQ(top->addVertices(6, more), kSuccess);
+    EXPECT_EQ(top->removeVertex(0), kSuccess);
+    EXPECT_EQ(top->st(0, s, t), kSuccess);
+    EXPECT_EQ(t, 0.5);
+    EXPECT_EQ(top->st(1, s, t), kSuccess);
+    EXPECT_EQ(t, 0);
+    EXPECT_EQ(top->normal(0, x, y, z), kSuccess);
+    EXPECT_EQ(z, 1);
+    EXPECT_EQ(top->normal(x, y, z), kSuccess);
+    EXPECT_EQ(y, 1);
+    EXPECT_EQ(top->calcNormal(), kSuccess);
+    EXPECT_EQ(top->normal(x, y, z), kSuccess);
+    EXPECT_NEAR(y, 0, 1e-9);
+    unsigned short index = 0;
+    int flip = 0;
+    EXPECT_EQ(top->queryPerPolyTextureIndex(index), kSuccess);
+    EXPECT_EQ(top->queryPerPolyTextureFlip(flip), kSuccess);
+    EXPECT_TRUE(top->queryPerPolyTextures() && index == 65535 && flip == -3);
+    EXPECT_FALSE(side->queryPerPolyTextures());
 }
 
 }  // namespace

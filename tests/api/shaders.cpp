@@ -8,11 +8,13 @@
 #include "look.h"
 #include "shading/parameters.h"
 #include "shading/textures.h"
+#include "vorel/VoChannel.h"
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayeredShaderExt.h"
 #include "vorel/VoLayeredShaderPtr.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoParamAction.h"
 #include "vorel/VoRenderInfo.h"
 #include "vorel/VoShaderExt.h"
 #include "vorel/VoSwitchShaderExt.h"
@@ -298,6 +300,64 @@ TEST_F(Looks, OneMemberOfASwitchShaderShows) {
     EXPECT_EQ(sphere.worn(), "a");
     EXPECT_EQ(nameOf(sphere.surface.getSwitchShader()), "paint");
     EXPECT_EQ(nameOf(VoUniverseExt::nodeSwitchShader(&sphere.node)), "paint");
+
+    // What wears it follows.
+    const std::unique_ptr<VoSwitchShaderPtr> handle(VoSwitchShaderExt::firstSwitchShader());
+    handle->setActiveShader(b.get(), false);
+    EXPECT_EQ(sphere.worn(), "b");
+    switched->setActiveShader(a.get());
+    EXPECT_EQ(sphere.worn(), "a");
+    switched->removeShader(a.get());
+    EXPECT_EQ(sphere.worn(), "b");
+    switched->addShader(a.get());
+    EXPECT_EQ(sphere.worn(), "a");
+    EXPECT_EQ(nameOf(sphere.surface.getSwitchShader()), "paint");
+}
+
+TEST_F(Looks, AnEmptiedSceneHasThoseOfANewOne) {
+    const auto red = made("red");
+    const auto layered = made<VoLayeredShader>("layers");
+    const auto dusk = made<VoEnvironment>("dusk"), sky = made<VoEnvironment>("sky");
+    const auto wood = added(*red, "color", "sWood");
+    Sphere sphere;
+    sphere.surface.assignShader(red.get());
+    const std::unique_ptr<VoShader> standard(VoUniverse::firstShader());
+    standard->setParameter(kShaderColorRed, 3);
+
+    VoUniverse::deleteAll();
+    for (const VoObject* gone :
+         std::initializer_list<VoObject*>{red.get(), layered.get(), dusk.get(), sky.get(), wood.get()})
+        EXPECT_FALSE(VoIsValid(gone)) << gone->type();
+    EXPECT_EQ(nameOf(VoUniverse::firstEnvironment()), "Environment");
+    EXPECT_FALSE(VoUniverse::firstInactiveEnvironment());
+    const std::unique_ptr<VoShader> first(VoUniverse::firstShader());
+    EXPECT_STREQ(first->name(), "DefaultShader");
+    EXPECT_FALSE(VoUniverse::nextShader(first.get()));
+    double part = 0;
+    first->parameter(kShaderColorRed, part);
+    EXPECT_NE(part, 3);
+    made("red");  // the name is free
+}
+
+TEST_F(Looks, ShadersCarryDataOfPrograms) {
+    const auto shader = made();
+    long size = 0;
+    const char* data = nullptr;
+    EXPECT_EQ(shader->blindData(7, size, data), kFailure);
+    EXPECT_EQ(shader->setBlindData(7, 3, "abc"), kSuccess);
+    EXPECT_EQ(shader->blindData(7, size, data), kSuccess);
+    EXPECT_EQ(std::string(data, size), "abc");
+    EXPECT_EQ(shader->removeBlindData(7), kSuccess);
+    EXPECT_EQ(shader->removeBlindData(7), kFailure);
+}
+
+TEST_F(Looks, ChannelsDriveWhatTheObjectHas) {
+    const auto shader = made();
+    VoParamAction action;
+    action.addKeyframe(0, 1);
+    EXPECT_EQ(VoChannel().create(shader.get(), kShaderColorRed, &action), kSuccess);
+    EXPECT_EQ(VoChannel().create(shader.get(), kEnvironmentFogType, &action), kFailure);
+    EXPECT_EQ(VoChannel().create(shader.get(), kPhongShinyness, "frame"), kFailure) << "it is a Blinn";
 }
 
 // ---- Objects

@@ -6,6 +6,7 @@
 #include "vorel/VoLayer.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoUniverse.h"
+#include "vorel/VoViewFrame.h"
 #include "wrappers.h"
 
 namespace {
@@ -76,6 +77,7 @@ void expectNothing() {
         {VoUniverse::nextShaderD(nullptr), 54017},
         {VoUniverse::nextCameraD(nullptr), 54019},
         {VoUniverse::store("file"), 54005},
+        {VoViewFrame::viewFrame(1), 55000},
         {VoUniverse::storeActive("file"), 54007},
         {VoUniverse::storeCurrentWindow("file", 8, 6, false), 54007},
         {VoUniverse::setCreationLayer(nullptr), 54015},

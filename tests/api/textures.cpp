@@ -106,6 +106,8 @@ TEST_F(Looks, ObjectsHaveImagesOfTheirOwn) {
 
 TEST_F(Looks, KindsTellWhatTheyHave) {
     const auto shader = made();
+    for (const char* kind : {"Leather", "Granite", "Mount", "Directional", "Projection", "file"})
+        EXPECT_STREQ(added(*shader, "color", kind)->textureType(), kind) << "programs make others like it";
     const auto ramp = added(*shader, "color", "Ramp"), cube = added(*shader, "reflection", "Cube");
     const std::unique_ptr<VoList> colours(VoTextureExt::rampFields(ramp.get()));
     auto* second = static_cast<VoRampFieldItem*>(colours->first())->nextItem();

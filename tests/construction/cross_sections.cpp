@@ -1,11 +1,14 @@
 #include "construction/cross_sections.h"
 
+#include <numbers>
+
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
 #include "../scene/shapes.h"
 #include "construction/contact.h"
 #include "construction/pick_item.h"
 #include "geometry/meshes.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -72,6 +75,51 @@ TEST_F(CrossSections, RunWhereThereIsSurface) {
     EXPECT_NEAR(at(contact.xyzCurve(false), 0)[2], 0, 1e-6) << "in the surface's own space";
     EXPECT_EQ(qxDMD::PickItem(contact).asCrossSection(), &section);
     EXPECT_FALSE(MoContact(&section, 2).xyzCurve(true));
+}
+
+double lengthOf(XSection& section) {
+    double sum = 0;
+    for (const auto& curve : section.computeSections(1e-5)) sum += zq_len_bs(curve.getZQ(), 1e-9);
+    return sum;
+}
+
+TEST_F(CrossSections, HaveTheLengthsOfWhatIsCut) {
+    constexpr double kPi = std::numbers::pi;
+    Dag_node* sphere = DAG_new_surface_node(makeSphere(10).release());
+    Dag_node* torus = DAG_new_surface_node(makeTorus(30, 10).release());
+    Dag_node* plate = DAG_new_surface_node(makePlane().release());  // 10 by 10
+    const zq_surface* sheet = DAG_get_zq_surface(plate);
+    const double middle = (sheet->u.start() + sheet->u.end()) / 2;
+    const double unit = (sheet->u.end() - sheet->u.start()) / 10;
+    DAG_add_zq_face(
+        plate,
+        makeFace(sheet, {makeLoop({{0, 0}, {2 * middle, 0}, {2 * middle, 2 * middle}, {0, 2 * middle}}),
+                         makeCircle(middle, middle, 3 * unit)})
+            .release());
+    const Normal tilted(1, 2, 3), up(0, 0, 1);
+    const struct {
+        const char* what;
+        Dag_node* node;
+        Plane plane;  ///< the nodes stand at z = 5
+        double length;
+    } kCases[] = {
+        {"a sphere's equator", sphere, {{0, 0, 5}, up}, 2 * kPi * 10},
+        {"through its poles and seam", sphere, {{0, 0, 5}, Normal(0, 1, 0)}, 2 * kPi * 10},
+        {"anywhere", sphere, {Point(0, 0, 5) + tilted * 6, tilted}, 2 * kPi * 8},
+        {"past it", sphere, {{0, 0, 15.1}, up}, 0},
+        {"a torus lying", torus, {{0, 0, 5}, up}, 2 * kPi * 60},
+        {"higher", torus, {{0, 0, 11}, up}, 2 * kPi * 60},
+        {"standing", torus, {{0, 0, 5}, Normal(0, 1, 0)}, 2 * kPi * 20},
+        {"two circles that cross", torus, {{0, 0, 5}, Normal(1, 0, std::sqrt(8))}, 2 * kPi * 60},
+        {"a plate beside its hole", plate, {{1, 0, 0}, Normal(1, 0, 0)}, 10},
+        {"through the hole", plate, {{5, 0, 0}, Normal(1, 0, 0)}, 4},
+        {"askew", plate, {{5, 5, 5}, Normal(1, 1, 1)}, 10 * std::sqrt(2) - 6},
+    };
+    for (Dag_node* node : {sphere, torus, plate}) show(node);
+    for (const auto& each : kCases) {
+        XSectionObject object{DagNodeInstance(each.node)};
+        EXPECT_NEAR(lengthOf(object.findOrAdd(each.plane)), each.length, 1e-3) << each.what;
+    }
 }
 
 TEST_F(CrossSections, GoRoundMeshes) {

@@ -42,10 +42,11 @@ void writeSeeds(const std::string& folder) {
         MO_meshFree(mesh);
         showLooks(plate, polygons, make_light(AR_LightType::Spot, 1, 2, 3));
     };
-    constexpr std::array<void (*)(), 7> scenes = {showEverything,     [] { showTrimmedPlate(); },
-                                                  [] { showLine(); }, [] { showShell(); },
-                                                  showCamera,         showInstances,
-                                                  showShaders};
+    constexpr std::array<void (*)(), 10> scenes = {showEverything,     [] { showTrimmedPlate(); },
+                                                   [] { showLine(); }, [] { showShell(); },
+                                                   showCamera,         showInstances,
+                                                   showShaders,        showSkeletons,
+                                                   showClusters,       showAnimation};
     for (size_t i = 0; i < scenes.size(); ++i) {
         VO_Universe* scene = VO_createUniverse_nostage();
         scenes[i]();

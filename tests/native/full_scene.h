@@ -9,6 +9,7 @@
 #include "display/windows.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
+#include "motion.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/faces.h"
@@ -221,4 +222,5 @@ inline void showEverything() {
     Set* chosen = ST_findOrCreateSet("chosen", true);
     ST_addItem(chosen, ST_NODE, line, nullptr);
     ST_setExclusive(chosen, true);
+    showMotion();
 }

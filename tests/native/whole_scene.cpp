@@ -280,6 +280,13 @@ TEST_F(WholeScene, Polygons) {
     PS_Polyset::Vertex& blue = *polyset->getVertexPtr(3);
     blue.colour[2] = 0.1f;
     blue.hasColour = blue.normalFrozen = true;
+    PS_PolygonExtras textured;
+    textured.textureIndex = 65535, textured.textureFlip = -3;
+    polyset->newPolygon();
+    polyset->appendVertex(1, 0);
+    polyset->setCorner(0, 4, {{{0, 0, 1}}, {}});
+    polyset->setCorner(1, 0, {{}, {{0.1f, 0.2f}}});
+    polyset->setExtras(1, textured);
     char bytes[] = "on a vertex";
     MO_set_item_int_hanger(91, polyset->vertexRecord(2), HL_BLIND_DATA, 7, sizeof bytes, bytes);
     show(DAG_new_polyset(polyset, "polyset"));
@@ -295,6 +302,8 @@ TEST_F(WholeScene, Polygons) {
     EXPECT_TRUE(blueBack.hasColour && blueBack.normalFrozen);
     EXPECT_EQ(blueBack.colour[2], 0.1f);
     EXPECT_FALSE(polysetBack->getVertexPtr(2)->hasColour);
+    EXPECT_EQ(polysetBack->own.corners, polyset->own.corners);
+    EXPECT_EQ(polysetBack->own.polygons, polyset->own.polygons);
     const Data_block block = MO_get_item_int_hanger(91, polysetBack->vertexRecord(2), HL_BLIND_DATA, 7);
     ASSERT_EQ(block.size, static_cast<int32_t>(sizeof bytes));
     EXPECT_STREQ(static_cast<const char*>(block.data), bytes);

@@ -114,4 +114,22 @@ TEST(RayMeetsSurface, AheadOrOnTheWholeLine) {
     EXPECT_TRUE(hits.empty());
 }
 
+TEST(RayMeetsSurface, AtARightAngle) {
+    for (const double away : {0.0, 1e3, 1e7}) {
+        const Surface plane = makeSheet(5, 10, [&](double, double) { return away; });
+        const double origin[3] = {3, 4, away - 1}, up[3] = {0, 0, 1}, along[3] = {1, 0, 0},
+                     in[3] = {-5, 4, away};
+        std::vector<ZqRayHit> hits;
+        ASSERT_EQ(zq_x_ray_srf_eps(origin, up, plane.get(), 1, 1e-7, &hits), 0);
+        ASSERT_EQ(hits.size(), 1) << away;
+        EXPECT_NEAR(hits[0].t, 1, 1e-6) << away;
+        EXPECT_FALSE(hits[0].overlap);
+        ASSERT_EQ(zq_x_ray_srf_eps(in, along, plane.get(), 1, 1e-7, &hits), 0);
+        ASSERT_EQ(hits.size(), 1) << away;
+        EXPECT_TRUE(hits[0].overlap);
+        EXPECT_NEAR(hits[0].t, 5, 1e-4) << away;
+        EXPECT_NEAR(hits[0].end, 15, 1e-4) << away;
+    }
+}
+
 }  // namespace

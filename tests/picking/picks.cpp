@@ -330,10 +330,25 @@ TEST_F(Picks, ShowTheSameHoweverTheyCame) {
         for (const Dag_node* node : nodes) all.push_back(node->pickWord);
         return all;
     };
-    for (int round = 0; round < 400; ++round) {
+    const auto unpickAny = [&] {
+        const Pick_item* item = PK_active_list();
+        for (int i = engine() % 5; i > 0 && item && item->next; --i) item = item->next;
+        if (item) PK_unpick_item(ITEM_NODE, item->object(), item->owner());
+    };
+    for (int round = 0; round < 4000; ++round) {
         Dag_node* node = nodes[1 + engine() % (nodes.size() - 1)];
-        PK_set_pick_state({.mode = round % 7 ? PickListMode::Active : PickListMode::Current});
-        round % 5 ? pick(node) : PK_unpick_item(ITEM_NODE, node, node->parent);
+        PK_set_pick_state({.mode = round % 50 ? PickListMode::Active : PickListMode::Current});
+        engine() % 2 ? void(pick(node)) : unpickAny();
+        if (round % 60 == 7) {
+            PK_set_pick_state({.mode = PickListMode::Current});
+            PK_unpick_all();
+            announced();
+            PK_set_pick_state({});
+            while (PK_active_list()) unpickAny();
+        }
+        if (round % 20 == 7) nodes.push_back(make("node", nodes[engine() % nodes.size()]));
+        if (engine() % 3) announced();
+        if (engine() % 10 && round % 60 != 7) continue;
         announced();
         const std::vector<uint32_t> grown = words();
         DAG_pick_flags_pending();

@@ -8,6 +8,8 @@
 #include "base/files.h"
 #include "program.h"
 #include "vorel/VoArcAttributes.h"
+#include "vorel/VoBlendCurve.h"
+#include "vorel/VoBlendPoint.h"
 #include "vorel/VoCluster.h"
 #include "vorel/VoClusterNode.h"
 #include "vorel/VoCurveCV.h"
@@ -55,6 +57,18 @@ double parameter(Program& p, const VoCurve& curve) {
     std::vector<double> knots(std::max(curve.numberOfKnots(), 1));
     curve.knotVector(knots.data());
     return std::lerp(knots.front(), knots.back(), 0.1 * static_cast<double>(p.below(12)));
+}
+
+/// After operations that don't, so that what depends on the node is the same as after an undo.
+void bringUpdates(VoDagNode& node) {
+    double x, y, z;
+    node.translation(x, y, z);
+    node.setTranslation(x, y, z);
+}
+
+std::unique_ptr<VoBlendPoint> anyBlendPoint(Program& p) {
+    const auto* blend = p.anyPart(&VoObject::asBlendCurvePtr);
+    return std::unique_ptr<VoBlendPoint>(blend ? blend->getPoint(static_cast<int>(p.below(4))) : nullptr);
 }
 
 }  // namespace
@@ -199,12 +213,16 @@ const std::vector<Program::Action> Program::edits = {
     [](Program& p) {
         const auto at = p.point(), by = p.point();
         const double scale[] = {0.5 + p.below(2), 1, -1};
-        if (VoDagNode* node = p.anyNode()) VoDagNodeExt::setTransformation(node, at.data(), by.data(), scale);
+        if (VoDagNode* node = p.anyNode()) {
+            VoDagNodeExt::setTransformation(node, at.data(), by.data(), scale);
+            bringUpdates(*node);
+        }
     },
     [](Program& p) {
         if (VoDagNode* node = p.anyNode()) {
             VoDagNodeExt::setLocalRotatePivotIn(node, p.number(), 0, 1);
             VoDagNodeExt::setLocalScalePivotOut(node, 0, p.number(), 1);
+            bringUpdates(*node);
         }
     },
     [](Program& p) {
@@ -224,6 +242,68 @@ const std::vector<Program::Action> Program::edits = {
                                          scale.data(), p.below(2), 1, types);
         for (int i = 0; i < 2; ++i) p.keep(VoDagNodeExt::copyObject(p.anyNode(), p.below(2)));
         VoDagNodeExt::copyObjectCleanup();
+    },
+
+    // ---- Blend curves
+    [](Program& p) {
+        static constexpr int degrees[] = {1, 2, 3, 5, 7};
+        std::vector<std::array<double, 3>> points(2 + p.below(3));
+        for (auto& point : points) point = p.point();
+        auto blend = std::make_unique<VoBlendCurve>();
+        const auto spacing = static_cast<VoBlendCurve::VoKnotSpacingType>(p.below(2));
+        if (blend->create(degrees[p.below(5)], spacing, static_cast<int>(points.size()),
+                          reinterpret_cast<const double(*)[3]>(points.data())) == kSuccess) {
+            p.keep(blend->curveNode());
+            p.keepPart(blend.release());
+        }
+    },
+    [](Program& p) {
+        if (auto* blend = p.anyPart(&VoObject::asBlendCurvePtr)) {
+            const auto [x, y, z] = p.point();
+            p.below(2) ? blend->append(x, y, z) : blend->insert(static_cast<int>(p.below(4)), x, y, z);
+        }
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoBlendPoint> point = anyBlendPoint(p);
+        const std::unique_ptr<VoCurve> curve = p.anyCurve();
+        if (point && curve) point->attachConstraint(curve.get(), parameter(p, *curve));
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoBlendPoint> point = anyBlendPoint(p);
+        const std::unique_ptr<VoSurface> surface = p.anySurface();
+        if (!point || !surface) return;
+        std::vector<double> u(std::max(surface->uNumberOfKnots(), 1)),
+            v(std::max(surface->vNumberOfKnots(), 1));
+        surface->uKnotVector(u.data()), surface->vKnotVector(v.data());
+        point->attachConstraint(surface.get(), std::lerp(u.front(), u.back(), 0.25 * double(p.below(5))),
+                                std::lerp(v.front(), v.back(), 0.25 * double(p.below(5))));
+    },
+    [](Program& p) {
+        if (const std::unique_ptr<VoBlendPoint> point = anyBlendPoint(p)) {
+            using P = VoBlendPoint;
+            point->setInterpolationDirectionType(static_cast<P::VoInterpolationDirectionType>(p.below(3)));
+            point->setConstraintContinuityType(static_cast<P::VoConstraintContinuityType>(p.below(4)));
+            point->setTangent(p.number(), p.number(), 1);
+            point->setDirectionType(static_cast<P::VoDirectionType>(p.below(2)));
+            point->setCurvatureType(static_cast<P::VoCurvatureType>(p.below(2)));
+        }
+    },
+    [](Program& p) {
+        const std::unique_ptr<VoBlendPoint> point = anyBlendPoint(p);
+        if (!point) return;
+        switch (p.below(5)) {
+            case 0:
+                point->deleteObject();
+                break;
+            case 1:
+                point->disassociateConstraint();
+                break;
+            case 2:
+                point->makeMaster();
+                break;
+            default:
+                point->setPoint(p.number(), p.number(), p.number());
+        }
     },
 
     // ---- Clusters
@@ -312,6 +392,7 @@ const std::vector<Program::Action> Program::edits = {
         if (const auto curve = p.anyCurve()) {
             const auto to = p.points(1)[0];
             curve->append(to.data(), p.below(2) ? kCV : kEditPoint);
+            if (const std::unique_ptr<VoCurveNode> node{curve->curveNode()}) bringUpdates(*node);
         }
     },
     [](Program& p) {

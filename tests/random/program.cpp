@@ -12,6 +12,8 @@
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
 #include "universe/universe.h"
+#include "vorel/VoBlendCurve.h"
+#include "vorel/VoBlendPoint.h"
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
@@ -95,6 +97,18 @@ void read(VoObject& part) {
         const std::unique_ptr<VoSet> set(member->set());
         const std::unique_ptr<VoSetMember> next(member->nextSetMember());
         EXPECT_TRUE(VoIsValid(object.get()) && VoIsValid(set.get())) << "a member of nothing";
+    } else if (const VoBlendCurve* blend = part.asBlendCurvePtr()) {
+        const std::unique_ptr<VoCurveNode> node(blend->curveNode());
+        for (int i = 0; i < blend->numberOfPoints(); ++i) {
+            const std::unique_ptr<VoBlendPoint> each(blend->getPoint(i));
+            VoObject* ground = nullptr;
+            each->attachedTo(ground, x, y);
+            EXPECT_TRUE(!ground || VoIsValid(ground)) << "a blend point on nothing";
+            delete ground;
+            each->tangent(x, y, z);
+            each->point(x, y, z);
+            expectFinite(point, "blend point");
+        }
     } else if (const VoToolMetaData* notes = part.asToolMetaDataPtr()) {
         notes->itemLabel(notes->numItems() - 1);
     }

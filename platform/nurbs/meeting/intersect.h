@@ -59,11 +59,13 @@ int zq_x_crv_srf_eps(zq_csxh* header);
 /// The same for a lone spline, whatever curve the header names.
 int zq_x_bs_srf_spec_eps(const zq_spline* spline, const zq_surface* surface, zq_csxh* header);
 
-/// A line's place on a surface: point + t direction.
+/// A line's place on a surface: point + t direction. An overlap goes on to `end`.
 struct ZqRayHit {
     double t = 0;
     double uv[2] = {};
     double point[3] = {};
+    bool overlap = false;
+    double end = 0;
 };
 /// With `ahead` set, only what lies at the point or before it in the direction. The hits are ordered by t.
 int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surface* surface, int ahead,

@@ -213,18 +213,27 @@ int meet(const CurveView& curve, const zq_surface* surface, double tolerance, st
     return 0;
 }
 
+constexpr int kRaySpans = 16;
+
 /// The part of a line that can meet a surface, from the box of its points. False when there is none.
 bool rangeOnLine(const zq_surface& surface, const double* point, const double* direction, double tolerance,
                  double& from, double& to) {
     const double length2 = zq_v_dot(direction, direction, 3);
     double low = HUGE_VAL, high = -HUGE_VAL;
+    Vector3 farthest = {point[0], point[1], point[2]};
     for (size_t i = 0; i < surface.cvs.size(); i += surface.stride()) {
         const double weight = surface.rational ? surface.cvs[i + 3] : 1;
         double along = 0;
-        for (int c = 0; c < 3; ++c) along += (surface.cvs[i + c] / weight - point[c]) * direction[c];
+        for (int c = 0; c < 3; ++c) {
+            const double x = surface.cvs[i + c] / weight;
+            along += (x - point[c]) * direction[c];
+            farthest[c] = std::max(std::abs(farthest[c]), std::abs(x));
+        }
         low = std::min(low, along / length2), high = std::max(high, along / length2);
     }
-    const double margin = 2 * tolerance / std::sqrt(length2) + 1e-3 * (high - low);
+    // Planes at right angles to the line are met at one place, and spans shorter than the tolerance meet nothing.
+    const double least = 2 * kRaySpans * withinReach(tolerance, farthest, farthest);
+    const double margin = least / std::sqrt(length2) + 1e-3 * (high - low);
     from = std::max(from, low - margin), to = high + margin;
     return from < to;
 }
@@ -257,21 +266,20 @@ int zq_x_ray_srf_eps(const double* point, const double* direction, const zq_surf
     if (!rangeOnLine(*surface, point, direction, tolerance, from, to)) return 0;
 
     // Many short spans: each has a small box, and few patches near it.
-    constexpr int kSpans = 16;
-    double knots[kSpans + 1], points[3 * (kSpans + 1)];
-    for (int i = 0; i <= kSpans; ++i) {
-        knots[i] = from + (to - from) * i / kSpans;
+    double knots[kRaySpans + 1], points[3 * (kRaySpans + 1)];
+    for (int i = 0; i <= kRaySpans; ++i) {
+        knots[i] = from + (to - from) * i / kRaySpans;
         zq_V_ApbB(point, knots[i], direction, points + 3 * i, 3);
     }
     CurveView curve;
     SplineView& line = curve.pieces.emplace_back();
     line.knots = knots, line.cvs = points;
-    line.degree = 1, line.spans = kSpans, line.dim = line.stride = 3;
+    line.degree = 1, line.spans = kRaySpans, line.dim = line.stride = 3;
     std::vector<zq_csxd> found;
     if (meet(curve, surface, tolerance, found) != 0) return -1;
     for (const zq_csxd& f : found) {
         ZqRayHit hit;
-        hit.t = f.t;
+        hit.t = f.t, hit.end = f.end, hit.overlap = f.overlap;
         std::copy_n(f.uv, 2, hit.uv);
         std::copy_n(f.surfacePoint, 3, hit.point);
         hits->push_back(hit);

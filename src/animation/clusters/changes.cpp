@@ -28,10 +28,15 @@ void Changes::moved(const Cl_Cluster* cluster) {
 }
 
 void Changes::foundMoversOf(const Cl_Cluster* cluster) {
-    if (!cluster) return;
-    std::vector<Dag_node*> nodes;
-    for (const auto& [number, shape] : cluster->shapes) nodes.push_back(shape->node);
-    for (Dag_node* node : nodes)
+    auto* one = const_cast<Cl_Cluster*>(cluster);
+    if (cluster) foundMoversOf(std::span(&one, 1));
+}
+
+void Changes::foundMoversOf(std::span<Cl_Cluster* const> clusters) {
+    std::map<uint64_t, Dag_node*> nodes;
+    for (const Cl_Cluster* cluster : clusters)
+        for (const auto& [number, shape] : cluster->shapes) nodes.emplace(number, shape->node);
+    for (const auto& [number, node] : nodes)
         if (CL_find_movers(node, CL_Arrival::Moves)) m_nodes.insert(node);
 }
 

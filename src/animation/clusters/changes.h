@@ -2,6 +2,7 @@
 #pragma once
 #include <array>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -23,6 +24,8 @@ class Changes {
     void moved(const Cl_Cluster* cluster);
     /// It came into the scene, left it, or is at another place there.
     void foundMoversOf(const Cl_Cluster* cluster);
+    /// The same for many: a shape that several of them move is looked at once.
+    void foundMoversOf(std::span<Cl_Cluster* const> clusters);
     /// It has become a member, or is none any more: a vertex, or all below a node.
     void foundMoversOf(int kind, void* item);
     /// The node is at another place.

@@ -29,6 +29,8 @@ Cl_Cluster* clusterAt(const Cluster* list, Found found) {
 
 uint64_t lastAge = 0;
 size_t count = 0;  ///< of all scenes and of the history
+/// A scene goes over into another one, with its clusters as they are. Its nodes leave the one and enter the other.
+bool isMerging = false;
 
 void unlist(Cl_Cluster* cluster) {
     cluster->isListed = false;
@@ -53,8 +55,16 @@ Cl_Cluster* CL_prev_cluster(const Cl_Cluster* cluster) {
 }
 
 void VO_mergeClusters(VO_Merge& merge) {
+    isMerging = true;
     if (!merge.source.clusters) return;
     if (Cluster* list = VO_getClusterList()) list->byAge.merge(merge.source.clusters->byAge);
+}
+
+/// What is on a layer that is locked here stays without its clusters.
+void VO_settleClusters(VO_Merge&) {
+    isMerging = false;
+    cl::Changes changes;
+    for (const Cl_Cluster* each = CL_first_cluster(); each; each = CL_next_cluster(each)) changes.moved(each);
 }
 
 // ---- Their life
@@ -76,19 +86,26 @@ Cl_Cluster* CL_new_cluster(const char* name) {
     return cluster;
 }
 
-void CL_register_cluster(Cl_Cluster* cluster) {
+void CL_register_clusters(std::span<Cl_Cluster* const> clusters) {
     Cluster* list = VO_getClusterList();
-    if (!list || !cluster || cluster->isListed) return;
-    cluster->isListed = true;
-    list->byAge.emplace(cluster->age, cluster);
+    if (!list) return;
+    std::vector<Cl_Cluster*> added;
+    for (Cl_Cluster* cluster : clusters) {
+        if (!cluster || cluster->isListed) continue;
+        cluster->isListed = true;
+        list->byAge.emplace(cluster->age, cluster);
+        added.push_back(cluster);
+    }
     cl::Changes changes;
-    changes.foundMoversOf(cluster);
-    if (!cluster->shapes.empty()) return;
-    // Its members were there before it.
-    for (const DAG_ClusterMember& group : CL_members_of_node(cluster->node)) {
-        if (group.node) changes.foundMovers(group.node);
-        for (void* item : group.kind == ITEM_NODE ? group.items : std::vector<void*>())
-            changes.foundMoversOf(ITEM_NODE, item);
+    changes.foundMoversOf(added);
+    for (const Cl_Cluster* cluster : added) {
+        if (!cluster->shapes.empty()) continue;
+        // Its members were there before it.
+        for (const DAG_ClusterMember& group : CL_members_of_node(cluster->node)) {
+            if (group.node) changes.foundMovers(group.node);
+            for (void* item : group.kind == ITEM_NODE ? group.items : std::vector<void*>())
+                changes.foundMoversOf(ITEM_NODE, item);
+        }
     }
 }
 
@@ -179,7 +196,7 @@ void CL_set_scales_joint(Cl_Cluster* cluster, bool on) {
 namespace {
 
 bool areThereAny() {
-    return count > 0;
+    return count > 0 && !isMerging;
 }
 
 /// The node is at another place of the graph, or out of it.

@@ -82,7 +82,10 @@ Cl_Cluster* CL_prev_cluster(const Cl_Cluster* cluster);
 Cl_Cluster* CL_new_cluster(const char* name = nullptr);
 /// For files: a cluster without a node, newer than all others. It is registered once it has its node, and members if there are any.
 Cl_Cluster* CL_new_record();
-void CL_register_cluster(Cl_Cluster* cluster);
+void CL_register_clusters(std::span<Cl_Cluster* const> clusters);
+inline void CL_register_cluster(Cl_Cluster* cluster) {
+    CL_register_clusters({&cluster, 1});
+}
 
 /// False, and no change, when a vertex that the cluster moves would belong to two. Undoable.
 bool CL_set_cluster_restrict(Cl_Cluster* cluster, bool isExclusive);

@@ -31,7 +31,15 @@ void add(const DF_Frame& to, const DF_Frame& other) {
         Hanger* list = MO_get_hanger_list(to.kind, to.item);
         MO_set_hanger_list(insert_hanger(list, HL_DEFORM_HANDLE, -1, links), to.item, to.kind);
     }
-    if (std::ranges::find(links->others, other) == links->others.end()) links->others.push_back(other);
+    links->others.push_back(other);
+}
+
+/// A cluster can have many links, a vertex has few.
+bool areLinked(const DF_Frame& a, const DF_Frame& b) {
+    const Links *ofA = linksOf(a), *ofB = linksOf(b);
+    if (!ofA || !ofB) return false;
+    return ofA->others.size() < ofB->others.size() ? std::ranges::find(ofA->others, b) != ofA->others.end()
+                                                   : std::ranges::find(ofB->others, a) != ofB->others.end();
 }
 
 bool remove(const DF_Frame& from, const DF_Frame& other) {
@@ -56,7 +64,7 @@ bool remove(const DF_Frame& from, const DF_Frame& other) {
 }  // namespace
 
 void DF_link_frames(const DF_Frame& a, const DF_Frame& b) {
-    if (!a.item || !b.item || a == b) return;
+    if (!a.item || !b.item || a == b || areLinked(a, b)) return;
     add(a, b);
     add(b, a);
 }

@@ -163,17 +163,23 @@ class TieCommand final : public ModelCommand<TieCommand> {
     bool m_ties;
 };
 
-MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
+MO_constraint_s* newConstraint(const MO_constraint_s& like, Dag_node* source, int number) {
     static constinit uint64_t last = 0;
     auto* constraint = qx::newRecord<MO_constraint_s>();
     constraint->age = ++last;
     qx::copyFields(like, *constraint);
     constraint->kind = like.kind;
     constraint->parameters = like.parameters;
+    constraint->number = number;
     constraint->source = source;
     setDestination(*constraint, like.destination);
+    return constraint;
+}
+
+MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
     const std::vector<MO_constraint_s*>& others = CN_node_constraints(source);
-    constraint->number = others.empty() ? 1 : others.front()->number + 1;
+    MO_constraint_s* constraint =
+        newConstraint(like, source, others.empty() ? 1 : others.front()->number + 1);
     CN_constraint_apply(*constraint);
     const qxHearthBase::RecordsStay stay;
     qxHearthBase::runCommand<TieCommand>(constraint, true);
@@ -211,6 +217,11 @@ void CN_copy_constraints(const Dag_node* from, Dag_node* to) {
     const std::vector<MO_constraint_s*> constraints = CN_node_constraints(from);
     for (auto each = constraints.rbegin(); each != constraints.rend(); ++each)
         if ((*each)->destination && (*each)->destination != to) tie(**each, to);
+}
+
+void CN_restore_constraint(const MO_constraint_s& stored) {
+    if (!stored.source || stored.source == stored.destination) return;
+    qxHearthBase::runCommand<TieCommand>(newConstraint(stored, stored.source, stored.number), true);
 }
 
 namespace {

@@ -63,6 +63,9 @@ void CN_constraint_delete(MO_constraint_s* constraint);
 /// Gives a node the same constraints, but none towards itself.
 void CN_copy_constraints(const Dag_node* from, Dag_node* to);
 
+/// For files: a constraint as it was, with its source, kind and number. Elder ones come first.
+void CN_restore_constraint(const MO_constraint_s& stored);
+
 /// One axis makes way for the other. False for axes that there aren't, and other kinds.
 bool CN_set_aim_axis(MO_constraint_s* constraint, int axis);
 bool CN_set_up_axis(MO_constraint_s* constraint, int axis);

@@ -181,6 +181,11 @@ IK_handle* IK_handle_new(Dag_node* root, Dag_node* endEffector, IK_Kind kind, Da
     return handle;
 }
 
+void IK_register_handle(IK_handle* handle, bool isSettled) {
+    list(handle);
+    IK_follow(handle, isSettled);
+}
+
 namespace {
 
 class ChainCommand final : public ModelCommand<ChainCommand> {

@@ -83,6 +83,8 @@ void announceChange(IK_handle* handle);
 /// A handle with its node, at the top level of the scene. Undoable. Null without joints. Whether the chain may have one is for
 /// the caller to know.
 IK_handle* IK_handle_new(Dag_node* root, Dag_node* endEffector, IK_Kind kind, Dag_node* curve = nullptr);
+/// For files: a handle that has its node, its joints and its curve. Elder ones come first. `isSettled` tells that its chain had followed.
+void IK_register_handle(IK_handle* handle, bool isSettled);
 /// Another chain and curve for it. Undoable.
 void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve);
 

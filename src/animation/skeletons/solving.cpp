@@ -207,7 +207,7 @@ class Solver final : public Dependent {
     explicit Solver(IK_handle* handle) : m_handle(handle) { all.insert(this); }
     ~Solver() override { all.erase(this); }
 
-    void declare() {
+    void declare(bool isSettled = false) {
         m_links.clear();
         const bool isCompanion = IK_is_one_joint(m_handle);
         if (!m_handle->root || !m_handle->end_effector || isCompanion) return;
@@ -217,7 +217,7 @@ class Solver final : public Dependent {
         read(DAG_get_parent(m_handle->end_effector));
         if (const IK_handle* start = IK_spline_sibling(m_handle)) read(start->node);
         m_links.emplace_front(*this, DependenceLink::Makes, m_handle->root);
-        touch();
+        if (!isSettled) touch();
     }
 
     bool isThere() const override {
@@ -293,12 +293,13 @@ bool IK_set_enabled(bool enabled) {
     return std::exchange(isEnabled, enabled);
 }
 
-void IK_follow(IK_handle* handle) {
+void IK_follow(IK_handle* handle, bool isSettled) {
     if (!handle->solver) handle->solver = std::make_shared<Solver>(handle);
-    static_cast<Solver&>(*handle->solver).declare();
+    static_cast<Solver&>(*handle->solver).declare(isSettled);
     // The whole chain's handle goes by that of its root.
     IK_handle* whole = IK_is_one_joint(handle) ? IK_spline_sibling(handle) : nullptr;
-    if (whole && !IK_is_one_joint(whole) && whole->solver) static_cast<Solver&>(*whole->solver).declare();
+    if (whole && !IK_is_one_joint(whole) && whole->solver)
+        static_cast<Solver&>(*whole->solver).declare(isSettled);
 }
 
 std::vector<Dag_node*> IK_followers_of(const Dag_node* node) {

@@ -6,8 +6,9 @@
 /// Answers what it was. Chains that had to wait follow in the next update.
 bool IK_set_enabled(bool enabled);
 
-/// For a new handle: lets its chain follow. Also where its joints or its curve are others now.
-void IK_follow(IK_handle* handle);
+/// For a new handle: lets its chain follow. Also where its joints or its curve are others now. Chains that are settled stay as they
+/// are until something moves.
+void IK_follow(IK_handle* handle, bool isSettled = false);
 void IK_listen_for_moves();
 void IK_listen_for_copies();
 

@@ -45,13 +45,19 @@ VoStatusCode VoChannel::deleteObject() {
     return kSuccess;
 }
 
+/// The object itself has the field, not only others of its kind.
+static bool canDrive(const AI_Item& item, int field) {
+    double value;
+    return AI_read(item, field, value) && AI_item_can_be_animated(item);
+}
+
 VoStatusCode VoChannel::create(VoAnimatable* object, int field, VoAction* action,
                                VoTripleComponent component) {
     auto* curve = recordOf<Aa_Action>(action);
     if (!curve || !object) return kInvalidArgument;
     const AI_Item item = itemOf(object);
     if (!item) return kInvalidWrapper;
-    if (!AI_get_field(item.kind, field) || !AI_item_can_be_animated(item)) return fail(7000);
+    if (!canDrive(item, field)) return fail(7000);
     Aa_Channel* channel = Aa_channel_create(item, field);
     if (!channel) return fail(7001);
     if (Aa_channel_link(channel, curve, component) != AA_Status::Ok) {
@@ -66,7 +72,7 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, const char* expr
     if (!expression || !object) return kInvalidArgument;
     const AI_Item item = itemOf(object);
     if (!item) return kInvalidWrapper;
-    if (!AI_get_field(item.kind, field) || !AI_item_can_be_animated(item)) return fail(7003);
+    if (!canDrive(item, field)) return fail(7003);
     Aa_Channel* channel = Aa_channel_create(item, field);
     if (!channel) return fail(7004);
     if (const uint32_t error = AX_channel_set_expression_string(channel, expression)) {
@@ -81,7 +87,7 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, const char* expr
 VoChannel* VoChannel::copy(VoAnimatable* object, int field) {
     const auto* channel = recordOf<Aa_Channel>(this);
     const AI_Item item = itemOf(object);
-    if (!channel || !item || AI_find_channel_for_field(item, field)) return nullptr;
+    if (!channel || !canDrive(item, field) || AI_find_channel_for_field(item, field)) return nullptr;
     return VoFriend::constructChannel(Aa_channel_copy_to_item(channel, item, field, false));
 }
 VoStatusCode VoChannel::copyD(VoAnimatable* object, int field) {

@@ -1,8 +1,10 @@
 #include <algorithm>
 
+#include "api/core/friend.h"
 #include "base/memory.h"
 #include "vorel/VoNameItem.h"
 #include "vorel/VoPersistentID.h"
+#include "vorel/VoPickable.h"
 #include "vorel/VoUserPickItem.h"
 
 VoPersistentID::~VoPersistentID() = default;
@@ -22,6 +24,14 @@ VoNameItem::~VoNameItem() {
     MA_free(m_name);
 }
 
+VoUserPickItem::VoUserPickItem(const VoPickable& object) {
+    int kind;
+    void *record, *parent;
+    if (!VoFriend::extractType(&object, kind, record, parent)) return;
+    m_kind = kind;
+    m_data = record;
+    m_node = static_cast<Dag_node*>(parent);
+}
 void VoUserPickItem::data(int& kind, void*& data, Dag_node*& node) const {
     kind = m_kind;
     data = m_data;

@@ -91,6 +91,7 @@ bool VoSwitchShader::isUsed() const {
 }
 
 bool VoSwitchShader::addShader(const VoShader* shader) {
+    const api::Switching objectsFollow(api::infoOf(this));
     return Ir_add_shader_to_switchshader(api::infoOf(this), api::infoOf(shader));
 }
 bool VoSwitchShader::removeShader(const VoShader* shader) {
@@ -99,6 +100,7 @@ bool VoSwitchShader::removeShader(const VoShader* shader) {
     return true;
 }
 void VoSwitchShader::setActiveShader(const VoShader* shader) {
+    const api::Switching objectsFollow(api::infoOf(this));
     Ir_switchshader_activate_shader_by_info(api::infoOf(this), api::infoOf(shader));
 }
 VoShader* VoSwitchShader::getActiveShader() const {

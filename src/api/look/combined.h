@@ -4,6 +4,7 @@
 #include <string>
 
 #include "api/core/guards.h"
+#include "shading/assignment.h"
 #include "shading/combined_shaders.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
@@ -62,5 +63,18 @@ VoShader* memberBefore(const Info* info, const AR_ShaderInfo* shader) {
     }
     return nullptr;
 }
+
+/// While it lives the switch shader may come to show another member. Objects that wear it follow.
+class Switching {
+ public:
+    explicit Switching(AR_SwitchShaderInfo* switched)
+        : m_switched(switched), m_before(Ir_switchshader_get_active_shader(switched)) {}
+    Switching(const Switching&) = delete;
+    ~Switching() { Ir_follow_switch_shader(m_switched, m_before); }
+
+ private:
+    AR_SwitchShaderInfo* m_switched;
+    AR_ShaderInfo* m_before;
+};
 
 }  // namespace api

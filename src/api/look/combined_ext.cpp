@@ -39,11 +39,10 @@ VoShader* VoSwitchShaderPtr::getNextInactiveShader(const VoShader* shader) const
     return m_shader->getNextInactiveShader(shader);
 }
 void VoSwitchShaderPtr::setActiveShader(const VoShader* shader, bool reorder) {
-    if (reorder)
-        m_shader->setActiveShader(shader);
-    else
-        Ir_switchshader_activate_shader_by_info_without_reorder(api::infoOf(m_shader.get()),
-                                                                api::infoOf(shader));
+    if (reorder) return m_shader->setActiveShader(shader);
+    AR_SwitchShaderInfo* switched = api::infoOf(m_shader.get());
+    const api::Switching objectsFollow(switched);
+    Ir_switchshader_activate_shader_by_info_without_reorder(switched, api::infoOf(shader));
 }
 const unsigned int* VoSwitchShaderPtr::getShaderUuid() const {
     return m_shader->uuid();

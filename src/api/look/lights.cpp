@@ -164,6 +164,7 @@ VoStatusCode VoDirectionLight::direction(double& x, double& y, double& z) const 
 }
 VoStatusCode VoDirectionLight::setDirection(double x, double y, double z) {
     if (!isValid()) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z)) return kInvalidArgument;
     const std::unique_ptr<VoLightNode> node(lightNode());
     if (!node) return kFailure;
     const Vector way = Vector(x, y, z) * MO_inverse_global_affine(VoFriend::getDagNode(node.get()), false);
@@ -183,6 +184,7 @@ VoStatusCode VoSpotLight::direction(double& x, double& y, double& z) const {
 }
 VoStatusCode VoSpotLight::setDirection(double x, double y, double z) {
     if (!isValid()) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z)) return kInvalidArgument;
     if (!isOfItsClass(this)) return fail(46000);
     const std::unique_ptr<VoLightNode> target(lookAtNode());
     double from[3];

@@ -40,7 +40,7 @@ VoStatusCode VoTexture::deleteObject() {
 
 const char* VoTexture::textureType() const {
     const AR_TextureInfo* info = api::textureOf(this);
-    return info ? info->kind().type : nullptr;
+    return info ? info->kind().name : nullptr;
 }
 const char* VoTexture::fieldType() const {
     if (!isValid()) return nullptr;

@@ -12,6 +12,7 @@
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/polysets.h"
 #include "shapes/matrices.h"
 #include "vorel/VoPolyset.h"
 #include "vorel/VoPolysetVertex.h"
@@ -96,20 +97,24 @@ VoStatusCode VoPolygon::applyIteratorToVertices(VoIterator* iterator, int& resul
     });
 }
 
-VoStatusCode VoPolygon::addVertex(int vertex) {
-    return addVertices(1, &vertex);
-}
-VoStatusCode VoPolygon::addVertices(int count, const int* vertices) {
+VoStatusCode VoPolygon::append(int count, const int* vertices, int lostNode, VoStatusCode (*missing)()) {
     const auto* polygon = recordOf<PS_Polygon>(this);
     if (!polygon) return kInvalidWrapper;
+    if (!m_parent) return fail(lostNode);
+    if (!DAG_get_polyset(m_parent)) return fail(lostNode + 1);
     if (count < 1 || !vertices) return kInvalidArgument;
     PS_Polyset& polyset = *polygon->polyset;
     const std::span<const int> added(vertices, count);
-    if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); }))
-        return kInvalidArgument;
+    if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); })) return missing();
     for (const int vertex : added) polyset.appendVertex(polygon->index, vertex);
     performGeometryUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
+}
+VoStatusCode VoPolygon::addVertex(int vertex) {
+    return append(1, &vertex, 40000, [] { return kInvalidArgument; });
+}
+VoStatusCode VoPolygon::addVertices(int count, const int* vertices) {
+    return append(count, vertices, 40002, [] { return fail(40004); });
 }
 
 VoStatusCode VoPolygon::removeVertex(int corner) {
@@ -140,9 +145,101 @@ VoStatusCode VoPolygon::normal(double& x, double& y, double& z) const {
     return kSuccess;
 }
 
-VoStatusCode VoPolygon::calcNormal() {
-    return isValid() ? kSuccess : kInvalidWrapper;
+namespace {
+
+/// Changes what the polygon has beside its corners.
+template <class Change>
+VoStatusCode editExtras(const VoPolygon* wrapper, Change change) {
+    const auto* polygon = recordOf<PS_Polygon>(wrapper);
+    if (!polygon) return kInvalidWrapper;
+    PS_PolygonExtras extras = polygon->polyset->extras(polygon->index);
+    change(extras);
+    polygon->polyset->setExtras(polygon->index, extras);
+    return kSuccess;
 }
+template <class Number>
+VoStatusCode readExtras(const VoPolygon* wrapper, Number PS_PolygonExtras::*field, auto& value) {
+    const auto* polygon = recordOf<PS_Polygon>(wrapper);
+    if (!polygon) return kInvalidWrapper;
+    value = polygon->polyset->extras(polygon->index).*field;
+    return kSuccess;
+}
+
+template <class Change>
+VoStatusCode editCorner(const VoPolygon* wrapper, int corner, Change change) {
+    const auto* polygon = recordOf<PS_Polygon>(wrapper);
+    if (!polygon) return kInvalidWrapper;
+    if (!has(cornersOf(wrapper), corner)) return kInvalidArgument;
+    PS_Corner own = polygon->polyset->corner(polygon->index, corner);
+    change(own);
+    polygon->polyset->setCorner(polygon->index, corner, own);
+    return kSuccess;
+}
+
+}  // namespace
+
+VoStatusCode VoPolygon::setNormal(double x, double y, double z) {
+    return editExtras(this, [=](PS_PolygonExtras& own) { own.normal = {x, y, z}; });
+}
+VoStatusCode VoPolygon::calcNormal() {
+    return editExtras(this, [](PS_PolygonExtras& own) { own.normal.reset(); });
+}
+
+VoStatusCode VoPolygon::normal(int corner, double& x, double& y, double& z) const {
+    const auto* polygon = recordOf<PS_Polygon>(this);
+    if (!polygon) return kInvalidWrapper;
+    if (!has(cornersOf(this), corner)) return kInvalidArgument;
+    const PS_Polyset& polyset = *polygon->polyset;
+    const auto normal =
+        polyset.corner(polygon->index, corner)
+            .normal.value_or(std::to_array(polyset.getVertexPtr(cornersOf(this)[corner])->normal));
+    if (normal == std::array<float, 3>{}) return kFailure;
+    x = normal[0], y = normal[1], z = normal[2];
+    return kSuccess;
+}
+VoStatusCode VoPolygon::setNormal(int corner, double x, double y, double z) {
+    return editCorner(this, corner, [=](PS_Corner& own) { own.normal = {float(x), float(y), float(z)}; });
+}
+
+VoStatusCode VoPolygon::st(int corner, double& s, double& t) const {
+    const auto* polygon = recordOf<PS_Polygon>(this);
+    if (!polygon) return kInvalidWrapper;
+    if (!has(cornersOf(this), corner)) return kInvalidArgument;
+    const PS_Polyset& polyset = *polygon->polyset;
+    if (!polyset.hasST) return kFailure;
+    const auto st = polyset.corner(polygon->index, corner)
+                        .st.value_or(std::to_array(polyset.getVertexPtr(cornersOf(this)[corner])->st));
+    s = st[0], t = st[1];
+    return kSuccess;
+}
+VoStatusCode VoPolygon::setSt(int corner, double s, double t) {
+    return editCorner(this, corner, [=](PS_Corner& own) { own.st = {float(s), float(t)}; });
+}
+
+// ---- A texture of its own
+
+bool VoPolygon::queryPerPolyTextures() const {
+    bool on = false;
+    readExtras(this, &PS_PolygonExtras::hasTexture, on);
+    return on;
+}
+VoStatusCode VoPolygon::setPerPolyTextures(bool on) {
+    return editExtras(this, [=](PS_PolygonExtras& own) { own.hasTexture = on; });
+}
+
+#define TEXTURE_NUMBER(Name, Type)                                                          \
+    VoStatusCode VoPolygon::queryPerPolyTexture##Name(Type& value) const {                  \
+        return readExtras(this, &PS_PolygonExtras::texture##Name, value);                   \
+    }                                                                                       \
+    VoStatusCode VoPolygon::setPerPolyTexture##Name(Type value) {                           \
+        return editExtras(this, [=](PS_PolygonExtras& own) { own.texture##Name = value; }); \
+    }
+TEXTURE_NUMBER(Index, unsigned short)
+TEXTURE_NUMBER(Other1, unsigned short)
+TEXTURE_NUMBER(Other2, unsigned short)
+TEXTURE_NUMBER(Rotation, int)
+TEXTURE_NUMBER(Flip, int)
+#undef TEXTURE_NUMBER
 
 VoStatusCode VoPolygon::positions(const double (*matrix)[4], double* xyz) const {
     const auto* polygon = recordOf<PS_Polygon>(this);

@@ -368,7 +368,10 @@ VoMeshNode* VoPolysetNode::convertToMesh() const {
     const PS_Polyset* polyset = DAG_get_polyset(dagNode());
     if (!polyset) return nullptr;
     MO_Mesh* mesh = MO_meshFromPolyset(polyset);
-    MO_meshSetRenderInfo(mesh, IR_copyRenderInfo(polyset->renderInfo));
+    if (AR_ObjectInfo* looks = IR_copyRenderInfo(polyset->renderInfo)) {
+        IR_set_render_owner(looks, dagNode());
+        MO_meshSetRenderInfo(mesh, looks);
+    }
     DAG_replace_mesh(dagNode(), mesh);
     return VoFriend::constructMeshNode(dagNode());
 }

@@ -38,8 +38,15 @@ struct VoVertexDataList::Data {
             const PS_Polyset::Vertex& vertex = *polyset.getVertexPtr(i);
             ofVertex.push_back({polyset.hasST ? sts.indexOf(vertex.st) : -1, normals.indexOf(vertex.normal)});
         }
-        for (int i = 0; i < polyset.numPolygons(); ++i)
-            polygons.emplace_back(polyset.polygon(i).begin(), polyset.polygon(i).end());
+        for (int i = 0; i < polyset.numPolygons(); ++i) {
+            std::vector<Indices>& corners = polygons.emplace_back();
+            for (const int32_t vertex : polyset.polygon(i)) {
+                const PS_Corner& own = polyset.corner(i, static_cast<int>(corners.size()));
+                Indices& indices = corners.emplace_back(ofVertex[vertex]);
+                if (own.st) indices.st = sts.indexOf(own.st->data());
+                if (own.normal) indices.normal = normals.indexOf(own.normal->data());
+            }
+        }
     }
 
     struct Indices {
@@ -47,15 +54,15 @@ struct VoVertexDataList::Data {
     };
     Indices at(int polygon, int corner) const {
         if (polygon < 0 || polygon >= static_cast<int>(polygons.size())) return {-1, -1};
-        const std::vector<int32_t>& corners = polygons[polygon];
+        const std::vector<Indices>& corners = polygons[polygon];
         if (corner < 0 || corner >= static_cast<int>(corners.size())) return {-1, -1};
-        return ofVertex[corners[corner]];
+        return corners[corner];
     }
 
     Distinct<2> sts;
     Distinct<3> normals;
     std::vector<Indices> ofVertex;
-    std::vector<std::vector<int32_t>> polygons;
+    std::vector<std::vector<Indices>> polygons;
 };
 
 VoVertexDataList::VoVertexDataList(const VoPolyset* polyset) {

@@ -260,6 +260,22 @@ VoStatusCode VoLayer::setSymmetricNormal(double x, double y, double z) {
     return write(number(), &Plane::normal, {x, y, z}, 31007, 31006);
 }
 
+int VoLayer::color() const {
+    return -1;
+}
+VoStatusCode VoLayer::setColor(int) {
+    return kFailure;
+}
+VoStatusCode VoLayer::pickNodesOnLayer() {
+    return kFailure;
+}
+bool VoLayer::drawInstances() const {
+    return true;
+}
+VoStatusCode VoLayer::setDrawInstances(bool) {
+    return fail(56005);
+}
+
 int VoLayer::startNumber() {
     return LY_start_number();
 }

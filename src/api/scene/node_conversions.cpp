@@ -1,8 +1,10 @@
 // What becomes of a node's geometry: conversions to other kinds, and cuts where a surface isn't smooth.
 #include <algorithm>
 #include <memory>
+#include <utility>
 #include <vector>
 
+#include "animation/clusters/clusters.h"
 #include "animation/item_channels.h"
 #include "api/core/guards.h"
 #include "application/tolerances.h"
@@ -18,6 +20,7 @@
 #include "scene/look/render_info.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/walks/cv_walker.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
 #include "vorel/VoDagNodeExt.h"
@@ -43,10 +46,7 @@ void giveSurface(VoDagNode*& wrapper, const VoSurface& surface) {
     AR_ObjectInfo* looks = before ? sceneAsks.copyRenderInfo(before) : nullptr;
     DAG_swap_contents(node, DAG_SURFACE, recordOf<Spline_surface>(&surface));
     DAG_update_trim_info(node);
-    if (looks) {
-        DAG_set_render_info(node, looks);
-        sceneAsks.renderInfoBelongsTo(looks, node);
-    }
+    if (looks) DAG_set_render_info(node, looks);
     delete wrapper;
     wrapper = VoFriend::constructDagNode(node);
 }
@@ -184,4 +184,25 @@ void VoDagNodeExt::deleteHistory(VoDagNode* wrapper) {
 bool VoDagNodeExt::isRelativeAnimated(const VoDagNode* wrapper) {
     auto* node = recordOf<Dag_node>(wrapper);
     return node && AI_item_is_animated({ITEM_NODE, node}, AI_REACH_ITSELF | AI_REACH_BELOW);
+}
+
+bool VoDagNodeExt::isRelativeClustered(const VoDagNode* wrapper) {
+    const auto* node = recordOf<Dag_node>(wrapper);
+    return node && !CL_clusters_over(node).empty();
+}
+
+void VoDagNodeExt::compressClusters(VoDagNode* wrapper) {
+    auto* node = recordOf<Dag_node>(wrapper);
+    if (!node) return;
+    std::vector<std::pair<int, void*>> members;
+    const auto add = [&](int kind, void* item) {
+        if (item && !CL_clusters_of_item(kind, item).empty()) members.emplace_back(kind, item);
+    };
+    for (DagCVWalker walk(node, false, true); walk.notAtEnd(); walk.next()) {
+        add(ITEM_CURVE_CV, walk.currentZqSplineCV());
+        add(ITEM_SURFACE_CV, walk.currentZqSurfaceCV());
+    }
+    DAG_for_each_below(node, [&](Dag_node* each) { add(ITEM_NODE, each); });
+    const nesting::Postponed messages;
+    for (const auto& [kind, item] : members) CL_remove_from_all_clusters(kind, item, true);
 }

@@ -1,6 +1,7 @@
 #include "vorel/VoFace.h"
 
 #include "api/core/guards.h"
+#include "api/look/worn.h"
 #include "api/surfaces/queries.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/measure.h"
@@ -9,6 +10,9 @@
 #include "scene/node.h"
 #include "shapes/splines.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoLayeredShader.h"
+#include "vorel/VoShader.h"
+#include "vorel/VoSwitchShader.h"
 
 VoFace::VoFace() = default;
 VoFace::~VoFace() = default;
@@ -87,4 +91,23 @@ VoStatusCode VoFace::normal(double normal[3]) const {
     const zq_spline* spline = DAG_ss_get_zq_spline(record);
     if (!spline) return fail(25006);
     return MC_cv_polygon_normal(spline, normal) ? kSuccess : fail(25007);
+}
+
+// ---- Its looks
+
+#define WORN_CLASS VoFace
+#define INFO_OF(face) api::infoOfGeometry(recordOf<Spline_surface>(face))
+#include "api/look/worn_shaders.def"
+
+VoStatusCode VoFace::renderInfo(VoRenderInfo& info) const {
+    const auto* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!record->node) return fail(25002);
+    return record->prev ? fail(25003) : api::getRenderInfo(info, INFO_OF(this));
+}
+VoStatusCode VoFace::setRenderInfo(const VoRenderInfo& info) {
+    const auto* record = recordOf<Spline_surface>(this);
+    if (!record) return kInvalidWrapper;
+    if (!record->node) return fail(25004);
+    return record->prev ? fail(25005) : api::setRenderInfo(info, INFO_OF(this));
 }

@@ -16,6 +16,7 @@ bool isWritten(hpfStep step, const hpfWriteInterface& out, bool publishing) {
             return activeOnly;
         case hpfStep::UnitsTolerances:
         case hpfStep::RenderGlobals:
+        case hpfStep::PlaybackParameters:
             return kind == kModelFile;
         case hpfStep::HardwareRendering:
             return kind == kModelFile || kind == kVisualStateFile;

@@ -16,9 +16,10 @@ enum class hpfStep : uint8_t {
     UnitsTolerances,  ///< of models
     Layers,
     Categories,
-    Clusters,
     RenderGlobals,  ///< of models
     SceneGraph,
+    Clusters,
+    Skeletons,
     Shaders,
     WornShaders,  ///< who wears them
     CrossSections,
@@ -26,16 +27,16 @@ enum class hpfStep : uint8_t {
     Windows,
     Commands,
     BlendNetwork,
-    ViewBookmarks,          ///< these two not with active objects only, except for publishing
-    ViewBookmarkGroups,     //
+    ViewBookmarkGroups,     ///< these two not with active objects only, except for publishing
+    ViewBookmarks,          //
     PrintPreviewBookmarks,  ///< not with active objects only
     HardwareRendering,      ///< of models and visual states
     Clouds,
     Sets,
     Animation,
-    PlaybackParameters,
-    Hangers,   ///< of the scene as a whole; as the bookmarks
-    Universe,  ///< completes the scene; what comes now finds it whole
+    PlaybackParameters,  ///< of models
+    Hangers,             ///< of the scene as a whole; as the bookmarks
+    Universe,            ///< completes the scene; what comes now finds it whole
     ClusterDeformations,
     Cameras,
     ImagePlanes,

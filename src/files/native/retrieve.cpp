@@ -81,7 +81,6 @@ bool prepare(SR_WireFileAttributes& file) {
     const nesting::Silence silence;
     VO_setUniverse(file.read);
     VO_assignWindowUniverse(file.read);
-    run(hpfRetrieveStep::UpgradeAnimation, file);
     prune(file);
     const bool isPrepared = initRetrievedLists(file);
     VO_setUniverse(current);

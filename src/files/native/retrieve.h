@@ -27,7 +27,6 @@ enum class hpfRetrieveStep : uint8_t {
     Begin,
 
     // With the scene that was read as the current one. `Prune...` runs where the options leave the data out.
-    UpgradeAnimation,
     PruneWindows,
     PruneCameras,
     PruneAnimation,
@@ -48,7 +47,6 @@ enum class hpfRetrieveStep : uint8_t {
     PrepareCommands,
     PrepareLights,
     PrepareSets,
-    PrepareClusters,
     PrepareImagePlanes,
     PrepareCanvases,
     PrepareAnimation,

@@ -16,6 +16,7 @@
 #include "scene/node.h"
 #include "scene/records.h"
 #include "scene/viewing/lights.h"
+#include "shading/shader_entries.h"
 
 // ---- Lists
 
@@ -212,7 +213,8 @@ constexpr std::array<Place, kItemKinds> knownPlaces() {
     places[DAG_POLYSET] = placeIn<PS_Polyset>;
     places[ITEM_POLYGON] = placeIn<PS_Polygon>;
     places[ITEM_MESH_VERTEX] = placeIn<PS_Vertex>;
-    for (const int ownersPlace : {26, 29}) places[ownersPlace] = nullptr;
+    places[ITEM_SHADER_ENTRY] = placeIn<IR_ShaderEntry>;
+    places[26] = nullptr;
     return places;
 }
 

@@ -32,6 +32,7 @@ void DAG_set_render_info(Dag_node* node, AR_ObjectInfo* info) {
     if (!place || *place == info) return;
     if (*place) sceneAsks.freeRenderInfo(*place);
     *place = info;
+    if (info) sceneAsks.renderInfoBelongsTo(info, node);
 }
 
 bool DAG_get_surface_orientation(const Dag_node* node) {

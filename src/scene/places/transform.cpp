@@ -33,6 +33,11 @@ bool haveSamePivots(const DagTransform& a, const DagTransform& b) {
     return std::ranges::equal(a.negRotatePivot, b.negRotatePivot) &&
            std::ranges::equal(a.negScalePivot, b.negScalePivot);
 }
+/// Pivots can move without the node.
+bool haveSamePlace(const DagTransform& a, const DagTransform& b) {
+    constexpr double kRounding = 1e-9;
+    return equivalent(DAG_transform_to_matrix(a), DAG_transform_to_matrix(b), kRounding);
+}
 
 class TransformCommand final : public ModelCommand<TransformCommand> {
  public:
@@ -48,8 +53,9 @@ class TransformCommand final : public ModelCommand<TransformCommand> {
         dag_undo_refresh(m_node);
         if (!hasBeenDone())
             return true;  // who moves the node for the first time says so when all of the move is done
-        MSG_send_dag_modified(m_node);
-        if (!haveSamePivots(m_old, m_new)) MSG_send_dag_pivot_modified(m_node);
+        const bool arePivotsSame = haveSamePivots(m_old, m_new);
+        if (arePivotsSame || !haveSamePlace(m_old, m_new)) MSG_send_dag_modified(m_node);
+        if (!arePivotsSame) MSG_send_dag_pivot_modified(m_node);
         return true;
     }
 

@@ -13,10 +13,12 @@
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/item_kinds.h"
 #include "scene/leaf_nodes.h"
 #include "scene/undo.h"
+#include "universe/names.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -91,6 +93,24 @@ void DAG_delete_camera(AR_camera_info* camera) {
     qx::freeRecord(camera);
 }
 
+namespace {
+
+/// The highest group around the node that holds nothing else.
+Dag_node* withGroups(Dag_node* node) {
+    const auto isAlone = [](const Dag_node* each) { return !each->prev && !each->next; };
+    while (node->parent && node->parent != VO_getWorld() && isAlone(node)) node = node->parent;
+    return node;
+}
+
+}  // namespace
+
+void CAM_delete(AR_camera_info* camera) {
+    if (!camera) return;
+    const qxHearthBase::RecordsStay stay;
+    for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode})
+        if (node && !DAG_get_state_0040(node)) DAG_delete_node(withGroups(node));
+}
+
 void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement) {
     if (!isComplete(old) || !isComplete(replacement) || old == replacement) return;
     VO_undo_call_unsupported("DAG_replace_camera");
@@ -101,6 +121,38 @@ void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement) {
         hide(std::exchange(replacement->*kParts[i].field, nullptr));
         DAG_put_contents(nodes[i], kParts[i].type, replacement);
     }
+}
+
+// ---- Names
+
+namespace {
+
+class CameraNameCommand final : public ModelCommand<CameraNameCommand> {
+ public:
+    CameraNameCommand(qxUndo::Group* group, AR_camera_info* camera, std::string name)
+        : ModelCommand(group), m_camera(this, camera), m_other(std::move(name)) {}
+    bool apply() override { return swap(); }
+    bool undo() override { return swap(); }
+
+ private:
+    bool swap() {
+        const std::string old = std::exchange(m_camera->name, {});
+        if (!old.empty()) VO_removeShaderName(old.c_str());
+        if (!m_other.empty()) VO_makeUniqueShaderName(m_other.c_str(), &m_camera->name);
+        m_other = old;
+        MSG_send_camera_renamed(old.c_str(), m_camera);
+        return true;
+    }
+
+    Touched<AR_camera_info> m_camera;
+    std::string m_other;  ///< the new name before the change, the old one after it
+};
+
+}  // namespace
+
+void CAM_set_name(AR_camera_info* camera, const char* name) {
+    if (!camera || (name && *name && camera->name == name)) return;
+    qxHearthBase::runCommand<CameraNameCommand>(camera, fileSafeName(name && *name ? name : "camera"));
 }
 
 // ---- Deletion of a camera's node takes the whole camera out of the scene

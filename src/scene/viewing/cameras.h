@@ -32,7 +32,8 @@ struct AR_camera_info {
     float filmOffset[2] = {0, 0};
     float placementShift = 0;
     int32_t placementFitCode = 0;
-    float focalLength[2] = {12.566361F, 12.566361F};  ///< millimetres; both are always equal
+    float focalLength[2] = {12.5734415F,
+                            12.5734415F};  ///< millimetres, as the angle has it; both are always equal
     int32_t lensCode = 13;
     int32_t lensSet = 1;
     float fStop[2] = {3.5F, 3.5F};
@@ -104,6 +105,7 @@ void fields(Io& io, AR_camera_info& c) {
     io("maskOutput", c.maskOutput, Since(2));
     io("depthOutput", c.depthOutput, Since(2));
 }
+
 /// Sends "camera_modified".
 void announceChange(AR_camera_info* camera);
 
@@ -122,6 +124,12 @@ bool DU_branch_has_parallel_camera(const Dag_node* node);
 
 /// Frees the record. Its nodes stay, as empty groups.
 void DAG_delete_camera(AR_camera_info* camera);
+/// Takes the camera out of the scene, with its nodes and the groups that hold nothing else. Undoable.
+void CAM_delete(AR_camera_info* camera);
+
+/// Takes a free name like this one, without characters that file names can't have. Null and empty ones stand for "camera".
+/// Undoable.
+void CAM_set_name(AR_camera_info* camera, const char* name);
 
 /// The old camera's nodes show the new one from then on, and the old camera is freed. Both need all three nodes.
 void DAG_replace_camera(AR_camera_info* old, AR_camera_info* replacement);

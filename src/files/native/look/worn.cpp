@@ -83,6 +83,12 @@ void writeLook(hpfWriteInterface& out, const AR_ObjectInfo& object) {
     out.io(false);
 }
 
+template <class Combined>
+Combined* withMember(Combined* combined, const AR_ShaderInfo* shader) {
+    const auto isIt = [=](const AR_ShaderSlot& member) { return member.shader() == shader; };
+    return combined && std::ranges::any_of(combined->members, isIt) ? combined : nullptr;
+}
+
 /// What the file lacks is left out. An object that would have nothing keeps the default shader.
 void readLook(hpfReadInterface& read, AR_ObjectInfo& object) {
     read.io(object);
@@ -91,7 +97,9 @@ void readLook(hpfReadInterface& read, AR_ObjectInfo& object) {
         auto* shader = read.io.lookAtReference<AR_ShaderInfo>();
         auto* layered = read.io.lookAtReference<AR_LayeredShaderInfo>();
         auto* switched = read.io.lookAtReference<AR_SwitchShaderInfo>();
-        if (shader) shaders.emplace_back(shader, layered, switched).object = &object;
+        if (!shader) continue;
+        shaders.emplace_back(shader, withMember(layered, shader), withMember(switched, shader)).object =
+            &object;
     }
     if (!shaders.empty()) object.shaders = std::move(shaders);
     while (read.io.getBool())

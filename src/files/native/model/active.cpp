@@ -2,6 +2,7 @@
 
 #include "display/windows.h"
 #include "files/native/interfaces.h"
+#include "files/native/motion/active.h"
 #include "picking/pick_lists.h"
 #include "scene/layers/table.h"
 #include "scene/node.h"
@@ -13,15 +14,21 @@ namespace {
 
 class Closure {
  public:
-    Closure(std::unordered_set<const void*>& stored, const LayerTable* layers)
-        : m_stored(stored), m_layers(layers) {}
+    Closure(hpfWriteInterface& out, const LayerTable* layers)
+        : m_stored(out.activeObjects), m_layers(layers), m_motionNeeds(out.with<hpfMotionNeeds>()) {}
 
+    /// With all that its nodes need, and what that needs in turn.
     void addBranch(Dag_node* top) {
-        DAG_for_each_below(top, [this](Dag_node* node) {
-            addWithGroups(node);
-            for (Dag_node* other : partnersOf(node))
-                if (other && !m_stored.contains(other)) addWithGroups(other);
-        });
+        m_tops.push_back(top);
+        while (!m_tops.empty() || !m_fresh.empty()) {
+            std::vector<Dag_node*>& open = m_fresh.empty() ? m_tops : m_fresh;
+            Dag_node* const next = open.back();
+            open.pop_back();
+            if (&open == &m_fresh)
+                addNeedsOf(next);
+            else if (m_wholes.insert(next).second)
+                DAG_for_each_below(next, [this](Dag_node* node) { addWithGroups(node); });
+        }
     }
 
  private:
@@ -30,15 +37,24 @@ class Closure {
         for (; node && add(node); node = node->parent)
             if (node->prevInstance) {
                 for (Dag_node* each = node->prevInstance; each; each = each->prevInstance) add(each);
-                addBranch(DAG_get_first_instance(node));
+                m_tops.push_back(DAG_get_first_instance(node));
             }
     }
 
     /// False when the node is there already.
-    bool add(const Dag_node* node) {
+    bool add(Dag_node* node) {
         const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, node->layer) : nullptr;
         while (layer && m_stored.insert(layer).second) layer = layer->parent;
-        return m_stored.insert(node).second;
+        if (!m_stored.insert(node).second) return false;
+        m_fresh.push_back(node);
+        return true;
+    }
+
+    void addNeedsOf(Dag_node* node) {
+        for (Dag_node* other : partnersOf(node))
+            if (other) addWithGroups(other);
+        for (Dag_node* other : m_motionNeeds.of(node))
+            if (other) m_tops.push_back(other);
     }
 
     /// The other nodes of a camera or a light.
@@ -51,6 +67,10 @@ class Closure {
 
     std::unordered_set<const void*>& m_stored;
     const LayerTable* const m_layers;
+    hpfMotionNeeds& m_motionNeeds;
+    std::vector<Dag_node*> m_tops;                 ///< of branches to come
+    std::vector<Dag_node*> m_fresh;                ///< their needs are still to be found
+    std::unordered_set<const Dag_node*> m_wholes;  ///< tops of branches that are there
 };
 
 void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& universe) {
@@ -67,7 +87,7 @@ void addWindows(std::unordered_set<const void*>& stored, const VO_Universe& univ
 }  // namespace
 
 void takeBranchAlong(hpfWriteInterface& out, const VO_Universe& universe, Dag_node* top) {
-    Closure(out.activeObjects, universe.layers.get()).addBranch(top);
+    Closure(out, universe.layers.get()).addBranch(top);
 }
 
 void hpfStoreActiveObjects(hpfWriteInterface& out, VO_Universe& universe) {

@@ -1,5 +1,5 @@
 // What a store of the active objects takes along: their branches, the groups that they lie in, the layers and folders of
-// all these, and the windows whose cameras are among them. What they wear is in look/active.cpp.
+// all these, and the windows whose cameras are among them. What they wear is in look/active.cpp, what moves them in motion/active.cpp.
 #pragma once
 
 class hpfWriteInterface;

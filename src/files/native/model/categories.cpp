@@ -39,6 +39,7 @@ const hpfPacketKind categories("qx.ht.categories", readCategories);
 
 void hpfStoreCategories(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.categories || universe.categories->all.empty()) return;
+    if (out.options.activeOnly && !MO_paste_in_categories()) return;
     out.io.startPacket(categories.name, nullptr);
     for (MO_Category& category : universe.categories->all) {
         std::vector<int32_t> layers;

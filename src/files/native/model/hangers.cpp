@@ -5,6 +5,7 @@
 #include <tuple>
 #include <vector>
 
+#include "animation/dynamics.h"
 #include "application/lists.h"
 #include "base/memory.h"
 #include "files/native/model/control_nodes.h"
@@ -28,9 +29,14 @@ std::map<int32_t, Kind>& kinds() {
     return all;
 }
 
+/// What programs and simulations hang elsewhere belongs to the session.
+bool isKept(int32_t type, int32_t index) {
+    if (type == HL_BLIND_DATA) return index >= 0;
+    return type != HL_DYNAMICS || index == DY_OBJECT_DATA;
+}
+
 bool isStored(const Hanger& hanger) {
-    const bool isSessions = hanger.type == HL_BLIND_DATA && hanger.index < 0;
-    return hanger.data && !isSessions && kinds().contains(hanger.type);
+    return hanger.data && isKept(hanger.type, hanger.index) && kinds().contains(hanger.type);
 }
 
 }  // namespace
@@ -73,7 +79,7 @@ void readHangers(hpfReadInterface& read, Hanger*& list) {
         read.io.startSubPacket();
         int32_t type = 0, index = -1;
         read.io(type, index);
-        const auto known = kinds().find(type);
+        const auto known = isKept(type, index) ? kinds().find(type) : kinds().end();
         if (void* data = known == kinds().end() ? nullptr : known->second.read(read)) {
             Hanger* const hanger = insert_hanger(nullptr, type, index, data);
             isSorted = isSorted && (!last || std::tie(last->type, last->index) <= std::tie(type, index));

@@ -1,5 +1,6 @@
 #include "files/native/model/items.h"
 
+#include "animation/clusters/clusters.h"
 #include "display/windows.h"
 #include "files/native/interfaces.h"
 #include "files/native/model/control_nodes.h"
@@ -56,6 +57,7 @@ void* itemAt(hpfReadInterface& read, int type, const Dag_node* node, uint32_t id
     if (type == ITEM_UNIVERSE) return &read.universe();
     if (type == ITEM_WINDOW) return read.io.lookAtReferenceDefinition<VO_Window>(id);
     if (type == ITEM_SHADER_ENTRY) return read.io.lookAtReferenceDefinition<IR_ShaderEntry>(id);
+    if (type == ITEM_CLUSTER_PERCENTAGE) return read.io.lookAtReferenceDefinition<Cl_Cluster_node>(id);
     if (!node) return nullptr;
     if (type == ST_CURVE_CV) {
         auto* spline = read.io.lookAtReferenceDefinition<zq_spline>(id);

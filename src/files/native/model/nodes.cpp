@@ -12,6 +12,7 @@
 #include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/flags.h"
+#include "scene/hanging/hangers.h"
 #include "scene/look/render_info.h"
 #include "scene/node.h"
 #include "scene/places/matrices.h"
@@ -134,6 +135,9 @@ void colourFields(Io& io, DagColourInfo& colour) {
 constexpr uint32_t kFreshlyRead = 0x200000;
 constexpr uint32_t kDisplayOfSession = 0x400 | kFreshlyRead;
 constexpr uint32_t kStateOfSession = DAG_STATE_DOOMED | DAG_STATE_DELETED | DAG_STATE_PICK_CHANGED;
+// Constraints set these two when they are read.
+constexpr uint32_t kExtraConstrained = 0x2, kStateConstraintTarget = 0x1;
+constexpr uint32_t kExtraJoint = 0x1;  // not without its record
 
 /// There are two types for curves: files know one.
 uint32_t storedTypeWord(const Dag_node* node) {
@@ -172,12 +176,7 @@ void readContents(hpfReadInterface& read, Dag_node* node, uint32_t typeWord) {
     if (const Contents* const held = isFree ? contentsOf(type) : nullptr) {
         node->typeWord = type;  // the contents may ask for it
         void* const taken = held->take(read, node);
-        if (!taken) node->typeWord = DAG_GROUP_EMPTY;
-        for (Dag_node* instance = node; instance; instance = instance->nextInstance) {
-            instance->down = taken;
-            instance->typeWord = node->typeWord;
-        }
-        DAG_own_contents(node);
+        giveNodeContents(node, taken ? type : DAG_GROUP_EMPTY, taken);
     } else {
         read.io.readReferenceId();
     }
@@ -203,13 +202,15 @@ void readNode(hpfReadInterface& read) {
         colourFields(io, *node->colour);
     }
     readHangers(read, node->hangers);
+    node->extraFlags &=
+        ~(DAG_find_hanger(node, HL_JOINT) ? kExtraConstrained : kExtraConstrained | kExtraJoint);
     io.chunk();  // older files: it stands with the object's look now
     if (AR_ObjectInfo* info = io.getBool() ? DAG_get_render_info(node, true) : nullptr)
         *sceneAsks.orientationIn(info) = true;
 
     if (!read.options.layers) node->layer = 0;
     node->displayFlags &= ~(kDisplayOfSession | 0x800);  // the latter was the layer's
-    node->state &= ~kStateOfSession;
+    node->state &= ~(kStateOfSession | kStateConstraintTarget);
     if (qxOS::Uuid(uuid).valid()) node->uuid = qxOS::Uuid(uuid);
     MO_update_node_float_matrices(node);
     node->displayFlags |= kFreshlyRead;  // nobody looks at the node yet: there is nothing to announce
@@ -230,6 +231,19 @@ void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe) {
             trimmed.push_back(node);
     }
     for (const Dag_node* node : trimmed) writeDivides(out, node);
+}
+
+bool isNodeWithoutContents(const Dag_node* node) {
+    const bool isWorld = node && !node->prev && !node->parent;
+    return node && !isWorld && !node->down && !node->prevInstance && DAG_get_type(node) == DAG_GROUP_EMPTY;
+}
+
+void giveNodeContents(Dag_node* node, uint32_t type, void* contents) {
+    for (Dag_node* instance = node; instance; instance = instance->nextInstance) {
+        instance->down = contents;
+        instance->typeWord = type | (instance->typeWord & DAG_TEMPLATE_BIT);
+    }
+    DAG_own_contents(node);
 }
 
 hpfNodeContents::hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker) {

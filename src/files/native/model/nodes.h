@@ -20,5 +20,10 @@ class hpfNodeContents {
     hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker);
 };
 
+/// Contents that name other nodes have packets of their own behind the graph. Their nodes wait for them as empty groups.
+bool isNodeWithoutContents(const Dag_node* node);
+/// For such a node, which owns them from now on.
+void giveNodeContents(Dag_node* node, uint32_t type, void* contents);
+
 /// Gives geometry what everybody expects of it in a scene: three coordinates and a weight. False when it can't have them.
 bool makeSpatial(zq_ob* geometry);

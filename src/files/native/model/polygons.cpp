@@ -66,6 +66,87 @@ void readLook(hpfReadInterface& read, PS_Polyset* polyset) {
     for (const int32_t vertex : frozen) polyset->getVertexPtr(vertex)->normalFrozen = true;
 }
 
+/// What few corners and polygons have of their own. Corners go by their number among all.
+struct OwnLooks {
+    std::vector<int32_t> normalAt, stAt, polygonNormalAt, textureAt;
+    std::vector<float> normals, sts;
+    std::vector<double> polygonNormals;
+    std::vector<int32_t> textures;  ///< six numbers each
+
+    template <class Io>
+    void fields(Io& io) {
+        io(normalAt, normals, stAt, sts, polygonNormalAt, polygonNormals, textureAt, textures);
+    }
+};
+
+OwnLooks ownLooksOf(const PS_Polyset& polyset) {
+    OwnLooks looks;
+    const auto add = [](const auto& numbers, auto& list, int32_t at, std::vector<int32_t>& places) {
+        list.insert(list.end(), numbers.begin(), numbers.end());
+        places.push_back(at);
+    };
+    int32_t at = 0;
+    for (int i = 0; i < polyset.numPolygons(); ++i) {
+        const int count = static_cast<int>(polyset.polygon(i).size());
+        for (int k = 0; k < count; ++k, ++at) {
+            const PS_Corner& corner = polyset.corner(i, k);
+            if (corner.normal) add(*corner.normal, looks.normals, at, looks.normalAt);
+            if (corner.st) add(*corner.st, looks.sts, at, looks.stAt);
+        }
+        const PS_PolygonExtras& own = polyset.extras(i);
+        if (own.normal) add(*own.normal, looks.polygonNormals, i, looks.polygonNormalAt);
+        const std::array<int32_t, 6> texture{own.hasTexture,    own.textureIndex,    own.textureOther1,
+                                             own.textureOther2, own.textureRotation, own.textureFlip};
+        if (texture != std::array<int32_t, 6>{}) add(texture, looks.textures, i, looks.textureAt);
+    }
+    return looks;
+}
+
+/// False for places that there aren't.
+bool giveOwnLooks(const OwnLooks& looks, PS_Polyset& polyset) {
+    std::vector<std::pair<int, int>> corners;
+    const bool areCornersMeant = !looks.normalAt.empty() || !looks.stAt.empty();
+    for (int i = 0; areCornersMeant && i < polyset.numPolygons(); ++i)
+        for (size_t k = 0; k < polyset.polygon(i).size(); ++k) corners.emplace_back(i, static_cast<int>(k));
+    const auto forEach = [](const std::vector<int32_t>& places, const auto& numbers, size_t size, size_t end,
+                            auto give) {
+        if (numbers.size() != size * places.size()) return false;
+        for (size_t i = 0; i < places.size(); ++i) {
+            if (places[i] < 0 || static_cast<size_t>(places[i]) >= end) return false;
+            give(places[i], &numbers[size * i]);
+        }
+        return true;
+    };
+    const size_t polygons = polyset.numPolygons();
+    return forEach(looks.normalAt, looks.normals, 3, corners.size(),
+                   [&](int32_t at, const float* n) {
+                       PS_Corner corner = polyset.corner(corners[at].first, corners[at].second);
+                       corner.normal = {n[0], n[1], n[2]};
+                       polyset.setCorner(corners[at].first, corners[at].second, corner);
+                   }) &&
+           forEach(looks.stAt, looks.sts, 2, corners.size(),
+                   [&](int32_t at, const float* st) {
+                       PS_Corner corner = polyset.corner(corners[at].first, corners[at].second);
+                       corner.st = {st[0], st[1]};
+                       polyset.setCorner(corners[at].first, corners[at].second, corner);
+                   }) &&
+           forEach(looks.polygonNormalAt, looks.polygonNormals, 3, polygons,
+                   [&](int32_t at, const double* n) {
+                       PS_PolygonExtras own = polyset.extras(at);
+                       own.normal = {n[0], n[1], n[2]};
+                       polyset.setExtras(at, own);
+                   }) &&
+           forEach(looks.textureAt, looks.textures, 6, polygons, [&](int32_t at, const int32_t* t) {
+               PS_PolygonExtras own = polyset.extras(at);
+               own.hasTexture = t[0];
+               own.textureIndex = static_cast<uint16_t>(t[1]);
+               own.textureOther1 = static_cast<uint16_t>(t[2]);
+               own.textureOther2 = static_cast<uint16_t>(t[3]);
+               own.textureRotation = t[4], own.textureFlip = t[5];
+               polyset.setExtras(at, own);
+           });
+}
+
 void readPolyset(hpfReadInterface& read) {
     auto* polyset = new PS_Polyset;
     read.io.defineReference<freePolyset>(polyset);
@@ -94,6 +175,10 @@ void readPolyset(hpfReadInterface& read) {
     readHangers(read, polyset->hangers);
     readElementHangers(read, polyset, &PS_Polyset::vertexRecord);
     readElementHangers(read, polyset, &PS_Polyset::polygonRecord);
+    read.io.chunk();
+    OwnLooks looks;
+    looks.fields(read.io);
+    if (!giveOwnLooks(looks, *polyset)) read.io.rejectPacket();
 }
 const hpfPacketKind polysets("qx.ht.psPolyset", readPolyset);
 
@@ -143,6 +228,8 @@ void writePolyset(hpfWriteInterface& out, const PS_Polyset& polyset) {
     writeHangers(out, polyset.hangers);
     writeElementHangers(out, polyset.vertexRecords());
     writeElementHangers(out, polyset.polygonRecords());
+    out.io.chunk();
+    ownLooksOf(polyset).fields(out.io);
     out.io.endPacket();
 }
 

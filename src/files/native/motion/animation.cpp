@@ -1,5 +1,10 @@
 // Actions and channels in packets. They stand behind everything that can be animated.
+#include <algorithm>
+#include <cmath>
+#include <map>
+
 #include "animation/channels.h"
+#include "animation/controls.h"
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/motion_path.h"
@@ -123,11 +128,17 @@ void readChannel(hpfReadInterface& read) {
 }
 const hpfPacketKind channels("qx.ht.anim.channel", readChannel);
 
+SetItem placeOf(const AI_Item& item) {
+    return {item.kind == ITEM_NODE ? nullptr : AI_node_of(item), item.record, item.kind};
+}
+bool canWrite(const hpfWriteInterface& out, const SetItem& place) {
+    return !AI_is_resting({place.type, place.item}) && canWriteItem(place) &&
+           out.stores(place.node ? place.node : place.item);
+}
+
 void writeChannel(hpfWriteInterface& out, const Aa_Channel& channel) {
-    const AI_Item& item = channel.item;
-    Dag_node* const node = AI_node_of(item);
-    const SetItem place{item.kind == ITEM_NODE ? nullptr : node, item.record, item.kind};
-    if (AI_is_resting(item) || !canWriteItem(place) || !out.stores(node ? node : item.record)) return;
+    const SetItem place = placeOf(channel.item);
+    if (!canWrite(out, place)) return;
     for (Aa_Action* action : Aa_channel_actions(&channel)) writeAction(out, action);
     out.io.startPacket(channels.name, nullptr);
     writeItem(out, place);
@@ -142,6 +153,34 @@ void writeChannel(hpfWriteInterface& out, const Aa_Channel& channel) {
     out.io.endPacket();
 }
 
+// ---- Parameter controls: which fields of an item count
+
+void readControl(hpfReadInterface& read) {
+    const SetItem item = readItem(read);
+    uint32_t levels[2] = {};
+    std::vector<int32_t> fieldsOn;
+    read.io(levels, fieldsOn);
+    AI_Parm_ctrl* control =
+        item.item && AI_kind(item.type) ? AI_parm_ctrl_make_own({item.type, item.item}) : nullptr;
+    if (!control) return;
+    std::ranges::copy(levels, control->timeLevels);
+    control->setAll(false);
+    for (const int32_t field : fieldsOn) control->set(field, true);
+}
+const hpfPacketKind controls("qx.ht.anim.control", readControl);
+
+void writeControl(hpfWriteInterface& out, void* record, const AI_Parm_ctrl& control) {
+    const SetItem place = placeOf({control.kind, record});
+    if (!canWrite(out, place)) return;
+    std::vector<int32_t> fieldsOn;
+    for (const AI_Field& field : AI_kind(control.kind)->fields)
+        if (control.isOn(field.id)) fieldsOn.push_back(field.id);
+    out.io.startPacket(controls.name, nullptr);
+    writeItem(out, place);
+    out.io(control.timeLevels, fieldsOn);
+    out.io.endPacket();
+}
+
 }  // namespace
 
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe) {
@@ -153,4 +192,9 @@ void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe) {
         for (size_t i = all.size(); i-- > 0;) writeAction(out, all[i]);
     for (const AI_AnimNode& node : universe.animation->items)
         for (const auto& channel : node.channels) writeChannel(out, *channel);
+    std::multimap<std::string, std::pair<void*, const AI_Parm_ctrl*>> controls;  // always in the same order
+    for (const auto& [record, control] : universe.animation->controls)
+        controls.emplace(AI_get_name({control.kind, const_cast<void*>(record)}),
+                         std::pair(const_cast<void*>(record), &control));
+    for (const auto& [name, control] : controls) writeControl(out, control.first, *control.second);
 }

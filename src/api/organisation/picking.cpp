@@ -1,5 +1,6 @@
 // VoPickable: wrappers pick and unpick what they stand for.
 #include "api/core/guards.h"
+#include "api/organisation/picks.h"
 #include "nurbs/records.h"
 #include "picking/pick_flags.h"
 #include "picking/pick_lists.h"
@@ -65,11 +66,6 @@ void unpickVerticesOf(const MO_Curve_on_Surface* curve, Dag_node* surfaceNode) {
     }
 }
 
-void announce() {
-    dag_send_pick_flags_modified();
-    DAG_flush_pick_list_modified();
-}
-
 struct Item {
     int kind = 0;
     void* object = nullptr;
@@ -95,11 +91,17 @@ VoStatusCode unpickOne(VoPickable* pickable) {
 VoStatusCode forAll(VoStatusCode (*change)(VoPickable*), VoPickable** objects, size_t count) {
     for (size_t i = 0; i < count; ++i)
         if (const VoStatusCode status = change(objects[i])) return status;
-    announce();
+    api::announcePicks();
     return kSuccess;
 }
 
 }  // namespace
+
+void api::announcePicks() {
+    dag_send_pick_flags_modified();
+    DAG_flush_pick_list_modified();
+    PK_free_unpick_list();
+}
 
 VoStatusCode VoPickable::pick() {
     VoPickable* object = this;

@@ -1,0 +1,107 @@
+// A plane through a shell of 2,000 faces with a hole each, beside Open CASCADE's through the same surfaces without holes. Both
+// use all cores. One plane meets every face, the other ten.
+#include <benchmark/benchmark.h>
+
+#include <GeomAPI_IntSS.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <Geom_Plane.hxx>
+#include <TColStd_Array1OfInteger.hxx>
+#include <TColStd_Array1OfReal.hxx>
+#include <TColgp_Array2OfPnt.hxx>
+#include <cmath>
+
+#include "../tests/nurbs/face_fixtures.h"
+#include "base/tasks.h"
+#include "construction/cross_sections.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+namespace {
+
+constexpr int kColumns = 200, kRows = 10, kPoints = 8;
+constexpr double kSize = 100, kTolerance = 0.001;
+
+/// Waves that pass z = 0 in every face.
+double place(int column, int row, int i, int j, int axis) {
+    const double x = kSize * (column + i / (kPoints - 1.0)), y = kSize * (row + j / (kPoints - 1.0));
+    return axis == 0 ? x : axis == 1 ? y : 8 * std::sin(0.05 * x + 0.3 * column) + 4 * std::sin(0.07 * y);
+}
+
+Face panel(int column, int row) {
+    const Surface surface = makePlane(kPoints, kPoints - 3);
+    for (int i = 0; i < kPoints; ++i)
+        for (int j = 0; j < kPoints; ++j)
+            for (int axis = 0; axis < 3; ++axis) surface->cv(i, j)[axis] = place(column, row, i, j, axis);
+    const double end = surface->u.end();
+    return makeFace(surface.get(), {makeLoop({{0, 0}, {end, 0}, {end, end}, {0, end}}),
+                                    makeCircle(end / 2, end / 2, end / 5)});
+}
+
+qxLinear::Plane planeOf(bool meetsAll) {
+    if (meetsAll) return {{0, 0, 0.1}, qxLinear::Normal(0, 0, 1)};
+    return {{kSize * 20.4, 0, 0}, qxLinear::Normal(1, 0, 0)};
+}
+
+void section(benchmark::State& state) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    zq_face* faces = nullptr;
+    for (int column = 0; column < kColumns; ++column)
+        for (int row = 0; row < kRows; ++row) zq_join_ring(faces, panel(column, row).release());
+    Dag_node* node = DAG_new_shell_node(zq_sh_face(faces));
+    DAG_insert_below(VO_getWorld(), node);
+    {
+        XSectionObject object{DagNodeInstance(node)};
+        XSection& cut = object.findOrAdd(planeOf(state.range(0) == kColumns * kRows));
+        for (auto _ : state) {
+            cut.dropCurves();
+            cut.computeSections(kTolerance);
+        }
+        state.counters["curves"] = static_cast<double>(cut.computeSections().size());
+    }
+    VO_freeUniverse(&universe, false);
+}
+BENCHMARK(section)
+    ->Name("section, faces met")
+    ->Arg(10)
+    ->Arg(kColumns* kRows)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+void sectionRival(benchmark::State& state) {
+    std::vector<Handle(Geom_BSplineSurface)> surfaces;
+    TColStd_Array1OfReal knots(1, kPoints - 2);
+    TColStd_Array1OfInteger times(1, kPoints - 2);
+    for (int i = 1; i <= kPoints - 2; ++i) knots(i) = i, times(i) = i == 1 || i == kPoints - 2 ? 4 : 1;
+    for (int column = 0; column < kColumns; ++column)
+        for (int row = 0; row < kRows; ++row) {
+            if (state.range(0) == kRows && column != 20) continue;
+            TColgp_Array2OfPnt points(1, kPoints, 1, kPoints);
+            for (int i = 0; i < kPoints; ++i)
+                for (int j = 0; j < kPoints; ++j)
+                    points(i + 1, j + 1) = gp_Pnt(place(column, row, i, j, 0), place(column, row, i, j, 1),
+                                                  place(column, row, i, j, 2));
+            surfaces.push_back(new Geom_BSplineSurface(points, knots, knots, times, times, 3, 3));
+        }
+    const qxLinear::Plane cut = planeOf(state.range(0) == kColumns * kRows);
+    const qxLinear::Point& at = cut.point();
+    const qxLinear::Normal& normal = cut.normal();
+    const Handle(Geom_Plane) plane =
+        new Geom_Plane(gp_Pnt(at[0], at[1], at[2]), gp_Dir(normal[0], normal[1], normal[2]));
+    std::vector<int> curves(surfaces.size());
+    for (auto _ : state)
+        qxUtil::parallelFor(surfaces.size(), 1, [&](size_t i) {
+            curves[i] = GeomAPI_IntSS(surfaces[i], plane, kTolerance).NbLines();
+        });
+    int count = 0;
+    for (const int each : curves) count += each;
+    state.counters["curves"] = count;
+}
+BENCHMARK(sectionRival)
+    ->Name("section, faces met | Open CASCADE")
+    ->Arg(10)
+    ->Arg(kColumns* kRows)
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,138 @@
+#include "display/pick_by_name.h"
+
+#include <cctype>
+#include <vector>
+
+#include "application/undo.h"
+#include "display/displayables.h"
+#include "display/drawable.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/layers/layers.h"
+#include "scene/viewing/cameras.h"
+#include "universe/universe.h"
+
+// ---- Patterns
+
+namespace {
+
+int folded(char c, bool exact) {
+    const auto letter = static_cast<unsigned char>(c);
+    return exact ? letter : std::tolower(letter);
+}
+
+/// Goes on to the set's closing bracket, or to the end of a pattern without one.
+bool isInSet(char c, const char*& pattern, bool exact) {
+    const bool isNegated = pattern[1] == '!';
+    if (isNegated) ++pattern;
+    const int letter = folded(c, exact);
+    bool isFound = false;
+    char last = 0;
+    while (pattern[1] && *++pattern != ']') {
+        const bool isRange = *pattern == '-' && last && pattern[1] && pattern[1] != ']';
+        if (isRange) {
+            ++pattern;
+            isFound |= folded(last, exact) <= letter && letter <= folded(*pattern, exact);
+        } else if (*pattern != '-') {
+            isFound |= letter == folded(*pattern, exact);
+        }
+        last = *pattern;
+    }
+    return isFound != isNegated;
+}
+
+}  // namespace
+
+int PK_match_wildcard(const char* text, const char* pattern, bool exact) {
+    for (; *pattern; ++pattern, ++text) {
+        if (*pattern == '*') {
+            if (!pattern[1]) return 1;
+            int result = 0;
+            while (!result)
+                result = PK_match_wildcard(text++, pattern + 1, exact);  // -1 at the text's end at last
+            return result;
+        }
+        if (!*text) return -1;
+        if (*pattern == '?') continue;
+        if (*pattern == '[') {
+            if (!isInSet(*text, pattern, exact)) return 0;
+            continue;
+        }
+        if (*pattern == '\\' && pattern[1]) ++pattern;
+        if (folded(*pattern, exact) != folded(*text, exact)) return 0;
+    }
+    return !*text;
+}
+
+// ---- What is met
+
+namespace {
+
+struct Met {
+    int32_t kind;
+    void* object;
+    Dag_node* parent;
+};
+
+/// All are listed before the first one is picked: whoever hears of that may edit the scene.
+bool toggle(const std::vector<Met>& all) {
+    for (const auto& [kind, object, parent] : all)
+        if (!PK_unpick_item(kind, object, parent)) PK_pick_item(kind, object, parent);
+    return !all.empty();
+}
+
+class NodeSearch {
+ public:
+    explicit NodeSearch(const char* pattern) : m_pattern(pattern) {}
+
+    void visitFrom(Dag_node* first) {
+        for (Dag_node* node = first; node; node = node->next) visit(node);
+    }
+    std::vector<Met> met;
+
+ private:
+    bool isMet(const std::string& name) const {
+        return !name.empty() && PK_match_wildcard(name.c_str(), m_pattern) == 1;
+    }
+
+    void visit(Dag_node* node) {
+        const bool isHidden = !DI_is_node_drawable(node) || LY_node_hidden_by_layer(node);
+        if (DAG_get_disp_invisible(node)) return;
+        if (!isHidden && isOfMask(node) && isMet(node->name))
+            return met.push_back({ITEM_NODE, node, node->parent});
+        if (!node->nextInstance)
+            visitFrom(DAG_get_first_child(node));  // what instances share is visited once
+        AR_camera_info* camera = DAG_get_type(node) == DAG_CAMERA_EYE ? DAG_get_camera(node) : nullptr;
+        if (camera && !isHidden && isMet(camera->name)) met.push_back({ITEM_CAMERA, camera, node});
+    }
+
+    static bool isOfMask(const Dag_node* node) {
+        constexpr uint32_t kTemplates = 0x10;
+        return DAG_get_templated(node) ? DAG_pick_mask_has(kTemplates)
+                                       : PK_get_pick_state().mask != kTemplates;
+    }
+
+    const char* m_pattern;
+};
+
+}  // namespace
+
+bool PK_pick_nodes_by_name(const char* pattern) {
+    const Dag_node* world = VO_getWorld();
+    if (!world || !pattern) return false;
+    NodeSearch search(pattern);
+    search.visitFrom(world->next);
+    const qxHearthBase::RecordsStay stay;
+    return toggle(search.met);
+}
+
+bool DISP_pick_by_name(const char* pattern) {
+    std::vector<Met> met;
+    if (!pattern || !*pattern) return false;
+    for (VO_Displayable* each = DISP_first_shown(); each; each = DISP_next_shown(each))
+        if (PK_match_wildcard(each->name.c_str(), pattern) == 1)
+            met.push_back({ITEM_DISPLAYABLE, each, each->node});
+    return toggle(met);
+}

@@ -1,0 +1,24 @@
+// What nodes need to move as they do.
+#pragma once
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+class hpfWriteInterface;
+struct Cl_Cluster;
+struct DF_Attachment;
+struct Dag_node;
+
+/// For one store: `out.with<hpfMotionNeeds>()`.
+class hpfMotionNeeds {
+ public:
+    explicit hpfMotionNeeds(hpfWriteInterface&);
+
+    /// Nodes that have to travel with it, each with what lies below: joints and their handles, what it is constrained to, its
+    /// clusters and their members, and what its animation reads. Some may be null.
+    std::vector<Dag_node*> of(const Dag_node* node);
+
+ private:
+    std::unordered_multimap<const Cl_Cluster*, const DF_Attachment*> m_skins;
+    std::unordered_set<const DF_Attachment*> m_taken;  ///< their clusters were named before
+};

@@ -1,0 +1,68 @@
+// The frame that a scene stands at, and what is played. These are the session's: those of a file count when all of it has joined a
+// scene that was empty.
+#include "animation/playback.h"
+
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "animation/actions.h"
+#include "animation/data.h"
+#include "animation/frame.h"
+#include "files/native/order.h"
+#include "files/native/packet_file.h"
+#include "files/native/registry.h"
+#include "files/native/retrieve.h"
+#include "scene/records.h"
+#include "universe/universe.h"
+
+namespace {
+
+struct Playback {
+    float frame = 0;
+    AN_Anim_UIdata settings;
+
+    template <class Io>
+    void fields(Io& io) {
+        io(frame, settings);
+    }
+};
+
+std::optional<Playback> playbackRead;
+bool wasEmpty = false;
+
+const hpfPacketKind playback("qx.ht.anim.playbackParams", [](hpfReadInterface& read) {
+    Playback stored;
+    read.io(stored);
+    if (read.options.animation && std::isfinite(stored.frame)) playbackRead = stored;
+});
+
+bool isEmpty(const VO_Universe& universe) {
+    const bool hasNodes = universe.world && (universe.world->next || universe.world->down);
+    return !hasNodes && !(universe.animation && universe.animation->firstAction);
+}
+
+}  // namespace
+
+void hpfStorePlayback(hpfWriteInterface& out, VO_Universe&) {
+    out.io.startPacket(playback.name, nullptr);
+    out.io(Playback{AN_get_current_frame(), AN_get_anim_ui_data()});
+    out.io.endPacket();
+}
+
+bool SR_forgetPlaybackRead(SR_WireFileAttributes& file) {
+    playbackRead.reset();
+    wasEmpty = isEmpty(*file.target);
+    return true;
+}
+
+bool SR_applyPlaybackRead(SR_WireFileAttributes& file) {
+    std::optional<Playback> stored = std::exchange(playbackRead, std::nullopt);
+    if (!file.succeeded || !stored || !wasEmpty) return true;
+    AN_Anim_UIdata& settings = stored->settings;
+    if (settings.startFrame > settings.endFrame) std::swap(settings.startFrame, settings.endFrame);
+    settings.byFrame = std::abs(settings.byFrame);
+    AN_get_anim_ui_data() = settings;
+    AN_set_current_frame(stored->frame);
+    return true;
+}

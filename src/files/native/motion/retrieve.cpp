@@ -1,0 +1,34 @@
+// What becomes of the animation in a file before it joins a scene.
+#include "files/native/retrieve.h"
+
+#include <vector>
+
+#include "animation/channels.h"
+#include "animation/data.h"
+#include "universe/universe.h"
+
+namespace {
+
+std::vector<Aa_Action*> allActions() {
+    std::vector<Aa_Action*> actions;
+    for (Aa_Action* action = Aa_first_action(); action; action = action->next) actions.push_back(action);
+    return actions;
+}
+
+}  // namespace
+
+/// Expressions stay that tie one thing to another, whatever the frame.
+bool SR_pruneAnimation(SR_WireFileAttributes&) {
+    std::vector<Aa_Channel*> moving;
+    for (Aa_Channel* channel = Aa_first_channel(); channel; channel = Aa_next_channel(channel))
+        if (!channel->expression || channel->dependsOnTime) moving.push_back(channel);
+    for (Aa_Channel* channel : moving) Aa_channel_delete(channel, false);
+    for (Aa_Action* action : allActions()) Aa_action_delete(action);
+    return true;
+}
+
+/// Nobody needs actions without a channel.
+bool SR_prepareAnimation(SR_WireFileAttributes&) {
+    for (Aa_Action* action : allActions()) Aa_action_release(action);
+    return true;
+}

@@ -1,0 +1,327 @@
+#include "construction/blend_curves.h"
+
+#include <cmath>
+#include <functional>
+#include <numbers>
+
+#include "../scene/scene.h"
+#include "../scene/shapes.h"
+#include "application/tolerances.h"
+#include "construction/blend_grounds.h"
+#include "construction/points_in_space.h"
+#include "construction/points_on_nodes.h"
+#include "events/events.h"
+#include "geometry/surfaces/world_copies.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/transform.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using Pt = MO_Blend_Curve_Pt;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+/// What is off where a blend curve meets what its point lies on, in the tolerances of construction: above 1 is too much.
+struct Joint {
+    double gap = 0, angle = 0, curvature = 0;
+};
+
+Joint jointOf(const Pt& point) {
+    const auto spline = MO_copy_world_spline(point.curve->node);
+    const BlendGround ground = BlendGrounds().of(point);
+    Joint off{HUGE_VAL, HUGE_VAL, HUGE_VAL};
+    double P[3] = {}, d1[3] = {}, d2[3] = {};
+    if (!ground.isThere() || zq_eval_bs_2(point.parameter, spline.get(), P, d1, d2) != 0) return off;
+    const Vector T = qxLinear::Normal(d1);
+    const double speed = Vector(d1).length();
+    const auto across = [&](const Vector& second, double s) {
+        return (second - dot(second, T) * T) * (1 / (s * s));
+    };
+    const Vector own = across(Vector(d2), speed);
+    if (ground.curve) {
+        double Q[3] = {}, e1[3] = {}, e2[3] = {};
+        zq_eval_bs_2(ground.t, ground.curve.get(), Q, e1, e2);
+        off.gap = distance(Point(P), Point(Q));
+        off.angle = cross(T, Vector(qxLinear::Normal(e1))).length();
+        off.curvature = (own - across(Vector(e2), Vector(e1).length())).length();
+    } else {
+        double Q[3], u[3], v[3], uu[3], uv[3], vv[3], N[3];
+        zq_eval2_2(ground.u, ground.v, ground.surface.get(), Q, u, v, uu, uv, vv);
+        zq_eval2_normal(ground.u, ground.v, ground.surface.get(), ZQ_AFTER, N);
+        const Vector U(u), V(v), n(N);
+        const double uU = dot(U, U), uV = dot(U, V), vV = dot(V, V), det = uU * vV - uV * uV;
+        const double a = (dot(T, U) * vV - dot(T, V) * uV) / det, b = (dot(T, V) * uU - dot(T, U) * uV) / det;
+        const Vector bend = a * a * Vector(uu) + 2 * a * b * Vector(uv) + b * b * Vector(vv);
+        off.gap = distance(Point(P), Point(Q));
+        off.angle = std::abs(dot(T, n));
+        off.curvature = std::abs(dot(own, n) - dot(bend, n));
+    }
+    off.gap /= get_max_continuity_gap();
+    off.angle /= get_continuity_angle_tolerance();
+    off.curvature /= get_curvature_tolerance();
+    return off;
+}
+
+struct Blends : Scene {
+    static Dag_node* show(Dag_node* node) {
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    /// A hilly surface 6 long and 1 wide.
+    static Dag_node* newHills(double z = 0) {
+        zq_surface* shape = newSurface(4);
+        for (int i = 0; i < shape->u.cvCount(); ++i)
+            for (int j = 0; j < shape->v.cvCount(); ++j) shape->cv(i, j)[2] = z + (i * (j + 2)) % 3 * 0.3;
+        return show(DAG_new_surface_node(shape));
+    }
+    static void move(Dag_node* node, double x, double y, double z, double turn = 0) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x, transform.translation[1] = y, transform.translation[2] = z;
+        transform.rotation[2] = turn;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+    }
+    /// One step of the history, with what follows from it.
+    static void step(const std::function<void()>& edits) {
+        edit([&] {
+            edits();
+            MSG_send_update();
+        });
+    }
+    static std::vector<double> shapeOf(const MO_Blend_Curve* curve) {
+        const auto spline = MO_copy_world_spline(curve->node);
+        std::vector<double> places;
+        for (int k = 0; spline && k <= 10; ++k) {
+            double P[3] = {};
+            zq_eval_bs_0(std::lerp(spline->start(), spline->end(), k / 10.0), spline.get(), P);
+            places.insert(places.end(), P, P + 3);
+        }
+        return places;
+    }
+};
+
+TEST_F(Blends, GoThroughTheirPoints) {
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        MO_blend_curve_append(curve, {0, 0, 0});
+        EXPECT_FALSE(curve->node);
+        MO_blend_curve_append(curve, {10, 0, 0});
+        ASSERT_TRUE(curve->node);
+        MO_blend_curve_append(curve, {11, 2, 0}, BlendEnd::Nearer);
+        MO_blend_curve_append(curve, {-1, 2, 0}, BlendEnd::Nearer);
+        MO_blend_curve_insert(curve, 2, {5, 1, 3});
+    });
+    const double expected[] = {-1, 0, 5, 10, 11};
+    ASSERT_EQ(curve->points.size(), 5U);
+    const auto spline = MO_copy_world_spline(curve->node);
+    for (int i = 0; i < 5; ++i) {
+        double P[3];
+        zq_eval_bs_0(curve->points[i]->parameter, spline.get(), P);
+        EXPECT_NEAR(P[0], expected[i], 1e-9);
+        EXPECT_LT(distance(Point(P), curve->points[i]->place->position()), 1e-9);
+    }
+}
+
+TEST_F(Blends, MeetWhatTheyLieOnAndFollowIt) {
+    Dag_node *const hills = newHills(), *const far = newHills(1),
+                    *const line = show(DAG_new_spline_node(newSpline(3, 4)));
+    MO_Curve_on_Surface* across = nullptr;
+    {
+        const double from[] = {0.5, 0.2, 0}, to[] = {3.5, 0.9, 0};
+        across = DAG_create_curve_on_surface(far, zq_bs_line_2pt(from, to));
+    }
+    move(far, 3, 14, 2, 30);
+    move(line, -4, 9, -1, 70);
+    const struct {
+        const char* name;
+        std::function<qx::Reference<qxDMD::PointBase>()> ground;
+        Dag_node* node;
+    } grounds[] = {
+        {"surface", [&] { return new qxDMD::SurfacePoint(DagNodeInstance(hills), 1.3, 0.4); }, hills},
+        {"its edge", [&] { return new qxDMD::SurfacePoint(DagNodeInstance(hills), 1.3, 1); }, hills},
+        {"its corner", [&] { return new qxDMD::SurfacePoint(DagNodeInstance(hills), 4, 1); }, hills},
+        {"curve on surface",
+         [&] { return new qxDMD::CurveOnSurfacePoint(DagNodeInstance(far), across, 0.6); }, far},
+        {"curve", [&] { return new qxDMD::DagCurvePoint(DagNodeInstance(line), 0); }, line},
+        {"its inside", [&] { return new qxDMD::DagCurvePoint(DagNodeInstance(line), 1.7); }, line},
+    };
+    for (const auto& [name, ground, node] : grounds)
+        for (const int continuity : {1, 2, 3}) {
+            SCOPED_TRACE(std::string(name) + ", continuity " + std::to_string(continuity));
+            const auto expectSmooth = [&](const MO_Blend_Curve* curve, const char* when) {
+                const Joint joint = jointOf(*curve->points[0]);
+                EXPECT_LT(joint.gap, 1) << when;
+                EXPECT_LT(joint.angle, 1) << when;
+                EXPECT_LT(continuity > 1 ? joint.curvature : 0, 1) << when;
+            };
+            MO_Blend_Curve* curve = nullptr;
+            step([&] {
+                curve = MO_blend_curve_create();
+                MO_Blend_Curve_Pt* start = MO_blend_curve_append(curve, {0, 0, 0});
+                MO_blend_curve_append(curve, {4, 7, 5});
+                MO_blend_curve_append(curve, {9, 9, 8});
+                ASSERT_TRUE(MO_blend_point_attach(start, ground()));
+                change(start, &Pt::continuity, continuity);
+            });
+            expectSmooth(curve, "built");
+            const auto built = shapeOf(curve);
+
+            const DagTransform before = DAG_transform_get(node);
+            step([&] { move(node, 1, -2, 0.5, 20); });
+            expectSmooth(curve, "moved");
+            const auto moved = shapeOf(curve);
+            EXPECT_NE(moved, built);
+
+            undo();
+            EXPECT_EQ(shapeOf(curve), built);
+            EXPECT_FALSE(curve->isStale());
+            redo();
+            EXPECT_EQ(shapeOf(curve), moved);
+            undo();
+
+            step([&] { DAG_delete_node(node); });
+            EXPECT_FALSE(curve->isListed) << "what it lay on is gone";
+            EXPECT_EQ(shapeOf(curve), built) << "as an ordinary curve";
+            undo();
+            EXPECT_TRUE(curve->isListed);
+            step([&] { move(node, -1, 1, 0); });
+            expectSmooth(curve, "moved after its return");
+            undo();
+            EXPECT_EQ(DAG_transform_get(node), before);
+            step([&] { MO_blend_curve_delete(curve); });
+        }
+}
+
+TEST_F(Blends, FollowEachOtherInOrder) {
+    // Each hangs on the middle of the one made after it: in the order of making, all but the last would stay behind.
+    std::vector<MO_Blend_Curve*> curves;
+    step([&] {
+        for (int i = 0; i < 5; ++i) {
+            curves.push_back(MO_blend_curve_create());
+            const double y = 10 * i;
+            MO_blend_curve_append(curves[i], {0, y, 0});
+            MO_blend_curve_append(curves[i], {5, y + 1, 2});
+            MO_blend_curve_append(curves[i], {9, y, 0});
+        }
+    });
+    const auto middle = [&](int i) { return curves[i]->points[1]; };
+    step([&] {
+        for (int i = 0; i < 4; ++i) {
+            const qx::Reference<qxDMD::PointBase> place(
+                new qxDMD::DagCurvePoint(DagNodeInstance(curves[i + 1]->node), middle(i + 1)->parameter));
+            ASSERT_TRUE(MO_blend_point_attach(curves[i]->points[0].get(), place));
+            change(curves[i]->points[0].get(), &Pt::continuity, 2);
+        }
+    });
+    const auto expectTogether = [&](const char* when) {
+        for (int i = 0; i < 4; ++i) {
+            const Joint joint = jointOf(*curves[i]->points[0]);
+            EXPECT_LT(joint.gap, 1) << when << i;
+            EXPECT_LT(joint.curvature, 1) << when << i;
+            EXPECT_LT(distance(curves[i]->points[0]->place->position(), middle(i + 1)->place->position()),
+                      1e-9)
+                << when << i;
+        }
+    };
+    expectTogether("attached");
+    const auto before = shapeOf(curves[0]);
+    step([&] { MO_blend_point_set_position(curves[4]->points[0].get(), {-30, 41, 7}); });
+    expectTogether("moved the last");
+    const auto after = shapeOf(curves[0]);
+    EXPECT_NE(after, before);
+    undo();
+    EXPECT_EQ(shapeOf(curves[0]), before);
+    redo();
+    EXPECT_EQ(shapeOf(curves[0]), after);
+
+    // A ring ends, and each curve of it still meets its ground or a place near it.
+    EXPECT_TRUE(MO_blend_curve_cycle(curves[0]).empty());
+    step([&] {
+        MO_blend_point_attach(curves[4]->points[2].get(),
+                              new qxDMD::DagCurvePoint(DagNodeInstance(curves[0]->node), 1));
+    });
+    EXPECT_EQ(MO_blend_curve_cycle(curves[0]).size(), 6U);
+    step([&] { MO_blend_point_set_position(curves[2]->points[2].get(), {12, 25, 1}); });
+    for (const MO_Blend_Curve* curve : curves) EXPECT_TRUE(std::isfinite(shapeOf(curve)[15]));
+}
+
+TEST_F(Blends, MoveAsTheirNodeDoes) {
+    Dag_node* const hills = newHills();
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        for (const double x : {0., 3., 6.}) MO_blend_curve_append(curve, {x, x * x / 5, 1});
+        MO_blend_point_set_kind(curve->points[1].get(), Pt::InDirection);
+        MO_blend_point_set_tangent(curve->points[1].get(), {1, 1, 1});
+    });
+    const auto built = shapeOf(curve);
+    const auto expectTurned = [&](const std::vector<double>& now) {
+        for (size_t i = 0; i < now.size(); i += 3) {  // by a quarter about z, and then along x
+            EXPECT_NEAR(now[i], 7 - built[i + 1], 1e-6);
+            EXPECT_NEAR(now[i + 1], built[i], 1e-6);
+            EXPECT_NEAR(now[i + 2], built[i + 2], 1e-6);
+        }
+    };
+    step([&] { move(curve->node, 7, 0, 0, 90); });
+    expectTurned(shapeOf(curve));
+    undo();
+    EXPECT_EQ(shapeOf(curve), built);
+    EXPECT_EQ(curve->points[0]->place->position(), Point(0, 0, 1));
+    redo();
+    expectTurned(shapeOf(curve));
+
+    // A change after that starts from the new place, and who is attached stays behind.
+    step([&] {
+        MO_blend_point_attach(curve->points[2].get(), new qxDMD::SurfacePoint(DagNodeInstance(hills), 2, 0));
+    });
+    const Point held = curve->points[2]->place->position();
+    step([&] { move(curve->node, 7, 0, 4, 90); });
+    EXPECT_LT(distance(curve->points[0]->place->position(), Point(7, 0, 5)), 1e-9);
+    EXPECT_EQ(curve->points[2]->place->position(), held);
+    EXPECT_LT(jointOf(*curve->points[2]).curvature, 1);
+}
+
+TEST_F(Blends, EndWhenTheirShapeIsEdited) {
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        MO_blend_curve_append(curve, {0, 0, 0});
+        MO_blend_curve_append(curve, {4, 0, 0});
+    });
+    Dag_node* const node = curve->node;
+    EXPECT_EQ(MO_blend_curve_of_node(node), curve);
+    step([&] { DAG_replace_zq_spline(node, newSpline(3, 2, 8)); });
+    EXPECT_FALSE(MO_blend_curve_of_node(node));
+    EXPECT_FALSE(MO_blend_curve_first());
+    undo();
+    EXPECT_EQ(MO_blend_curve_of_node(node), curve);
+
+    // One of two points takes the curve with it; so does the group above.
+    step([&] { MO_blend_point_delete(curve->points[0].get()); });
+    EXPECT_TRUE(DAG_get_state_0040(node));
+    EXPECT_FALSE(MO_blend_curve_first());
+    undo();
+    EXPECT_FALSE(DAG_get_state_0040(node));
+    EXPECT_EQ(MO_blend_curve_first(), curve);
+    Dag_node* const group = make("group");
+    DAG_group_general(group, node, true, true);
+    edit([&] { DAG_delete_node(group); });
+    EXPECT_FALSE(MO_blend_curve_first());
+    undo();
+    EXPECT_EQ(MO_blend_curve_first(), curve);
+    DAG_delete_node(group);  // for good
+    EXPECT_FALSE(MO_blend_curve_first());
+}
+
+}  // namespace

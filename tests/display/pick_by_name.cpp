@@ -1,0 +1,43 @@
+#include "display/pick_by_name.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Wildcards, StandForWhatTheySay) {
+    struct Case {
+        const char *text, *pattern;
+        int result;
+        bool exact = true;
+    };
+    constexpr Case kCases[] = {
+        {"abc", "a*", 1},
+        {"abc", "*c", 1},
+        {"abc", "*b", -1},
+        {"abcabd", "*ab?", 1},
+        {"abc", "a**c", 1},
+        {"abc", "a?c", 1},
+        {"abc", "a?", 0},
+        {"abc", "[!a]bc", 0},
+        {"abc", "[!x-z]bc", 1},
+        {"b2", "[a-cx][13-5]", 0},
+        {"x4", "[a-cx][13-5]", 1},
+        {"-", "[-a]", 0},
+        {"a*", "a\\*", 1},
+        {"ab", "a\\*", 0},
+        {"ab", "abc", -1},
+        {"abcd", "abc", 0},
+        {"", "", 1},
+        {"", "*", 1},
+        {"", "?", -1},
+        {"a", "[a", 1},  // nothing is read behind the pattern
+        {"a", "[", 0},
+        {"abc", "ABC", 0},
+        {"abc", "A[A-C]C", 1, false},
+        {"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa", "*a*a*a*a*a*a*a*a*a*a*b", -1},
+    };
+    for (const auto& [text, pattern, result, exact] : kCases)
+        EXPECT_EQ(PK_match_wildcard(text, pattern, exact), result) << text << " and " << pattern;
+}
+
+}  // namespace

@@ -1,0 +1,147 @@
+// What moves in a scene moves the same way when it comes back from a file.
+#include "motion.h"
+
+#include "animation/playback.h"
+#include "files/native/interfaces.h"
+#include "files/native/retrieve.h"
+#include "fixture.h"
+#include "picking/pick_lists.h"
+#include "scene/flags.h"
+
+namespace {
+
+class Moving : public SceneFiles {
+ protected:
+    void store() const {
+        hearthPacketFile out;
+        ASSERT_TRUE(out.storeAllModel(path, true));
+    }
+    void retrieveInto(VO_Universe* target) const {
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), target, false);
+        ASSERT_TRUE(in.isOk());
+    }
+};
+
+/// No update has run over what was read: every number is as it was stored.
+TEST_F(Moving, EveryFieldComesBack) {
+    showMotion();
+    MotionChanger change;
+    for (DagEachNodeOnceWalker walker(VO_getWorld(), true); walker.notAtEnd(); walker.nextSkipInstances()) {
+        if (AN_Joint* joint = AN_get_joint(walker.current())) {
+            qx::walkFields(change, *joint);
+            if (joint->character) qx::walkFields(change, *joint->character);
+        }
+        if (IK_handle* handle = DAG_get_ik_handle(walker.current())) qx::walkFields(change, *handle);
+        for (MO_constraint_s* each : CN_node_constraints(walker.current())) {
+            qx::walkFields(change, *each);
+            each->aimAxis = (each->upAxis + 1) % 3;
+        }
+    }
+    for (Cl_Cluster* each = CL_first_cluster(); each; each = CL_next_cluster(each)) {
+        qx::walkFields(change, *each);
+        announceChange(each);
+    }
+    const std::string before = MotionText().get();
+
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    EXPECT_EQ(MotionText().get(), before);
+    VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
+}
+
+TEST_F(Moving, GoesOnAsBefore) {
+    showMotion();
+    store();
+    std::vector<std::string> before;
+    for (const float frame : {0.F, 4.F, 10.F}) before.push_back(sceneAt(frame));
+    EXPECT_NE(before[0], before[1]);
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    retrieveInto(target);
+    size_t at = 0;
+    for (const float frame : {0.F, 4.F, 10.F}) EXPECT_EQ(sceneAt(frame), before[at++]) << frame;
+    // Beside another like it
+    retrieveInto(target);
+    const std::string both = sceneAt(4);
+    EXPECT_EQ(std::ranges::count(both, '\n'), 2 * std::ranges::count(before[1], '\n') - 1);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+/// One thing is picked, and moves as it did.
+TEST_F(Moving, TakesAlongWhatItNeeds) {
+    showMotion();
+    const std::pair<const char*, std::vector<const char*>> rows[] = {
+        {"skin", {"inner", "beside", "outer"}},
+        {"hat", {"leg2", "leg0", "way"}},
+        {"leg1", {"leg0", "leg2"}},
+        {"car", {"wheel", "road"}},
+        {"head", {"leg2"}},
+        {"way", {}},
+    };
+    for (const auto& [picked, needed] : rows) {
+        const std::string before = sceneAt(4) + "\n";
+        Dag_node* const node = findNode(picked);
+        ASSERT_TRUE(node) << picked;
+        PK_pick_item(ITEM_NODE, node, node->parent);
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeActiveModel(path, true, false));
+        PK_clear_picks();
+
+        VO_Universe* target = VO_createUniverse_nostage();
+        retrieveInto(target);
+        std::istringstream after(sceneAt(4));
+        for (std::string line; std::getline(after, line);)
+            EXPECT_NE(before.find(line + "\n"), std::string::npos) << picked << ": " << line;
+        for (const char* name : needed) EXPECT_TRUE(findNode(name)) << picked << " without " << name;
+        VO_freeUniverse(&target, false);
+        VO_setUniverse(scene);
+    }
+}
+
+TEST_F(Moving, PlaysAsTheFirstSceneWas) {
+    const AN_SettingsKeeper keeper;
+    const AN_FrameKeeper frame;
+    AN_Anim_UIdata& settings = AN_get_anim_ui_data();
+    newNode("something");
+    settings = {
+        .startFrame = 50, .endFrame = 20, .byFrame = -2, .rangeEnabled = true, .globalAnimation = true};
+    AN_set_current_frame(12);
+    store();
+    settings = {};
+    AN_set_current_frame(3);
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    retrieveInto(target);
+    EXPECT_EQ(qx::printFields(settings),
+              "startFrame 20, endFrame 50, byFrame 2, rangeEnabled true, globalAnimation true");
+    EXPECT_EQ(AN_get_current_frame(), 12);
+    settings = {};
+    retrieveInto(target);
+    EXPECT_EQ(settings.startFrame, 1) << "there was something by then";
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+/// Without animation there are still expressions that tie one thing to another.
+TEST_F(Moving, CanStayBehind) {
+    showAnimation();
+    AX_channel_set_expression_string(Aa_channel_create({ITEM_NODE, newNode("twin")}, 0), "wheel:X_Rotate");
+    store();
+    const hpfRetrieveOptions all = hpf_retrieveOptions;
+    hpf_retrieveOptions.animation = false;
+    VO_Universe* target = VO_createUniverse_nostage();
+    retrieveInto(target);
+    hpf_retrieveOptions = all;
+    EXPECT_FALSE(Aa_first_action());
+    ASSERT_TRUE(Aa_first_channel());
+    EXPECT_EQ(Aa_channel_name(Aa_first_channel()), "twin:X Translate");
+    EXPECT_FALSE(Aa_next_channel(Aa_first_channel()));
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+}  // namespace
