@@ -197,3 +197,7 @@ class VOREL_API VoCurve : public VoObject {
     bool m_immediate = true;
     bool m_pending = false;
 };
+
+/// Fills in the first and the last knot of a whole knot vector, which count for nothing: the period repeats them, or they repeat their
+/// neighbours. `numKnots` is all that there are. The number of spans follows from it; the argument has no effect.
+VOREL_API void vo_RealKnotVector(curveFormType form, int degree, int numSpans, int numKnots, double* knots);

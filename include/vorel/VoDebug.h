@@ -1,7 +1,9 @@
 // Looking into the library while it works.
 #pragma once
+#include "vorel/VoPrint.h"
 #include "vorel/VoStatusCode.h"
-#include "vorel/export.h"
+
+class VoIterator;
 
 class VOREL_API VoDebug {
  public:
@@ -17,4 +19,22 @@ class VOREL_API VoDebug {
 
     /// Takes the place of the function set before. Null, as at the start, drops the messages.
     static VoStatusCode setErrorReportingFunction(ErrorReportingFunction function);
+
+    // ---- The wrappers that the program holds: those of the current scene whose object is there, and all that are invalid. The
+    // iterator may delete the wrapper it gets, and no other. `result` is what it answered last.
+
+    static VoStatusCode applyIteratorToValid(VoIterator* iterator, int& result);
+    static VoStatusCode applyIteratorToInvalid(VoIterator* iterator, int& result);
+    /// An answer other than 0 ends it before the invalid ones.
+    static VoStatusCode applyIteratorToAll(VoIterator* iterator, int& result);
+
+    /// Deletes the invalid ones. The program mustn't use any of them again, nor have one that it didn't get from the library or
+    /// make with `new`.
+    static VoStatusCode cleanUpUniverse();
+
+    /// A line for each wrapper: its address, its type, and its object's name.
+    static VoStatusCode outputWrapperUsage(VoOutputType where);
+
+    /// A place to stop at with a debugger.
+    static void checkpoint();
 };

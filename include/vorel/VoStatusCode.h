@@ -8,6 +8,7 @@ enum VoStatusCode : int {
     kInvalidArgument = 3,
     kNameMadeUnique = 4,  ///< the name was taken: the object has got it with a number behind it
     kAlreadyCreated = 5,
+    kNoSuchFile = 6,
     kNotDeleted = 7,   ///< an object that had to be replaced is still there
     kNotAttached = 8,  ///< the object isn't on the node or curve that it needs
     kInvalidWrapper = 9,

@@ -32,6 +32,23 @@ class VoWindow;
 struct VoRetrieveOptions;
 struct VoStoreOptions;
 
+/// A folder of the user's project. Other numbers up to 16 are kinds that share one of these folders.
+enum VoDirectoryType : int {
+    kAnimationDirectory = 0,
+    kImageDirectory = 1,
+    kOtherDirectory = 2,
+    kShaderDirectory = 3,
+    kStageSetDirectory = 14,
+    kTextureDirectory = 15,
+    kSceneDirectory = 16,
+};
+
+enum VoFrameRangeType : int {
+    kPlayedFrames = 0,
+    kAnimatedFrames = 1,  ///< in which something moves
+    kRenderedFrames = 2,
+};
+
 class VOREL_API VoUniverse {
  public:
     /// Comes before everything else: until then wrappers stand for nothing and operations fail. The arguments have no
@@ -170,6 +187,10 @@ class VOREL_API VoUniverse {
     static const char* stageWireFileName(const char* name);
     static VoStatusCode setStageWireFileName(const char* name, const char* fileName);
 
+    /// There are no files of stages here: kFailure, or kInvalidArgument for null.
+    static VoStatusCode retrieveStageSet(const char* fileName, bool flag);
+    static VoStatusCode saveStageSet(const char* fileName);
+
     // ---- Files
 
     /// Reads a scene file into the current scene; null reads standard input. kNotRetrieved when the file can't be read:
@@ -208,6 +229,10 @@ class VOREL_API VoUniverse {
     static VoStatusCode wireFileWindowSize(int& width, int& height);
     static VoStatusCode setWireFileWindowSize(int width, int height);
 
+    /// The full path of a file in the project. kNoSuchFile when nothing lies there; `path` has it all the same. kInvalidArgument, and
+    /// an empty path, for names that lead out of the folder.
+    static VoStatusCode expandFileName(char path[260], const char* fileName, VoDirectoryType type);
+
     /// How files are read and written. kInvalidArgument, with nothing changed, for a factor below 0.
     static VoStatusCode retrieveOptions(VoRetrieveOptions& options);
     static VoStatusCode setRetrieveOptions(const VoRetrieveOptions& options);
@@ -226,10 +251,30 @@ class VOREL_API VoUniverse {
     static VoStatusCode removeBlindData(int userType);
     static VoStatusCode removeBlindData(int userType, int id);
 
+    // ---- Time
+
+    static double currentTime();  ///< in frames
+    static VoStatusCode frameRange(VoFrameRangeType type, double& start, double& end, double& by);
+
     // ---- Updates
 
     /// Off: what depends on changed geometry waits until updates are on again, and then follows in one go.
     static VoStatusCode doUpdates(bool on);
+
+    /// Surfaces, shells and meshes that show their other side are turned round: their geometry takes it over.
+    static void reverseFlippedObjects();
+
+    // ---- What only a program with windows has. kFailure, and no answer in the arguments.
+
+    static int applicationMode();             ///< 0
+    static bool constructionPlaneInEffect();  ///< false
+    static VoStatusCode constructionPlaneTransform(double matrix[4][4]);
+    static VoStatusCode coordinateSystem(int& system);
+    static VoStatusCode redrawScreen(unsigned flags = 0);
+    static VoStatusCode userPrefColor(int item, int& red, int& green, int& blue);
+    static VoStatusCode setUserPrefColor(int item, int red, int green, int blue);
+    static VoStatusCode writeSDL(const char* fileName, bool activeOnly);
+    static VoStatusCode writeSDLNoAnimation(const char* fileName, bool activeOnly);
 
     /// Belongs to the library: the curves in space that it has made of trim edges.
     static VoPtrTable* trimCurveTable;
@@ -237,3 +282,10 @@ class VOREL_API VoUniverse {
 
 /// Reads hangers of the scene: size 0 and null when there is none. Blind data is of the kind 50000.
 VOREL_API void VoGetUniverseHanger(int kind, int userType, int id, int& size, const char*& data);
+
+/// The first blind data of that type as a text, up to its first zero byte if it has one. Null without any. The caller deletes it with
+/// `delete[]`.
+VOREL_API char* api_getBlindData(int userType);
+
+/// The converter of old scene files lies beside the running program: see VoUniverseExt::setLegacyTranslatorPath.
+VOREL_API void api_set_legacy_converter_path();

@@ -12,6 +12,11 @@ class Socket;
 class VoDagNode;
 class VoShader;
 class VoSwitchShader;
+struct AR_RenderOptions;
+struct DataTransfer_opt;
+
+/// What the last reader of a foreign file had to leave out.
+enum VoDTInfoWarnings : int { kNothingLeftOut = 0, kEmptyHolesLeftOut = 7 };
 
 /// A connection that a program has opened.
 class VOREL_API VoSocketExt {
@@ -76,6 +81,22 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode refineSearch(SearchType type, const void* value, VoDagNode* const* nodes,
                                      int numNodes, VoDagNode**& found, int& count);
 
+    /// Called for a node, whose wrapper ends with the call, and with what the program wants to be told. 0 takes the node.
+    using TraverseFunction = int (*)(VoDagNode* node, void* first, void* second);
+
+    /// The node with all that lies below it and behind it, groups before what lies in them, until `limit` nodes are taken: it is
+    /// counted down. A function may be null. Always kSuccess.
+    static VoStatusCode traverseDag(VoDagNode* start, void* first, void* second, int& limit,
+                                    TraverseFunction group, TraverseFunction leaf);
+    static VoStatusCode traverseDag(VoDagNode* start, void* first, void* second, TraverseFunction group,
+                                    TraverseFunction leaf);
+
+    /// Sorts an array of wrappers by the names of their objects, with std::qsort. Invalid ones come last.
+    static int compareVoObjectNames(const void* first, const void* second);
+
+    /// By the first number of its VoPersistentID: the node, or one below it or behind it. Null searches the whole scene.
+    static VoDagNode* findDagNodeWithPersistenID(const VoDagNode* start, int id);
+
     // What a node wears on top, for the caller to delete; null for groups and curves.
     static VoShader* nodeFirstShader(const VoDagNode* node);
     static VoSwitchShader* nodeSwitchShader(const VoDagNode* node);
@@ -88,4 +109,59 @@ class VOREL_API VoUniverseExt {
     /// How it is turned, in degrees, and how bright it is shown. kFailure without an image.
     static VoStatusCode getEnvIBLParameters(float& rotation, float& gamma, float& exposure,
                                             float& saturation);
+
+    // ---- Making a model ready for other programs
+
+    /// Cleans up what lies at and below a node and behind it, or in the whole scene for null. Each argument but the first asks for
+    /// something unless it is 0. Answers how many nodes were changed or deleted: 0 the second time.
+    ///
+    /// It can't be undone and ends the history. What the nodes were made from lets go of them where their geometry is cut.
+    ///
+    /// @param faces             face nodes become trimmed surfaces
+    /// @param breaks            surfaces are cut where they aren't smooth inside, by the tolerances of the options called "mo_tol_"
+    /// @param closed            surfaces that close are cut in the middle, also those of shells
+    /// @param shellPoles        with `closed` and `doublePoles`: the parts of a shell's face get surfaces of their own there, too
+    /// @param identifiers       nodes and their trim regions get a VoPersistentID. This doesn't count as a change.
+    /// @param doublePoles       surfaces between two poles are cut between them
+    /// @param parameters        they run from 0 to 1, and nothing is periodic
+    /// @param pickedOnly        only what is picked, or lies in a picked group
+    /// @param multipleKnots     surfaces are cut along them, and `breaks` has no effect
+    /// @param emptyNodes        empty groups go, unless something needs them
+    /// @param degenerate        curves and surfaces without spans go
+    static int cleanupGeometryModel(VoDagNode* start, int faces, int breaks, int closed, int shellPoles,
+                                    int identifiers, int doublePoles, int parameters, int pickedOnly,
+                                    int multipleKnots, int emptyNodes, int degenerate);
+
+    /// Frees the whole scene of transforms, as VoDagNodeExt::zeroTransformDagNode does for single branches. Always kSuccess.
+    static VoStatusCode zeroTransformTopLevel();
+
+    // ---- How files are read and written
+
+    /// The records themselves, for programs that know them.
+    static DataTransfer_opt* vorelDtOptions();
+    static AR_RenderOptions* vorelRenderOptions();
+
+    /// Whether native files bring the settings of the renderer along, and whether they take textures with them.
+    static VoStatusCode setDTRenderGlobalFlag(bool on);
+    static VoStatusCode setEmbeddedTexturesFlag(bool on);
+    /// ".igs", ".iges" or ".ige", or the same in capitals; null stands for the usual one. kFailure for others.
+    static VoStatusCode setDTIgesFileExtensionName(const char* extension);
+    /// The folder of the program that converts scene files of the old format.
+    static VoStatusCode setLegacyTranslatorPath(const char* folder);
+    static VoDTInfoWarnings getDTWarningInfo();
+
+    /// Reads which of 256 layers has which colour, from 1 to 125; a layer that the file doesn't name has 1. A name without a folder
+    /// is looked for among the user's colours, then among those of the product; null is "CATINSTD.dcls". The caller deletes the
+    /// array with `delete[]`.
+    static VoStatusCode readCATIAdclsFile(const char* fileName, int*& colours);
+
+    /// Calls the function for each line of a text that is broken into lines of a width, `maxLines` at most; below 0 there is no
+    /// limit. The format and the two pointers are passed on. kFailure when there is more text.
+    static VoStatusCode formatText(const char* text, const char* format, int width, int maxLines, void* first,
+                                   void* second,
+                                   void (*use)(void* first, void* second, const char* format,
+                                               const char* line));
+
+    /// Shows the first modelling window. kFailure when there is none.
+    static VoStatusCode setTopWindowVisibleAndOpened();
 };

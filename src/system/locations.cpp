@@ -341,6 +341,20 @@ std::string findPrefsOrResourceFile(const std::string& subfolder, const std::str
     return {};
 }
 
+std::string locateFileWithPath(const std::string& name, std::string_view folders) {
+    const auto existing = [](const std::string& path) {
+        return statusOf(path).exists ? path : std::string();
+    };
+    if (name.empty() || isAbsolutePath(name.c_str())) return existing(name);
+    while (!folders.empty()) {
+        const std::string_view folder = folders.substr(0, folders.find(';'));
+        folders.remove_prefix(std::min(folder.size() + 1, folders.size()));
+        if (folder.empty()) continue;
+        if (const std::string found = existing(Filename::join(folder, name)); !found.empty()) return found;
+    }
+    return {};
+}
+
 std::string userName() {
     static std::string name;
     return remembered(name, [] {

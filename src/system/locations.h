@@ -4,6 +4,7 @@
 #pragma once
 #include <cstdio>
 #include <string>
+#include <string_view>
 
 /// The value of VOREL_WORKENV, read anew on every call; empty when it isn't set.
 std::string workEnvVariable();
@@ -42,6 +43,10 @@ std::string resourcePath(const std::string& name);
 FILE* openPrefsFile(const std::string& subfolder, const std::string& fileName, const char* mode);
 FILE* openResourceFile(const std::string& fileName);
 std::string findPrefsOrResourceFile(const std::string& subfolder, const std::string& fileName);
+
+/// The first file of that name in a list of folders, with ";" between them. An absolute name only stands for itself. Empty when there is
+/// none.
+std::string locateFileWithPath(const std::string& name, std::string_view folders);
 
 /// Null for a new file whose path is too long for other systems.
 FILE* openFileForWrite(const std::string& path, const char* mode);

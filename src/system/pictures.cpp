@@ -32,3 +32,13 @@ bool saveWhole(const std::string& path, const std::string& bytes) {
     if (!done) rptError("couldn't open image %s for writing <%s>\n", path.c_str(), "");
     return done;
 }
+
+std::string readWhole(const std::string& path) {
+    qxOS::File file(path);
+    if (file.open(qxOS::File::Read) || file.size() < 0) return {};
+    std::string bytes(static_cast<size_t>(file.size()), '\0');
+    size_t done = 0;
+    if (file.read(bytes.data(), bytes.size(), done)) return {};
+    bytes.resize(done);
+    return bytes;
+}

@@ -8,3 +8,5 @@ int writeImageFile(const std::string& path, int width, int height, const unsigne
 
 /// Puts a file there that is whole, or says that it couldn't: on the error stream, too. No bytes are none.
 bool saveWhole(const std::string& path, const std::string& bytes);
+/// All bytes of a file; none where it can't be read.
+std::string readWhole(const std::string& path);

@@ -96,6 +96,23 @@ TEST_F(ProgramClusters, MoveWhatIsInThem) {
     EXPECT_EQ(x(last), end);
 }
 
+/// They stay there when the cluster is looked at again, and go on moving with it.
+TEST_F(ProgramClusters, LetProgramsPutVerticesSomewhere) {
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    VoCurveCV& vertex = *vertices.front();
+    ASSERT_EQ(vertex.addToCluster(&nose, 0.5), kSuccess);
+    const std::unique_ptr<VoClusterNode> handle(nose.clusterNode());
+    handle->setTranslation(-40, 0, 0);
+    EXPECT_EQ(vertex.setWorldPosition(7, 0, 0, true), kSuccess);
+    EXPECT_NEAR(x(vertex), 7, 1e-12);
+    double unmoved[4];
+    vertex.unaffectedPosition(unmoved[0], unmoved[1], unmoved[2], unmoved[3]);
+    EXPECT_NEAR(unmoved[0], 27, 1e-12);
+    handle->setTranslation(0, 0, 0);
+    EXPECT_NEAR(x(vertex), 27, 1e-12);
+}
+
 TEST_F(ProgramClusters, AreWalkedAndRestricted) {
     VoCluster a, b, own;
     for (VoCluster* cluster : {&a, &b, &own}) ASSERT_EQ(cluster->create(), kSuccess);

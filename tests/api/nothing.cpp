@@ -1,5 +1,7 @@
 // What belongs to no object of the scene, called with nothing for its arguments: there is an answer, and no crash.
 #include "calls.h"
+#include "vorel/VoDebug.h"
+#include "vorel/VoOptions.h"
 #include "wrappers.h"
 
 namespace {
@@ -46,6 +48,11 @@ TEST_F(Wrappers, NeedntBeThere) {
             of<const VoSocketExt*, unsigned char>(&VoUniverseExt::store),
             of<const char*, bool, VoFileType>(&VoUniverseExt::store), &VoIsValid, &VoAreEqual,
             &VoGetUniverseHanger);
+    using U = VoUniverseExt;
+    callAll(&U::cleanupGeometryModel, &U::compareVoObjectNames, &U::findDagNodeWithPersistenID,
+            &U::formatText, &U::readCATIAdclsFile, &VoUniverse::expandFileName, &VoUniverse::frameRange,
+            &VoGetDouble, &VoGetInteger, &VoGetString, &VoSetDouble, &VoSetInteger, &VoSetString,
+            &api_getBlindData, &vo_RealKnotVector, &VoDebug::applyIteratorToAll);
     callAll(&VoMessage::addMessageHandler, &VoMessage::removeMessageHandler, &VoMessage::addMessageType,
             &VoMessage::getMessageType, &VoMessage::sendMessage, &VoStatusHandler::installHandler,
             &VoStatusHandler::removeHandler, &VoUnits::linearInCM, &VoUnits::angularInDegrees, &VoUndo::undo,

@@ -2,6 +2,7 @@
 
 #include "../nurbs/face_fixtures.h"
 #include "../scene/scene.h"
+#include "geometry/meshes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -10,6 +11,7 @@
 #include "scene/edits.h"
 #include "scene/places/placement.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 
 namespace {
@@ -48,8 +50,31 @@ TEST_F(WorldCopies, StandWhereTheirNodesDo) {
             EXPECT_TRUE(isOn) << "edges move along";
         });
     });
+    const auto face = MO_copy_world_face(node, 0);
+    ASSERT_TRUE(face);
+    EXPECT_EQ(zq_srf_compare(face->surface, surface.get(), 0, 0, 0), 0);
+    EXPECT_FALSE(MO_copy_world_face(node, 1)) << "there is one";
+    EXPECT_FALSE(MO_copy_world_face(node, -1));
+
+    const auto line = MO_copy_world_parameter_line(node, true, 0.7);
+    zq_eval_srf_0(1.5, 0.7, surface.get(), own);
+    zq_eval_bs_0(1.5, line.get(), there);
+    EXPECT_LT(zq_v_dist(there, own, 3), 1e-8);
     EXPECT_EQ(MO_copy_world_node_geometry(node, false)->surface, nullptr);
     EXPECT_TRUE(DAG_get_first_trim_region(node)->surface);
     EXPECT_FALSE(MO_copy_world_spline(node));
     EXPECT_FALSE(MO_copy_world_surface(nullptr));
+}
+
+TEST_F(WorldCopies, MoveMeshesAndCurvesOnSurfaces) {
+    const float corners[] = {0, 0, 0, 1, 0, 0, 0, 1, 0};
+    const int triangle[] = {0, 1, 2};
+    Dag_node* mesh = DAG_new_mesh(MO_meshCreateFromArrays(3, corners, 1, triangle));
+    DAG_insert_below(make("group"), mesh);
+    MO_set_node_translation(mesh, {5, 0, 0});
+    const auto copy = MO_copy_world_mesh(mesh);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->vertices[1][0], 6);
+    EXPECT_EQ(DAG_get_mesh(mesh)->mesh.vertices[1][0], 1) << "the node's own stays";
+    EXPECT_FALSE(MO_copy_world_mesh(nullptr));
 }

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "base/files.h"
+#include "files/native/icon.h"
 #include "files/native/thumbnail.h"
 #include "images/encode.h"
 #include "packets/streams.h"
@@ -154,6 +155,14 @@ TEST_F(Header, CarriesAThumbnail) {
     EXPECT_GT(jpeg.size(), 100);
     EXPECT_TRUE(std::equal(jpeg.begin(), jpeg.end(), expected.begin(), expected.end(),
                            [](unsigned char a, char b) { return a == static_cast<unsigned char>(b); }));
+
+    VO_iconData icon, other;
+    icon.load(path);
+    ASSERT_TRUE(icon.isLoaded());
+    EXPECT_EQ(icon.width(), 64);
+    EXPECT_GT(icon.pixels()[2], 200) << "blue above";
+    other.load(path + ".txt");
+    EXPECT_FALSE(other.isLoaded());
 
     store(changed("compressed 0\n", "thumbnail JPEG\nTh QUJD\n"), path);
     readSceneThumbnail(path.c_str(), jpeg);

@@ -144,6 +144,17 @@ TEST_F(Locations, APreferenceFileHidesTheProductsOwn) {
     });
 }
 
+TEST_F(Locations, FilesAreFoundInAListOfFolders) {
+    const fs::path first = home / "first", second = home / "second";
+    for (const fs::path& folder : {first, second}) fs::create_directories(folder);
+    std::ofstream(second / "table") << "x";
+    const std::string folders = first.string() + ";;" + second.string();
+    EXPECT_EQ(locateFileWithPath("table", folders), second / "table");
+    EXPECT_EQ(locateFileWithPath(second / "table", ""), second / "table");
+    EXPECT_EQ(locateFileWithPath("Table", folders), "");
+    EXPECT_EQ(locateFileWithPath("table", ""), "");
+}
+
 TEST_F(Locations, EarlierPreferencesWaitToBeTakenOver) {
     const fs::path product = home / ".config/Quandrel/Vorel";
     fs::create_directories(product / "UserPrefs2023.0");

@@ -1,5 +1,7 @@
 #include "api/core/blind_data.h"
 
+#include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "api/core/guards.h"
@@ -69,4 +71,16 @@ VoStatusCode VoUniverse::removeBlindData(int userType) {
 VoStatusCode VoUniverse::removeBlindData(int userType, int id) {
     if (id < 0) return kInvalidArgument;
     return VO_removeUniverseHanger(HL_BLIND_DATA, userType, id) ? kSuccess : kFailure;
+}
+
+char* api_getBlindData(int userType) {
+    long size = 0;
+    const char* data = nullptr;
+    VoUniverse::blindData(userType, size, data);
+    if (size <= 0 || !data) return nullptr;
+    const std::string_view bytes(data, static_cast<size_t>(size));
+    const std::string_view text = bytes.substr(0, bytes.find('\0'));
+    char* copy = new char[text.size() + 1];
+    *std::ranges::copy(text, copy).out = 0;
+    return copy;
 }

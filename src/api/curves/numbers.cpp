@@ -143,3 +143,11 @@ zq_spline* FullSplineNumbers::make() const {
 }
 
 }  // namespace api
+
+void vo_RealKnotVector(curveFormType form, int degree, int, int numKnots, double* knots) {
+    if (!knots || numKnots < 3) return;
+    const int spans = numKnots - 2 * degree - 1, last = numKnots - 1;
+    const bool repeats = form == kPeriodic && degree > 0 && spans > 0;
+    knots[0] = knots[1] - (repeats ? knots[spans + 1] - knots[spans] : 0);
+    knots[last] = knots[last - 1] + (repeats ? knots[2 * degree] - knots[2 * degree - 1] : 0);
+}

@@ -27,20 +27,10 @@ VoPixFile::~VoPixFile() {
     close();
 }
 
-static std::string bytesOf(const char* fileName) {
-    qxOS::File file(fileName);
-    if (file.open(qxOS::File::Read) || file.size() < 0) return {};
-    std::string bytes(static_cast<size_t>(file.size()), '\0');
-    size_t done = 0;
-    if (file.read(bytes.data(), bytes.size(), done)) return {};
-    bytes.resize(done);
-    return bytes;
-}
-
 VoStatusCode VoPixFile::openForRead(const char* fileName) {
     if (m_open) return kAlreadyCreated;
     if (!fileName) return kInvalidArgument;
-    std::optional<DecodedImage> image = decodeImage(bytesOf(fileName));
+    std::optional<DecodedImage> image = decodeImage(readWhole(fileName));
     if (!image) return kFailure;
     m_open = std::make_unique<Open>();
     m_open->image = std::move(*image);

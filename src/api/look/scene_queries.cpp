@@ -6,10 +6,11 @@
 #include "api/core/guards.h"
 #include "api/look/combined.h"
 #include "api/look/worn.h"
+#include "api/scene/walks.h"
 #include "scene/look/render_info.h"
 #include "shading/environment.h"
 #include "universe/universe.h"
-#include "vorel/VoGroupNode.h"
+#include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoUniverse.h"
 #include "vorel/VoUniverseExt.h"
@@ -38,19 +39,13 @@ bool matches(const VoDagNode& node, VoUniverseExt::SearchType type, const void* 
 
 /// In the order of the scene, up to that many.
 Nodes find(VoUniverseExt::SearchType type, const void* value, size_t most) {
-    Nodes found, ahead;  // of the groups that the walk is in, the next nodes
+    Nodes found;
     if (!value) return found;
-    ahead.emplace_back(VoUniverse::firstDagNode());
-    while (!ahead.empty() && found.size() < most) {
-        const std::unique_ptr<VoDagNode> node = std::move(ahead.back());
-        ahead.pop_back();
-        if (!node) continue;
-        ahead.emplace_back(node->nextNode());
-        if (const VoGroupNode* group = node->asGroupNodePtr())
-            ahead.emplace_back(group->childNode());
-        else if (matches(*node, type, value))
-            found.emplace_back(static_cast<VoDagNode*>(node->copyWrapper()));
-    }
+    api::walkBranches(VoUniverse::firstDagNode(), [&](VoDagNode& node) {
+        if (!node.asGroupNodePtr() && matches(node, type, value))
+            found.emplace_back(static_cast<VoDagNode*>(node.copyWrapper()));
+        return found.size() < most;
+    });
     return found;
 }
 

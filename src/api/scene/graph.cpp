@@ -1,5 +1,7 @@
 #include "api/scene/graph.h"
 
+#include <vector>
+
 #include "animation/clusters/clusters.h"
 #include "api/scene/walks.h"
 #include "application/undo.h"
@@ -13,6 +15,7 @@
 #include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoGroupNode.h"
 
 namespace api {
 
@@ -42,6 +45,21 @@ Dag_node* newNodeWith(Spline_surface* record, uint32_t type) {
 
 VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result) {
     return walk(first, iterator, result, [](const VoDagNode& node) { return node.nextNode(); });
+}
+
+void walkBranches(VoDagNode* first, const std::function<bool(VoDagNode& node)>& visit) {
+    std::vector<std::unique_ptr<VoDagNode>> ahead;  // of the groups that the walk is in, the next nodes
+    ahead.emplace_back(first);
+    while (!ahead.empty()) {
+        const std::unique_ptr<VoDagNode> node = std::move(ahead.back());
+        ahead.pop_back();
+        if (!node) continue;
+        std::unique_ptr<VoDagNode> next(node->nextNode());
+        if (!visit(*node)) return;
+        if (VoIsValid(node.get())) next.reset(node->nextNode());  // it may be a new one
+        ahead.push_back(std::move(next));
+        if (const VoGroupNode* group = node->asGroupNodePtr()) ahead.emplace_back(group->childNode());
+    }
 }
 
 namespace {

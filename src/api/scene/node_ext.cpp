@@ -2,10 +2,12 @@
 #include <array>
 #include <span>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "application/undo.h"
 #include "base/linear/matrix.h"
 #include "events/events.h"
 #include "geometry/node_transforms.h"
@@ -26,6 +28,7 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoShader.h"
 #include "vorel/VoTM.h"
+#include "vorel/VoUniverseExt.h"
 
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
@@ -144,22 +147,15 @@ const char* needOfTransforms(Dag_node* top) {
     return hasInstances ? "Can't zero transforms for a branch with instances." : nullptr;
 }
 
-}  // namespace
-
-VoStatusCode VoDagNodeExt::zeroTransformDagNode(int count, VoDagNode** nodes) {
-    if (count < 1) return kInvalidWrapper;
-    if (!nodes) return kInvalidArgument;
-    std::vector<Dag_node*> tops;
-    for (const VoDagNode* wrapper : std::span(nodes, static_cast<size_t>(count))) {
-        Dag_node* top = topOf(recordOf<Dag_node>(wrapper));
-        if (!top) return kInvalidWrapper;
-        if (!std::ranges::count(tops, top)) tops.push_back(top);
-    }
-    VoStatusCode status = kSuccess;
+/// False when a branch had to stay as it was. Handlers may delete others meanwhile.
+bool zeroTransforms(std::span<Dag_node* const> tops) {
+    const qxHearthBase::RecordsStay stay;
+    bool all = true;
     for (Dag_node* top : tops) {
+        if (DAG_get_state_0040(top)) continue;
         if (const char* need = needOfTransforms(top)) {
             api_message_puts(need);
-            status = kFailure;
+            all = false;
             continue;
         }
         MO_zero_transform_subtree(top);
@@ -167,7 +163,30 @@ VoStatusCode VoDagNodeExt::zeroTransformDagNode(int count, VoDagNode** nodes) {
         MSG_send_dag_modified(top);
     }
     MSG_send_update();
-    return status;
+    return all;
+}
+
+}  // namespace
+
+VoStatusCode VoDagNodeExt::zeroTransformDagNode(int count, VoDagNode** nodes) {
+    if (count < 1) return kInvalidWrapper;
+    if (!nodes) return kInvalidArgument;
+    std::vector<Dag_node*> tops;
+    std::unordered_set<const Dag_node*> known;
+    for (const VoDagNode* wrapper : std::span(nodes, static_cast<size_t>(count))) {
+        Dag_node* top = topOf(recordOf<Dag_node>(wrapper));
+        if (!top) return kInvalidWrapper;
+        if (known.insert(top).second) tops.push_back(top);
+    }
+    return zeroTransforms(tops) ? kSuccess : kFailure;
+}
+
+VoStatusCode VoUniverseExt::zeroTransformTopLevel() {
+    std::vector<Dag_node*> tops;
+    const Dag_node* world = VO_getWorld();
+    for (Dag_node* top = world ? world->next : nullptr; top; top = top->next) tops.push_back(top);
+    zeroTransforms(tops);
+    return kSuccess;
 }
 
 VoDagNode* VoDagNodeExt::createConstructionPlane(const VoTM& matrix) {

@@ -1,5 +1,6 @@
 // What the walks of the interface have in common.
 #pragma once
+#include <functional>
 #include <memory>
 
 #include "api/core/guards.h"
@@ -33,5 +34,9 @@ VoStatusCode walk(Wrapper* first, VoIterator* iterator, int& result, Next next) 
 }
 
 VoStatusCode walkNodes(VoDagNode* first, VoIterator* iterator, int& result);
+
+/// The node, which is taken over, with all that lies below it and behind it, groups before what lies in them, as long as `visit`
+/// answers true. It may change the scene.
+void walkBranches(VoDagNode* first, const std::function<bool(VoDagNode& node)>& visit);
 
 }  // namespace api

@@ -92,7 +92,9 @@ bool cutInTheMiddle(zq_face* faces, bool own, Find cutsOf) {
                 for (int i = 1; i < count; ++i) its.push_back(part = part->next);
             }
         }
-        if (its.size() > 1) parts.insert(parts.end(), its.begin(), its.end());
+        // A small face of a surface that closes needn't be cut, but it does need a smaller surface.
+        if (its.size() > 1 || (own && (cuts.inU || cuts.inV)))
+            parts.insert(parts.end(), its.begin(), its.end());
     }
     for (zq_face* part : parts) {
         if (!own) break;

@@ -2,8 +2,12 @@
 
 #include <utility>
 
+#include "application/tolerances.h"
+#include "geometry/curves/curves_on_surface.h"
+#include "geometry/meshes.h"
 #include "geometry/transforms.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -59,6 +63,19 @@ ZqOwned<zq_curve> MO_copy_world_curve(const Dag_node* node, const Dag_path* path
     return curve;
 }
 
+ZqOwned<zq_curve> MO_copy_world_curve_on_surface(const MO_Curve_on_Surface* curve) {
+    if (!curve) return nullptr;
+    return MO_cos_build_3d_curve(curve, get_crv_fit_tolerance(),
+                                 MO_path_global_affine(curve->surfaceNode, nullptr, true));
+}
+ZqOwned<zq_spline> MO_copy_world_parameter_line(const Dag_node* node, bool constantV, double value,
+                                                const Dag_path* path) {
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node, path);
+    if (!surface) return nullptr;
+    return ZqOwned<zq_spline>(constantV ? zq_bs_srf_v(value, surface.get())
+                                        : zq_bs_srf_u(value, surface.get()));
+}
+
 ZqOwned<zq_surface> MO_copy_world_surface(const Dag_node* node, const Dag_path* path) {
     return copyOf(DAG_get_zq_surface(node), worldMatrix(node, path));
 }
@@ -91,5 +108,26 @@ ZqOwnedFaces MO_copy_world_face_list(zq_face* faces, const Dag_node* node, bool 
     const ZqOwned<zq_surface> surface = withSurface ? MO_copy_world_surface(node, path) : nullptr;
     TR_setFaceSurface(copy.get(), surface.get());
     MO_transform_face_list_curves(worldMatrix(node, path).m, copy.get(), true);
+    return copy;
+}
+
+ZqOwnedFaces MO_copy_world_face(const Dag_node* node, int n, const Dag_path* path) {
+    const zq_shell* shell = DAG_get_zq_shell(node);
+    const zq_face *first = shell ? shell->first : DAG_get_first_trim_region(node), *face = first;
+    if (!first || n < 0) return nullptr;
+    for (; n > 0; --n)
+        if ((face = face->next) == first) return nullptr;
+    ZqOwnedFaces copy(zq_face_copy(face));
+    const Matrix matrix = worldMatrix(node, path);
+    MO_transform_zq_surface(matrix.m, copy->surface);
+    MO_transform_face_list_curves(matrix.m, copy.get(), true);
+    return copy;
+}
+
+std::unique_ptr<qxGeom::CompactMesh> MO_copy_world_mesh(const Dag_node* node, const Dag_path* path) {
+    const MO_Mesh* mesh = DAG_get_mesh(node);
+    if (!mesh) return nullptr;
+    auto copy = std::make_unique<qxGeom::CompactMesh>(mesh->mesh);
+    qxGeom::meshTransform(*copy, qxLinear::AffineMatrixFlt(MO_path_global_affine(node, path, true)));
     return copy;
 }

@@ -3,16 +3,29 @@
 // "World" is the node's placement in the scene. "Global" has an active construction plane as its last step, which is how users
 // read and type places. With a path, the way up leads through the instances that it names.
 #pragma once
+#include <memory>
+
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 
 struct Dag_node;
 struct Dag_path;
+struct MO_Curve_on_Surface;
+
+namespace qxGeom {
+struct CompactMesh;
+}
 
 ZqOwned<zq_spline> MO_copy_world_spline(const Dag_node* node, const Dag_path* path = nullptr);
 ZqOwned<zq_spline> MO_copy_global_spline(const Dag_node* node, const Dag_path* path = nullptr);
 /// All splines of a curve or a face node as the pieces of one curve, whether or not they meet.
 ZqOwned<zq_curve> MO_copy_world_curve(const Dag_node* node, const Dag_path* path = nullptr);
+
+/// Where the curve lies in the surface's domain, within the tolerance for curves.
+ZqOwned<zq_curve> MO_copy_world_curve_on_surface(const MO_Curve_on_Surface* curve);
+/// The line of a surface along which v is constant, or u.
+ZqOwned<zq_spline> MO_copy_world_parameter_line(const Dag_node* node, bool constantV, double value,
+                                                const Dag_path* path = nullptr);
 
 /// Surfaces are rational afterwards.
 ZqOwned<zq_surface> MO_copy_world_surface(const Dag_node* node, const Dag_path* path = nullptr);
@@ -25,3 +38,7 @@ ZqOwnedFaces MO_copy_world_node_geometry(const Dag_node* node, bool withSurface 
 /// The same for other faces of the node's surface, as those after an earlier trim.
 ZqOwnedFaces MO_copy_world_face_list(zq_face* faces, const Dag_node* node, bool withSurface = true,
                                      const Dag_path* path = nullptr);
+/// The n-th face of either, counted from 0, on a surface of its own.
+ZqOwnedFaces MO_copy_world_face(const Dag_node* node, int n, const Dag_path* path = nullptr);
+
+std::unique_ptr<qxGeom::CompactMesh> MO_copy_world_mesh(const Dag_node* node, const Dag_path* path = nullptr);

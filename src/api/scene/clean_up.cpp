@@ -1,0 +1,274 @@
+// VoUniverseExt: a model made ready for programs that expect plain geometry.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "api/core/guards.h"
+#include "api/core/updates.h"
+#include "api/surfaces/extension.h"
+#include "application/tolerances.h"
+#include "application/undo.h"
+#include "events/events.h"
+#include "geometry/surfaces/node_cuts.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "picking/pick_lists.h"
+#include "scene/empty_groups.h"
+#include "scene/hanging/program_data.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "system/nesting.h"
+#include "universe/universe.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveExt.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
+#include "vorel/VoOptions.h"
+#include "vorel/VoShell.h"
+#include "vorel/VoShellExt.h"
+#include "vorel/VoShellNode.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceExt.h"
+#include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimRegion.h"
+#include "vorel/VoTrimRegionExt.h"
+#include "vorel/VoUniverseExt.h"
+
+namespace {
+
+struct Wanted {
+    bool faces, breaks, closed, shellPoles, identifiers, doublePoles, parameters, pickedOnly, multipleKnots,
+        emptyNodes, degenerate;
+
+    bool anything() const {
+        return faces || breaks || closed || identifiers || doublePoles || parameters || multipleKnots ||
+               emptyNodes || degenerate;
+    }
+};
+
+double option(const char* name, double otherwise) {
+    double value = 0;
+    return VoGetDouble(name, value) == kSuccess ? value : otherwise;
+}
+
+bool runsFromZeroToOne(double start, double end) {
+    return std::abs(start) <= ZQ_tol_knot && std::abs(end - 1) <= ZQ_tol_knot;
+}
+bool isNormal(const zq_surface& surface) {
+    for (const zq_surface::Direction* d : {&surface.u, &surface.v})
+        if (d->form == ZQ_FORM_PERIODIC || !runsFromZeroToOne(d->start(), d->end())) return false;
+    return true;
+}
+bool closes(zq_surface* surface, double tolerance) {
+    return std::ranges::any_of(std::array{1, 2}, [=](int direction) {
+        return VoSurfaceExtFriend::getSrfForm(surface, direction, tolerance) != kOpen &&
+               !VoSurfaceExtFriend::isZeroWidth(surface, direction, tolerance);
+    });
+}
+bool hasSpans(const zq_surface* surface) {
+    return surface && surface->u.spans > 0 && surface->v.spans > 0;
+}
+
+class CleanUp {
+ public:
+    explicit CleanUp(const Wanted& wanted) : m_wanted(wanted) {}
+
+    /// A node with all that lies below it and behind it. Answers how many had to change.
+    int cleanFrom(Dag_node* first) {
+        std::vector<Dag_node*> nodes;
+        const auto add = [&](Dag_node* node) { nodes.push_back(node); };
+        DAG_for_each_below(first, add);
+        DAG_for_each_behind(first, add);
+        int count = 0;
+        for (Dag_node* node : nodes) {
+            if (m_wanted.pickedOnly && !isInPickedBranch(node)) continue;
+            const Dag_node* end = node->next;  // what is cut off comes in between
+            for (Dag_node* piece = node; piece != end; piece = piece->next) {
+                if (!clean(piece)) continue;
+                ++count;
+                MSG_send_dag_modified_geometry(piece);
+            }
+        }
+        for (const auto& node : m_withoutSpans) node->deleteObject();
+        return count;
+    }
+
+ private:
+    /// By any of the ways that lead to it.
+    bool isInPickedBranch(Dag_node* node) {
+        if (!node) return false;
+        node = DAG_get_first_instance(node);
+        if (const auto known = m_isPicked.find(node); known != m_isPicked.end()) return known->second;
+        bool isPicked = false;
+        for (Dag_node* each = node; each && !isPicked; each = each->nextInstance)
+            isPicked = PK_is_object_picked(each) || isInPickedBranch(DAG_get_parent(each));
+        return m_isPicked[node] = isPicked;
+    }
+
+    bool clean(Dag_node* node) {
+        std::unique_ptr<VoDagNode> wrapper(VoFriend::constructDagNode(node));
+        if (!wrapper) return false;
+        bool isChanged = false;
+        if (wrapper->asFaceNodePtr()) {
+            isChanged = m_wanted.faces && cleanFaces(wrapper);
+        } else if (const VoCurveNode* curves = wrapper->asCurveNodePtr()) {
+            isChanged = cleanCurve(*curves);
+        } else if (const VoSurfaceNode* surfaces = wrapper->asSurfaceNodePtr()) {
+            isChanged = cleanSurface(*surfaces);
+        } else if (const VoShellNode* shells = wrapper->asShellNodePtr()) {
+            isChanged = cleanShell(*shells);
+        } else {
+            return false;
+        }
+        if (m_wanted.identifiers) identify(node);
+        return isChanged;
+    }
+
+    // ---- By kind. They answer whether anything had to be done.
+
+    bool cleanCurve(const VoCurveNode& node) {
+        const std::unique_ptr<VoCurve> curve(node.curve());
+        if (m_wanted.degenerate && curve->numberOfSpans() < 1) return dropLater(node);
+        double domain[2];
+        if (!m_wanted.parameters || VoCurveExt::domain(curve.get(), domain) != kSuccess) return false;
+        if (curve->form() == kPeriodic)
+            VoCurveExt::periodicToNonPeriodic(curve.get());
+        else if (runsFromZeroToOne(domain[0], domain[1]))
+            return false;
+        return VoCurveExt::reparameterizeKnotVector(curve.get(), 0, 1) == kSuccess;
+    }
+
+    bool cleanFaces(std::unique_ptr<VoDagNode>& wrapper) {
+        VoDagNode* node = wrapper.release();
+        const bool isConverted = VoDagNodeExt::convertFaceNodeToTrimmedSurfaceNode(node) == kSuccess;
+        wrapper.reset(node);
+        if (!isConverted) return false;
+        const VoSurfaceNode& surfaces = *node->asSurfaceNodePtr();
+        const std::unique_ptr<VoSurface> surface(surfaces.surface());
+        for (std::unique_ptr<VoTrimRegion> region(surface->firstTrimRegion()); region;
+             region.reset(region->nextRegion()))
+            VoTrimRegionExt::divideSingleBoundaries(region.get());
+        cleanSurface(surfaces);
+        return true;
+    }
+
+    bool cleanSurface(const VoSurfaceNode& wrapper) {
+        auto* node = recordOf<Dag_node>(&wrapper);
+        if (m_wanted.degenerate && !hasSpans(DAG_get_zq_surface(node))) return dropLater(wrapper);
+        bool isChanged = m_wanted.multipleKnots ? MO_detach_at_multi_knots(node, ZQ_tol_knot)
+                                                : m_wanted.breaks && cutAtBreaks(wrapper);
+        const std::unique_ptr<VoSurface> surface(wrapper.surface());
+        if (m_wanted.degenerate) isChanged |= deletePoints(node);
+        if (m_wanted.closed) isChanged |= VoSurfaceExt::splitClosedBasis(surface.get(), m_fit) == kSuccess;
+        if (m_wanted.doublePoles) isChanged |= VoSurfaceExt::splitDoublePoles(surface.get()) == kSuccess;
+        if (m_wanted.parameters && !isNormal(*DAG_get_zq_surface(node)))
+            isChanged |= VoSurfaceExt::normalizeParameters(surface.get()) == kSuccess;
+        return isChanged;
+    }
+
+    bool cleanShell(const VoShellNode& wrapper) {
+        auto* node = recordOf<Dag_node>(&wrapper);
+        bool isChanged = m_wanted.multipleKnots && MO_detach_at_multi_knots(node, ZQ_tol_knot);
+        const std::unique_ptr<VoShell> shell(wrapper.shell());
+        if (m_wanted.closed && anyFace(node, [this](zq_surface& s) { return closes(&s, m_fit); }))
+            isChanged |= VoShellExt::splitClosedBasis(shell.get(), true, m_fit) == kSuccess;
+        if (m_wanted.doublePoles) {
+            const bool own = m_wanted.closed && m_wanted.shellPoles;
+            isChanged |= VoShellExt::splitDoublePoles(shell.get(), own) == kSuccess;
+        }
+        if (m_wanted.parameters && anyFace(node, [](const zq_surface& s) { return !isNormal(s); }))
+            isChanged |= VoShellExt::normalizeParameters(shell.get()) == kSuccess;
+        return isChanged;
+    }
+
+    // ---- Steps
+
+    template <class Test>
+    static bool anyFace(const Dag_node* shell, Test test) {
+        const auto isSo = [&](const zq_face* face) { return face->surface && test(*face->surface); };
+        return zq_find_in_ring(DAG_get_shell_first_face(shell), isSo);
+    }
+
+    /// As the user's tolerances have it.
+    bool cutAtBreaks(const VoDagNode& wrapper) const {
+        constexpr int kPerSpan = 2;
+        const double gap = option("mo_tol_continuity_gap", get_max_continuity_gap());
+        const double angle =
+            option("mo_tol_continuity_angle", radians_to_degrees(get_continuity_angle_tolerance()));
+        const double curvature = option("mo_tol_curvature", get_curvature_tolerance());
+        int checkpoints = get_checkpoints();
+        VoGetInteger("mo_tol_checkpoints", checkpoints);
+        const std::unique_ptr<VoDagNode> node(static_cast<VoDagNode*>(wrapper.copyWrapper()));
+        return VoDagNodeExt::checkContinuityBreaksAndDetach(node.get(), kPerSpan, checkpoints, 1, m_fit, gap,
+                                                            true, angle, true, curvature, false, 1,
+                                                            true) == kSuccess;
+    }
+
+    /// Curves on the surface that have no spans.
+    static bool deletePoints(Dag_node* node) {
+        bool any = false;
+        int n = 1;
+        for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(node); curve;) {
+            const MO_Curve_on_Surface* next = curve->next;
+            if (curve->spline && curve->spline->spans > 0)
+                ++n;
+            else
+                DAG_delete_curve_on_surface_n(node, n), any = true;
+            curve = next;
+        }
+        return any;
+    }
+
+    /// Others are found by their neighbours.
+    bool dropLater(const VoDagNode& node) {
+        m_withoutSpans.emplace_back(static_cast<VoDagNode*>(node.copyWrapper()));
+        return true;
+    }
+
+    static void identify(Dag_node* node) {
+        constexpr int kProgramsOwn = 1;
+        MO_node_set_pid(node, kProgramsOwn);
+        zq_for_ring(DAG_get_first_trim_region(node),
+                    [](zq_face* face) { MO_trim_region_set_pid(face, kProgramsOwn); });
+    }
+
+    const Wanted m_wanted;
+    const double m_fit = option("mo_tol_crv_fit", get_crv_fit_tolerance());
+    std::vector<std::unique_ptr<VoDagNode>> m_withoutSpans;
+    std::unordered_map<const Dag_node*, bool> m_isPicked;
+};
+
+}  // namespace
+
+int VoUniverseExt::cleanupGeometryModel(VoDagNode* start, int faces, int breaks, int closed, int shellPoles,
+                                        int identifiers, int doublePoles, int parameters, int pickedOnly,
+                                        int multipleKnots, int emptyNodes, int degenerate) {
+    const Wanted wanted = {.faces = faces != 0,
+                           .breaks = breaks != 0,
+                           .closed = closed != 0,
+                           .shellPoles = shellPoles != 0,
+                           .identifiers = identifiers != 0,
+                           .doublePoles = doublePoles != 0,
+                           .parameters = parameters != 0,
+                           .pickedOnly = pickedOnly != 0,
+                           .multipleKnots = multipleKnots != 0,
+                           .emptyNodes = emptyNodes != 0,
+                           .degenerate = degenerate != 0};
+    auto* first = recordOf<Dag_node>(start);
+    if (!first && VO_getWorld()) first = VO_getWorld()->next;
+    if (!first || !wanted.anything()) return 0;
+    VO_undo_call_unsupported("VoUniverseExt::cleanupGeometryModel");
+    const qxHearthBase::Unrecorded unrecorded;
+    int count = 0;
+    {
+        const nesting::Postponed messages;
+        count = CleanUp(wanted).cleanFrom(first);
+        if (wanted.emptyNodes) count += DU_delete_empty_groups(VO_getWorld()->next);
+    }
+    performUpdate();
+    return count;
+}
