@@ -10,6 +10,9 @@ namespace {
 /// Keys in blocks that never move. Freed numbers are given out again.
 class Store {
  public:
+    /// No key is number 0: programs know an action by its record and 0, and a key by the action's record and its number.
+    Store() { m_isUsed[take()] = false; }
+
     uint32_t take() {
         if (m_free.empty()) {
             if (m_used == m_blocks.size() * kBlock) m_blocks.push_back(std::make_unique<Block>());

@@ -58,8 +58,8 @@ struct Aa_MotionPath::Measured {
     ZqOwned<zq_spline> inWorld;
     double length = 0;
 
-    float time =
-        std::numeric_limits<float>::quiet_NaN();  ///< the last one asked for: components come one by one
+    /// Of the way, the last one asked for: components come one by one.
+    double fraction = std::numeric_limits<double>::quiet_NaN();
     double place[3] = {};
 
     bool isOf(const zq_spline& spline, const qxLinear::AffineMatrix& now) const {
@@ -97,9 +97,9 @@ bool Aa_MotionPath::evaluate(float time, double (&place)[3]) const {
         m_measured->length = zq_len_bs(m_measured->inWorld.get(), kTolerance);
     }
     Measured& measured = *m_measured;
-    if (measured.time != time) {
-        const double fraction = static_cast<float>(mapTime(time, before, after)) / kLast;
-        measured.time = std::numeric_limits<float>::quiet_NaN();
+    const double fraction = static_cast<float>(mapTime(time, before, after)) / kLast;
+    if (measured.fraction != fraction) {
+        measured.fraction = std::numeric_limits<double>::quiet_NaN();
         int error = 0;
         if (fraction < 0 || fraction > 1) {
             if (!measured.straightOn(fraction, measured.place)) return false;
@@ -107,7 +107,7 @@ bool Aa_MotionPath::evaluate(float time, double (&place)[3]) const {
             zq_crvp_fract_bs(measured.inWorld.get(), fraction, kTolerance, measured.place, nullptr, &error);
         }
         if (error != 0) return false;
-        measured.time = time;
+        measured.fraction = fraction;
     }
     std::ranges::copy(measured.place, place);
     return true;

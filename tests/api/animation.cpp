@@ -49,9 +49,22 @@ TEST_F(Animation, ActionsGoThroughTheirKeys) {
     EXPECT_NEAR(action.eval(6), 20, 1e-4);
 
     const std::unique_ptr<VoAction> copy(action.copy());
+    EXPECT_EQ(action.deleteKeyframeRange(NAN, NAN), kInvalidArgument);
+    EXPECT_EQ(action.numberOfKeyframes(), 3);
     EXPECT_EQ(action.deleteKeyframeRange(2, 5), kSuccess);
     EXPECT_EQ(action.numberOfKeyframes(), 1);
     EXPECT_NEAR(copy->eval(3), 30, 1e-4);
+}
+
+TEST_F(Animation, AnActionStaysWhicheverOfItsKeysGoes) {
+    VoParamAction action;
+    constexpr int kCount = 5000;  // more than were ever freed: every number is among them
+    for (int i = 0; i < kCount; ++i) ASSERT_EQ(action.addKeyframe(i, i, false), kSuccess);
+    for (int left = kCount; left > 1; --left) {
+        ASSERT_EQ(action.numberOfKeyframes(), left);
+        ASSERT_EQ(Key(action.firstKeyframe())->deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(action.eval(0), kCount - 1);
 }
 
 TEST_F(Animation, KeysMoveUnlessLocked) {
@@ -229,6 +242,10 @@ TEST_F(Animation, ThingsRunAlongCurves) {
     EXPECT_EQ(path.create(nullptr), kInvalidArgument);
     ASSERT_EQ(path.create(&track), kSuccess);
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoCurveNode>(path.motionCurve()).get(), &track));
+    EXPECT_NEAR(path.eval(150), 10, 1e-3);
+    path.setExtrapTypePOST(kExtrapOscillate);
+    EXPECT_NEAR(path.eval(150), 5, 1e-3) << "at once";
+
     const Group train = make("train");
     ASSERT_EQ(VoChannel().create(train.get(), 0, &path), kSuccess);
     ASSERT_EQ(VoChannel().create(train.get(), 1, &path, kTripleY), kSuccess);

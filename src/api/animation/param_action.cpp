@@ -92,6 +92,7 @@ VoStatusCode VoParamAction::addKeyframeRange(int count, const double* times, con
 VoStatusCode VoParamAction::deleteKeyframeRange(double from, double to) {
     Aa_ParamCurve* curve = curveOf(this);
     if (!curve) return kInvalidWrapper;
+    if (std::isnan(from) || std::isnan(to)) return kInvalidArgument;
     Aa_delete_keys(curve, static_cast<float>(from), static_cast<float>(to));
     return kSuccess;
 }
