@@ -65,8 +65,8 @@ class VOREL_API VoContinuityCheckerSurface {
     std::vector<VoContinuityCheckerBoundary*> m_boundaries;
 };
 
-/// Checks all boundaries of a surface again and finds the largest deviations; any of them may be null. 1, and they are 0, when there
-/// are no checks. Angles and curvatures that no check asks for are 0, too.
+/// Checks all boundaries of a surface again and finds the largest deviations; any of them may be null. 1, and they are 0,
+/// when there are no checks. Angles and curvatures that no check asks for are 0, too.
 VOREL_API int VoContinuity_findMaxDeviation(const VoSurfaceNode* node, double* g0, double* g1, double* g2);
 /// The same with the places. A point stays as it is unless a larger deviation was found than it has: begin with new ones.
 VOREL_API int VoContinuity_findMaxBndy(const VoSurfaceNode* node, VoContinuityCheckerPoint* g0,
@@ -75,6 +75,6 @@ VOREL_API int VoContinuity_findMaxBndy(const VoSurfaceNode* node, VoContinuityCh
 /// How curvatures are compared from now on, wherever that is done. 0: by the difference of their amounts; 1: by that difference
 /// over the larger one; others: over the mean of both. What bends to opposite sides differs by the sum.
 ///
-/// Existing checks look again when `updateLocators` isn't 0; then `rebuildHistory` says whether the commands that made their surfaces run
-/// again, too.
+/// Existing checks look again when `updateLocators` isn't 0; then `rebuildHistory` says whether the commands that made their
+/// surfaces run again, too.
 VOREL_API void VoContinuity_G2DeviationSetMethod(int method, int updateLocators, int rebuildHistory);

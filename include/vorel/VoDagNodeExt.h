@@ -15,15 +15,16 @@ class VOREL_API VoDagNodeExt {
     /// instanced; kInvalidArgument for null.
     static VoStatusCode expandInstances(VoDagNode* node);
 
-    /// Cuts a surface into nodes of their own, and divides the faces of a shell, wherever knots lie within the tolerance of each
-    /// other; without `useTolerance`, where they count as equal. kFailure when there is no such place, and for other nodes.
+    /// Cuts a surface into nodes of their own, and divides the faces of a shell, wherever knots lie within the tolerance of
+    /// each other; without `useTolerance`, where they count as equal. kFailure when there is no such place, and for other
+    /// nodes.
     static VoStatusCode detachMultiKnots(VoDagNode* node, int useTolerance, double tolerance);
 
-    /// The same wherever the surface isn't smooth inside; with `detach` off it is only looked for. kFailure when there is no such place.
-    /// kInvalidWrapper for other nodes; the faces of shells aren't looked at.
+    /// The same wherever the surface isn't smooth inside; with `detach` off it is only looked for. kFailure when there is no
+    /// such place. kInvalidWrapper for other nodes; the faces of shells aren't looked at.
     ///
-    /// The two sides of each knot are compared at `checkpoints` places within each of its spans for `stepType` 2, else at steps of
-    /// `arcStep` along it. They may lie `gap` apart, their normals may differ by degrees, their curvatures as
+    /// The two sides of each knot are compared at `checkpoints` places within each of its spans for `stepType` 2, else at
+    /// steps of `arcStep` along it. They may lie `gap` apart, their normals may differ by degrees, their curvatures as
     /// VoContinuity_G2DeviationSetMethod says, and their speeds by a factor. `curveFit` has no effect: nothing is fitted.
     static VoStatusCode checkContinuityBreaksAndDetach(VoDagNode* node, int stepType, int checkpoints,
                                                        double arcStep, double curveFit, double gap,
@@ -37,7 +38,8 @@ class VOREL_API VoDagNodeExt {
 
     /// A closed outline, with its holes, becomes the plane within it. kInvalidWrapper for other nodes.
     static VoStatusCode convertFaceNodeToTrimmedSurfaceNode(VoDagNode*& node);
-    /// A surface that closes in u or in v becomes a trimmed one, whose regions end at the seam. kFailure for open and for trimmed ones.
+    /// A surface that closes in u or in v becomes a trimmed one, whose regions end at the seam. kFailure for open and for
+    /// trimmed ones.
     static VoStatusCode convertToTrimmedSurfaceNode(VoDagNode*& node);
 
     // ---- Construction history, animation and clusters. False without a node.
@@ -131,12 +133,12 @@ class VOREL_API VoDagNodeExt {
 
 class VOREL_API VoDagNodeExt_C1 {
  public:
-    /// Finds where the lines of a surface turn by more than an angle, in degrees, as they cross a knot: at `samples` places within each
-    /// of its spans and at its ends, or for -1 in its middle alone. With a `ratio` from 1 on, also where one side grows so many times faster
-    /// against the other than elsewhere along the knot. kFailure when there is no such place.
+    /// Finds where the lines of a surface turn by more than an angle, in degrees, as they cross a knot: at `samples` places
+    /// within each of its spans and at its ends, or for -1 in its middle alone. With a `ratio` from 1 on, also where one side
+    /// grows so many times faster against the other than elsewhere along the knot. kFailure when there is no such place.
     ///
-    /// With `detach`, the surface is cut there, and pieces thinner than that share of their diagonal go. `node` stands for the first piece
-    /// that is left.
+    /// With `detach`, the surface is cut there, and pieces thinner than that share of their diagonal go. `node` stands for
+    /// the first piece that is left.
     static VoStatusCode checkInternalContinuityBreaksAndDetach(VoDagNode* node, int samples, double angle,
                                                                double ratio, double thinTolerance,
                                                                bool detach);

@@ -5,8 +5,8 @@
 //     stitch.addNode(&right);
 //     if (stitch.execute() == kSuccess) shells = stitch.getShells();
 //
-// The nodes that are handed over stay the caller's, and have to live as long as the tool has them. The results are the tool's, until it is reset,
-// works again or ends. Copies of a tool share both.
+// The nodes that are handed over stay the caller's, and have to live as long as the tool has them. The results are the
+// tool's, until it is reset, works again or ends. Copies of a tool share both.
 #pragma once
 #include <list>
 #include <memory>
@@ -45,8 +45,9 @@ class VOREL_API VoModelTool {
 /// A mesh for each surface and shell, at the top level.
 class VOREL_API VoToolMeshFromNurbs : public VoModelTool {
  public:
-    /// The meshes can do without texture coordinates and with normals of their own. The second argument has no effect; `shells` takes in shells
-    /// even when the parameters leave them out. Without `keepInputs` the surfaces are deleted as soon as there is a mesh.
+    /// The meshes can do without texture coordinates and with normals of their own. The second argument has no effect;
+    /// `shells` takes in shells even when the parameters leave them out. Without `keepInputs` the surfaces are deleted as
+    /// soon as there is a mesh.
     VoToolMeshFromNurbs(const VoTessParams& params, bool reserved, bool shells, bool bare,
                         bool keepInputs = true);
     ~VoToolMeshFromNurbs() override;

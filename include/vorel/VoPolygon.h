@@ -56,8 +56,8 @@ class VOREL_API VoPolygon : public VoObject {
     /// From then on the normal follows the corners.
     VoStatusCode calcNormal();
 
-    // What a corner has in place of its vertex's. Without its own it answers that. kInvalidArgument where there is no such corner, and
-    // kFailure where neither has any.
+    // What a corner has in place of its vertex's. Without its own it answers that. kInvalidArgument where there is no such
+    // corner, and kFailure where neither has any.
 
     VoStatusCode normal(int corner, double& x, double& y, double& z) const;
     VoStatusCode setNormal(int corner, double x, double y, double z);

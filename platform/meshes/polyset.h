@@ -68,8 +68,8 @@ struct PS_Corner {
     explicit operator bool() const { return normal || st; }
 };
 
-/// A normal that somebody has set, and how a texture lies on the polygon alone. Nothing here goes by the latter: its numbers are
-/// the program's.
+/// A normal that somebody has set, and how a texture lies on the polygon alone. Nothing here goes by the latter: its numbers
+/// are the program's.
 struct PS_PolygonExtras {
     std::optional<std::array<double, 3>> normal;
     bool hasTexture = false;
@@ -151,8 +151,8 @@ struct PS_Polyset {
     void calcNormals();
     /// The one that was set, else of length 1, to the polygon's outer side; 0 without an area.
     std::array<double, 3> polygonNormal(int polygon) const;
-    /// As triangles, with normals, and with texture coordinates where there are any. Corners that have their own get vertices of
-    /// their own.
+    /// As triangles, with normals, and with texture coordinates where there are any. Corners that have their own get vertices
+    /// of their own.
     qxGeom::CompactMesh toMesh() const;
 
     bool boundingBox(double* min, double* max) const;

@@ -1,12 +1,17 @@
 #include "display/continuity_checks.h"
 
+#include <optional>
 #include <utility>
 
+#include "application/tolerances.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
+
+using qxLinear::Point;
 
 namespace {
 
@@ -33,6 +38,37 @@ std::array<double, 4> domainOf(const MoContact& contact) {
     zq_domain(DAG_get_zq_surface(contact.node()), domain.data());
     return domain;
 }
+Point middleOf(const MoContact& contact) {
+    const MO_CmdContact& line = contact.contact();
+    const double along = (line.min + line.max) / 2;
+    const bool isAtU = line.type == MO_CmdContact::AtU;
+    Point point;
+    zq_eval_srf_0(isAtU ? line.value : along, isAtU ? along : line.value, DAG_get_zq_surface(contact.node()),
+                  point.data());
+    return point;
+}
+
+/// The line in the parameters that the surface has now. They may have got another range, run the other way, or have changed
+/// places: the line is where it was then. Where the surface has another shape, it keeps its share of the range.
+MoContact followed(const MoContact& line, const std::array<double, 4>& before, const Point& middle) {
+    std::optional<MoContact> usual;
+    for (const bool exchanged : {false, true})
+        for (const bool turnedU : {false, true})
+            for (const bool turnedV : {false, true}) {
+                MoContact contact = line;
+                std::array<double, 4> range = before;
+                if (exchanged) {
+                    contact.followExchange();
+                    range = {before[1], before[0], before[3], before[2]};
+                }
+                if (turnedU) std::swap(range[0], range[2]);
+                if (turnedV) std::swap(range[1], range[3]);
+                contact.followRange(range);
+                if (distance(middleOf(contact), middle) < get_point_coincident_tol()) return contact;
+                if (!usual) usual = contact;
+            }
+    return *usual;
+}
 
 }  // namespace
 
@@ -41,14 +77,15 @@ DISP_ContinuityCheck::DISP_ContinuityCheck(const MoContact& first, const MoConta
     : settings(settings), m_contacts{lasting(first), lasting(second)} {
     node = first.node(), otherNode = second.node();
     curve = m_contacts[0].contact().curve, otherCurve = m_contacts[1].contact().curve;
-    for (const int i : {0, 1}) m_domains[i] = domainOf(m_contacts[i]);
+    for (const int i : {0, 1}) m_grounds[i] = {domainOf(m_contacts[i]), middleOf(m_contacts[i])};
 }
 
 bool DISP_ContinuityCheck::followGeometry() {
     for (const int i : {0, 1}) {
-        const std::array<double, 4> domain = domainOf(m_contacts[i]);
-        if (domain != m_domains[i] && domain != std::array<double, 4>{})
-            m_contacts[i].followRange(std::exchange(m_domains[i], domain));
+        MoContact& contact = m_contacts[i];
+        if (!contact.contact().isLine() || !DAG_get_zq_surface(contact.node())) continue;
+        contact = followed(contact, m_grounds[i].domain, m_grounds[i].middle);
+        m_grounds[i] = {domainOf(contact), middleOf(contact)};
     }
     return true;
 }

@@ -25,8 +25,12 @@ class DISP_ContinuityCheck final : public VO_Displayable {
 
  private:
     std::array<MoContact, 2> m_contacts;
-    std::array<std::array<double, 4>, 2>
-        m_domains{};  ///< of the surfaces, which lines of constant u or v follow
+    /// Of a surface, so that lines of constant u or v follow it.
+    struct Ground {
+        std::array<double, 4> domain{};
+        qxLinear::Point middle;  ///< of the line, in the node's own space
+    };
+    std::array<Ground, 2> m_grounds;
     std::vector<MS_CheckResult> m_results;
 };
 

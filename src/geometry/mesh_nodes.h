@@ -13,12 +13,12 @@ struct MeshFromNurbs {
     VODTessParams params;
     bool isBare = false;  ///< without normals of the surfaces and texture coordinates
 };
-/// New nodes at the top level, called "fromNurbs", that look like the surfaces and shells they were made from and lie where those are in
-/// the world. What can't be tessellated gives none, nor do shells unless the parameters allow them.
+/// New nodes at the top level, called "fromNurbs", that look like the surfaces and shells they were made from and lie where
+/// those are in the world. What can't be tessellated gives none, nor do shells unless the parameters allow them.
 std::vector<Dag_node*> makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how);
 
-/// Adds other meshes to a node's, where they are in the world, with their outer sides outside. Undoably. They stay themselves. False
-/// without meshes.
+/// Adds other meshes to a node's, where they are in the world, with their outer sides outside. Undoably. They stay
+/// themselves. False without meshes.
 bool mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources);
 
 }  // namespace qxDMA

@@ -15,14 +15,17 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/copies/instances.h"
 #include "scene/places/placement.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/walks/walkers.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoShellExt.h"
 #include "vorel/VoShellNode.h"
 #include "vorel/VoStitchExt.h"
@@ -299,6 +302,34 @@ TEST_F(CleanUp, LooksOnlyWhereItIsTold) {
     };
     EXPECT_TRUE(isWhole(*first) && isWhole(*second));
     EXPECT_FALSE(isWhole(*third));
+}
+
+TEST_F(CleanUp, KeepsWhatInstancesShare) {
+    const auto tube = show(VoSurfaceExt::createCylinder(kOrigin, kTop, 1));
+    Dag_node* other = DAG_instance_node(VoFriend::getDagNode(tube.get()), true);
+    ASSERT_TRUE(other);
+    MO_set_node_translation(other, {10, 0, 0});
+    EXPECT_EQ(clean({.picked = true}), 0);
+    EXPECT_EQ(clean({}), 2) << "the halves, once";
+    int shown = 0;
+    for (DagWalker walk(VO_getWorld(), true); walk.notAtEnd(); walk.next())
+        shown += DAG_get_zq_surface(walk.current()) != nullptr;
+    EXPECT_EQ(shown, 4) << "two halves, below each instance";
+    EXPECT_EQ(clean({}), 0);
+}
+
+void deleteNode(int, VoDagNode* node) {
+    node->deleteObject();
+}
+
+TEST_F(CleanUp, OutlivesHandlersThatDelete) {
+    const auto ball = show(VoSurfaceExt::createSphere(kOrigin, 1)),
+               ring = show(VoSurfaceExt::createTorus(kOrigin, kUp, 5, 1));
+    auto* function = reinterpret_cast<void*>(deleteNode);
+    ASSERT_EQ(VoMessage::addMessageHandler(kDagGeometryModifiedMessage, function), kSuccess);
+    EXPECT_EQ(clean({}), 8);
+    VoMessage::removeMessageHandler(kDagGeometryModifiedMessage, function);
+    EXPECT_EQ(scene(), "");
 }
 
 TEST_F(CleanUp, EndsTheHistory) {

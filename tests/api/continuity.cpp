@@ -102,6 +102,16 @@ TEST_F(ContinuityCheckers, FollowTheirSurfaces) {
     ASSERT_TRUE(joint.getMaxG0Point());
     EXPECT_NEAR(joint.getMaxG0Point()->g0, 0.5, 1e-9);
 
+    const std::unique_ptr<VoSurface> surface(left->surface());
+    edit([&] { EXPECT_EQ(surface->reverseDirection(true, false), kSuccess); });
+    checker.calculate();
+    EXPECT_EQ(check->contacts()[0].contact().value, 2) << "the same edge has the other parameter";
+    EXPECT_NEAR(joint.getMaxG0Point()->g0, 0.5, 1e-9);
+    undo();
+    checker.calculate();
+    EXPECT_EQ(check->contacts()[0].contact().value, 9);
+    EXPECT_NEAR(joint.getMaxG0Point()->g0, 0.5, 1e-9);
+
     edit([&] { left->deleteObject(); });
     EXPECT_EQ(VoContinuityCheckerSurface(right.get()).getNumBoundaries(), 0);
     EXPECT_EQ(checker.calculate(), 0);

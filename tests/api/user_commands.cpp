@@ -14,6 +14,7 @@
 #include "vorel/VoCurveCV.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoData.h"
 #include "vorel/VoInput.h"
 #include "vorel/VoOutput.h"
@@ -164,6 +165,22 @@ TEST_F(UserCommands, FollowTheirInputs) {
     EXPECT_EQ(command.status(), 7);
     EXPECT_EQ(result(), 9) << "the last result";
     EXPECT_EQ(heightOf(second.firstTargetRef()), 10);
+}
+
+TEST_F(UserCommands, EndWithTheHistoryOfANode) {
+    const Owned<VoCurveNode> input = newPoint(0);
+    VoCommand command;
+    const Owned<VoCommandRef> made(above(*input, command).firstTargetRef());
+    const Owned<VoDagNode> node(made->dagNode());
+    EXPECT_TRUE(VoDagNodeExt::hasHistory(input.get()) && VoDagNodeExt::hasHistory(node.get()));
+    {
+        const VoUndoStep step("delete history");
+        VoDagNodeExt::deleteHistory(input.get());
+    }
+    EXPECT_FALSE(VoDagNodeExt::hasHistory(input.get()) || VoDagNodeExt::hasHistory(node.get()));
+    EXPECT_TRUE(VoIsValid(node.get())) << "what was made stays";
+    VoUndo::undo();
+    EXPECT_TRUE(VoDagNodeExt::hasHistory(node.get()));
 }
 
 TEST_F(UserCommands, MayChangeTheSceneWhenTheyHearOfAChange) {

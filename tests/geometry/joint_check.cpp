@@ -44,7 +44,8 @@ class JointChecks : public Scene {
     static MoContact edge(Dag_node* node) { return MoContact(DagNodeInstance(node), MO_CmdContact::AtU, 0); }
 };
 
-/// One waved sheet in two halves that were trimmed along x = 5, or along a slanted line through its middle. The second one has a fault at y = 6.
+/// One waved sheet in two halves that were trimmed along x = 5, or along a slanted line through its middle. The second one
+/// has a fault at y = 6.
 struct Halves {
     static constexpr int kPoints = 13;
     static constexpr double kFaultAt = 6;

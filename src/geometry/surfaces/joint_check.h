@@ -20,8 +20,8 @@ struct MS_CheckSettings {
     int inSpan = 5;  ///< how many places within each span, on either side
 };
 
-/// In the order in which they lie along the first contact. Where one boundary goes on beyond the end of the other there are none,
-/// and nothing at all unless both contacts lie on surfaces.
+/// In the order in which they lie along the first contact. Where one boundary goes on beyond the end of the other there are
+/// none, and nothing at all unless both contacts lie on surfaces.
 std::vector<MS_CheckResult> MS_check_joint(const MoContact& first, const MoContact& second,
                                            const MS_CheckSettings& settings = {});
 
