@@ -63,7 +63,7 @@ class VOREL_API VoSurface : public VoObject {
                              const double* start, double uStart, double uEnd, double vStart, double vEnd);
     /// The curve moved over a distance. kFailure for a curve without a spline, here and below.
     VoStatusCode createLinearExtrusionSurface(const double* direction, double distance, const VoCurve* curve);
-    /// The curve turned about the axis through two points: all round, or from one angle to another (degrees).
+    /// The curve turned about the axis through two points: all round (u is the angle), or from one angle to another in degrees (v is).
     VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, const VoCurve* curve);
     VoStatusCode createRevolvedSurface(const double* axisStart, const double* axisEnd, double startAngle,
                                        double endAngle, const VoCurve* curve);

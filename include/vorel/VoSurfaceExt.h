@@ -58,7 +58,7 @@ class VOREL_API VoSurfaceExt {
                                                      const VoCurve* curve);
     static VoSurface* createSurfaceOfLinearExtrusion(const double* direction, double distance,
                                                      const VoCurveOnSurface* curve);
-    /// The curve turned all round the axis through two points.
+    /// The curve turned all round the axis through two points. u runs about the axis, from 0 to 2 pi.
     static VoSurface* createSurfaceOfRevolution(const double* axisStart, const double* axisEnd,
                                                 const VoCurve* curve);
     static VoSurface* createSurfaceOfRevolution(const double* axisStart, const double* axisEnd,
@@ -125,6 +125,8 @@ class VOREL_API VoSurfaceExt {
 
     static VoStatusCode raiseDegree(VoSurface* surface, int direction, int degree);
     static VoStatusCode fixNegativeWeights(VoSurface* surface, bool all);
+    /// This is how a surface is fitted through measured points: make one of degree 1 with the points as its vertices, and rebuild that
+    /// with a higher degree and few spans. examples/fit_points.cpp does it.
     static VoStatusCode rebuildNonRational(VoSurface* surface, int uDegree, int vDegree, double tolerance,
                                            int uSpans, int vSpans);
     static VoStatusCode convertToUniformNonRational(VoSurface* surface, int uDegree, int vDegree, int uSpans,
@@ -195,8 +197,8 @@ class VOREL_API VoSurfaceExt {
     static VoStatusCode extractRegions(VoSurface* surface);
 
     /// Cuts the surface of a node to what closed curves in its parameters bound: the curve around the largest area is the
-    /// outer boundary, the others are holes. More calls add more regions. Curves that run over the seam of a closed surface
-    /// bound several, which meet there. The curves stay the caller's. kFailure, and the surface as it was, where they bound no
+    /// outer boundary, the others are holes. So a window alone leaves the pane; the door takes its outline as well.
+    /// More calls add more regions. Curves that run over the seam of a closed surface bound several, which meet there. The curves stay the caller's. kFailure, and the surface as it was, where they bound no
     /// region; the model then has them as new nodes called Trim_Curve, to look at. This can't be undone.
     static VoStatusCode trim3D(VoSurface* surface, int count, const VoCurveOnSurface* const curves[],
                                double tolerance);

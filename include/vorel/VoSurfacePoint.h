@@ -35,7 +35,8 @@ class VOREL_API VoSurfacePoint : public VoPoint {
 
     VoStatusCode meanRadius(double& radius) const;
     VoStatusCode gaussianRadius(double& radius) const;
-    /// Of the direction with the smaller curvature, and with the larger one.
+    /// Minimum and maximum are those of the curvature: the first is the larger radius (DBL_MAX on a cylinder), the second the smaller
+    /// one (the cylinder's).
     VoStatusCode principalMinimumRadius(double& radius) const;
     VoStatusCode principalMaximumRadius(double& radius) const;
 

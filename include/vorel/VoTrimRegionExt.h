@@ -75,7 +75,7 @@ class VOREL_API VoTrimRegionExt {
     static VoStatusCode fixNegativeWeights(const VoTrimRegion* region, bool all);
     /// The nearest surface without weights. kFailure when none is within the tolerance.
     static VoStatusCode rationalToNonRational(const VoTrimRegion* region, double tolerance);
-    /// The nearest surface without weights and with even spans. Degrees below 1 and 0 spans mean its own, fewer spans as many
+    /// Fits the nearest surface without weights and with even spans. Degrees below 1 and 0 spans mean its own, fewer spans as many
     /// as the tolerance needs.
     static VoStatusCode rebuildNonRational(const VoTrimRegion* region, int uDegree, int vDegree,
                                            double tolerance, int uSpans, int vSpans);
@@ -107,7 +107,7 @@ class VOREL_API VoTrimRegionExt {
     /// Boundaries that are one closed curve get a second one.
     static VoStatusCode divideSingleBoundaries(const VoTrimRegion* region);
 
-    // ---- Points
+    // ---- Points, in the surface's own space: what its node and the groups around that do to it doesn't count.
 
     /// The closest place of the whole surface, or kFailure when it isn't within the tolerance.
     static VoStatusCode getPointUV(const VoTrimRegion* region, const double* point, double* uv,

@@ -88,7 +88,7 @@ class VOREL_API VoZQExt {
     /// A copy of the spline of a curve that has only one, else null.
     static VoSpline* singleSplineFromCurve(VoZQCurve* curve);
 
-    // ---- Surfaces
+    // ---- Surfaces. Points are in the surface's own space, not in the world.
 
     /// The closest (u, v), the distance along the normal, and whether it is within the tolerance.
     static int pt_on_srf(VoZQSurface* surface, double* point, double* uv, double* distance, double tolerance,

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Installs the library into a scratch folder and builds the program that the README shows against it, as a user
+# Installs the library into a scratch folder and builds the first program that the README shows against it, as a user
 # would: once with CMake, once with pkg-config.
 set -euo pipefail
 readme=$1 build=$2 compiler=$3 flags=$4
@@ -10,7 +10,7 @@ mkdir -p "$outside"
 cmake --install "$build" --prefix "$outside/installed" >/dev/null
 cd "$outside"
 
-sed -n '/^```cpp$/,/^```$/{//d;p}; /^```cpp$/,$ {/^```$/q}' "$readme" > program.cpp
+sed -n '/^```cpp$/,/^```$/{/^```cpp$/d; /^```$/q; p}' "$readme" > program.cpp
 cat > CMakeLists.txt <<'END'
 cmake_minimum_required(VERSION 3.25)
 project(outside CXX)
