@@ -1,5 +1,6 @@
 // The side of a car: section curves, surfaces through them, openings, the other side as its mirror image, a change taken
-// back and made again, a file, triangles and a picture. Lengths are millimetres: x to the rear, y to the left, z up.
+// back and made again, a file, triangles and a picture. Lengths are centimetres, as in all scenes: x to the rear, y to the
+// left, z up.
 //
 //     body_side [folder]    (where the files go; otherwise the current folder)
 #include <vorel/VoCurve.h>
@@ -7,8 +8,6 @@
 #include <vorel/VoCurveOnSurface.h>
 #include <vorel/VoGroupNode.h>
 #include <vorel/VoLayer.h>
-#include <vorel/VoMeshExt.h>
-#include <vorel/VoMeshNode.h>
 #include <vorel/VoStlExt.h>
 #include <vorel/VoSurface.h>
 #include <vorel/VoSurfaceExt.h>
@@ -18,29 +17,22 @@
 
 #include <array>
 #include <cstdio>
-#include <cstdlib>
 #include <deque>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "check.h"
 #include "picture.h"
-
-/// Operations answer a status. In this program all of them are expected to succeed.
-static void check(VoStatusCode status, const char* what) {
-    if (status == kSuccess) return;
-    std::fprintf(stderr, "%s: status %d\n", what, status);
-    std::exit(1);
-}
 
 // ---- A panel between four sections
 
 constexpr int kDegree = 3, kSections = 4, kPoints = 6;
 
 /// Each section is a cubic with the same knots. Its control points stand where the curve's parameter is x itself, and the
-/// sections stand the same way in z: so one unit of the surface's parameters is one millimetre, seen from the side.
-constexpr double kLengthwise[] = {0, 1500, 3000, 4500};
-constexpr double kPointsAt[kPoints] = {0, 500, 1500, 3000, 4000, 4500};
+/// sections stand the same way in z: so one unit of the surface's parameters is one centimetre, seen from the side.
+constexpr double kLengthwise[] = {0, 150, 300, 450};
+constexpr double kPointsAt[kPoints] = {0, 50, 150, 300, 400, 450};
 
 /// The way to a point: straight, or as an arc over another one. Outlines end where they begin.
 struct Stretch {
@@ -57,17 +49,17 @@ struct Panel {
 };
 
 // clang-format off
-const Panel kBody = {"BodySide", 250, 950,
-    {{760, 830, 850, 850, 830, 740}, {800, 890, 905, 905, 890, 790},
-     {790, 880, 900, 900, 880, 780}, {740, 820, 840, 840, 820, 730}},
-    {{{460, 0}, {1140, 0, 800, 420}, {3260, 0}, {3940, 0, 3600, 420}, {4500, 0}, {4500, 700}, {0, 700}, {0, 0}},
-     {{4170, 520, 4100, 590}, {4030, 520, 4100, 450}}}};
-const Panel kGlasshouse = {"Glasshouse", 950, 1400,
-    {{740, 820, 840, 840, 820, 730}, {690, 760, 785, 785, 760, 680},
-     {630, 690, 720, 720, 690, 620}, {560, 610, 640, 640, 610, 550}},
-    {{{4150, 0}, {3500, 450}, {2000, 450}, {1250, 0}},
-     {{2550, 60}, {2550, 390}, {2050, 390}, {1500, 60}},
-     {{3900, 60}, {3430, 390}, {2650, 390}, {2650, 60}}}};
+const Panel kBody = {"BodySide", 25, 95,
+    {{76, 83, 85, 85, 83, 74}, {80, 89, 90.5, 90.5, 89, 79},
+     {79, 88, 90, 90, 88, 78}, {74, 82, 84, 84, 82, 73}},
+    {{{46, 0}, {114, 0, 80, 42}, {326, 0}, {394, 0, 360, 42}, {450, 0}, {450, 70}, {0, 70}, {0, 0}},
+     {{417, 52, 410, 59}, {403, 52, 410, 45}}}};
+const Panel kGlasshouse = {"Glasshouse", 95, 140,
+    {{74, 82, 84, 84, 82, 73}, {69, 76, 78.5, 78.5, 76, 68},
+     {63, 69, 72, 72, 69, 62}, {56, 61, 64, 64, 61, 55}},
+    {{{415, 0}, {350, 45}, {200, 45}, {125, 0}},
+     {{255, 6}, {255, 39}, {205, 39}, {150, 6}},
+     {{390, 6}, {343, 39}, {265, 39}, {265, 6}}}};
 // clang-format on
 
 static void addToGroup(VoGroupNode& group, VoDagNode& node, const char* name, const VoLayer& layer) {
@@ -97,7 +89,7 @@ static void trim(VoSurface& surface, const std::vector<Outline>& outlines) {
         all.push_back(&trims.back());
         for (VoCurve& piece : pieces) piece.deleteObject();
     }
-    check(VoSurfaceExt::trim3D(&surface, static_cast<int>(all.size()), all.data(), 0.01), "trim");
+    check(VoSurfaceExt::trim3D(&surface, static_cast<int>(all.size()), all.data(), 0.001), "trim");
     for (VoCurveOnSurface& each : trims) each.deleteObject();
 }
 
@@ -131,8 +123,8 @@ static void buildPanel(const Panel& panel, VoGroupNode& group, const VoLayer& cu
 }
 
 static void buildWheel(double x, VoGroupNode& group, const VoLayer& layer) {
-    const double centre[] = {x, 720, 300}, axis[] = {0, 1, 0};
-    const std::unique_ptr<VoSurface> tyre(VoSurfaceExt::createTorus(centre, axis, 230, 80));
+    const double centre[] = {x, 72, 30}, axis[] = {0, 1, 0};
+    const std::unique_ptr<VoSurface> tyre(VoSurfaceExt::createTorus(centre, axis, 23, 8));
     VoSurfaceNode node;
     check(node.create(tyre.get()), "tyre");
     addToGroup(group, node, "Tyre", layer);
@@ -158,8 +150,8 @@ int main(int argc, char** argv) {
     left.setName("LeftSide");
     buildPanel(kBody, left, curves, surfaces);
     buildPanel(kGlasshouse, left, curves, surfaces);
-    buildWheel(800, left, surfaces);
-    buildWheel(3600, left, surfaces);
+    buildWheel(80, left, surfaces);
+    buildWheel(360, left, surfaces);
 
     // The right side is an instance: whatever changes on the left changes there too.
     VoDagNode::VoCopyOptions mirror;
@@ -172,8 +164,8 @@ int main(int argc, char** argv) {
     print("Built:", left);
     {
         const VoUndoStep step("Widen the track");
-        left.setTranslation(0, 25, 0);
-        right->setTranslation(0, -25, 0);
+        left.setTranslation(0, 2.5, 0);
+        right->setTranslation(0, -2.5, 0);
     }
     print("Widened:", left);
     VoUndo::undo();
@@ -189,11 +181,9 @@ int main(int argc, char** argv) {
     for (std::unique_ptr<VoDagNode> node(VoUniverse::firstDagNode()); node; node.reset(node->nextNode()))
         print("Read:", *node);
 
-    // ---- As triangles, for a printer and for the eye
-    check(VoStlExt::store((folder + "body_side.stl").c_str(), nullptr, 0.1), "STL");
-    VoMeshExt::optimizeForDraw();
-    const std::unique_ptr<VoDagNode> newest(VoUniverse::firstDagNode());
-    const std::unique_ptr<VoMesh> mesh(newest->asMeshNodePtr()->mesh());
+    // ---- As triangles: for a printer, whose files are in millimetres, and for the eye
+    check(VoStlExt::store((folder + "body_side.stl").c_str(), nullptr, 0.01, false, 10), "STL");
+    const std::unique_ptr<VoMesh> mesh = meshOfScene();
     std::printf("%-14s %d triangles\n", "Drawn:", mesh->numberOfTriangles());
     if (!writePicture(*mesh, (folder + "body_side.bmp").c_str())) return 1;
     std::printf("%-14s %sbody_side.wire, .stl and .bmp\n", "Written:", folder.c_str());

@@ -1,13 +1,24 @@
 // Draws a mesh as a shaded picture, seen from the side and a little from the front and above.
 #pragma once
 #include <vorel/VoMesh.h>
+#include <vorel/VoMeshExt.h>
+#include <vorel/VoMeshNode.h>
+#include <vorel/VoUniverse.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstdio>
 #include <limits>
+#include <memory>
 #include <vector>
+
+/// All surfaces and shells that can be seen, as one mesh. It is a new node, the first one of the scene.
+inline std::unique_ptr<VoMesh> meshOfScene() {
+    VoMeshExt::optimizeForDraw();
+    const std::unique_ptr<VoDagNode> newest(VoUniverse::firstDagNode());
+    return std::unique_ptr<VoMesh>(newest->asMeshNodePtr()->mesh());
+}
 
 /// Writes a BMP file, which everything can show. False when the disk refuses.
 inline bool writePicture(const VoMesh& mesh, const char* fileName, int width = 1200, int height = 600) {

@@ -76,8 +76,7 @@ class VOREL_API VoLayer : public VoObject {
                                 unsigned char alpha);
 
     // ---- The plane that objects on a symmetric layer are reflected in. kInvalidWrapper also for layers that aren't.
-    // Switching symmetry on reflects what lies on the layer. What comes to it later is reflected when that is said again, and
-    // after a retrieve.
+    // What lies on such a layer is shown reflected from the moment it comes there.
 
     bool isSymmetric() const;
     VoStatusCode setSymmetric(bool on);

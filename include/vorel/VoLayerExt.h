@@ -10,8 +10,8 @@ class VOREL_API VoLayerExt {
  public:
     VoLayerExt() = delete;
 
-    /// Reflections on the picked symmetric layers become objects of their own, and the layers aren't symmetric any more. Answers how
-    /// many there are.
+    /// Reflections on the picked symmetric layers become objects of their own, and the layers aren't symmetric any more.
+    /// Answers how many there are.
     static int createLayerSymmetryGeometry();
 
     // ---- Files
@@ -23,12 +23,12 @@ class VOREL_API VoLayerExt {
         kFileKept = 6,     ///< it exists, and isn't written over
     };
 
-    /// Writes what lies on each layer, hidden or not, to a file of its own: "directory/prefix_layer.suffix". The type says which kind:
-    /// 1 IGES, 5 DXF, 0 the library's own; of the others there is no writer. Files that exist stay, unless `overwrite` is set.
+    /// Writes what lies on each layer, hidden or not, to a file of its own: "directory/prefix_layer.suffix". Type 0 is the
+    /// library's own and 1 is IGES; the others up to 9 have no writer. Files that exist stay, unless `overwrite` is set.
     ///
-    /// `messages` gets a text for each layer that wasn't written; the program brings one buffer of 1024 characters for each layer.
-    /// kFailure when there are any, kInvalidArgument without a directory or a prefix. What was on the last layer is picked
-    /// afterwards.
+    /// `messages` gets a text for each layer that wasn't written; the program brings a buffer of 1024 characters for each
+    /// layer. kFailure when there are any, kInvalidArgument without a directory or a prefix. What is on the last layer is
+    /// picked afterwards.
     static VoStatusCode exportByLayer(const char* directory, const char* prefix, int fileType,
                                       const VoLayer* const* layers, int layerCount, char**& messages,
                                       int& messageCount, bool overwrite);

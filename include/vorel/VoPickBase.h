@@ -20,8 +20,9 @@ class VOREL_API VoPickBase {
  public:
     virtual ~VoPickBase();
 
-    /// Tests a curve, a surface, a mesh or the node of one. Hits name this wrapper, which the program keeps for as long as it looks
-    /// at them. False for other objects, for wrappers that stand for nothing, and for curves where the pick is a ray.
+    /// Tests a curve, a surface, a mesh or the node of one. Hits name this wrapper, which the program keeps for as long as
+    /// it looks at them. False for other objects, for wrappers that stand for nothing, and for curves where the pick is a
+    /// ray: whether anything was hit, the iterator tells.
     bool add(const VoObject* object);
 
     /// A place among the hits. Copies stand at the same place, and go on together.

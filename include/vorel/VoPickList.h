@@ -20,8 +20,8 @@ class VOREL_API VoPickList {
  public:
     VoPickList() = delete;
 
-    /// `result` is the iterator's last answer, and stays as it is when nothing is picked. The iterator may pick and unpick. When it
-    /// clears the list the walk ends.
+    /// `result` is the iterator's last answer, and stays as it is when nothing is picked. The iterator may pick and unpick.
+    /// When it clears the list the walk ends.
     static VoStatusCode applyIteratorToItems(VoIterator* iterator, int& result);
     static VoStatusCode applyIteratorToItems(VoIteratorWithParent* iterator, int& result);
 
@@ -42,9 +42,9 @@ class VOREL_API VoPickList {
     // ---- Changes. They end the place.
 
     static VoStatusCode clearPickList();
-    /// Picks the nodes and cameras with a name like the pattern and unpicks those of them that were picked; where there are none, it
-    /// does so with construction entities. "*" stands for any text, "?" for any character, "[a-z]" for one of these and "[!a-z]" for
-    /// another one. kFailure when nothing has such a name.
+    /// Picks the nodes and cameras with a name like the pattern and unpicks those of them that were picked; where there are
+    /// none, it does so with construction entities. "*" stands for any text, "?" for any character, "[a-z]" for one of these
+    /// and "[!a-z]" for another one. kFailure when nothing has such a name.
     static VoStatusCode pickByName(const char* pattern);
     /// Puts a list on top, for a tool to work on: a copy, or an empty one. kFailure when there are too many.
     static VoStatusCode pushPickList(bool copy);

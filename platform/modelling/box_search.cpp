@@ -112,8 +112,8 @@ struct Edges {
 
 // ---- Surfaces
 
-/// Halves patches until they lie inside the box or outside. No edge comes into the box: what lies there is left as a whole, or cut
-/// away as a whole.
+/// Halves patches until they lie inside the box or outside. No edge comes into the box: what lies there is left as a
+/// whole, or cut away as a whole.
 class PatchSearch {
  public:
     PatchSearch(const zq_mmbox& box, const zq_surface& surface, const zq_face* faces)
@@ -137,6 +137,7 @@ class PatchSearch {
     }
 
  private:
+    /// The edges around are those that may run through the patch, and others.
     bool isIn(const Patch& patch, const std::vector<Stretch>& edgesAround) const {
         if (isApart(m_box, patch.min, patch.max) ||
             gapAlong(patch.normals.axis, patch.points, m_corners) > ZQ_tol_dist)
@@ -152,7 +153,7 @@ class PatchSearch {
         for (const Stretch& edge : edgesAround) addNear(patch, edge, edges);
         const bool isInside = distance(m_box, patch.min) == 0 && distance(m_box, patch.max) == 0;
         if (!isLeft && (isInside || edges.empty())) return false;
-        if (!edges.empty() && patch.size() < m_finest) return false;
+        if (!edges.empty() && patch.size() < m_finest) return false;  // an edge passes the box by a hair
         if (patch.size() <= ZQ_tol_dist || !patch.canHalve()) return isLeft;
         return std::ranges::any_of(patch.halves(), [&](const Patch& half) { return isIn(half, edges); });
     }
@@ -161,7 +162,7 @@ class PatchSearch {
     static void addNear(const Patch& patch, const Stretch& edge, std::vector<Stretch>& out) {
         for (int c = 0; c < 3; ++c)
             if (edge.min[c] > patch.max[c] || edge.max[c] < patch.min[c]) return;
-        if (edge.size() <= patch.size() || !edge.canHalve()) return out.push_back(edge);
+        if (!(edge.size() > patch.size()) || !edge.canHalve()) return out.push_back(edge);
         for (const Stretch& half : edge.halves()) addNear(patch, half, out);
     }
 

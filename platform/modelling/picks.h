@@ -76,8 +76,8 @@ class RayPick : public PickBase {
         void* item;
         double point[3];
     };
-    /// Every place where the ray meets a shape, those of one shape in their order along the ray. Where it runs along a surface,
-    /// the first place there.
+    /// Every place where the ray meets a shape, those of one shape in their order along the ray. Where it runs along a
+    /// surface, the first place there; along a triangle, none.
     const std::list<Hit>& getHits() const { return m_hits; }
 
  private:

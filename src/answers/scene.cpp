@@ -54,7 +54,6 @@ constinit const SceneAsks sceneAsks = {
     .layerGone = DISP_leave_layer,
     .makeMirroredCopies = MO_symm_allow_all,
     .removeMirroredCopies = MO_symm_remove_all,
-    .countSymmetryOfLayers = notBuilt,  // commands/
 
     .itemDeleted = ST_itemDeleted,
     // Vertices may come back until they are freed: animation hears of that.

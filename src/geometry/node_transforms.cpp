@@ -33,6 +33,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/undo.h"
 #include "system/nesting.h"
@@ -430,7 +431,10 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
     Dag_node* copy = DAG_copy_node(leaf);
     if (!copy) return nullptr;
     DAG_set_name(copy, (leaf->name + "_symmetric").c_str());
-    DAG_insert_beside(VO_getWorld(), copy);
+    {
+        const SymmetryPaused paused;  // its own reflection would cover the leaf
+        DAG_insert_beside(VO_getWorld(), copy);
+    }
     MO_bake_matrix(MO_true_global_affine(right, true), copy);
     return copy;
 }

@@ -41,7 +41,7 @@ class PickIndex {
 };
 
 constinit PickChanges unmarked;
-constinit bool areChangesPlain = true;
+constinit bool areChangesPlain = true;  ///< `unmarked` tells all that has happened
 
 bool isPart(const Pick_item* item) {
     return item->kind() != ITEM_NODE;
@@ -136,7 +136,7 @@ bool unpick(PickList& list, const std::vector<Pick_item*>& items) {
         if (!mayJoin(unpicked, *item)) unpicked.clear();
         unpicked.add(list.take(item));
     }
-    // While nothing is picked nobody says that nodes move: no mark may wait for its end then.
+    // While nothing is picked, nobody hears that nodes move. Marks that are left then go all together.
     if (PK_lists_empty()) areChangesPlain = false;
     return !items.empty();
 }

@@ -36,8 +36,8 @@ std::vector<Dag_node*> PK_active_whole_nodes();
 /// Each as itself, on the list of the mode. True for a node without children.
 bool DU_children_all_picked(const Dag_node* group);
 
-/// A place in the active list, for walks that others may pick and unpick during. Whoever stands on an item that is unpicked goes on
-/// from there to its neighbours. The place is lost when all is unpicked at once.
+/// A place in the active list, for walks during which others may pick and unpick. From an item that was unpicked it goes on
+/// to the neighbours. The place is lost when all is unpicked at once.
 class PickCursor {
  public:
     PickCursor();
@@ -56,8 +56,8 @@ class PickCursor {
     /// False when it went past an end, and for a place that is lost.
     bool isPlaced() const { return m_isPlaced; }
 
+    // The lists tell all places of it: that everything is unpicked, and that an item leaves.
     static void loseAll();
-    /// The item is leaving its list.
     static void leave(const Pick_item* item);
 
  private:

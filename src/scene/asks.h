@@ -82,8 +82,6 @@ struct SceneAsks {
     /// Mirrored copies appear on layers marked LY_SYMMETRY_ON_MARK and go from those marked LY_SYMMETRY_OFF_MARK.
     Question<void()> makeMirroredCopies;
     Question<void()> removeMirroredCopies;
-    /// What counts symmetric layers does so again. Answers whether there was something to count.
-    Question<bool(bool allow)> countSymmetryOfLayers;
 
     // Selection sets, clusters and animation let go of an item, named by the kind numbers of picked items. Animation
     // is told of a curve's or surface's control nodes once, with the first of them.

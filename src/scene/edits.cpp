@@ -173,6 +173,15 @@ bool areThere(const Target& target, const Dag_node* node) {
     return target.anchor && node && !DAG_get_state_0040(target.anchor) && !DAG_get_state_0040(node);
 }
 
+/// After an edit. A whole list comes with what it brings: who moves one goes on along it.
+void followLayers(const DagRun& run, DagRange range) {
+    if (range == DagRange::List) return;
+    for (Dag_node *node = run.first, *next; node; node = next) {
+        next = node == run.last ? nullptr : node->next;  // a reflected leaf has no neighbours
+        MO_symm_node_came(node);
+    }
+}
+
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!areThere(wanted, node)) return;
     const nesting::Postponed messages;
@@ -184,6 +193,7 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!run.isLoose()) runCommand<PruneCommand>(run);
     templateLike(target.parent(), run);
     runCommand<InsertCommand>(run, target);
+    followLayers(run, range);
 }
 
 void prune(Dag_node* node, DagRange range) {
@@ -216,6 +226,7 @@ void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldP
     templateLike(target.parent(), run);
     if (keepWorldPosition) keepWorldPlacement(run, target.parent());
     runCommand<GroupCommand>(run, target, keepWorldPosition, sendMessages);
+    followLayers(run, range);
 }
 
 Target below(Dag_node* group, bool append) {

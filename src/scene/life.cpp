@@ -17,6 +17,7 @@
 #include "scene/look/render_info.h"
 #include "scene/naming.h"
 #include "scene/node_object.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
@@ -317,9 +318,11 @@ void deleteRange(Dag_node* node, DagRange range) {
     const qxHearthBase::RecordsStay stay;
     std::vector<Dag_node*> nodes;
     DagRun(node, range).forEach([&](Dag_node* each) { nodes.push_back(each); });
-    for (Dag_node* each : nodes)
-        if (DAG_get_type(each) != DAG_TEXTURE && !DAG_test_state(each, DAG_STATE_DOOMED | DAG_STATE_DELETED))
-            deleteBranch(each);
+    for (Dag_node* each : nodes) {
+        if (DAG_get_type(each) == DAG_TEXTURE) continue;
+        MO_symm_instance_node(each);  // the pair that reflects it doesn't stay behind
+        if (!DAG_test_state(each, DAG_STATE_DOOMED | DAG_STATE_DELETED)) deleteBranch(each);
+    }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "picking/pick_lists.h"
 #include "scene/layers/layers.h"
 #include "vorel/VoLayer.h"
+#include "vorel/VoUndo.h"
 
 namespace {
 
@@ -113,7 +114,13 @@ TEST_F(LayerExtension, MakesReflectionsObjects) {
 
     EXPECT_EQ(VoLayerExt::createLayerSymmetryGeometry(), 0) << "no layer is picked";
     mirrored.pick();
-    EXPECT_EQ(VoLayerExt::createLayerSymmetryGeometry(), 1);
+    {
+        const VoUndoStep step("Make reflections objects");
+        EXPECT_EQ(VoLayerExt::createLayerSymmetryGeometry(), 1);
+    }
+    VoUndo::undo();
+    EXPECT_EQ(scene(), "left car(door)");
+    VoUndo::redo();
     EXPECT_EQ(scene(), "left car(door door_symmetric)");
     EXPECT_FALSE(mirrored.isSymmetric());
     EXPECT_TRUE(other.isSymmetric());

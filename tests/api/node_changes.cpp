@@ -191,8 +191,6 @@ TEST_F(NodeChanges, ReflectionsBecomeObjects) {
     EXPECT_EQ(layer.setSymmetric(true), kSuccess);
     EXPECT_EQ(layer.setSymmetricNormal(0, 1, 0), kSuccess);
     curve->setLayer(&layer);
-    expectError(20012, curve->createSymmetricGeometry(created));
-    ASSERT_NE(DAG_instance_node_symmetry(leaf, true), nullptr);
     ASSERT_EQ(curve->createSymmetricGeometry(created), kSuccess);
     const Node reflection(created);
     EXPECT_THAT(reflection->name(), testing::StartsWith("line"));

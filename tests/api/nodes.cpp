@@ -9,6 +9,7 @@
 #include "nodes.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/layers/layers.h"
 #include "scene/leaf_nodes.h"
 #include "scene/places/transform.h"
 #include "scene/symmetry/symmetry.h"
@@ -17,6 +18,7 @@
 #include "vorel/VoLayer.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoTM.h"
+#include "vorel/VoUndo.h"
 
 namespace {
 
@@ -108,15 +110,50 @@ TEST_F(Nodes, OnSymmetricLayersAreReflected) {
     const auto reflection = [&] { return DAG_get_next_instance(DAG_get_parent(leaf)); };
     EXPECT_EQ(layer.setSymmetric(true), kSuccess);
     ASSERT_TRUE(DAG_get_right_symmetric(reflection()));
-    Dag_node* later = DAG_new_spline_node(scene_test::newSpline());
-    const Node second = wrap(later, car.get());
-    second->setLayer(&layer);
-    EXPECT_EQ(layer.setSymmetric(true), kSuccess);
-    EXPECT_TRUE(DAG_get_symmetric(DAG_get_parent(later)));
     EXPECT_EQ(layer.setSymmetricOrigin(0, 3, 0), kSuccess);
     EXPECT_EQ(DAG_transform_get(reflection()).translation[1], 6);
     EXPECT_EQ(layer.setSymmetric(false), kSuccess);
     EXPECT_FALSE(DAG_get_symmetric(DAG_get_parent(leaf)));
+}
+
+// By its own layer, by that of its group, and as a new one on the current layer.
+TEST_F(Nodes, ComeToSymmetricLayersReflected) {
+    const Group car = make("car"), road = make("road");
+    VoLayer layer, plain;
+    layer.create("mirrored");
+    plain.create("plain");
+    ASSERT_EQ(layer.setSymmetric(true), kSuccess);
+    ASSERT_EQ(layer.setSymmetricNormal(1, 0, 0), kSuccess);
+    road->setLayer(&layer);
+    Dag_node* leaves[] = {DAG_new_spline_node(scene_test::newSpline()),
+                          DAG_new_spline_node(scene_test::newSpline()),
+                          DAG_new_spline_node(scene_test::newSpline())};
+    const Node assigned = wrap(leaves[0], car.get()), moved = wrap(leaves[1], car.get());
+    const auto reflected = [&] {
+        std::string shown;
+        for (Dag_node* leaf : leaves) shown += DAG_get_symmetric(DAG_get_parent(leaf)) ? 'x' : '-';
+        return shown;
+    };
+    {
+        const VoUndoStep step("come");
+        EXPECT_EQ(assigned->setLayer(&layer), kSuccess);
+        EXPECT_EQ(road->addChildNode(moved.get()), kSuccess);
+        LY_set_current(layer.number());
+        leaves[2] = DAG_new_spline_node(scene_test::newSpline());
+        DAG_insert_beside(VO_getWorld(), leaves[2]);
+    }
+    EXPECT_EQ(reflected(), "xxx");
+    EXPECT_TRUE(VoAreEqual(Group(moved->parentNode()).get(), road.get()));
+    VoUndo::undo();
+    EXPECT_EQ(reflected(), "---");
+    EXPECT_EQ(DAG_get_first_child(VoFriend::getDagNode(car.get())), leaves[0]);
+    VoUndo::redo();
+    EXPECT_EQ(reflected(), "xxx");
+
+    EXPECT_EQ(assigned->setLayer(&plain), kSuccess);
+    EXPECT_EQ(moved->deleteObject(), kSuccess);
+    EXPECT_EQ(reflected(), "--x");
+    EXPECT_EQ(DAG_get_first_child(VoFriend::getDagNode(road.get())), nullptr) << "the pair goes with it";
 }
 
 /// Collects the names, and stops at one of them.

@@ -76,8 +76,8 @@ bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)
     const Dag_node* parent = insert == DAG_insert_below_ichain ? anchor : DAG_get_parent(anchor);
     if (CL_new_hierarchy_causes_cycle(parent, moved)) return false;
     insert(anchor, moved);
-    if (DAG_get_parent(moved) != parent) return false;
-    if (moved != DAG_get_first_instance(node)) MO_symm_mirror_transform(moved->nextInstance);
+    if (MO_symm_parent(node) != parent) return false;
+    if (const Dag_node* left = MO_symm_wrapper(node)) MO_symm_mirror_transform(left->nextInstance);
     return true;
 }
 

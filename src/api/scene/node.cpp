@@ -14,7 +14,6 @@
 #include "scene/flags.h"
 #include "scene/item_kinds.h"
 #include "scene/look/render_info.h"
-#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
@@ -43,7 +42,6 @@ VoStatusCode VoDagNode::deleteObject() {
         DAG_insert_beside(VO_getWorld(), node);
         return fail(20001);
     }
-    MO_symm_instance_node(node);  // no pair stays behind
     DAG_delete_node(node);
     return kSuccess;
 }

@@ -18,6 +18,7 @@
 #include "scene/look/render_info.h"
 #include "scene/places/bounding_boxes.h"
 #include "scene/places/world_matrices.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "system/nesting.h"
 #include "vorel/VoDagNode.h"
@@ -34,7 +35,9 @@ VoLayer* VoDagNode::layer() const {
 VoStatusCode VoDagNode::setLayer(int number) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    return layer_assign_node(node, number) ? kSuccess : kFailure;
+    if (!layer_assign_node(node, number)) return kFailure;
+    MO_symm_assign_layer(node);
+    return kSuccess;
 }
 VoStatusCode VoDagNode::setLayer(const VoLayer* layer) {
     if (!dagNode()) return kInvalidWrapper;

@@ -58,6 +58,7 @@ Dag_node* removePair(Dag_node* leaf) {
 Dag_node* DAG_instance_node_symmetry(Dag_node* leaf, bool make) {
     if (!leaf) return nullptr;
     const nesting::Postponed messages;
+    const SymmetryPaused paused;
     return make ? makePair(leaf) : removePair(leaf);
 }
 

@@ -6,12 +6,13 @@
 
 #include "base/system.h"
 #include "events/events.h"
-#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/layers/assignment.h"
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
 #include "system/nesting.h"
@@ -23,6 +24,7 @@ namespace {
 
 constinit int suspensions = 0;
 constinit bool creationAllowed = true;
+constinit int refusedComers = 0;
 
 bool isOnSymmetricLayer(const Dag_node* node) {
     return LY_layer_effectively_symmetric_of(LY_node_layer_number(node));
@@ -117,6 +119,33 @@ void MO_symm_update_node(Dag_node* node) {
     }));
 }
 
+// ---- Nodes that come to a layer
+
+void MO_symm_assign_layer(Dag_node* node) {
+    const nesting::Postponed messages;
+    for (Dag_node* leaf : find(node, false, MO_symm_node_may_be_symmetric)) {
+        if (!isOnSymmetricLayer(leaf)) {
+            MO_symm_instance_node(leaf);
+        } else if (MO_symm_state(leaf) != SymmetryState::Whole) {
+            MO_symm_allow_at_leaf(leaf);
+        } else {
+            layer_assign_instances(leaf->parent, leaf->layer);
+            MO_symm_mirror_transform(leaf->parent->nextInstance);
+        }
+    }
+}
+
+void MO_symm_node_came(Dag_node* node) {
+    if (refusedComers || SymmetryPaused::now() || DAG_get_state_0040(node)) return;
+    const int layer = LY_node_layer_number(MO_symm_parent(node));
+    if (layer && layer != LY_node_layer_number(node)) {
+        DAG_for_each_below(node, [=](Dag_node* below) { layer_assign_instances(below, layer); });
+        MO_symm_assign_layer(node);
+    } else if (DAG_is_not_group(node)) {
+        DAG_allow_symmetry_at_leaf(node, true);
+    }
+}
+
 // ---- The whole scene
 
 void MO_symm_allow_all() {
@@ -151,11 +180,12 @@ bool MO_symm_update_layer_mirrors(int layer) {
 namespace {
 
 /// False for a permission that nobody waits for.
+template <int& prohibitions>
 bool count(bool allow) {
-    const int before = suspensions;
-    suspensions = std::max(0, suspensions + (allow ? -1 : 1));
+    const int before = prohibitions;
+    prohibitions = std::max(0, prohibitions + (allow ? -1 : 1));
     creationAllowed = suspensions == 0;
-    return suspensions != before;
+    return prohibitions != before;
 }
 
 /// What the count says.
@@ -170,7 +200,7 @@ void follow() {
 }  // namespace
 
 bool MO_symm_suspend() {
-    count(false);
+    count<suspensions>(false);
     if (suspensions > 1) return false;
     follow();
     return true;
@@ -178,7 +208,7 @@ bool MO_symm_suspend() {
 
 bool MO_symm_resume() {
     const int before = suspensions;
-    count(true);
+    count<suspensions>(true);
     if (before != 1) return false;
     follow();
     return true;
@@ -192,9 +222,11 @@ bool MO_symm_set_creation_allowed(bool allowed) {
 
 namespace {
 
+using CountRoutine = bool (*)(bool allow);
+
 class AllowSymmetryCommand final : public ModelCommand<AllowSymmetryCommand> {
  public:
-    AllowSymmetryCommand(qxUndo::Group* group, DAG_CountRoutine routine, bool value)
+    AllowSymmetryCommand(qxUndo::Group* group, CountRoutine routine, bool value)
         : ModelCommand(group), m_routine(routine), m_value(value) {}
     bool apply() override {
         m_hasCounted = m_routine(m_value);
@@ -206,19 +238,19 @@ class AllowSymmetryCommand final : public ModelCommand<AllowSymmetryCommand> {
     }
 
  private:
-    DAG_CountRoutine m_routine;
+    CountRoutine m_routine;
     bool m_value;
     bool m_hasCounted = false;
 };
 
-void run(DAG_CountRoutine routine, bool value) {
+void run(CountRoutine routine, bool value) {
     qxHearthBase::runCommand<AllowSymmetryCommand>(routine, value);
 }
 
 }  // namespace
 
 void DAG_allow_symmetry(bool value) {
-    run(count, value);
+    run(count<suspensions>, value);
     follow();
 }
 
@@ -236,7 +268,7 @@ void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value) {
 }
 
 void DAG_allow_symmetry_layer_callback(bool value) {
-    run([](bool allow) { return sceneAsks.countSymmetryOfLayers(allow); }, value);
+    run(count<refusedComers>, value);
 }
 
 // ---- Who calls

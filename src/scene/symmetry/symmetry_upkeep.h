@@ -30,6 +30,27 @@ void MO_symm_allow_subtree(Dag_node* node);
 /// A leaf whose layer isn't symmetric leaves its pair; below a group all do.
 void MO_symm_update_node(Dag_node* node);
 
+// ---- Nodes that come to a layer
+
+/// For what got another layer, with everything below it: it is reflected in that layer's plane, or not any more.
+void MO_symm_assign_layer(Dag_node* node);
+/// For a node that an edit has put into the scene or elsewhere in it: it gets the layer of its group, if that has one, and a
+/// leaf on a symmetric layer is reflected.
+void MO_symm_node_came(Dag_node* node);
+
+/// While one lives, nodes come as they are.
+class SymmetryPaused {
+ public:
+    SymmetryPaused() { ++s_count; }
+    ~SymmetryPaused() { --s_count; }
+    SymmetryPaused(const SymmetryPaused&) = delete;
+    SymmetryPaused& operator=(const SymmetryPaused&) = delete;
+    static bool now() { return s_count > 0; }
+
+ private:
+    static inline constinit int s_count = 0;
+};
+
 // ---- The whole scene
 
 /// Pairs appear on symmetric layers that are marked LY_SYMMETRY_ON_MARK.
@@ -56,7 +77,5 @@ void DAG_allow_symmetry(bool value);
 void DAG_allow_symmetry_node(Dag_node* node, bool value);
 /// Only where the layer is symmetric.
 void DAG_allow_symmetry_at_leaf(Dag_node* leaf, bool value);
-/// Whether nodes that come to a symmetric layer are reflected at once.
+/// Whether MO_symm_node_came does anything.
 void DAG_allow_symmetry_layer_callback(bool value);
-/// Who does that counts here, and answers whether the count has changed.
-using DAG_CountRoutine = bool (*)(bool allow);
