@@ -113,6 +113,8 @@ void Aa_set_tangent_types(Aa_ParamCurve* curve, size_t place, uint32_t flags);
 void Aa_set_tangent_types_and_neighbours(Aa_ParamCurve* curve, uint32_t key, uint32_t flags);
 /// The keys in a range of times adapt to each other.
 void Aa_recompute_tangents(Aa_ParamCurve* curve, float from, float to);
+/// All keys do. It costs what has changed since the last time.
+void Aa_recompute_tangents(Aa_ParamCurve* curve);
 
 // ---- Questions
 

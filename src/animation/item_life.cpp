@@ -80,13 +80,14 @@ void AI_exchange_animation(const AI_Item& a, const AI_Item& b) {
 
 bool AI_replace_key_values(const AI_Item& item, int32_t field, double from, double to) {
     Aa_Channel* channel = AI_find_channel_for_field(item, field);
-    const Aa_ParamCurve* curve = Aa_param_curve(Aa_channel_first_action(channel));
+    Aa_ParamCurve* curve = Aa_param_curve(Aa_channel_first_action(channel));
     bool isFound = false;
     if (!curve) return false;
     for (const uint32_t key : curve->keys.keys()) {
         Aa_Keyframe& record = *Aa_keyframe_record(key);
         if (record.value != from) continue;
         record.value = to;
+        curve->keys.noteChange(record.time, record.time);
         isFound = true;
     }
     if (isFound) AN_notify_channel_change(channel, AN_Change::Modified);

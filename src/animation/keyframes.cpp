@@ -104,6 +104,7 @@ Aa_KeyframeList::~Aa_KeyframeList() {
 void Aa_KeyframeList::addKey(uint32_t key) {
     m_lastSpan = {};
     const float time = Aa_keyframe_time(key);
+    noteChange(time, time);
     const size_t place = firstFrom(time);
     if (place < count() && Aa_keyframe_time(m_keys[place]) == time)
         Aa_keyframe_free(std::exchange(m_keys[place], key));
@@ -118,6 +119,7 @@ void Aa_KeyframeList::addKeys(std::span<const uint32_t> keys) {
 
 void Aa_KeyframeList::sort() {
     m_lastSpan = {};
+    m_changed = {};
     std::ranges::stable_sort(m_keys, {}, Aa_keyframe_time);
     size_t kept = 0;
     for (const uint32_t key : m_keys) {
@@ -163,8 +165,10 @@ std::optional<size_t> Aa_KeyframeList::findKey(uint32_t key) const {
 bool Aa_KeyframeList::detach(uint32_t key) {
     m_lastSpan = {};
     const std::optional<size_t> place = findKey(key);
-    if (place) m_keys.erase(m_keys.begin() + *place);
-    return place.has_value();
+    if (!place) return false;
+    noteChange(Aa_keyframe_time(key), Aa_keyframe_time(key));
+    m_keys.erase(m_keys.begin() + *place);
+    return true;
 }
 
 size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
@@ -173,6 +177,7 @@ size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
     const auto last = std::upper_bound(first, m_keys.end(), to,
                                        [](float time, uint32_t key) { return time < Aa_keyframe_time(key); });
     const size_t removed = last - first;
+    if (removed > 0) noteChange(from, to);
     std::for_each(first, last, Aa_keyframe_free);
     m_keys.erase(first, last);
     return removed;

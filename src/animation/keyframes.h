@@ -1,7 +1,9 @@
 // Keyframes: a time, a value, and how the curve arrives and leaves. Everybody knows them by their number: it stays the same
 // wherever a key moves, and files, programs and listeners name keys by it.
 #pragma once
+#include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <span>
 #include <utility>
@@ -115,14 +117,28 @@ class Aa_KeyframeList {
     }
     void swap(Aa_KeyframeList& other) {
         m_lastSpan = other.m_lastSpan = {};
+        m_changed = other.m_changed = {};
         m_keys.swap(other.m_keys);
     }
+
+    /// The times between which keys came, went or changed.
+    struct Changed {
+        float from = -std::numeric_limits<float>::infinity();
+        float to = std::numeric_limits<float>::infinity();
+    };
+    /// Who changes the value of a key says so.
+    void noteChange(float from, float to) {
+        m_changed = {std::min(m_changed.from, from), std::max(m_changed.to, to)};
+    }
+    /// Since it was last asked; `from` lies behind `to` when nothing did.
+    Changed takeChanged() { return std::exchange(m_changed, {Changed().to, Changed().from}); }
 
  private:
     void sort();
     const Span& findSpan(float time) const;
 
     std::vector<uint32_t> m_keys;
+    Changed m_changed;  ///< at first, all there is
     // Answered the last time: the next question is mostly for a time near that one.
     mutable Span m_lastSpan;  ///< none after a change
     mutable size_t m_lastPlace = 0;

@@ -12,7 +12,8 @@ namespace {
 
 class Curves : public scene_test::Scene {
  protected:
-    static Aa_ParamCurve* curve(std::initializer_list<std::pair<float, double>> keys, uint32_t in, uint32_t out) {
+    static Aa_ParamCurve* curve(std::initializer_list<std::pair<float, double>> keys, uint32_t in,
+                                uint32_t out) {
         Aa_ParamCurve* made = Aa_action_create();
         for (const auto& [time, value] : keys) Aa_add_key(made, time, value);
         for (size_t i = 0; i < made->keys.count(); ++i)
@@ -76,6 +77,22 @@ TEST_F(Curves, TangentsFollowFromTheirTypes) {
     EXPECT_LE(valueAt(ramp, 9.9F), 10.1) << "and the way up to it stays smooth";
 }
 
+TEST_F(Curves, TangentsCatchUpWithWhateverChanged) {
+    Aa_ParamCurve* const made = Aa_action_create();
+    for (int i = 0; i < 40; ++i) Aa_add_key(made, static_cast<float>(i), i * 7 % 11);
+    Aa_recompute_tangents(made);
+    Aa_keyframe_record(made->keys[20])->value = 50;
+    made->keys.noteChange(20, 20);
+    ASSERT_TRUE(made->keys.moveKey(made->keys[5], 7.5F));
+    made->keys.removeKeyRange(30, 32);
+    Aa_recompute_tangents(made);
+    for (size_t i = 0; i < made->keys.count(); ++i) {
+        const double slope = outSlope(made, i);
+        Aa_set_tangent_types(made, i, made->keys.at(i).flags);
+        EXPECT_EQ(outSlope(made, i), slope) << i;
+    }
+}
+
 TEST_F(Curves, KeysKeepTheirOrderAndTheirNumbers) {
     Aa_ParamCurve* const made = curve({{30, 3}, {10, 1}, {20, 2}}, AN_TAN_FLAT, AN_TAN_FLAT);
     EXPECT_EQ(valueAt(made, 20), 2);
@@ -101,7 +118,8 @@ TEST_F(Curves, FewerKeysStayWithinTheTolerance) {
     EXPECT_LT(wave->keys.count(), before / 5);
     for (int i = 0; i <= 400; ++i)
         EXPECT_NEAR(valueAt(wave, static_cast<float>(i)), std::sin(i * 0.05), 0.0101) << i;
-    EXPECT_FALSE(Aa_reduce_keys(curve({{0, 0}, {10, 10}}, AN_TAN_LINEAR_IN, AN_TAN_LINEAR_OUT), 0, 10, 1, 0.01));
+    EXPECT_FALSE(
+        Aa_reduce_keys(curve({{0, 0}, {10, 10}}, AN_TAN_LINEAR_IN, AN_TAN_LINEAR_OUT), 0, 10, 1, 0.01));
 }
 
 }  // namespace

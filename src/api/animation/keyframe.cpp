@@ -98,11 +98,6 @@ VoStatusCode setTangentTypes(Aa_ParamCurve* curve, uint32_t number, VoTangentTyp
     return kSuccess;
 }
 
-void recomputeTangents(Aa_ParamCurve* curve) {
-    Aa_Action::Range range;
-    if (curve->limits(range)) Aa_recompute_tangents(curve, range.from, range.to);
-}
-
 VoKeyframe::VoKeyframe() = default;
 
 VoObjectType VoKeyframe::type() const {
@@ -152,7 +147,7 @@ VoStatusCode VoKeyframe::setLocation(double time, bool recompute) {
     if (!key) return kInvalidWrapper;
     if (key.isLocked()) return fail(30000);
     if (!key.curve->keys.moveKey(key.number, static_cast<float>(time))) return fail(30001);
-    if (recompute) recomputeTangents(key.curve);
+    if (recompute) Aa_recompute_tangents(key.curve);
     return kSuccess;
 }
 VoStatusCode VoKeyframe::setValue(double value, bool recompute) {
@@ -161,7 +156,8 @@ VoStatusCode VoKeyframe::setValue(double value, bool recompute) {
     if (key.isLocked()) return kFailure;
     if (!std::isfinite(value)) return kInvalidArgument;
     key.record->value = value;
-    if (recompute) recomputeTangents(key.curve);
+    key.curve->keys.noteChange(key.record->time, key.record->time);
+    if (recompute) Aa_recompute_tangents(key.curve);
     return kSuccess;
 }
 VoStatusCode VoKeyframe::setInTangent(double degrees) {
@@ -174,7 +170,7 @@ VoStatusCode VoKeyframe::setTangentTypes(VoTangentType in, VoTangentType out, bo
     const Key key(this);
     if (!key) return kInvalidWrapper;
     const VoStatusCode status = ::setTangentTypes(key.curve, key.number, in, out);
-    if (recompute) recomputeTangents(key.curve);
+    if (recompute) Aa_recompute_tangents(key.curve);
     return status;
 }
 VoStatusCode VoKeyframe::setLock(bool locked) {

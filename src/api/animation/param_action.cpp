@@ -30,7 +30,7 @@ VoStatusCode addKey(VoParamAction* action, double time, double value, bool recom
     }
     key = Aa_add_key(curve, static_cast<float>(time), value);
     setTangentTypes(curve, key, in, out);
-    if (recompute) recomputeTangents(curve);
+    if (recompute) Aa_recompute_tangents(curve);
     return kSuccess;
 }
 
@@ -85,7 +85,7 @@ VoStatusCode VoParamAction::addKeyframeRange(int count, const double* times, con
         }();
         if (status != kSuccess) return status;
     }
-    if (recompute) recomputeTangents(curveOf(this));
+    if (recompute) Aa_recompute_tangents(curveOf(this));
     return kSuccess;
 }
 

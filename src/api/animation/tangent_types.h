@@ -7,4 +7,3 @@
 VoTangentType tangentTypeOf(uint32_t type);
 /// The neighbours follow. kFailure for a locked key, or a type that there isn't.
 VoStatusCode setTangentTypes(Aa_ParamCurve* curve, uint32_t key, VoTangentType in, VoTangentType out);
-void recomputeTangents(Aa_ParamCurve* curve);
