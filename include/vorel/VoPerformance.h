@@ -60,6 +60,8 @@ class VOREL_API VoPerformance {
     static bool trimBoundariesDuringPlayback();  ///< off from the start
     static void setTrimBoundariesDuringPlayback(bool on);
 
+    /// How often an expression may be evaluated in one update. It needs a second time when constraints, handles or history
+    /// change what it reads after the first. In circles, each time goes once round.
     static int evaluationsPerUpdate();
     /// At least 1.
     static void setEvaluationsPerUpdate(int count);

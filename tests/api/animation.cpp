@@ -14,6 +14,7 @@
 #include "vorel/VoParamItem.h"
 #include "vorel/VoPerformance.h"
 #include "vorel/VoPlayFrame.h"
+#include "vorel/VoPointConstraint.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
@@ -129,6 +130,21 @@ TEST_F(Animation, FieldsFollowActionsAndEachOther) {
     EXPECT_EQ(wheel->deleteAnimation(), kSuccess);
     EXPECT_FALSE(VoIsValid(&turning));
     EXPECT_EQ(turn.numChannelReferences(), 1);
+}
+
+/// A constraint moves the rider after the expression has read it.
+TEST_F(Animation, ExpressionsMayBeEvaluatedAgainInAnUpdate) {
+    const Group lead = make("lead"), rider = make("rider"), car = make("car");
+    VoPointConstraint hold;
+    ASSERT_EQ(hold.create(rider.get(), lead.get()), kSuccess);
+    VoChannel sum;
+    ASSERT_EQ(sum.create(car.get(), 0, "lead:X_Translate + rider:X_Translate"), kSuccess);
+    VoPerformance::setEvaluationsPerUpdate(2);
+    lead->setTranslation(5, 0, 0);
+    VoPerformance::setEvaluationsPerUpdate(1);
+    double x, y, z;
+    car->translation(x, y, z);
+    EXPECT_EQ(x, 10);
 }
 
 TEST_F(Animation, WarpsChangeTheTimeThatActionsSee) {

@@ -12,6 +12,8 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoList.h"
+#include "vorel/VoMotionAction.h"
+#include "vorel/VoPointConstraint.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoUndo.h"
 
@@ -111,6 +113,48 @@ TEST_F(ProgramClusters, LetProgramsPutVerticesSomewhere) {
     EXPECT_NEAR(unmoved[0], 27, 1e-12);
     handle->setTranslation(0, 0, 0);
     EXPECT_NEAR(x(vertex), 27, 1e-12);
+}
+
+TEST_F(ProgramClusters, StayWhatTheyAreWhenTheirNodeGoesToAnotherPlace) {
+    const Group arm = make("arm");
+    ASSERT_EQ(arm->addJoint(), kSuccess);
+    VoCluster muscle;
+    {
+        const VoUndoStep step("cluster");
+        ASSERT_EQ(muscle.create(), kSuccess);
+        EXPECT_EQ(node->addToCluster(&muscle, 1), kSuccess);
+    }
+    const std::unique_ptr<VoClusterNode> handle(muscle.clusterNode());
+    const std::unique_ptr<VoClusterMember> member(muscle.firstMember());
+    {
+        const VoUndoStep step("hang it from the joint");
+        EXPECT_EQ(arm->addChildNode(handle.get()), kSuccess);
+    }
+    EXPECT_TRUE(VoIsValid(&muscle) && VoIsValid(member.get()));
+    EXPECT_EQ(muscle.setPercentEffectType(VoCluster::kJointEffectType), kSuccess);
+    EXPECT_EQ(node->setPercentEffect(&muscle, 0.5), kSuccess);
+    const double start = x(*vertices.front());
+    arm->setTranslation(4, 0, 0);
+    EXPECT_EQ(x(*vertices.front()), start + 2);
+
+    VoUndo::undo();
+    EXPECT_TRUE(VoIsValid(&muscle) && VoIsValid(member.get()));
+    VoUndo::undo();
+    EXPECT_FALSE(VoIsValid(&muscle) || VoIsValid(member.get())) << "its creation was taken back";
+}
+
+/// What is held elsewhere can't be a path, also when a cluster is between the two.
+TEST_F(ProgramClusters, PassOnThatTheyAreHeld) {
+    VoCluster cluster;
+    ASSERT_EQ(cluster.create(), kSuccess);
+    EXPECT_EQ(node->addToCluster(&cluster, 1), kSuccess);
+    EXPECT_EQ(VoMotionAction().create(node.get()), kSuccess);
+    const std::unique_ptr<VoClusterNode> handle(cluster.clusterNode());
+    VoPointConstraint hold;
+    ASSERT_EQ(hold.create(handle.get(), make("hand").get()), kSuccess);
+    expectError(36001, VoMotionAction().create(node.get()));
+    EXPECT_EQ(hold.deleteObject(), kSuccess);
+    EXPECT_EQ(VoMotionAction().create(node.get()), kSuccess);
 }
 
 TEST_F(ProgramClusters, AreWalkedAndRestricted) {

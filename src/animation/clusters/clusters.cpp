@@ -111,18 +111,23 @@ void CL_register_clusters(std::span<Cl_Cluster* const> clusters) {
 
 namespace {
 
+/// It may be on its way to another place there.
 void leaveScene(Cl_Cluster* cluster) {
     if (!cluster->isListed) return;
     unlist(cluster);
+    cl::Changes().foundMoversOf(cluster);
+}
+
+void leaveForGood(Cl_Cluster* cluster) {
     api_notify_cluster_deleted(cluster);
     for (Cl_Cluster_node* member = cluster->members; member; member = member->next)
         api_notify_cluster_member_deleted(member);
-    cl::Changes().foundMoversOf(cluster);
+    leaveScene(cluster);
 }
 
 void freeCluster(Dag_node*, void* contents) {
     auto* cluster = static_cast<Cl_Cluster*>(contents);
-    leaveScene(cluster);
+    leaveForGood(cluster);
     for (Cl_Cluster_node* first : {cluster->members, cluster->resting})
         while (Cl_Cluster_node* member = first) {
             first = member->next;
@@ -241,7 +246,7 @@ void foundMoversBelow(Dag_node* top) {
 void onDeleted(int, Dag_node* node) {
     if (!areThereAny()) return;
     cl::restMembersOf(node, true);
-    if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveScene(cluster);
+    if (Cl_Cluster* cluster = DAG_get_cluster(node)) leaveForGood(cluster);
     if (DAG_is_instanced(node)) foundMoversBelow(node);  // the others go on with what they share
 }
 

@@ -32,8 +32,12 @@ namespace {
 
 constinit bool isEnabled = true;
 
-/// By destination, the eldest first. Those that the history holds are listed, too.
-std::unordered_map<const Dag_node*, std::map<uint64_t, MO_constraint_s*>> usesOf;
+struct Uses {
+    std::map<uint64_t, MO_constraint_s*>
+        byAge;        ///< the eldest first. Those that the history holds are listed, too.
+    size_t tied = 0;  ///< how many it doesn't hold
+};
+std::unordered_map<const Dag_node*, Uses> usesOf;  ///< by destination
 
 /// Hangs on the node, once it had a constraint.
 class Follower final : public Dependent {
@@ -92,18 +96,21 @@ void touchSource(const MO_constraint_s& constraint) {
 
 void markTarget(Dag_node* node) {
     const auto uses = usesOf.find(node);
-    const auto isTied = [](const auto& use) { return use.second->isTied; };
-    if (node)
-        DAG_set_constraint_target(node, uses != usesOf.end() && std::ranges::any_of(uses->second, isTied));
+    if (node) DAG_set_constraint_target(node, uses != usesOf.end() && uses->second.tied > 0);
 }
 
 void setDestination(MO_constraint_s& constraint, Dag_node* destination) {
     Dag_node* const before = std::exchange(constraint.destination, destination);
     if (const auto uses = usesOf.find(before); uses != usesOf.end()) {
-        uses->second.erase(constraint.age);
-        if (uses->second.empty()) usesOf.erase(uses);
+        uses->second.byAge.erase(constraint.age);
+        if (constraint.isTied) --uses->second.tied;
+        if (uses->second.byAge.empty()) usesOf.erase(uses);
     }
-    if (destination) usesOf[destination].emplace(constraint.age, &constraint);
+    if (destination) {
+        Uses& uses = usesOf[destination];
+        uses.byAge.emplace(constraint.age, &constraint);
+        if (constraint.isTied) ++uses.tied;
+    }
     markTarget(before);
     markTarget(destination);
 }
@@ -150,7 +157,9 @@ class TieCommand final : public ModelCommand<TieCommand> {
             api_notify_constraint_deleted(m_constraint);
             std::erase(follower.constraints, m_constraint.get());
         }
-        m_constraint->isTied = isTied;
+        if (std::exchange(m_constraint->isTied, isTied) != isTied)
+            if (const auto uses = usesOf.find(m_constraint->destination); uses != usesOf.end())
+                uses->second.tied += isTied ? 1 : size_t(-1);
         DAG_set_xflag_0002(m_source, !follower.constraints.empty());
         markTarget(m_constraint->destination);
         follower.declare();
@@ -255,7 +264,7 @@ const std::vector<MO_constraint_s*>& CN_node_constraints(const Dag_node* node) {
 std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node) {
     std::vector<MO_constraint_s*> uses;
     if (!DAG_get_constraint_target(node)) return uses;
-    for (const auto& [age, each] : usesOf[node])
+    for (const auto& [age, each] : usesOf[node].byAge)
         if (each->isTied && !DAG_get_state_0040(each->source)) uses.push_back(each);
     return uses;
 }
@@ -300,7 +309,7 @@ namespace {
 void moveUses(Dag_node* from, Dag_node* to) {
     const auto known = usesOf.find(from);
     if (known == usesOf.end()) return;
-    for (const auto& [age, each] : std::map(known->second)) {
+    for (const auto& [age, each] : std::map(known->second.byAge)) {
         if (to && !each->parameters) continue;
         setDestination(*each, to);
         if (Follower* follower = followerAt(each->source)) follower->declare();

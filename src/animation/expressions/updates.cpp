@@ -10,6 +10,7 @@
 #include "animation/expressions/expressions.h"
 #include "animation/expressions/nodes.h"
 #include "animation/frame.h"
+#include "commands/playback.h"
 #include "events/events.h"
 #include "render/expressions/scalars.h"
 #include "scene/node.h"
@@ -123,7 +124,7 @@ void markReaders(const void* item) {
 
 void evaluate(Aa_Channel* channel, int update) {
     if (std::exchange(channel->updateSerial, update) != update) channel->evaluations = 0;
-    if (channel->evaluations++ > 0 || AI_is_resting(channel->item)) return;
+    if (channel->evaluations++ >= MO_performance.evaluationsPerUpdate || AI_is_resting(channel->item)) return;
     if (channel->isRelative) {  // it may have got another parent
         unwatch(channel);
         watch(channel);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "animation/clusters/clusters.h"
 #include "animation/constraints/constraints.h"
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/poses.h"
@@ -194,9 +195,14 @@ bool IK_joints_match(const Dag_node* a, const Dag_node* b) {
 }
 
 bool IK_node_is_driven(const Dag_node* node) {
-    while (node && CN_node_constraints(node).empty() && IK_handles_at(node).empty())
-        node = DAG_get_parent(node);
-    return node;
+    const auto isHeld = [](const Dag_node* each) {
+        while (each && CN_node_constraints(each).empty() && IK_handles_at(each).empty())
+            each = DAG_get_parent(each);
+        return each != nullptr;
+    };
+    return isHeld(node) || std::ranges::any_of(CL_clusters_over(node), [&](const Cl_Cluster* cluster) {
+               return isHeld(cluster->node);
+           });
 }
 
 Dag_node* IK_constrained_node(Dag_node* source, bool isPoint) {

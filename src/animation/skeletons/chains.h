@@ -26,7 +26,7 @@ std::vector<IK_handle*> IK_handles_through(const Dag_node* node, uint32_t kinds 
                                            uint32_t ownRoles = IK_HITEM_BOTH);
 /// Two joints where handles of one kind end, both of a single joint or neither; or two that no handle ends at.
 bool IK_joints_match(const Dag_node* a, const Dag_node* b);
-/// A handle or a constraint moves the node, or a group that it lies in.
+/// A handle or a constraint moves the node, a group that it lies in, or the node of a cluster that moves it.
 bool IK_node_is_driven(const Dag_node* node);
 
 /// Where a constraint on a node belongs: joints follow their handles, and so the handle's node is what is held. Null when it would
