@@ -4,6 +4,7 @@
 
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "geometry/node_transforms.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
@@ -34,7 +35,9 @@ VoLayer* VoDagNode::layer() const {
 VoStatusCode VoDagNode::setLayer(int number) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    return layer_assign_node(node, number) ? kSuccess : kFailure;
+    if (!layer_assign_node(node, number)) return kFailure;
+    performUpdate(m_immediate, m_pending);
+    return kSuccess;
 }
 VoStatusCode VoDagNode::setLayer(const VoLayer* layer) {
     if (!dagNode()) return kInvalidWrapper;
@@ -106,9 +109,12 @@ VoStatusCode VoDagNode::setDisplayMode(VoDisplayModeType mode, bool on) {
     const DisplayMode* known = find(mode);
     if (!known) return kInvalidArgument;
     if (mode == kDisplayBoundingBox && DAG_get_disp_invisible(node)) return fail(20005);
-    const nesting::Postponed messages;
-    if (known->set(node, on)) return kSuccess;
-    return known->error ? fail(known->error) : kFailure;
+    {
+        const nesting::Postponed messages;
+        if (!known->set(node, on)) return known->error ? fail(known->error) : kFailure;
+    }
+    performUpdate(m_immediate, m_pending);
+    return kSuccess;
 }
 
 VoStatusCode VoDagNode::getSurfaceOrientation(bool& turned) const {
