@@ -31,7 +31,7 @@ class VOREL_API VoCommand : public VoObject {
     /// It becomes part of the scene, and follows what it reads from now on. This can be undone. kFailure when it is installed
     /// already, and when it isn't valid.
     VoStatusCode install();
-    /// Back to the program, without what it had named. kFailure when it isn't installed.
+    /// Back to the program, without what it had named. Can't be undone. kFailure when it isn't installed.
     VoStatusCode uninstall();
     /// Its results stay. Can't be undone.
     VoStatusCode deleteObject() override;
@@ -44,7 +44,8 @@ class VOREL_API VoCommand : public VoObject {
     int execute(bool deleteIfInvalid = false);
     /// Lets it take its results away, and answers its status.
     int undo(bool deleteIfInvalid = false);
-    /// What the last run answered: 0 for success. After a failure the last results are still there.
+    /// What the last run answered: 0 for success. After a failure the last results are still there. An undo brings back the
+    /// status together with the results.
     int status() const;
 
     /// Null for the library's own kinds. It belongs to the command.

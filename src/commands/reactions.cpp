@@ -321,9 +321,12 @@ void onCloudDeleted(int, CD_Cloud* cloud) {
 
 // ---- Who is seen
 
+void wakeMakersOf(const void* thing) {
+    if (Dependence* graph = VO_getDependence()) graph->wakeMakersOf(thing);
+}
 void onNodeVisible(int, Dag_node* node, int visible) {
     if (!visible) return;
-    if (Dependence* graph = VO_getDependence()) graph->wakeMakersOf(node);
+    wakeMakersOf(node);
     onWorldModified();
 }
 void onFlagsChanged(int code, Dag_node* node, int mask, bool value) {
@@ -381,8 +384,10 @@ void MO_cmd_listen() {
     MSG_connect_dag_disp_modified(onFlagsChanged);
     MSG_connect_layers_enabled([](int, int) { wakeAll(); });
     MSG_connect_layer_visibility_modified([](int, int) { wakeAll(); });
-    MSG_connect_layer_assign([](int, int) { wakeAll(); });
-    MSG_connect_displayable_flag_modified([](int, VO_Displayable*, unsigned) { wakeAll(); });
+    MSG_connect_layer_assign_dag([](int, Dag_node* node, int, int) { wakeMakersOf(node); });
+    MSG_connect_layer_assign_disp([](int, VO_Displayable* displayable, int) { wakeMakersOf(displayable); });
+    MSG_connect_displayable_flag_modified(
+        [](int, VO_Displayable* displayable, unsigned) { wakeMakersOf(displayable); });
     MSG_connect_update([](int, int) { rangesBefore.clear(); });
     MSG_connect_update_pass([](int, int cycle) { MO_cmd_update(cycle); });
 }

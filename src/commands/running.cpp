@@ -66,6 +66,32 @@ bool MO_Command::mayRun() const {
 
 namespace {
 
+/// What the last run answered belongs to its results: it goes and comes back with them.
+class StatusCommand final : public qxHearthBase::ModelCommand<StatusCommand> {
+ public:
+    StatusCommand(qxUndo::Group* group, MO_Command& command, int status)
+        : ModelCommand(group), m_command(command.handle()), m_other(status) {}
+    bool apply() override { return exchange(); }
+    bool undo() override { return exchange(); }
+
+ private:
+    bool exchange() {
+        if (*m_command) std::swap(static_cast<MO_Command&>(**m_command).status, m_other);
+        return true;
+    }
+
+    std::shared_ptr<Dependent*> m_command;
+    int32_t m_other;
+};
+
+void setStatus(MO_Command& command, int status) {
+    if (command.isFreed || command.status == status) return;
+    if (qxHearthBase::undoGetGroup())
+        qxHearthBase::runCommand<StatusCommand>(command, status);
+    else
+        command.status = status;
+}
+
 /// What a command knows of itself: its object, where that can be copied, and what it names.
 struct Knowledge {
     explicit Knowledge(const MO_Command& command) : object(command.object->clone()) {
@@ -197,7 +223,7 @@ void work(MO_Command& command, const char* event, Call call) {
     const Recorder recorder(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
-    command.status = (command.object.get()->*call)();
+    setStatus(command, (command.object.get()->*call)());
     MO_nest_count_leave();
     atWork = outer;
     if (command.isFreed) return;
@@ -216,8 +242,7 @@ void eachTargetGroup(const MO_Command& command, Step step) {
 void MO_Command::run() {
     const CommandsInUse inUse;
     object->refresh();
-    status = object->validate();
-    if (status != 0) return;
+    if (const int problem = object->validate()) return setStatus(*this, problem);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", &BaseCommand::run);
     if (isFreed) return;
@@ -230,8 +255,8 @@ namespace {
 /// With `freeIfInvalid` an invalid one goes.
 bool isReady(MO_Command* command, bool freeIfInvalid) {
     if (!command || command->isDeleted || command->isRunning()) return false;
-    command->status = 0;
-    if (command->object->validate() == 0) return true;
+    setStatus(*command, command->object->validate());
+    if (command->status == 0) return true;
     if (freeIfInvalid) MO_cmd_free(&command);
     return false;
 }

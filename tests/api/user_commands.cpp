@@ -17,6 +17,7 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoData.h"
 #include "vorel/VoInput.h"
+#include "vorel/VoLayer.h"
 #include "vorel/VoOutput.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
@@ -181,6 +182,52 @@ TEST_F(UserCommands, EndWithTheHistoryOfANode) {
     EXPECT_TRUE(VoIsValid(node.get())) << "what was made stays";
     VoUndo::undo();
     EXPECT_TRUE(VoDagNodeExt::hasHistory(node.get()));
+}
+
+// An undo into a step whose run had failed mustn't tell that the old results are those of the input.
+TEST_F(UserCommands, HaveTheStatusOfTheirResults) {
+    const Owned<VoCurveNode> input = newPoint(0);
+    VoCommand command;
+    Above& object = above(*input, command);
+    for (const int status : {7, 0}) {
+        const VoUndoStep step("move");
+        object.failure = status;
+        input->setTranslation(0, 5 + status, 0);
+    }
+    VoUndo::undo();
+    EXPECT_EQ(command.status(), 7);
+    VoUndo::undo();
+    EXPECT_EQ(command.status(), 0);
+    VoUndo::redo();
+    EXPECT_EQ(command.status(), 7);
+
+    VoCommand invalid;
+    invalid.create("Above");
+    EXPECT_NE(invalid.execute(), 0) << "it reads nothing";
+}
+
+TEST_F(UserCommands, RunAsSoonAsTheirResultIsShown) {
+    const Owned<VoCurveNode> input = newPoint(0);
+    VoCommand command;
+    Above& object = above(*input, command);
+    const Owned<VoCommandRef> made(object.firstTargetRef());
+    const Node result(made->dagNode());
+    VoLayer layer;
+    layer.create();
+    result->setLayer(&layer);
+
+    result->setDisplayMode(kDisplayInvisible, true);
+    input->setTranslation(0, 5, 0);
+    EXPECT_EQ(heightOf(object.firstTargetRef()), 1);
+    result->setDisplayMode(kDisplayInvisible, false);
+    EXPECT_EQ(heightOf(object.firstTargetRef()), 6);
+
+    layer.setInvisible(true);
+    input->setTranslation(0, 7, 0);
+    EXPECT_EQ(heightOf(object.firstTargetRef()), 6);
+    layer.setInvisible(false);
+    EXPECT_EQ(heightOf(object.firstTargetRef()), 8);
+    layer.deleteObject();
 }
 
 TEST_F(UserCommands, MayChangeTheSceneWhenTheyHearOfAChange) {

@@ -10,17 +10,17 @@ namespace {
 bool updatesOn = true;
 bool updateNeeded = false;
 
-void updateNowOrLater(bool immediate, bool& pending) {
-    pending = !immediate;
-    if (immediate) return performUpdate();
-    updateNeeded = true;
-}
-
 }  // namespace
 
 void performUpdate() {
     updateNeeded = !updatesOn;
     if (updatesOn) MSG_send_update();
+}
+
+void performUpdate(bool immediate, bool& pending) {
+    pending = !immediate;
+    if (immediate) return performUpdate();
+    updateNeeded = true;
 }
 
 VoStatusCode VoUniverse::doUpdates(bool on) {
@@ -32,13 +32,13 @@ VoStatusCode VoUniverse::doUpdates(bool on) {
 void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending) {
     if (!node) return;
     MSG_send_dag_modified_geometry(node);
-    updateNowOrLater(immediate, pending);
+    performUpdate(immediate, pending);
 }
 
 void performNodeUpdate(Dag_node* node, bool immediate, bool& pending) {
     if (!node) return;
     if (immediate) MSG_send_dag_modified(node);
-    updateNowOrLater(immediate, pending);
+    performUpdate(immediate, pending);
 }
 
 void setGeometryDoUpdates(bool& immediate, bool& pending, bool on) {

@@ -6,6 +6,8 @@ struct Dag_node;
 
 /// What depends on the changed model follows now, or when the program switches updates on again.
 void performUpdate();
+/// After a change that only lets something be seen: what waited for that follows.
+void performUpdate(bool immediate, bool& pending);
 /// After a change of the node's geometry. Null is ignored, as below.
 void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending);
 /// After a change of its transform.

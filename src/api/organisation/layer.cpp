@@ -1,6 +1,7 @@
 #include "vorel/VoLayer.h"
 
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 
@@ -12,6 +13,11 @@ VoLayer* wrapperOf(int number) {
 
 VoStatusCode done(bool success) {
     return success ? kSuccess : kFailure;
+}
+/// What waited until somebody sees it follows.
+VoStatusCode shown(bool success) {
+    if (success) performUpdate();
+    return done(success);
 }
 
 }  // namespace
@@ -70,7 +76,7 @@ VoStatusCode VoLayer::setName(const char* name) {
 
 VoStatusCode VoLayer::deleteObject() {
     if (!isValid()) return kInvalidWrapper;
-    return done(number() && LY_delete_layer_of(number()));
+    return shown(number() && LY_delete_layer_of(number()));
 }
 
 VoObject* VoLayer::copyWrapper() const {
@@ -135,7 +141,7 @@ bool VoLayer::invisible() const {
 VoStatusCode VoLayer::setInvisible(bool on) {
     if (!isValid()) return kInvalidWrapper;
     if (on) return done(LY_layer_visible_of(number()) && LY_hide_of(number()));
-    return done(!LY_layer_shown_of(number()) && LY_show_of(number()));
+    return shown(!LY_layer_shown_of(number()) && LY_show_of(number()));
 }
 
 VoStatusCode VoLayer::pickability(VoLayerPickType& type) const {

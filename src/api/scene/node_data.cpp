@@ -4,6 +4,7 @@
 
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "geometry/node_transforms.h"
 #include "scene/contents.h"
 #include "scene/edits.h"
@@ -37,6 +38,7 @@ VoStatusCode VoDagNode::setLayer(int number) {
     if (!node) return kInvalidWrapper;
     if (!layer_assign_node(node, number)) return kFailure;
     MO_symm_assign_layer(node);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoDagNode::setLayer(const VoLayer* layer) {
@@ -109,9 +111,12 @@ VoStatusCode VoDagNode::setDisplayMode(VoDisplayModeType mode, bool on) {
     const DisplayMode* known = find(mode);
     if (!known) return kInvalidArgument;
     if (mode == kDisplayBoundingBox && DAG_get_disp_invisible(node)) return fail(20005);
-    const nesting::Postponed messages;
-    if (known->set(node, on)) return kSuccess;
-    return known->error ? fail(known->error) : kFailure;
+    {
+        const nesting::Postponed messages;
+        if (!known->set(node, on)) return known->error ? fail(known->error) : kFailure;
+    }
+    performUpdate(m_immediate, m_pending);
+    return kSuccess;
 }
 
 VoStatusCode VoDagNode::getSurfaceOrientation(bool& turned) const {
