@@ -7,6 +7,7 @@
 
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "pairs.h"
 #include "rounds.h"
 
@@ -93,6 +94,14 @@ TEST(SurfacePairs, AsTheirShapesSay) {
     if (std::getenv("TIMES")) std::printf("%s\n", table.str().c_str());
 }
 
+/// A quarter of a tube, as a fillet is.
+Shape fillet(double r, double half) {
+    Shape s = tube(r, half);
+    nurbs::partIn(*s.surface, false, s.surface->u.start(),
+                  std::lerp(s.surface->u.start(), s.surface->u.end(), 0.25));
+    return s;
+}
+
 /// Shapes that once went wrong, with what is right.
 TEST(SurfacePairs, ThatOnceFailed) {
     const double pi = M_PI;
@@ -104,6 +113,11 @@ TEST(SurfacePairs, ThatOnceFailed) {
         {"a ball in its tube gave one touch", sphere(1), tube(1, 4), 2 * pi},
         {"a circle on both seams was dropped", torus(3, 1), tube(4, 2), 8 * pi},
         {"over both poles of a ball", torus(3, 1), sphere(1).move(3, 0, 0), 2 * pi},
+        {"over the pole of a fillet's corner ball it went twice", fillet(1, 2),
+         sphere(1).turn({0, 0, 1}, 3).turn({1, 0, 0}, pi / 2).move(0, 0, 2), pi / 2},
+        {"between fillets end to end it wiggled", fillet(100, 30), fillet(100, 30).move(0, 0, 60), 50 * pi},
+        {"a plane through a cone's tip got lost there", cone(1, 0.5, 2),
+         plane().turn({1, 0, 0}, pi / 2).turn({0, 0, 1}, 1), 2 * std::hypot(4, 2)},
         {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
     };
     for (const auto& c : cases)

@@ -42,6 +42,11 @@ Borders::Borders(const SurfaceView& s, double tolerance) : m_surface(s) {
     }
 }
 
+bool Borders::isPole(int i, const double* uv) const {
+    const double near = kNear * (m_to[i] - m_from[i]);
+    return (m_isPole[i][0] && uv[i] <= m_from[i] + near) || (m_isPole[i][1] && uv[i] >= m_to[i] - near);
+}
+
 bool Borders::isEnd(const double* uv) const {
     for (int i = 0; i < 2; ++i)
         if (!m_isClosed[i] &&
@@ -66,6 +71,10 @@ void Borders::enter(double* uv, const Vector3& direction) const {
         const double near = kNear * (m_to[i] - m_from[i]);
         const bool isFirst = uv[i] <= m_from[i] + near, isLast = uv[i] >= m_to[i] - near;
         if (!isFirst && !isLast) continue;
+        if (m_isPole[i][isLast]) {
+            crossPole(i, uv, direction);
+            continue;
+        }
         // Where the other parameter has no say, its share of the direction is left out.
         const Vector3 d = derivativeAt(m_surface, uv, m_to, i), e = derivativeAt(m_surface, uv, m_to, 1 - i);
         const double ee = dot(e, e),

@@ -13,6 +13,8 @@ class Borders {
     double from(int i) const { return m_from[i]; }
     double to(int i) const { return m_to[i]; }
     bool isClosed(int i) const { return m_isClosed[i]; }
+    /// Whether a place lies where a parameter has its first or last value and the other one doesn't move it.
+    bool isPole(int i, const double* uv) const;
     /// Whether the surface ends at a place.
     bool isEnd(const double* uv) const;
 

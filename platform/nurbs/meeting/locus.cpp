@@ -140,7 +140,8 @@ class Tracer {
         const PairPlace change = m_locus.along(here.x, direction);
         for (int i = 0; i < 4; ++i) {
             const double from = m_locus.from()[i], to = m_locus.to()[i], near = 1e-9 * (to - from);
-            if ((here.x[i] <= from + near && change[i] < -near) || (here.x[i] >= to - near && change[i] > near))
+            if ((here.x[i] <= from + near && change[i] < -near) ||
+                (here.x[i] >= to - near && change[i] > near))
                 return i;
         }
         return -1;
@@ -390,7 +391,11 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
         if (worstBetween(locus, a, b, length) > 0.5 * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
             const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
-            Vector3 direction = frame.sine > 1e-5 ? frame.direction : unit(chord);
+            // Surfaces that touch may bend alike: then only the neighbours tell where the curve goes.
+            Vector3 direction =
+                frame.keepsSide && frame.sine > kTouching
+                    ? frame.direction
+                    : unit(1.5 * chord - 0.25 * length * (vectorOf(a.direction) + vectorOf(b.direction)));
             if (dot(direction, chord) < 0) direction = -1 * direction;
             if (frame.distance > locus.tolerance() || done.size() + waiting.size() > kMostPoints)
                 return false;

@@ -51,9 +51,13 @@ class Sections {
             edge.tangent = frame.sine < 1e-5;
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
-        std::vector<Frame> crossings;
+        std::vector<Frame> crossings, tips;
         for (const PairPlace& x : seeds.places) {
             if (!m_isWhole) break;
+            if (m_pair.isTip(x)) {
+                tips.push_back(m_pair.frameAt(x));
+                continue;
+            }
             Frame frame;
             if (isTouch(x, frame)) {
                 addTouch(frame);
@@ -64,7 +68,13 @@ class Sections {
             crossings.push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
         for (const Frame& crossing : crossings)
-            if (m_isWhole && !isKnown(crossing) && !isNearTouch(crossing)) addCrossing(crossing);
+            if (m_isWhole && !isKnown(crossing) && (crossing.sine > kSteep || !isNearTouch(crossing)))
+                addCrossing(crossing);
+        // Near a thin tip surfaces that cross keep together for a while, which looked like a touch.
+        std::erase_if(m_header.touches, [&](const zq_xtouch& t) { return isKnown(frameOf(t)); });
+        // No branch can start at a tip, which has no normal. Those that end there were found elsewhere.
+        for (const Frame& tip : tips)
+            if (tip.distance <= m_pair.tolerance() && !isKnown(tip) && !isNearTouch(tip)) addPoint(tip);
         return m_isWhole && seeds.complete ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
     }
 
@@ -111,10 +121,12 @@ class Sections {
 
     void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
 
+    Frame frameOf(const zq_xtouch& t) const {
+        return m_pair.frameAt({t.uv1[0], t.uv1[1], t.uv2[0], t.uv2[1]});
+    }
     bool isNearTouch(const Frame& frame) const {
-        return std::any_of(m_header.touches.begin(), m_header.touches.end(), [&](const zq_xtouch& t) {
-            return m_pair.keepsTogether(frame, m_pair.frameAt({t.uv1[0], t.uv1[1], t.uv2[0], t.uv2[1]}));
-        });
+        return std::any_of(m_header.touches.begin(), m_header.touches.end(),
+                           [&](const zq_xtouch& t) { return m_pair.keepsTogether(frame, frameOf(t)); });
     }
 
     void addTouch(const Frame& frame) {

@@ -112,6 +112,23 @@ SurfacePair::Parting SurfacePair::partingAt(const PairPlace& x) const {
     return {{q, p}, {second, first}};
 }
 
+bool SurfacePair::isTip(const PairPlace& x) const {
+    constexpr int kSteps = 8;
+    constexpr double kSame = 0.999;
+    for (int i = 0; i < 4; ++i) {
+        if (!m_borders[i / 2].isPole(i % 2, x.data() + i / 2 * 2)) continue;
+        const int other = i ^ 1;
+        const auto normalAt = [&](int k) {
+            PairPlace place = x;
+            place[other] = m_from[other] + (m_to[other] - m_from[other]) * k / kSteps;
+            return normalOf(m_surfaces[i / 2], m_domains[i / 2], place[i / 2 * 2], place[i / 2 * 2 + 1]);
+        };
+        for (int k = 1; k < kSteps; ++k)
+            if (dot(normalAt(0), normalAt(k)) < kSame) return true;
+    }
+    return false;
+}
+
 SurfacePoint SurfacePair::foot(int i, const Vector3& point, double u, double v) const {
     Window window;
     for (int k = 0; k < 2; ++k) {

@@ -23,6 +23,8 @@ class SurfacePair : public Locus {
         double rates[2];
     };
     Parting partingAt(const PairPlace& x) const;
+    /// Whether one of the surfaces runs to a tip there, as a cone does: a place with many normals, and so with none.
+    bool isTip(const PairPlace& x) const;
 
     /// The foot of a point on one of the surfaces, downhill from (u, v) and a little way beyond its edges.
     SurfacePoint foot(int i, const Vector3& point, double u, double v) const;

@@ -67,61 +67,72 @@ class SeedSearch {
         return true;
     }
 
-    /// A branch ends where it crosses the other surface's seam, and the next one starts there.
+    /// A branch ends where it crosses the other surface's seam or pole, and the next one starts there.
     void addEdge(const zq_surface& edged, const zq_spline& spline, int edge, const zq_csxd& hit,
                  bool swapped) {
         constexpr int kPoints = 16;
         const PairPlace &from = m_pair.from(), &to = m_pair.to();
-        zq_xseg branch;
-        const auto append = [&](double t, const PairPlace& x) {
-            double place[3];
+        struct Station {
+            double t;
+            PairPlace before, after;  ///< the parameters of the branches that end and start here
             Vector3 direction;
-            if (zq_eval_bs_1(t, &spline, place, direction.data()) != 0 || length(direction) == 0)
-                return false;  // a pole
-            branch.points.push_back(m_pair.pointAt(m_pair.frameAt(x), unit(direction)));
+        };
+        const auto stationAt = [&](double t, Station& station) {
+            double place[3];
+            Vector3 slope;
+            PairPlace x;
+            if (!placeAt(edged, edge, t, swapped, x) || zq_eval_bs_1(t, &spline, place, slope.data()) != 0 ||
+                length(slope) == 0)
+                return false;  // a pole of its own
+            const Vector3 direction = unit(slope);
+            station = {t, m_pair.entered(x, -1 * direction), m_pair.entered(x, direction), direction};
             return true;
         };
-        const auto finish = [&](double length) {
-            if (branch.points.size() > 1 && length > 0) m_seeds.edges.push_back(std::move(branch));
-            branch = {};
-        };
-        const auto isAcrossSeam = [&](const PairPlace& a, const PairPlace& b) {
+        const auto leaps = [&](const PairPlace& a, const PairPlace& b) {
             for (int i = 0; i < 4; ++i)
-                if (std::abs(a[i] - b[i]) > 0.5 * (to[i] - from[i])) return true;
+                if (std::abs(a[i] - b[i]) > 0.4 * (to[i] - from[i])) return true;
             return false;
         };
-        PairPlace last;
-        double lastT = hit.t, start = hit.t;
-        if (!placeAt(edged, edge, hit.t, swapped, last) || !append(hit.t, last)) return;
+        zq_xseg branch;
+        const auto append = [&](const PairPlace& x, const Vector3& direction) {
+            branch.points.push_back(m_pair.pointAt(m_pair.frameAt(x), direction));
+        };
+        const auto startAnew = [&] {
+            if (branch.points.size() > 1) m_seeds.edges.push_back(std::move(branch));
+            branch = {};
+        };
+        Station last;
+        if (!stationAt(hit.t, last)) return;
+        append(last.after, last.direction);
         for (int i = 1; i <= kPoints; ++i) {
-            const double t = i == kPoints ? hit.end : hit.t + (hit.end - hit.t) * i / kPoints;
-            PairPlace x;
-            if (!placeAt(edged, edge, t, swapped, x)) return;
-            if (isAcrossSeam(last, x)) {
-                double low = lastT, high = t;
-                PairPlace before = last, after = x, middle;
-                while (high - low > 1e-12 * (hit.end - hit.t)) {
-                    const double half = 0.5 * (low + high);
-                    if (half <= low || half >= high || !placeAt(edged, edge, half, swapped, middle)) break;
-                    if (isAcrossSeam(last, middle))
-                        high = half, after = middle;
-                    else
-                        low = half, before = middle;
+            Station next;
+            if (!stationAt(i == kPoints ? hit.end : hit.t + (hit.end - hit.t) * i / kPoints, next)) return;
+            if (leaps(last.after, next.before)) {
+                Station low = last, high = next, middle;
+                while (high.t - low.t > 1e-12 * (hit.end - hit.t)) {
+                    const double half = 0.5 * (low.t + high.t);
+                    if (half <= low.t || half >= high.t || !stationAt(half, middle)) break;
+                    (leaps(last.after, middle.before) ? high : low) = middle;
                 }
+                PairPlace &before = low.after, &after = high.before;
                 for (int k = 0; k < 4; ++k) {
-                    if (std::abs(last[k] - x[k]) <= 0.5 * (to[k] - from[k])) continue;
-                    const bool upwards = last[k] > x[k];
+                    // Over a pole it may leap from anywhere.
+                    if (std::abs(before[k] - after[k]) <= 0.9 * (to[k] - from[k])) continue;
+                    const bool upwards = before[k] > after[k];
                     before[k] = upwards ? to[k] : from[k], after[k] = upwards ? from[k] : to[k];
                 }
-                if (low > lastT && !append(low, before)) return;
-                finish(low - start);
-                if (!append(high, after)) return;
-                start = high;
+                if (low.t > last.t) append(before, low.direction);
+                if (leaps(before, after)) startAnew();
+                if (high.t < next.t) append(after, high.direction);
             }
-            if (t > start && !append(t, x)) return;
-            last = x, lastT = t;
+            append(next.before, next.direction);
+            if (i < kPoints && leaps(next.before, next.after)) {
+                startAnew();
+                append(next.after, next.direction);
+            }
+            last = next;
         }
-        finish(hit.end - start);
+        startAnew();
     }
 
     /// Edges are searched for themselves: what is left near them is too small to look at.
