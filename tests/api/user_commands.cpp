@@ -399,8 +399,12 @@ TEST_F(UserCommands, RunWhenTheirSurfaceIsTrimmed) {
     VoCurveOnSurface outline;
     ASSERT_EQ(outline.create(1, curves), kSuccess);
     const VoCurveOnSurface* outlines[] = {&outline};
-    ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, outlines, 0.01), kSuccess);
+    {
+        const VoUndoStep step("trim");
+        ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 1, outlines, 0.01), kSuccess);
+    }
     EXPECT_GT(runs, before);
+    EXPECT_FALSE(VoUndo::undo()) << "it would take back the results alone";
     outline.deleteObject();
     circle.deleteObject();
 

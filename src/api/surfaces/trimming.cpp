@@ -13,6 +13,8 @@
 #include "api/scene/graph.h"
 #include "api/surfaces/parameters.h"
 #include "api/surfaces/records.h"
+#include "application/undo.h"
+#include "commands/history.h"
 #include "commands/trim/stage.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
@@ -261,6 +263,8 @@ zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundari
 }
 
 VoStatusCode addFaces(Dag_node* node, zq_face* faces) {
+    // An undo would take back what commands make of the trimmed surface, and leave the trim.
+    if (!MO_cmd_users(node, NodeUse::Read).empty()) VO_undo_call_unsupported("trim");
     bool added = true;
     zq_empty_ring(faces, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });
     return added ? kSuccess : kFailure;
