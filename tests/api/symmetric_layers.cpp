@@ -130,4 +130,25 @@ TEST_F(SymmetricLayers, ReflectWhatLiesOnThemWhateverBecomesOfThem) {
     EXPECT_EQ(state(), last);
 }
 
+TEST_F(SymmetricLayers, LeaveNothingOfWhatIsDeleted) {
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    const Group car = make("car");
+    car->setLayer(&layer);
+    for (int i = 0; i < 3; ++i) addLine(car.get());
+    ASSERT_NO_FATAL_FAILURE(check("made"));
+    const uint32_t all = DAG_count_children(VoFriend::getDagNode(car.get()));
+    ASSERT_EQ(all, 6) << "each has its pair";
+    {
+        const VoUndoStep step("delete");
+        EXPECT_EQ(Node(VoFriend::constructDagNode(lines()[1]))->deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(DAG_count_children(VoFriend::getDagNode(car.get())), 4);
+    ASSERT_NO_FATAL_FAILURE(check("deleted"));
+    VoUndo::undo();
+    EXPECT_EQ(DAG_count_children(VoFriend::getDagNode(car.get())), 6);
+    ASSERT_NO_FATAL_FAILURE(check("undone"));
+}
+
 }  // namespace
