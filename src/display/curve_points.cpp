@@ -20,6 +20,7 @@ namespace {
 /// Both kinds answer with a curve of their own, made for the question.
 class PointOnCurve : public DISP_ShapePoint {
  public:
+    virtual int curveNumber() const { return 1; }
     virtual bool frame(DISP_CurveFrame& frame) const = 0;
     virtual bool arcLength(double& length) const = 0;
     virtual ZqOwned<zq_spline> worldCurve() const = 0;
@@ -31,6 +32,7 @@ class CurvePoint final : public PointOnCurve {
     DISP_Kind kind() const override { return DISP_CURVE_POINT; }
     const char* kindName() const override { return "CurvePoint"; }
     const zq_spline* shape() const override { return DAG_get_spline_n(node, m_curveNumber); }
+    int curveNumber() const override { return m_curveNumber; }
 
     bool position(double point[3]) const override {
         double local[3] = {};
@@ -121,6 +123,9 @@ std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve
     return putAt(std::make_unique<CosPoint>(curve), t);
 }
 
+int DISP_curve_point_number(const VO_Displayable* point) {
+    return asPoint(point).curveNumber();
+}
 double DISP_curve_point_parameter(const VO_Displayable* point) {
     return asPoint(point).place().u();
 }
