@@ -11,6 +11,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/splines.h"
@@ -86,10 +87,12 @@ class CosPoint final : public PointOnCurve {
         const auto surface = MO_copy_world_surface(node);
         const auto found = surface ? MO_cos_frame_at(curve, place().u(), surface.get()) : std::nullopt;
         if (!found) return false;
+        // In a mirrored place the copy's normal is on the other side.
+        const double side = DagNodeInstance(node).isMirrored() ? -1 : 1;
         std::copy_n(found->origin.data(), 3, frame.position);
         std::copy_n(found->tangent.data(), 3, frame.tangent);
-        std::copy_n(found->normal.data(), 3, frame.normal1);
-        std::copy_n(found->across.data(), 3, frame.normal2);
+        std::copy_n((side * found->normal).data(), 3, frame.normal1);
+        std::copy_n((side * found->across).data(), 3, frame.normal2);
         return true;
     }
     bool arcLength(double& length) const override {
