@@ -277,13 +277,13 @@ void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
     editWearers(shader, all, [&](AR_ShaderSlot* slot) {
-        slot->object ? leave(slot, slot->switched) : Ir_drop_member(slot);
+        slot->object ? leave(slot, slot->switched) : Ir_members_with(*slot).erase(shader);
     });
 }
 
 void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
     const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.layered == layered; };
-    for (AR_ShaderSlot& member : layered->members)
+    for (const AR_ShaderSlot& member : layered->members)
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
@@ -291,7 +291,7 @@ void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
     const auto throughIt = [&](const AR_ShaderSlot& slot) {
         return slot.object && slot.switched == switched;
     };
-    for (AR_ShaderSlot& member : switched->members)
+    for (const AR_ShaderSlot& member : switched->members)
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
@@ -309,12 +309,7 @@ void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
     editWearers(from, all, [&](AR_ShaderSlot* slot) {
-        const auto isMember = [&](auto* combined) {
-            return combined && std::ranges::find(combined->members, to, &AR_ShaderSlot::shader) !=
-                                   combined->members.end();
-        };
-        if (slot->object || !(isMember(slot->layered) || isMember(slot->switched))) return slot->show(to);
-        Ir_drop_member(slot);
+        slot->object ? slot->show(to) : Ir_members_with(*slot).replace(from, to);
     });
 }
 

@@ -45,7 +45,8 @@ class CombinedShaders : public Scene {
     std::string worn() const { return names(DAG_get_render_info(node, true)->shaders); }
     static std::string positions(const AR_SwitchShaderInfo* switched) {
         std::string all;
-        for (const AR_ShaderSlot* slot : switched->positions) all += slot->shader()->name;
+        for (const int32_t number : switched->members.positions())
+            all += std::next(switched->members.begin(), number)->shader()->name;
         return all;
     }
     AR_LayeredShaderInfo* layered() {
@@ -147,12 +148,12 @@ TEST_F(CombinedShaders, EveryShaderThatIsWornIsInTheList) {
         std::set<const AR_ShaderInfo*> filed;
         for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
             if (each.shader()) filed.insert(each.shader());
-        const auto check = [&](const std::list<AR_ShaderSlot>& slots) {
+        const auto check = [&](const auto& slots) {
             for (const AR_ShaderSlot& slot : slots) ASSERT_TRUE(filed.contains(slot.shader())) << step;
         };
         check(layers->members);
         check(choice->members);
-        ASSERT_EQ(choice->members.size(), choice->positions.size());
+        ASSERT_EQ(choice->members.size(), choice->members.positions().size());
         for (Dag_node* each : nodes) {
             if (DAG_test_state(each, DAG_STATE_DELETED)) continue;
             check(DAG_get_render_info(each, true)->shaders);
