@@ -117,12 +117,9 @@ AR_ShaderInfo* Ir_switchshader_get_next_shader(const AR_SwitchShaderInfo* switch
 
 void Ir_switchshader_activate_shader_by_info_without_reorder(AR_SwitchShaderInfo* switched,
                                                              AR_ShaderInfo* shader) {
-    if (switched) switched->members.moveToEnd(shader);
+    if (switched) switched->members.moveToEnd(shader, false);
 }
 
 void Ir_switchshader_activate_shader_by_info(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader) {
-    if (!switched) return;
-    const std::vector<int32_t> positions = switched->members.positions();
-    switched->members.moveToEnd(shader);
-    switched->members.setPositions(positions);
+    if (switched) switched->members.moveToEnd(shader, true);
 }

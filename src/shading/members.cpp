@@ -1,6 +1,7 @@
 #include "shading/members.h"
 
 #include <algorithm>
+#include <iterator>
 
 AR_ShaderMembers::Slots::const_iterator AR_ShaderMembers::find(const AR_ShaderInfo* shader) const {
     const auto found = m_places.find(shader);
@@ -15,6 +16,7 @@ AR_ShaderInfo* AR_ShaderMembers::before(const AR_ShaderInfo* shader) const {
 bool AR_ShaderMembers::insert(Slots::const_iterator place, AR_ShaderInfo* shader,
                               AR_LayeredShaderInfo* layered, AR_SwitchShaderInfo* switched) {
     if (!shader || contains(shader)) return false;
+    m_isInOrder = m_isInOrder && place == m_slots.end();
     m_places.emplace(shader, Place{m_slots.emplace(place, shader, layered, switched), ++m_lastPosition});
     return true;
 }
@@ -35,8 +37,18 @@ void AR_ShaderMembers::replace(const AR_ShaderInfo* shader, AR_ShaderInfo* by) {
     m_places.insert(std::move(place));
 }
 
-void AR_ShaderMembers::moveToEnd(const AR_ShaderInfo* shader) {
-    if (const auto found = find(shader); found != end()) m_slots.splice(m_slots.end(), m_slots, found);
+void AR_ShaderMembers::moveToEnd(const AR_ShaderInfo* shader, bool positionsFollow) {
+    const auto found = m_places.find(shader);
+    if (found == m_places.end() || found->second.slot == std::prev(m_slots.end())) return;
+    const bool isEach = positionsFollow && !m_isInOrder;
+    const std::vector<int32_t> before = isEach ? positions() : std::vector<int32_t>();
+    m_slots.splice(m_slots.end(), m_slots, found->second.slot);
+    if (isEach)
+        setPositions(before);
+    else if (positionsFollow)
+        found->second.position = ++m_lastPosition;
+    else
+        m_isInOrder = false;
 }
 
 std::vector<int32_t> AR_ShaderMembers::positions() const {
@@ -60,5 +72,6 @@ bool AR_ShaderMembers::setPositions(std::span<const int32_t> numbers) {
     auto position = positions.begin();
     for (const AR_ShaderSlot& slot : m_slots) m_places.at(slot.shader()).position = *position++;
     m_lastPosition = last;
+    m_isInOrder = std::ranges::is_sorted(positions);
     return true;
 }

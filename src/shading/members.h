@@ -34,7 +34,8 @@ class AR_ShaderMembers {
     void erase(const AR_ShaderInfo* shader);
     /// Another one takes its place, or only removes it when that is a member already.
     void replace(const AR_ShaderInfo* shader, AR_ShaderInfo* by);
-    void moveToEnd(const AR_ShaderInfo* shader);
+    /// It keeps its position, or all of these follow the new order.
+    void moveToEnd(const AR_ShaderInfo* shader, bool positionsFollow);
 
     /// The members by their positions, as their numbers in the order.
     std::vector<int32_t> positions() const;
@@ -49,4 +50,5 @@ class AR_ShaderMembers {
     Slots m_slots;
     std::unordered_map<const AR_ShaderInfo*, Place> m_places;
     int64_t m_lastPosition = 0;
+    bool m_isInOrder = true;  ///< by the positions, too
 };

@@ -178,6 +178,51 @@ TEST_F(CombinedShaders, SwitchingMovesAMemberToTheEnd) {
     EXPECT_FALSE(Ir_switchshader_get_next_shader(copy.get(), shaders[2]));
 }
 
+/// Beside two plain lists to which the same is done.
+TEST_F(CombinedShaders, PositionsOutliveWhateverMoves) {
+    std::mt19937 random(4);
+    std::vector<AR_ShaderInfo*> all, order, places;
+    for (int i = 0; i < 8; ++i) {
+        all.push_back(Ir_new_shader(nullptr));
+        all.back()->name = std::string(1, static_cast<char>('a' + i));
+        Ir_new_shader_entry(all.back());
+    }
+    auto* choice = new AR_SwitchShaderInfo;
+    Ir_new_shader_entry(choice);
+    for (int step = 0; step < 2000; ++step) {
+        AR_ShaderInfo* shader = all[random() % all.size()];
+        const auto at = std::ranges::find(order, shader);
+        const bool isMember = at != order.end();
+        switch (random() % 5) {
+            case 0:
+                EXPECT_EQ(Ir_add_shader_to_switchshader(choice, shader), !isMember);
+                if (!isMember) order.push_back(shader), places.push_back(shader);
+                break;
+            case 1:
+                EXPECT_EQ(Ir_switch_remove_member(choice, shader), isMember);
+                std::erase(order, shader), std::erase(places, shader);
+                break;
+            case 2:
+                Ir_switchshader_activate_shader_by_info_without_reorder(choice, shader);
+                if (isMember) std::rotate(at, at + 1, order.end());
+                break;
+            default: {
+                Ir_switchshader_activate_shader_by_info(choice, shader);
+                if (!isMember) break;
+                std::vector<ptrdiff_t> kept;
+                for (AR_ShaderInfo* each : order)
+                    kept.push_back(std::ranges::find(places, each) - places.begin());
+                std::rotate(at, at + 1, order.end());
+                for (size_t i = 0; i < order.size(); ++i) places[kept[i]] = order[i];
+            }
+        }
+        std::string wanted;
+        for (const AR_ShaderInfo* each : places) wanted += each->name;
+        ASSERT_EQ(positions(choice), wanted) << step;
+        ASSERT_TRUE(std::ranges::equal(choice->members, order, {}, &AR_ShaderSlot::shader)) << step;
+    }
+}
+
 TEST_F(CombinedShaders, PluginsConnectShaders) {
     AR_PluginShader& target = shaders[1]->plugins.obtain("shade");
     shaders[0]->plugins.obtain("uses").connect(&target);
