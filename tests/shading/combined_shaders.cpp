@@ -1,7 +1,7 @@
 // Shaders made of others, what plug-ins keep with them, and what is left of them when one goes.
 #include "shading/combined_shaders.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <random>
 #include <set>
@@ -10,6 +10,7 @@
 #include "../scene/shapes.h"
 #include "base/undo.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
@@ -17,6 +18,7 @@
 #include "shading/assignment.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
+#include "shading/usage.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -221,6 +223,31 @@ TEST_F(CombinedShaders, PositionsOutliveWhateverMoves) {
         ASSERT_EQ(positions(choice), wanted) << step;
         ASSERT_TRUE(std::ranges::equal(choice->members, order, {}, &AR_ShaderSlot::shader)) << step;
     }
+}
+
+TEST_F(CombinedShaders, WhatIsUsedIsFoundForManyAtOnce) {
+    AR_LayeredShaderInfo* layers = layered();
+    AR_SwitchShaderInfo* choice = switched();
+    AR_ShaderInfo *worn = Ir_new_shader(nullptr), *needed = Ir_new_shader(nullptr),
+                  *spare = Ir_new_shader(nullptr);
+    for (AR_ShaderInfo* each : {worn, needed, spare}) Ir_new_shader_entry(each);
+    worn->plugins.obtain("uses").connect(&needed->plugins.obtain("shade"));
+    Dag_node* other = DAG_new_surface_node(newSurface());
+    DAG_insert_below(VO_getWorld(), other);
+    Ir_assign_switch_shader(node, choice);
+    Ir_assign_shader_to_node(other, worn);
+
+    std::vector<IR_ShaderEntry*> all, singly;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) all.push_back(each.current());
+    std::ranges::copy_if(all, std::back_inserter(singly), Ir_shader_entry_is_used);
+    std::vector<IR_ShaderEntry*> unused = all;
+    EXPECT_EQ(Ir_partition_used_entries(unused), singly);
+    EXPECT_EQ(singly.size(), 6U) << "the three, what shows one of them, and two that need each other";
+    EXPECT_TRUE(std::ranges::count(unused, layers->entry) && std::ranges::count(unused, spare->entry));
+
+    PK_pick_item(ITEM_NODE, node, nullptr);
+    EXPECT_THAT(Ir_collect_entries_on_picked_objects(all),
+                testing::UnorderedElementsAre(shaders[2]->entry, choice->entry));
 }
 
 TEST_F(CombinedShaders, PluginsConnectShaders) {
