@@ -131,8 +131,7 @@ void VO_mergeSceneGraph(VO_Merge& merge) {
         const std::string name = std::exchange(node->name, {});
         DAG_enter_name(node, name.empty() ? "node" : name);
         if (node->name != name)
-            for (auto [at, end] = merge.nodeNames.equal_range(name); at != end; ++at)
-                *at->second = node->name;
+            for (auto [at, end] = merge.nodeNames.equal_range(name); at != end; ++at) at->second(node->name);
         node->layer = merge.layerOf(node->layer);
         if (AR_camera_info* camera = DAG_get_camera(node); camera && isFirstOfCamera(node, *camera))
             enterName(camera->name);

@@ -68,6 +68,18 @@ TEST_F(Animation, AnActionStaysWhicheverOfItsKeysGoes) {
     EXPECT_EQ(action.eval(0), kCount - 1);
 }
 
+TEST_F(Animation, KeysGoWithTheirAction) {
+    const Group car = make("car");
+    VoParamAction action;
+    VoKeyframe first, last;
+    ASSERT_EQ(action.addKeyframe(0, 0, first), kSuccess);
+    ASSERT_EQ(action.addKeyframe(9, 1, last), kSuccess);
+    ASSERT_EQ(VoChannel().create(car.get(), 0, &action), kSuccess);
+    EXPECT_EQ(car->deleteAnimation(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&action) || VoIsValid(&first) || VoIsValid(&last));
+    EXPECT_EQ(last.setValue(3), kInvalidWrapper);
+}
+
 TEST_F(Animation, KeysMoveUnlessLocked) {
     VoParamAction action;
     VoKeyframe key;

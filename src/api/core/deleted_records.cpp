@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include "animation/actions.h"
 #include "api/core/dictionary.h"
 #include "api/core/friend.h"
 #include "application/application.h"
@@ -192,7 +193,11 @@ void installDeletionHooks() {
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
         [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
-    api_set_keyframes_deleted_hook(nullptr);  // the keyframes' class knows what is in a list
+    api_set_keyframes_deleted_hook([](Aa_Action* action, Aa_KeyframeList* keys) {
+        for (size_t i = 0; i < keys->count(); ++i)
+            api_notify_keyframe_deleted(action, static_cast<int>((*keys)[i]));
+        return 0;
+    });
     api_set_set_member_deleted_hook(setMemberDeleted);
 }
 
