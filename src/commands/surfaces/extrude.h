@@ -1,5 +1,7 @@
 // A curve that is moved along a path, and on request the flat ends of the body that it makes.
 #pragma once
+#include <vector>
+
 #include "commands/command.h"
 #include "geometry/engines/extrude.h"
 
@@ -9,6 +11,8 @@ struct Extrude final : CommandOf<Extrude> {
     Input<MoContact> shape;
     Input<MoContact> path;
     Output<Dag_node*> surface;
+    bool takesAllCurves = false;                   ///< of the shape's node, in place of the one; without caps
+    std::vector<Output<Dag_node*>> otherSurfaces;  ///< of the others
     Output<Dag_node*> frontCap;
     Output<Dag_node*> backCap;
     ExtrudeForm form = ExtrudeForm::Tube;
@@ -22,6 +26,8 @@ struct Extrude final : CommandOf<Extrude> {
         io("shape", shape);
         io("path", path);
         io("surface", surface);
+        io("takesAllCurves", takesAllCurves);
+        io("otherSurfaces", otherSurfaces);
         io("frontCap", frontCap);
         io("backCap", backCap);
         io("form", form, Range(ExtrudeForm::Tube, ExtrudeForm::Flat));

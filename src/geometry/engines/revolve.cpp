@@ -2,10 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <optional>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
 
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance) {
@@ -21,4 +27,51 @@ ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAx
     if (surface)
         zq_srf_up_mu_mv(surface.get(), surface->u.degree, std::max<int>(sweep.degree, surface->v.degree));
     return surface;
+}
+
+// ---- The profile that points make
+
+namespace {
+
+struct Circle {
+    Point centre;
+    Vector normal;
+    double radius;
+};
+
+std::optional<Circle> circleThrough(const Point& a, const Point& b, const Point& c) {
+    double centre[3], normal[3], radius;
+    if (!nurbs::circleThrough(a.data(), b.data(), c.data(), centre, normal, &radius)) return std::nullopt;
+    return Circle{Point(centre), Vector(normal), radius};
+}
+
+}  // namespace
+
+ZqOwned<zq_spline> MO_revolve_profile_arc(const std::array<Point, 5>& points, const RevolveAxis& axis,
+                                          double from, double to) {
+    Vector up = axis.direction;
+    if (!up.normalize()) return nullptr;
+    const auto height = [&](int i) { return dot(points[i] - points[0], up); };
+    const double level =
+        std::midpoint(std::min({0., height(1), height(2)}), std::max({0., height(1), height(2)}));
+    const auto levelled = [&](int i) { return points[i] + up * (level - height(i)); };
+    const std::optional<Circle> round = circleThrough(levelled(0), levelled(1), levelled(2));
+    if (!round) return nullptr;
+
+    Vector aside = points[3] - points[4];
+    aside -= up * dot(aside, up);
+    const Point low = points[3] - aside * 0.5, high = points[4] + aside * 0.5;
+    const auto placeOn = [&](const Circle& circle) {
+        Vector out = low - circle.centre;
+        out -= circle.normal * dot(out, circle.normal);
+        out.normalize();
+        return circle.centre + out * circle.radius;
+    };
+    const Point first = placeOn(*round);
+    const Point onAxis = axis.point + up * dot(first - axis.point, up);
+    const Point place = placeOn({onAxis, up, distance(first, onAxis)});
+    const std::optional<Circle> bulge = circleThrough(low, place, high);
+    if (!bulge) return nullptr;
+    return ZqOwned<zq_spline>(
+        zq_bs_carc_ang(bulge->centre.data(), bulge->normal.data(), bulge->radius, place.data(), from, to));
 }
