@@ -91,10 +91,13 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
 
 template <class Record>
 void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs) {
-    while (outputs.size() > count) {
-        if (outputs.back()) command_fields::remove(outputs.back().value);
-        outputs.pop_back();
-    }
+    if (outputs.size() <= count) return;
+    const auto first = outputs.begin() + static_cast<ptrdiff_t>(count);
+    const std::vector<Output<Record*>> leaving(first, outputs.end());
+    outputs.erase(first, outputs.end());
+    declare();  // else each of them would be looked for among all others when it goes
+    for (auto output = leaving.rbegin(); output != leaving.rend(); ++output)
+        if (output->value) command_fields::remove(output->value);
 }
 template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
 template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);

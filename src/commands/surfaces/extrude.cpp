@@ -65,11 +65,11 @@ int Extrude::run() {
     qxLinear::Point centre(begin);
     if (form == ExtrudeForm::TubeAbout && shape->node())
         centre = DAG_get_rotate_pivot(DAG_transform_get(shape->node()));
-    Extruded made = MO_extrude_surface(*profile, *along, form, centre);
+    Extruded made = MO_extrude_surface(*profile, *along, form, centre, tolerance);
     std::vector<ZqOwned<zq_surface>> others;
     for (size_t i = 1; i < profiles.size(); ++i) {
         const zq_spline* other = profiles[i].xyzCurve(true);
-        if (other) others.push_back(MO_extrude_surface(*other, *along, form, centre).surface);
+        if (other) others.push_back(MO_extrude_surface(*other, *along, form, centre, tolerance).surface);
         if (!other || !others.back()) return 1;
     }
     if (!show(surface, made.surface.release(), "extrude")) return 1;

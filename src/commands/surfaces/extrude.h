@@ -2,6 +2,7 @@
 #pragma once
 #include <vector>
 
+#include "application/tolerances.h"
 #include "commands/command.h"
 #include "geometry/engines/extrude.h"
 
@@ -18,6 +19,7 @@ struct Extrude final : CommandOf<Extrude> {
     ExtrudeForm form = ExtrudeForm::Tube;
     int32_t caps =
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
+    double tolerance = get_crv_fit_tolerance();  ///< of tubes
     bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
     bool isReversed = false;       ///< along the path
 
@@ -32,6 +34,7 @@ struct Extrude final : CommandOf<Extrude> {
         io("backCap", backCap);
         io("form", form, Range(ExtrudeForm::Tube, ExtrudeForm::Flat));
         io("caps", caps, Range(0, 2));
+        io("tolerance", tolerance, AtLeast(1e-6));
         io("decidesDirection", decidesDirection, NotCopied);
         io("isReversed", isReversed, NotCopied);
     }

@@ -13,11 +13,25 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
+namespace {
+
+bool isOnAxis(const zq_spline& curve, const Point& point, const Vector& direction) {
+    for (int i = 0; i < curve.cvCount(); ++i) {
+        const double* cv = curve.cv(i);
+        const double weight = curve.rational ? cv[curve.dim] : 1;
+        const Point place(cv[0] / weight, cv[1] / weight, cv[2] / weight);
+        if (cross(place - point, direction).length() > ZQ_tol_dist) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance) {
     qxLinear::Vector direction = axis.direction;
     const bool isTurn = std::isfinite(sweep.from) && std::isfinite(sweep.to) && sweep.from != sweep.to;
-    if (!isTurn || !direction.normalize()) return nullptr;
+    if (!isTurn || !direction.normalize() || isOnAxis(profile, axis.point, direction)) return nullptr;
     const double* const point = axis.point.data();
     ZqOwned<zq_surface> surface(
         std::abs(sweep.pitch) <= ZQ_tol_dist
