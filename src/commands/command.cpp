@@ -78,23 +78,49 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
     if (!curve) return false;
-    if (isThere(output))
+    if (isThere(output)) {
+        double toNode[4][4];
+        MO_get_true_inverse_global_matrix(output.value, toNode, true);
+        MO_transform_zq_spline(toNode, curve);
         DAG_replace_zq_spline(output.value, curve);
-    else
+    } else {
         showNew(output, DAG_new_spline_node(curve, "curve"));
+    }
     return true;
+}
+
+template <class Record>
+void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs) {
+    if (outputs.size() <= count) return;
+    const auto first = outputs.begin() + static_cast<ptrdiff_t>(count);
+    const std::vector<Output<Record*>> leaving(first, outputs.end());
+    outputs.erase(first, outputs.end());
+    declare();  // else each of them would be looked for among all others when it goes
+    for (auto output = leaving.rbegin(); output != leaving.rend(); ++output)
+        if (output->value) command_fields::remove(output->value);
+}
+template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
+template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
+
+template <class Shape, class Show>
+bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes,
+                           Show showOne) {
+    if (shapes.empty()) return false;
+    keepFirst(shapes.size(), outputs);
+    outputs.resize(shapes.size());
+    bool areShown = true;
+    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], shapes[i].release());
+    return areShown;
 }
 
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                           const char* name) {
-    while (outputs.size() > surfaces.size()) {
-        command_fields::remove(outputs.back().value);
-        outputs.pop_back();
-    }
-    outputs.resize(surfaces.size());
-    bool areShown = !surfaces.empty();
-    for (size_t i = 0; i < surfaces.size(); ++i) areShown &= show(outputs[i], surfaces[i].release(), name);
-    return areShown;
+    return showEach(outputs, std::move(surfaces),
+                    [&](auto& output, zq_surface* surface) { return show(output, surface, name); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves) {
+    return showEach(outputs, std::move(curves),
+                    [&](auto& output, zq_spline* curve) { return show(output, curve); });
 }
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
@@ -104,10 +130,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
             zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
 
-    while (outputs.size() > parts.size()) {
-        if (outputs.back()) command_fields::remove(outputs.back().value);
-        outputs.pop_back();
-    }
+    if (parts.empty()) return false;
+    keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
@@ -117,5 +141,5 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
         if (outputs[i]) outputs[i]->ownerKey = command();
     }
-    return !parts.empty();
+    return true;
 }

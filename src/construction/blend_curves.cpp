@@ -43,13 +43,7 @@ void MO_Blend_Curve_Pt::declare() {
     if (base == links.base && instance.node() == links.node) return;
     links.base = base, links.node = instance.node();
     links.all.clear();
-    if (!instance.isValid()) return;
-    links.all.emplace_front(*curve, DependenceLink::Reads, instance.node());
-    if (instance.path())
-        for (const Dag_node* group : instance.path()->nodes)
-            links.all.emplace_front(*curve, DependenceLink::Reads, group);
-    if (const auto* onCurve = dynamic_cast<const qxDMD::CurveOnSurfacePoint*>(ground))
-        links.all.emplace_front(*curve, DependenceLink::Reads, onCurve->curveOnSurface());
+    if (ground) ground->addLinks(links.all, *curve, DependenceLink::Reads);
 }
 
 void announceChange(MO_Blend_Curve* curve) {

@@ -95,8 +95,9 @@ class Dependent {
 /// That somebody reads or makes a thing, for as long as the object lives.
 class DependenceLink {
  public:
-    /// Who only names a thing hears when its record is freed, and of nothing else.
-    enum Role : uint8_t { Reads, Makes, Names };
+    /// Who only names a thing hears when its record is freed, and of nothing else. Who reads a point that lies on a thing comes
+    /// behind it, and goes on without it.
+    enum Role : uint8_t { Reads, Makes, Names, ComesBehind, kRoleCount };
     /// Who makes a node makes what lies below it, and on it.
     DependenceLink(Dependent& dependent, Role role, const Dag_node* node);
     DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve);

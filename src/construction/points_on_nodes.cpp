@@ -104,6 +104,15 @@ void GroundedPoint::standOn(const void* record, bool isAway) {
     GroundEvents::followers().add(record, this);
 }
 
+void GroundedPoint::addLinks(std::forward_list<DependenceLink>& links, Dependent& dependent,
+                             DependenceLink::Role role) const {
+    if (!m_instance.isValid()) return;
+    links.emplace_front(dependent, role, m_instance.node());
+    if (m_instance.path())
+        for (const Dag_node* group : m_instance.path()->nodes) links.emplace_front(dependent, role, group);
+    if (m_curve) links.emplace_front(dependent, role, m_curve);
+}
+
 bool GroundedPoint::isThere() const {
     return m_instance.isValid() && std::ranges::none_of(m_grounds, &Ground::isAway);
 }

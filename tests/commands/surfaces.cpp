@@ -11,11 +11,15 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "construction/points_in_space.h"
+#include "construction/points_on_nodes.h"
 #include "events/events.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -98,7 +102,7 @@ TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
     Dag_node* const bent = line({{{0, 5, 0}}, {{5, 5, 3}}, {{10, 5, 0}}});
     auto made = std::make_unique<Skin>();
     made->sections = {on(straight), on(bent)};
-    made->options.isLinear = true;
+    made->isLinear = true;
     Skin& skin = install(std::move(made));
     const zq_surface& surface = *DAG_get_zq_surface(skin.surface);
     const auto top = at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 1);
@@ -130,8 +134,7 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     MSG_send_update();
     EXPECT_EQ(revolve.surfaces.size(), 1U);
 
-    revolve.sweep.pitch = 1;
-    revolve.command()->touch();
+    change(&revolve, &Revolve::pitch, 1.);
     MSG_send_update();
     EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,
                 1e-2);
@@ -218,7 +221,7 @@ TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
     auto sheet = [&](double z) {
         auto made = std::make_unique<Skin>();
         made->sections = {on(line({{{-5, -5, z}}, {{5, -5, z}}})), on(line({{{-5, 5, z}}, {{5, 5, z}}}))};
-        made->options.isLinear = true;
+        made->isLinear = true;
         return install(std::move(made)).surface.value;
     };
     auto turned = std::make_unique<Revolve>();
@@ -245,6 +248,114 @@ TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
     EXPECT_EQ(intersect.onFirst.size(), intersect.onTarget.size());
     lift(flat, 1);
     EXPECT_NEAR(radius(), 2, 0.011);
+}
+
+TEST_F(SurfaceCommands, PointsGiveTheAxis) {
+    auto hull = std::make_unique<Skin>();
+    hull->sections = {on(line({{{-9, 0, 0}}, {{9, 0, 0}}})), on(line({{{-9, 9, 0}}, {{9, 9, 0}}}))};
+    hull->isLinear = true;
+    Dag_node* const side = hull->sections[0]->node();
+    Dag_node* const sheet = install(std::move(hull)).surface;
+    const auto onSheet = [&](double x, double y) {
+        double uv[2];
+        const double place[3] = {x, y, 0};
+        EXPECT_TRUE(zq_cls_pt_srf(DAG_get_zq_surface(sheet), place, uv));
+        return qx::Reference(new qxDMD::Point(new qxDMD::SurfacePoint(DagNodeInstance(sheet), uv[0], uv[1])));
+    };
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(line({{{1, 2, 0}}, {{5, 2, 0}}}))};
+    made->points = {onSheet(0, 0), onSheet(1, 0)};
+    Revolve& revolve = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[0]), 1e-6); };
+    EXPECT_NEAR(area(), 2 * M_PI * 2 * 4, 1e-4);
+
+    // Nobody sees the sheet, and yet it has to follow its curve first.
+    DAG_set_disp_invisible(sheet, true);
+    DagTransform lowered = DAG_transform_get(side);
+    lowered.translation[1] = -1;
+    DAG_transform_set(side, lowered);
+    MSG_send_dag_modified(side);
+    MSG_send_update();
+    EXPECT_NEAR(area(), 2 * M_PI * 3 * 4, 1e-4);
+
+    DAG_delete_node(sheet);
+    MSG_send_update();
+    ASSERT_TRUE(revolve.command()->isThere()) << "the points stay where they were";
+    revolve.points[0].value->setBase(new qxDMD::SpacePoint({0, 1, 0}));
+    revolve.points[1].value->setBase(new qxDMD::SpacePoint({1, 1, 0}));
+    MSG_send_update();
+    EXPECT_NEAR(area(), 2 * M_PI * 1 * 4, 1e-4);
+}
+
+TEST_F(SurfaceCommands, FivePointsMakeABulgedBody) {
+    auto made = std::make_unique<Revolve>();
+    for (const qxLinear::Point& place :
+         {qxLinear::Point(5, 0, 0.2), qxLinear::Point(0, 5, 0), qxLinear::Point(-5, 0, -0.2),
+          qxLinear::Point(4.7, 0, -1), qxLinear::Point(4.9, 0, 1)})
+        made->points.emplace_back(qxDMD::SpacePoint::createPoint(place));
+    Revolve& revolve = install(std::move(made));
+    const double radius = (1 + 0.2 * 0.2) / (2 * 0.2);  // of an arc that is 2 high and 0.2 deep
+    const zq_surface& surface = *DAG_get_zq_surface(revolve.surfaces[0]);
+    for (const double share : {0.0, 0.3, 1.0}) {
+        const auto place = at(revolve.surfaces[0], std::lerp(surface.u.start(), surface.u.end(), share), 1);
+        EXPECT_NEAR(std::hypot(std::hypot(place[0], place[1]) - (5 - radius), place[2]), radius, 1e-9);
+    }
+    change(&revolve, &Revolve::direction, 0.);
+    EXPECT_NE(revolve.validate(), 0) << "there is no axis";
+}
+
+TEST_F(SurfaceCommands, AllCurvesOfANodeAreExtruded) {
+    const auto ring = [](double radius) {
+        const double centre[3] = {0, 0, 0}, normal[3] = {0, 0, 1};
+        return zq_bs_cir_CrN(centre, radius, normal);
+    };
+    Dag_node* const letter = add(ring(3));
+    ASSERT_TRUE(DAG_add_zq_spline(letter, ring(1)));
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(letter);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 2}}}));
+    made->takesAllCurves = true;
+    made->caps = 2;
+    Extrude& extrude = install(std::move(made));
+    ASSERT_EQ(extrude.otherSurfaces.size(), 1U);
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.otherSurfaces[0]), 1e-6), 2 * M_PI * 2, 1e-4);
+    EXPECT_FALSE(extrude.frontCap);
+
+    DAG_add_zq_spline(letter, ring(0.5));
+    MSG_send_update();
+    EXPECT_EQ(extrude.otherSurfaces.size(), 2U);
+}
+
+TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
+    Dag_node* const pipe = install(std::move(turned)).surfaces[0];
+    Dag_node* const above = line({{{-1, 9, -2}}, {{1, 9, 3}}});
+    auto thrown = std::make_unique<ProjectNormal>();
+    thrown->curves = {on(above)};
+    thrown->surface = pipe;
+    thrown->isInSpace = true;
+    ProjectNormal& project = install(std::move(thrown));
+    ASSERT_EQ(project.curvesInSpace.size(), 1U);
+    EXPECT_TRUE(project.results.empty());
+    const auto offSurface = [&] {
+        double worst = 0, place[3];
+        const zq_spline* curve = DAG_get_zq_spline(project.curvesInSpace[0]);
+        for (double share = 0; share <= 1; share += 0.01) {
+            zq_eval_bs_0(std::lerp(curve->start(), curve->end(), share), curve, place);
+            worst = std::max(worst, std::abs(std::hypot(place[0], place[1]) - 2));
+        }
+        return worst;
+    };
+    EXPECT_LT(offSurface(), 0.01);
+    change(&project, &ProjectNormal::spans, 6);
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_spline(project.curvesInSpace[0])->spans, 6);
+    EXPECT_LT(offSurface(), 0.01);
+
+    lift(above, 100);
+    EXPECT_NE(project.command()->status, 0);
+    EXPECT_EQ(project.curvesInSpace.size(), 1U) << "the last result stays";
 }
 
 }  // namespace

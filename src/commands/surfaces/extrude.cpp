@@ -48,7 +48,11 @@ bool Extrude::showCap(Output<Dag_node*>& cap, const zq_spline& outline, const qx
 }
 
 int Extrude::run() {
-    const zq_spline* profile = shape->xyzCurve(true);
+    std::vector<MoContact> profiles;
+    const int count = takesAllCurves ? DAG_count_splines(shape->node()) : 0;
+    for (int i = 1; i <= count; ++i) profiles.emplace_back(shape->instance(), i);
+    if (profiles.empty()) profiles.push_back(shape);
+    const zq_spline* profile = profiles.front().xyzCurve(true);
     const zq_spline* way = path->xyzCurve(true);
     if (!profile || !way) return 1;
     if (std::exchange(decidesDirection, false) && zq_q_bs_clsd(way) != 1)
@@ -61,12 +65,19 @@ int Extrude::run() {
     qxLinear::Point centre(begin);
     if (form == ExtrudeForm::TubeAbout && shape->node())
         centre = DAG_get_rotate_pivot(DAG_transform_get(shape->node()));
-    Extruded made = MO_extrude_surface(*profile, *along, form, centre);
+    Extruded made = MO_extrude_surface(*profile, *along, form, centre, tolerance);
+    std::vector<ZqOwned<zq_surface>> others;
+    for (size_t i = 1; i < profiles.size(); ++i) {
+        const zq_spline* other = profiles[i].xyzCurve(true);
+        if (other) others.push_back(MO_extrude_surface(*other, *along, form, centre, tolerance).surface);
+        if (!other || !others.back()) return 1;
+    }
     if (!show(surface, made.surface.release(), "extrude")) return 1;
+    if (!showAll(otherSurfaces, std::move(others), "extrude")) keepFirst(0, otherSurfaces);
 
     double normal[3];
-    const bool canHaveCaps =
-        zq_q_bs_clsd(profile) == 1 && zq_q_bs_planar(profile, normal) == 1 && zq_q_bs_clsd(way) != 1;
+    const bool canHaveCaps = !takesAllCurves && zq_q_bs_clsd(profile) == 1 &&
+                             zq_q_bs_planar(profile, normal) == 1 && zq_q_bs_clsd(way) != 1;
     qxLinear::AffineMatrix start;
     if (form == ExtrudeForm::TubeAbout) start.translate(qxLinear::Point(begin) - centre);
     const bool hasFront = canHaveCaps && caps >= 1 && showCap(frontCap, *profile, start, "front_cap");

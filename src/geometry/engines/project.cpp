@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "geometry/curves/pieces.h"
+#include "geometry/curves/refit.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
@@ -106,6 +107,17 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     }
     if (isHitting) close(curve.end());
     return found;
+}
+
+ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
+                                        nurbs::EvenSpans wanted) {
+    const ZqOwned<zq_curve> fitted(zq_crv_fit_bs_uv(&uvCurve, &surface, tolerance));
+    if (!fitted) return nullptr;
+    ZqOwned<zq_spline> curve(zq_bs_copy(fitted->first));
+    if (wanted.spans <= 0) return curve;
+    ZqOwned<zq_spline> even(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, wanted.degree, wanted.spans, 0, ZQ_FORM_OPEN, 1));
+    return even && MC_bs_mvls_fit_crv(curve.get(), even.get(), 3) >= 0 ? std::move(even) : nullptr;
 }
 
 bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,
