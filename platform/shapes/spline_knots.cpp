@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/node_store.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
@@ -199,14 +200,10 @@ void MC_remove_redundant_knots(zq_spline* spline, double tolerance) {
 void MC_remove_multiple_knots(zq_spline* spline) {
     if (!nurbs::isSound(spline)) return;
     Polygon p = nurbs::polygonOf(*spline);
-    std::vector<int> gone;
-    for (const double t : nurbs::innerKnots(p, 0))
-        while (std::count(p.knots.begin(), p.knots.end(), t) > 1) {
-            int point = 0;
-            if (nurbs::removeCopy(p, spline->form == ZQ_FORM_PERIODIC, t, HUGE_VAL, &point) < 0) break;
-            gone.push_back(point);
-        }
-    if (!gone.empty()) put(*spline, std::move(p), gone);
+    const std::vector<int> gone = nurbs::removeMultiples(p, spline->form == ZQ_FORM_PERIODIC);
+    if (gone.empty()) return;
+    nurbs::setPolygon(*spline, std::move(p));
+    nurbs::pointsRemoved(*spline, gone);
 }
 
 void MC_fill_multiple_knots(zq_spline* spline) {
