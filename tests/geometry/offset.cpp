@@ -1,5 +1,7 @@
 #include "geometry/curves/offset.h"
 
+#include <gmock/gmock.h>
+
 #include "../nurbs/fixtures.h"
 #include "geometry/curves/loops.h"
 #include "geometry/curves/samples.h"
@@ -9,6 +11,7 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/transform.h"
 
 using enum Kind::Ends;
@@ -104,6 +107,57 @@ TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
                 EXPECT_TRUE(zq_q_bs_clsd(result->first));
                 EXPECT_NEAR(distances(*result->first, *square).first, 1, 1e-6);
             }
+        }
+}
+
+TEST(Offset, WhatHasNoRoomIsGone) {
+    const double centre[3] = {}, a[] = {5, 0, 0}, b[] = {0, 5, 0}, flat[] = {0, 2, 0}, pi = 3.14159265358979;
+    const Spline circle(zq_bs_ell(centre, a, b, 0, 2 * pi)), half(zq_bs_ell(centre, a, b, 0, pi)),
+        ellipse(zq_bs_ell(centre, a, flat, 0.3, 0.3 + 2 * pi));
+    // Two rooms, the larger one begun in its middle, and a passage of the width 1. In one of them the sides of the passage
+    // are level: its offsets run along themselves.
+    const auto rooms = [](double level) {
+        return std::vector<std::pair<double, double>>{{5, 0},
+                                                      {10, 0},
+                                                      {10, 4.5},
+                                                      {30, 4.5},
+                                                      {30, 2},
+                                                      {36, 2},
+                                                      {36, 8},
+                                                      {30 + level, 8},
+                                                      {30 + level, 5.5},
+                                                      {10, 5.5},
+                                                      {10 - level, 5.5},
+                                                      {10 - level, 10},
+                                                      {0, 10},
+                                                      {0, 0},
+                                                      {5, 0}};
+    };
+    const Spline lines = polygon(rooms(1)), smooth = polygon(rooms(1), 3), level = polygon(rooms(0), 3);
+    struct Case {
+        const Spline& curve;
+        double distance;
+        std::vector<double> lengths;  ///< of what is left
+        double farthest = 1e7;
+    };
+    for (const Case& c :
+         {Case{circle, 4, {2 * pi}}, Case{circle, 5, {}}, Case{circle, 7, {}}, Case{half, 7, {}},
+          Case{half, -1, {6 * pi}}, Case{ellipse, 2.1, {}}, Case{ellipse, 30, {}}, Case{lines, 1, {32, 16}},
+          Case{smooth, 1, {32, 16}}, Case{level, 1, {32, 16}, 0}, Case{lines, 3.5, {10}},
+          Case{smooth, 3.5, {10}}, Case{level, 3.5, {12}, 0}, Case{lines, 6, {}}, Case{smooth, 6, {}}})
+        for (const double away : {0.0, c.farthest}) {
+            const Spline moved(zq_bs_copy(c.curve.get()));
+            const double way[] = {away, 0, 0};
+            zq_tr_bs_trn(moved.get(), way);
+            const auto result = MC_offset_bs(moved.get(), {.distance = c.distance, .spanFactor = 50});
+            std::vector<double> lengths;
+            if (result)
+                zq_for_ring(result->first, [&](const zq_spline* piece) {
+                    lengths.push_back(std::round(1e2 * zq_len_bs(piece, 1e-6)) / 1e2);
+                    EXPECT_EQ(zq_q_bs_clsd(piece), c.curve != half);
+                });
+            std::ranges::sort(lengths, std::greater());
+            EXPECT_THAT(lengths, testing::Pointwise(testing::DoubleNear(0.011), c.lengths)) << c.distance;
         }
 }
 

@@ -7,8 +7,9 @@
 #include <vector>
 
 #include "application/tolerances.h"
-#include "geometry/curves/join.h"
+#include "base/join.h"
 #include "geometry/curves/loops.h"
+#include "geometry/curves/offset_trim.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
@@ -258,16 +259,22 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
 
 namespace {
 
+/// Whether one piece ends where the next one starts, as nearly as was asked for.
+bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& offset) {
+    double end[3], start[3];
+    return zq_set_pt_soe_bs(piece, 1, end) == 0 && zq_set_pt_soe_bs(next, 0, start) == 0 &&
+           zq_v_dist(end, start, piece->dim) <=
+               std::max(ZQ_tol_dist, std::min(get_crv_fit_tolerance(), offset.tolerance));
+}
+
 /// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
     pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
-        double end[3], start[3];
-        if (zq_set_pt_soe_bs(a.get(), 1, end) != 0 || zq_set_pt_soe_bs(b.get(), 0, start) != 0) return false;
-        const bool isMeeting = zq_v_dist(end, start, a->dim) <= get_crv_fit_tolerance();
-        if (!isMeeting && offset.connection == CONNECT_DIRECTLY) return false;
+        const bool meets = isMeeting(a.get(), b.get(), offset);
+        if (!meets && offset.connection == CONNECT_DIRECTLY) return false;
         zq_spline* next = b.release();
-        const bool isJoined = MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, a.get(),
-                                                &next, 4 * offset.distance);
+        const bool isJoined = MO_connect_curves(meets ? CONNECT_DIRECTLY : offset.connection, a.get(), &next,
+                                                4 * offset.distance);
         b.reset(next);
         return isJoined;
     });
@@ -275,54 +282,85 @@ void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
 
 /// A single piece of a closed curve runs on to its own start.
 void close(zq_spline* piece, const MC_Offset& offset) {
-    if (offset.connection == CONNECT_DIRECTLY) return;
-    zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, 4 * offset.distance);
-    if (bridge && zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
-}
-
-}  // namespace
-
-ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
-    return MC_offset_bs(
-        spline, offset,
-        [&](const zq_spline& segment, double* off) { return MC_offset_segment(&segment, offset, off); },
-        deviation);
-}
-
-ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               double* deviation) {
-    if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
-    const bool isClosed = zq_q_bs_clsd(spline);
-    std::vector<ZqOwned<zq_spline>> pieces;
-    double worst = 0;
-    if (spline->degree == 1) {
-        pieces.emplace_back(zq_bs_copy(spline));
-        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return nullptr;
-    } else {
-        constexpr double kCorner = 0.9999;  // more than a degree
-        const ZqOwned<zq_curve> segments(MC_split_at_kinks(spline, kCorner));
-        if (!segments) return nullptr;
-        bool isWhole = true;
-        zq_for_ring(segments->first, [&](const zq_spline* segment) {
-            double off = 0;
-            pieces.push_back(move(*segment, &off));
-            isWhole &= pieces.back() != nullptr;
-            worst = std::max(worst, off);
-        });
-        if (!isWhole) return nullptr;
-        join(pieces, offset);
-        if (isClosed && pieces.size() == 1) close(pieces.front().get(), offset);
+    if (!isMeeting(piece, piece, offset)) {
+        zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, 4 * offset.distance);
+        if (!bridge) return;
+        if (zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
     }
-    if (deviation) *deviation = worst;
+    if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
+}
 
-    ZqOwned<zq_curve> result(zq_bld_crv(spline->dim));
+/// The offset of all segments in as few pieces as possible.
+std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
+                                            const MC_MoveSegment& move, double& deviation) {
+    std::vector<ZqOwned<zq_spline>> pieces;
+    if (spline.degree == 1) {
+        pieces.emplace_back(zq_bs_copy(&spline));
+        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) pieces.clear();
+        return pieces;
+    }
+    constexpr double kCorner = 0.9999;  // more than a degree
+    const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
+    if (!segments) return pieces;
+    bool isWhole = true;
+    zq_for_ring(segments->first, [&](const zq_spline* segment) {
+        double off = 0;
+        pieces.push_back(move(*segment, &off));
+        isWhole &= pieces.back() != nullptr;
+        deviation = std::max(deviation, off);
+    });
+    if (!isWhole) return {};
+    join(pieces, offset);
+    if (pieces.size() == 1 && zq_q_bs_clsd(&spline)) close(pieces.front().get(), offset);
+    return pieces;
+}
+
+ZqOwned<zq_curve> curveOf(std::vector<ZqOwned<zq_spline>>& pieces, int dim) {
+    if (pieces.empty()) return nullptr;
+    ZqOwned<zq_curve> result(zq_bld_crv(dim));
     for (ZqOwned<zq_spline>& piece : pieces) {
-        if (offset.cutLoops)
-            MC_cut_self_intersections(piece.get(), isClosed && pieces.size() == 1, LOOPS_JOINED,
-                                      offset.cornerRadius);
         zq_set_form_bs(piece.get());
         zq_crv_app_bs(result.get(), piece.release());
     }
     zq_set_form_crv(result.get());
     return result;
+}
+
+bool canOffset(const zq_spline* spline) {
+    return nurbs::isSound(spline) && spline->dim >= 2 && spline->dim <= 3;
+}
+
+}  // namespace
+
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
+    const auto move = [&](const zq_spline& segment, double* off) {
+        return MC_offset_segment(&segment, offset, off);
+    };
+    if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
+    if (!canOffset(spline)) return nullptr;
+    double worst = 0;
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    if (deviation) *deviation = worst;
+    if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
+
+    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
+    const MC_OffsetCheck check(*spline, isClosed, offset, worst);
+    std::vector<ZqOwned<zq_spline>> standing;
+    for (ZqOwned<zq_spline>& piece : pieces)
+        std::ranges::move(MC_trim_offset(std::move(piece), isClosed, check, offset.cornerRadius),
+                          std::back_inserter(standing));
+    return curveOf(standing, spline->dim);
+}
+
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
+                               double* deviation) {
+    if (!canOffset(spline)) return nullptr;
+    double worst = 0;
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    if (deviation) *deviation = worst;
+    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
+    if (offset.cutLoops)
+        for (const ZqOwned<zq_spline>& piece : pieces)
+            MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius);
+    return curveOf(pieces, spline->dim);
 }
