@@ -105,9 +105,9 @@ class Reduction {
     }
 
     /// In every period.
-    bool removeCopyOf(double t) {
+    bool removeCopyOf(double t, double allowed) {
         int point = 0;
-        if (removeCopy(m_all.p, true, t, HUGE_VAL, &point) < 0) return false;
+        if (removeCopy(m_all.p, true, t, allowed, &point) < 0) return false;
         m_all.numbers.erase(m_all.numbers.begin() + std::clamp(point, 0, m_all.p.cvCount()));
         m_all.moved.resize(m_all.p.knots.size());
         return true;
@@ -173,7 +173,7 @@ std::vector<int> removeRedundant(Polygon& p, double allowed) {
     return reduction.gone();
 }
 
-std::vector<int> removeMultiples(Polygon& p, bool periodic) {
+std::vector<int> removeMultiples(Polygon& p, bool periodic, double allowed) {
     Reduction reduction(p);
     double from = -HUGE_VAL, to = HUGE_VAL;
     if (periodic) {
@@ -182,7 +182,8 @@ std::vector<int> removeMultiples(Polygon& p, bool periodic) {
         const size_t near = std::min<size_t>(3 * reduction.polygon().degree, knots.size());
         for (size_t i = 0; i < knots.size(); ++i) {
             if (i == near && i + near < knots.size()) i = knots.size() - near;
-            while (multiplicity(reduction.polygon(), knots[i], 0) > 1 && reduction.removeCopyOf(knots[i])) {
+            while (multiplicity(reduction.polygon(), knots[i], 0) > 1 &&
+                   reduction.removeCopyOf(knots[i], allowed)) {
             }
         }
         if (knots.size() <= 2 * near) return reduction.gone();
@@ -191,7 +192,7 @@ std::vector<int> removeMultiples(Polygon& p, bool periodic) {
     reduction.run([&](const Polygon& part, int knot) {
         const double t = part.knots[knot];
         const bool isCopy = knot + 1 < static_cast<int>(part.knots.size()) && part.knots[knot + 1] == t;
-        return isCopy && t > from && t < to ? HUGE_VAL : -1;
+        return isCopy && t > from && t < to ? allowed : -1;
     });
     return reduction.gone();
 }

@@ -1,5 +1,7 @@
 // Taking knots away within a tolerance: the same for splines and for the rows of surfaces.
 #pragma once
+#include <cmath>
+
 #include "nurbs/numbers/polygon.h"
 
 namespace nurbs {
@@ -39,8 +41,8 @@ std::vector<int> removeRedundant(Polygon& p, double allowed);
 /// points that went, in the order they did.
 std::vector<int> removeExcess(Polygon& p);
 
-/// Leaves one copy of each inner knot, whatever that does to the shape. Answers the same.
-std::vector<int> removeMultiples(Polygon& p, bool periodic);
+/// The same only for copies of inner knots: one of each stays. Without `allowed` it does whatever that does to the shape.
+std::vector<int> removeMultiples(Polygon& p, bool periodic, double allowed = HUGE_VAL);
 
 /// The distinct values among the knots inside the domain.
 std::vector<double> innerKnots(const Polygon& p, double tolerance);
