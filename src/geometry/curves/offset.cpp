@@ -1,13 +1,16 @@
 #include "geometry/curves/offset.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "application/tolerances.h"
 #include "base/join.h"
+#include "base/tasks.h"
 #include "geometry/curves/loops.h"
 #include "geometry/curves/offset_trim.h"
 #include "nurbs/curves/curves.h"
@@ -15,6 +18,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
@@ -63,6 +67,20 @@ class ExactOffset {
         }
         const Vector moved = place->point + side * m_distance;
         std::copy_n(moved.data(), m_curve.dim, out);
+        return true;
+    }
+
+    /// Its derivative, where that can be told.
+    bool slopeAt(double t, double* out) const {
+        double d[3 * 3];
+        if (!m_polynomials || !m_frames.empty()) return false;
+        m_polynomials->at(t, d);
+        const Vector side = cross(m_normal, Vector(d + 3)), turn = cross(m_normal, Vector(d + 6));
+        const double length = side.length();
+        if (!(length > 1e-8 * (1 + Vector(d).length()))) return false;
+        const Vector unit = side / length;
+        const Vector slope = Vector(d + 3) + (turn - unit * dot(unit, turn)) * (m_distance / length);
+        std::copy_n(slope.data(), 3, out);
         return true;
     }
 
@@ -162,26 +180,74 @@ class ExactOffset {
     bool m_isUsable = true;
 };
 
+/// With joints at the knots that occur so often.
+std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction exact, int leastCopies,
+                                     double tolerance, int mostSpans, double* deviation) {
+    const auto end = std::ranges::lower_bound(curve.knots, exact.to);
+    for (auto knot = std::ranges::upper_bound(curve.knots, exact.from); knot < end;) {
+        const auto next = std::upper_bound(knot, end, *knot);
+        if (next - knot >= leastCopies) exact.joints.push_back(*knot);
+        knot = next;
+    }
+    auto polygon = nurbs::fitFunction(exact, tolerance, mostSpans, deviation);
+    if (polygon && polygon->spans > mostSpans) polygon.reset();
+    return polygon;
+}
+
+int spansWithDoubleKnots(int spans) {
+    return std::max(2 * spans, 8);
+}
+
 /// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth,
 /// unless that takes more spans than double knots do.
-std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
-                                     int mostSpans, double* deviation) {
-    const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
-    const auto fit = [&](int leastCopies, int most) {
-        exact.joints.clear();
-        for (auto knot = knots.begin(); knot != knots.end();) {
-            const auto next = std::upper_bound(knot, knots.end(), *knot);
-            if (next - knot >= leastCopies) exact.joints.push_back(*knot);
-            knot = next;
-        }
-        auto polygon = nurbs::fitFunction(exact, tolerance, most, deviation);
-        if (polygon && polygon->spans > most) polygon.reset();
-        return polygon;
+std::optional<nurbs::Polygon> fitted(const zq_spline& curve, const nurbs::FittedFunction& exact,
+                                     double tolerance, int mostSpans, double* deviation) {
+    const int withDoubleKnots = spansWithDoubleKnots(curve.spans), smooth = curve.degree - 1;
+    if (auto made = fitted(curve, exact, smooth, tolerance, std::min(withDoubleKnots, mostSpans), deviation))
+        return made;
+    if (auto made = fitted(curve, exact, 1, tolerance, mostSpans, deviation)) return made;
+    return mostSpans > withDoubleKnots ? fitted(curve, exact, smooth, tolerance, mostSpans, deviation)
+                                       : std::nullopt;
+}
+
+/// The same for long curves that take double knots: parts of them at the same time, with the right direction where they meet.
+std::optional<nurbs::Polygon> fittedInParts(const zq_spline& curve, const ExactOffset& offset,
+                                            const nurbs::FittedFunction& exact, double tolerance,
+                                            int mostSpans, double* deviation) {
+    constexpr int kPart = 32;
+    if (exact.periodic || curve.spans < 2 * kPart) return std::nullopt;
+    // Between knots the offset is as smooth as can be.
+    std::vector<double> bounds{exact.from};
+    const double* knot = curve.knots.data() + curve.degree - 1;
+    for (int i = kPart; i + kPart / 2 < curve.spans; i += kPart) {
+        while (i + 1 < curve.spans && !(knot[i] < knot[i + 1])) ++i;
+        bounds.push_back(std::midpoint(knot[i], knot[i + 1]));
+    }
+    bounds.push_back(exact.to);
+    const size_t count = bounds.size() - 1;
+    std::vector<std::array<double, 3>> slopes(bounds.size());
+    for (size_t i = 0; i <= count; ++i)
+        if (!offset.slopeAt(bounds[i], slopes[i].data())) return std::nullopt;
+
+    const int most = static_cast<int>(static_cast<double>(mostSpans) * 2 * kPart / curve.spans);
+    const auto part = [&](size_t i, int leastCopies, int spans, double* off) {
+        nurbs::FittedFunction some = exact;
+        some.from = bounds[i], some.to = bounds[i + 1];
+        some.startDerivative = slopes[i].data(), some.endDerivative = slopes[i + 1].data();
+        return fitted(curve, some, leastCopies, tolerance, spans, off);
     };
-    const int withDoubleKnots = std::max(2 * curve.spans, 8);
-    if (auto smooth = fit(curve.degree - 1, std::min(withDoubleKnots, mostSpans))) return smooth;
-    if (auto jointed = fit(1, mostSpans)) return jointed;
-    return mostSpans > withDoubleKnots ? fit(curve.degree - 1, mostSpans) : std::nullopt;
+    if (part(0, curve.degree - 1, spansWithDoubleKnots(kPart), nullptr)) return std::nullopt;
+    std::vector<std::optional<nurbs::Polygon>> parts(count);
+    std::vector<double> off(count);
+    qxUtil::parallelFor(count, 1, [&](size_t i) { parts[i] = part(i, 1, most, &off[i]); });
+    if (!std::ranges::all_of(parts, [](const auto& made) { return made.has_value(); })) return std::nullopt;
+
+    nurbs::Polygon whole = std::move(*parts[0]);
+    for (size_t i = 1; i < count; ++i) nurbs::append(whole, *parts[i]);
+    nurbs::removeMultiples(whole, false, 1e-3 * ZQ_tol_dist);
+    if (whole.spans > mostSpans) return std::nullopt;
+    if (deviation) *deviation = std::ranges::max(off);
+    return whole;
 }
 
 }  // namespace
@@ -200,9 +266,10 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     function.periodic = segment->form == ZQ_FORM_PERIODIC;
     constexpr int kFewest = 8;
     const int mostSpans = std::max(kFewest, static_cast<int>(offset.spanFactor * segment->spans));
-    std::optional<nurbs::Polygon> polygon;
     double place[3];
     if (!exact.at(function.from, place)) return nullptr;
+    std::optional<nurbs::Polygon> polygon =
+        fittedInParts(*segment, exact, function, offset.tolerance, mostSpans, deviation);
     // With too few spans for the tolerance, the nearest that they can do.
     constexpr int kAttempts = 40;
     double tolerance = offset.tolerance;
