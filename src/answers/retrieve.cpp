@@ -19,6 +19,7 @@ bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
 bool SR_validateHardwareShading(SR_WireFileAttributes& file);
 bool SR_prepareAnimation(SR_WireFileAttributes& file);
+bool SR_prepareDisplayables(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
 bool SR_applyRenderOptionsRead(SR_WireFileAttributes& file);
@@ -55,7 +56,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareCanvases, notBuiltYet},
     {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
     {hpfRetrieveStep::PrepareHistory, notBuiltYet},
-    {hpfRetrieveStep::PrepareDisplayables, notBuiltYet},
+    {hpfRetrieveStep::PrepareDisplayables, SR_prepareDisplayables},
     {hpfRetrieveStep::PrepareBookmarks, notBuiltYet},
     {hpfRetrieveStep::ReplaceOldGeometry, SR_replaceOldGeometry},
     {hpfRetrieveStep::Merge, SR_merge},

@@ -76,6 +76,7 @@ void MO_points_listen() {
     MSG_connect_dag_deleted(GroundEvents::left);
     MSG_connect_dag_undeleted(GroundEvents::returned);
     MSG_connect_dag_destroyed(GroundEvents::freed);
+    MSG_connect_dag_instanced(GroundEvents::passed);
     NodeChanges<[](Dag_node* node) { GroundEvents::changed(node); }>::connect();
     MSG_connect_cos_deleted(GroundEvents::left);
     MSG_connect_cos_undeleted(GroundEvents::returned);

@@ -6,6 +6,7 @@
 
 #include "base/memory.h"
 #include "construction/trim_records.h"
+#include "display/continuity_checks.h"
 #include "display/curve_points.h"
 #include "display/surface_points.h"
 #include "display/windows.h"
@@ -162,7 +163,10 @@ inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) 
 }
 
 /// One of each kind that there is.
-inline void showPoints(Dag_node* plate, Dag_node* line) {
+inline void showDisplayables(Dag_node* plate, Dag_node* line) {
+    Dag_node* piece = DAG_get_trim_face(plate)->selectors[0]->divides->pieces[0].node;
+    DISP_add_to_list(DISP_create_continuity_check(MoContact(DagNodeInstance(plate), MO_CmdContact::AtU, 1),
+                                                  MoContact(DagNodeInstance(piece), MO_CmdContact::AtU, 1)));
     DISP_add_to_list(DISP_create_surface_point(plate, 0.25, 0.75));
     DISP_add_to_list(DISP_create_curve_point(line, 2.5));
     DISP_hide(DISP_add_to_list(DISP_create_cos_point(DAG_get_curves_on_surface(plate), 1.5)));
@@ -190,7 +194,7 @@ inline void showEverything() {
     showShell();
     Dag_node* line = showLine();
     line->layer = first;
-    showPoints(plate, line);
+    showDisplayables(plate, line);
     Dag_node* group = show(DAG_new_node("group"));
     DAG_insert_below(group, DAG_new_node("part"));
     DAG_insert_instance(group, DAG_new_node("copy"));
