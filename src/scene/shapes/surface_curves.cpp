@@ -231,14 +231,16 @@ bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     return true;
 }
 
+void DAG_delete_curve_on_surface(MO_Curve_on_Surface* cos) {
+    if (!cos || !cos->surfaceNode) return;
+    runCommand<SurfaceCurveCommand>(surfaceRecord(cos->surfaceNode), cos, cos->prev, false);
+}
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
-    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
-    if (!cos) return;
-    runCommand<SurfaceCurveCommand>(surfaceRecord(node), cos, cos->prev, false);
+    DAG_delete_curve_on_surface(DAG_get_curve_on_surface_n(node, n));
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
-    while (DAG_get_curves_on_surface(node)) DAG_delete_curve_on_surface_n(node, 1);
+    while (MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(node)) DAG_delete_curve_on_surface(cos);
 }
 
 void DAG_delete_loose_curves_on_surface() {
@@ -246,14 +248,16 @@ void DAG_delete_loose_curves_on_surface() {
     const auto deleteLooseOnes = [](Dag_node* node) {
         for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
             if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
-                DAG_delete_curve_on_surface_n(node, DAG_count_curves_on_surface(cos));
+                DAG_delete_curve_on_surface(cos);
     };
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
-    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
-    if (!cos || !spline || cos->spline == spline) return;
+    DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
+}
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
+    if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
@@ -343,13 +347,19 @@ void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
     cos->flags |= COS_CHANGED;
 }
 
+static void refreshType(Dag_node* surface) {
+    const uint32_t type = DAG_type_of_surface(surfaceRecord(surface));
+    for (Dag_node* each = DAG_get_first_instance(surface); each; each = each->nextInstance)
+        DAG_set_type(each, type);
+}
+
 void MO_cos_take(MO_Curve_on_Surface* cos) {
     Dag_node* node = cos->surfaceNode;
     if (!node) return;
     VO_undo_call_unsupported("MO_cos_take");
     VO_ll_remove(surfaceRecord(node)->curvesOnSurface, cos);
     cos->surfaceNode = nullptr;
-    DAG_update_trim_info(node);
+    refreshType(node);
     dag_undo_refresh(node);
 }
 
@@ -365,7 +375,7 @@ void MO_cos_free(MO_Curve_on_Surface** handle) {
     VO_ll_remove(ss ? ss->curvesOnSurface : unlisted, cos);
     if (ss) {
         MO_trim_record_forget_cos(ss->trimInfo.get(), cos);
-        DAG_update_trim_info(node);
+        refreshType(node);
     }
     zq_delete(&cos->spline);
     free_hanger_list(cos->hangers);
@@ -468,7 +478,5 @@ void DAG_update_trim_info(Dag_node* node) {
             for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
                 cos->flags &= ~COS_TRIM_EDGE;
     }
-    const uint32_t type = DAG_type_of_surface(ss);
-    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
-        DAG_set_type(each, type);
+    refreshType(node);
 }
