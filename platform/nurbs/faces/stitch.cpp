@@ -55,6 +55,7 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
         zq_face_join_seams(face, tolerance, checkpoints);
     }
     const Neighbours neighbours = joinAll(faces, tolerance, checkpoints);
+    for (zq_face* face : faces) closeTinyEdges(face, tolerance);
 
     std::vector<ZqOwned<zq_shell>> shells;
     std::vector<bool> isDone(faces.size(), false);
