@@ -77,6 +77,10 @@ void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
 
 namespace {
 
+constexpr bool holdsSurface(uint32_t type) {
+    return type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
+}
+
 class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
  public:
     SwapContentsCommand(qxUndo::Group* group, Dag_node* node, uint32_t type, void* contents)
@@ -96,6 +100,9 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
         const bool hadContents = m_node->down, getsContents = m_contents;
         if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
         if (DAG_get_state_0040(m_node)) return m_isVoid = true;  // a listener deleted it
+        if (hadContents && getsContents && holdsSurface(m_type) && holdsSurface(DAG_get_type(m_node)))
+            api_notify_exchanged_surface_deleted(DAG_get_spline_surface(m_node),
+                                                 static_cast<Spline_surface*>(m_contents.get()));
         api_notify_contents_deleted(m_node);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             releaseRecord(m_node, ss);
