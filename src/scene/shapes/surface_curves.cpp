@@ -1,5 +1,8 @@
 #include "scene/shapes/surface_curves.h"
 
+#include <algorithm>
+#include <array>
+#include <functional>
 #include <utility>
 
 #include "application/lists.h"
@@ -100,12 +103,15 @@ MO_Curve_on_Surface* DAG_find_picked_curve_on_surface(const Dag_node* node, cons
 
 namespace {
 
-/// The end of a surface's list. Many curves are drawn one behind another: none of them looks for it from the start.
-MO_Curve_on_Surface* latelyLast = nullptr;
+/// The ends of some surfaces' lists. Many curves are drawn one behind another, often on several surfaces by turns: none of
+/// them looks for the end from the start.
+std::array<MO_Curve_on_Surface*, 64> latelyLast;
+
 MO_Curve_on_Surface* lastCurveOn(const Spline_surface* ss) {
-    const bool isKnown = latelyLast && ss->curvesOnSurface && latelyLast->surfaceNode == ss->node &&
-                         (latelyLast->prev || latelyLast == ss->curvesOnSurface);
-    return latelyLast = VO_ll_last(isKnown ? latelyLast : ss->curvesOnSurface);
+    MO_Curve_on_Surface*& lately = latelyLast[std::hash<const void*>()(ss) / sizeof(*ss) % latelyLast.size()];
+    const bool isKnown = lately && ss->curvesOnSurface && lately->surfaceNode == ss->node &&
+                         (lately->prev || lately == ss->curvesOnSurface);
+    return lately = VO_ll_last(isKnown ? lately : ss->curvesOnSurface);
 }
 
 /// Puts a curve into its surface's list, or takes it out. The node's type follows.
@@ -265,9 +271,20 @@ void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
 
 // ---- Records
 
+namespace {
+
+/// What curves and trims a surface has shows in its node's type.
+void followTypes(Dag_node* node) {
+    const uint32_t type = DAG_type_of_surface(surfaceRecord(node));
+    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+        DAG_set_type(each, type);
+}
+
+}  // namespace
+
 MO_Curve_on_Surface* MO_cos_alloc(Dag_node* node) {
     auto* cos = qx::newRecord<MO_Curve_on_Surface>();
-    if (MO_cos_append_list(node, surfaceRecord(node), cos)) DAG_update_trim_info(node);
+    if (MO_cos_append_list(node, surfaceRecord(node), cos)) followTypes(node);
     MSG_send_cos_created(cos);
     return cos;
 }
@@ -290,7 +307,7 @@ MO_Curve_on_Surface* MO_cos_create(Dag_node* node, zq_spline* spline, bool copy,
 bool MO_cos_append_list(Dag_node* node, Spline_surface* ss, MO_Curve_on_Surface* chain) {
     if (!node || !ss || !chain) return false;
     MO_cos_list_set_surface_node(chain, node);
-    if (MO_Curve_on_Surface* last = VO_ll_last(ss->curvesOnSurface)) {
+    if (MO_Curve_on_Surface* last = lastCurveOn(ss)) {
         last->next = chain;
         chain->prev = last;
     } else {
@@ -347,19 +364,13 @@ void MO_cos_set_spline(MO_Curve_on_Surface* cos, const zq_spline* spline) {
     cos->flags |= COS_CHANGED;
 }
 
-static void refreshType(Dag_node* surface) {
-    const uint32_t type = DAG_type_of_surface(surfaceRecord(surface));
-    for (Dag_node* each = DAG_get_first_instance(surface); each; each = each->nextInstance)
-        DAG_set_type(each, type);
-}
-
 void MO_cos_take(MO_Curve_on_Surface* cos) {
     Dag_node* node = cos->surfaceNode;
     if (!node) return;
     VO_undo_call_unsupported("MO_cos_take");
     VO_ll_remove(surfaceRecord(node)->curvesOnSurface, cos);
     cos->surfaceNode = nullptr;
-    refreshType(node);
+    followTypes(node);
     dag_undo_refresh(node);
 }
 
@@ -372,15 +383,15 @@ void MO_cos_free(MO_Curve_on_Surface** handle) {
     Dag_node* node = cos->surfaceNode;
     Spline_surface* ss = surfaceRecord(node);
     MO_Curve_on_Surface* unlisted = nullptr;
+    std::ranges::replace(latelyLast, cos, cos->prev);
     VO_ll_remove(ss ? ss->curvesOnSurface : unlisted, cos);
     if (ss) {
         MO_trim_record_forget_cos(ss->trimInfo.get(), cos);
-        refreshType(node);
+        followTypes(node);
     }
     zq_delete(&cos->spline);
     free_hanger_list(cos->hangers);
     qxHearthBase::undoForget(cos);
-    if (latelyLast == cos) latelyLast = nullptr;
     qx::freeRecord(cos);
     *handle = nullptr;
 }
@@ -478,5 +489,5 @@ void DAG_update_trim_info(Dag_node* node) {
             for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
                 cos->flags &= ~COS_TRIM_EDGE;
     }
-    refreshType(node);
+    followTypes(node);
 }
