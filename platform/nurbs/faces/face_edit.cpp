@@ -29,6 +29,7 @@ void forEdges(zq_face* face, Visit visit) {
 
 /// The faces of the ring that lie on this face's surface.
 std::vector<zq_face*> facesOnSurface(zq_face* face) {
+    if (face->surface && face->surface->shares == 1) return {face};
     std::vector<zq_face*> faces;
     zq_for_ring(face, [&](zq_face* other) {
         if (other->surface == face->surface) faces.push_back(other);
