@@ -43,7 +43,8 @@ void showNewGeometry(Dag_node* node) {
 void linkRecord(Dag_node* node, Spline_surface* ss, Spline_surface* before, uint32_t type) {
     auto* list = static_cast<Spline_surface*>(node->down);
     VO_ll_insert(list, ss, before);
-    DAG_put_contents(node, type, list);
+    if (list != node->down || type != DAG_get_type(node)) return DAG_put_contents(node, type, list);
+    ss->node = DAG_get_first_instance(node);  // the others belong to it already
 }
 
 void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {

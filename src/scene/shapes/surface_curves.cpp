@@ -114,6 +114,13 @@ MO_Curve_on_Surface* lastCurveOn(const Spline_surface* ss) {
     return lately = VO_ll_last(isKnown ? lately : ss->curvesOnSurface);
 }
 
+/// Whether the curve makes its surface one with curves: edges of a trim don't.
+bool showsOn(const Spline_surface& surface, const MO_Curve_on_Surface& cos) {
+    const Trim_info* trims = surface.trimInfo.get();
+    if (cos.flags & COS_TRIM_EDGE) return !trims || (!trims->face && trims->selectors.empty());
+    return !(cos.flags & COS_INTERNAL);
+}
+
 /// Puts a curve into its surface's list, or takes it out. The node's type follows.
 class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
  public:
@@ -135,7 +142,9 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
         m_adds ? link() : unlink();
         const Trim_info* trims = DAG_get_trim_face(m_surface->node, true);
         if (!trims->face && trims->selectors.empty()) m_curve->flags &= ~COS_TRIM_EDGE;
-        DAG_put_type(m_surface->node, DAG_type_of_surface(m_surface));
+        if (showsOn(*m_surface, *m_curve))
+            DAG_put_type(m_surface->node,
+                         m_adds ? uint32_t(DAG_SURFACE_WITH_CURVES) : DAG_type_of_surface(m_surface));
         return announce();
     }
     bool undo() override {
@@ -472,11 +481,8 @@ void DAG_delete_trim_info(Dag_node* node) {
 uint32_t DAG_type_of_surface(const Spline_surface* ss) {
     const Trim_info* trims = ss->trimInfo.get();
     const bool hasFaces = trims && trims->face, hasSelectors = trims && !trims->selectors.empty();
-    for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next) {
-        const bool counts =
-            cos->flags & COS_TRIM_EDGE ? !hasFaces && !hasSelectors : !(cos->flags & COS_INTERNAL);
-        if (counts) return DAG_SURFACE_WITH_CURVES;
-    }
+    for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
+        if (showsOn(*ss, *cos)) return DAG_SURFACE_WITH_CURVES;
     return hasFaces || (hasSelectors && trims->stageCount > 0) ? DAG_SURFACE_TRIMMED : DAG_SURFACE;
 }
 
