@@ -62,6 +62,17 @@ int geometryDeleted(Spline_surface* geometry) {
     return invalidate(VoHashKey(geometry));
 }
 
+/// Whoever holds the surface of a node holds the one that takes its place.
+int surfaceExchanged(Spline_surface* surface, Spline_surface* successor) {
+    struct Holders final : VoDictionaryIterator {
+        explicit Holders(Spline_surface* s) : key(s) {}
+        int func(VoHashable* wrapper) override { return VoFriend::setHashKey(wrapper, key), 0; }
+        VoHashKey key;
+    } holders(successor);
+    VoFriend::applyToAll(VoHashKey(surface), holders);
+    return 0;
+}
+
 int contentsDeleted(Dag_node* node) {
     if (DAG_is_group_type(node)) return 0;
     for (Spline_surface* each = DAG_get_spline_surface(node); each; each = each->next)
@@ -184,6 +195,7 @@ void installDeletionHooks() {
     api_set_node_deleted_hook(nodeDeleted);
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
+    api_set_exchanged_surface_deleted_hook(surfaceExchanged);
     VO_setModelThread();
     api_set_trim_deleted_hook(trimDeleted);
     for (const Listener& listener : kListeners) listener.listen(true);

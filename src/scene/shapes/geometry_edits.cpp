@@ -43,7 +43,8 @@ void showNewGeometry(Dag_node* node) {
 void linkRecord(Dag_node* node, Spline_surface* ss, Spline_surface* before, uint32_t type) {
     auto* list = static_cast<Spline_surface*>(node->down);
     VO_ll_insert(list, ss, before);
-    DAG_put_contents(node, type, list);
+    if (list != node->down || type != DAG_get_type(node)) return DAG_put_contents(node, type, list);
+    ss->node = DAG_get_first_instance(node);  // the others belong to it already
 }
 
 void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
@@ -77,6 +78,10 @@ void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
 
 namespace {
 
+constexpr bool holdsSurface(uint32_t type) {
+    return type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
+}
+
 class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
  public:
     SwapContentsCommand(qxUndo::Group* group, Dag_node* node, uint32_t type, void* contents)
@@ -96,6 +101,9 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
         const bool hadContents = m_node->down, getsContents = m_contents;
         if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
         if (DAG_get_state_0040(m_node)) return m_isVoid = true;  // a listener deleted it
+        if (hadContents && getsContents && holdsSurface(m_type) && holdsSurface(DAG_get_type(m_node)))
+            api_notify_exchanged_surface_deleted(DAG_get_spline_surface(m_node),
+                                                 static_cast<Spline_surface*>(m_contents.get()));
         api_notify_contents_deleted(m_node);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             releaseRecord(m_node, ss);
