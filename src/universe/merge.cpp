@@ -145,8 +145,7 @@ void VO_mergeSceneGraph(VO_Merge& merge) {
     DAG_insert_beside_list(merge.target.world, first);
 
     // After a retrieve the whole scene is looked through once more. Stages bring reflections, and meet other layers.
-    if (!merge.joinsStages) return;
-    std::ranges::for_each(leaves, MO_symm_assign_layer);
+    if (merge.joinsStages) std::ranges::for_each(leaves, MO_symm_assign_layer);
 }
 
 /// A scene without an author takes that of the first one that comes.
