@@ -1,5 +1,6 @@
 // The senders that do more than one send: for what lies below a node, for a cluster's members, by an item's
 // kind.
+#include <unordered_set>
 #include <vector>
 
 #include "application/undo.h"
@@ -25,6 +26,7 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
     Dag_node* child = recurse ? eventAsks.firstChild(top) : nullptr;
     if (!child) return send(top);
     std::vector<Dag_node*> nodes, way = {top};
+    std::unordered_set<const Dag_node*> listed = {child};  // instances share their children
     while (!way.empty()) {
         if (!child) {
             Dag_node* node = way.back();
@@ -34,6 +36,7 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
         } else if (begins(child)) {
             way.push_back(child);
             child = eventAsks.firstChild(child);
+            if (child && !listed.insert(child).second) child = nullptr;
         } else {
             child = eventAsks.next(child);
         }
