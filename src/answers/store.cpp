@@ -21,6 +21,7 @@ void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
@@ -49,7 +50,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Displayables, notBuilt},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
-    {hpfStep::BlendNetwork, notBuilt},
+    {hpfStep::BlendNetwork, hpfStoreBlendCurves},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, notBuilt},

@@ -23,8 +23,8 @@ using PointReference = qx::Reference<MO_Blend_Curve_Pt>;
 
 // ---- Points and what they lie on
 
-MO_Blend_Curve_Pt::MO_Blend_Curve_Pt(MO_Blend_Curve* owner, const qxLinear::Point& position)
-    : curve(owner), place(qxDMD::SpacePoint::createPoint(position)) {
+MO_Blend_Curve_Pt::MO_Blend_Curve_Pt(MO_Blend_Curve* owner, qx::Reference<qxDMD::Point> where)
+    : curve(owner), place(std::move(where)) {
     place->changed.connect(&links.client, [this](qxDMD::Point*) {
         if (!isListed) return;
         declare();
@@ -163,6 +163,24 @@ MO_Blend_Curve* MO_blend_curve_create() {
     return curve.get();
 }
 
+bool MO_blend_curve_install(MO_Blend_Curve* curve) {
+    if (!curve || curve->isListed) return false;
+    const Dag_node* node = curve->node;
+    if (node && (curve->points.size() < 2 || !DAG_get_zq_spline(node) || MO_blend_curve_of_node(node)))
+        return false;
+    for (const PointReference& point : curve->points) {
+        const auto* ground = dynamic_cast<const GroundedPoint*>(point->place->base().get());
+        if (node && ground && ground->instance().node() == node) return false;
+    }
+    for (const PointReference& point : curve->points) {
+        point->isListed = true;
+        point->declare();
+    }
+    curve->nodeChanged();
+    qxHearthBase::runCommand<PresenceCommand>(curve, true);
+    return true;
+}
+
 void MO_blend_curve_release(MO_Blend_Curve* curve) {
     if (curve && curve->isListed) qxHearthBase::runCommand<PresenceCommand>(curve, false);
 }
@@ -250,7 +268,7 @@ namespace {
 MO_Blend_Curve_Pt* addPoint(MO_Blend_Curve& curve, size_t place, const qxLinear::Point& position,
                             double parameter = -1) {
     const qxHearthBase::RecordsStay stay;
-    const PointReference point(new MO_Blend_Curve_Pt(&curve, position));
+    const PointReference point(new MO_Blend_Curve_Pt(&curve, qxDMD::SpacePoint::createPoint(position)));
     point->keepsToEdge = curve.points.empty() ? tuiGetIntegerValue("mo_blend_curve_auto_align") != 0
                                               : curve.points.front()->keepsToEdge;
     point->parameter = parameter;

@@ -34,7 +34,7 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
         Near = 5,         ///< it is only drawn to the point
     };
 
-    MO_Blend_Curve_Pt(MO_Blend_Curve* owner, const qxLinear::Point& position);
+    MO_Blend_Curve_Pt(MO_Blend_Curve* owner, qx::Reference<qxDMD::Point> where);
     ~MO_Blend_Curve_Pt() override;
 
     MO_Blend_Curve* const curve;
@@ -98,7 +98,7 @@ inline void announceNothing(MO_Blend_Curve_Pt*) {}
 template <class Io>
 void fields(Io& io, MO_Blend_Curve& curve) {
     io("points", curve.points, ByHand);
-    io("node", curve.node, NotCopied, Announce<MO_Blend_Curve>([](auto* c) { c->nodeChanged(); }));
+    io("node", curve.node, NotCopied, NotStored, Announce<MO_Blend_Curve>([](auto* c) { c->nodeChanged(); }));
     io("degree", curve.degree, Range(1, 7));
     io("isEven", curve.isEven);
     io("tension", curve.tension, AtLeast(0));
@@ -137,6 +137,8 @@ struct MO_Blend_Lists {
 
 /// Null without a scene.
 MO_Blend_Curve* MO_blend_curve_create();
+/// One that was put together elsewhere, points and node and all, such as in a file. It isn't built anew. False when it can't be.
+bool MO_blend_curve_install(MO_Blend_Curve* curve);
 /// With its node.
 void MO_blend_curve_delete(MO_Blend_Curve* curve);
 /// The node stays, as an ordinary curve.
