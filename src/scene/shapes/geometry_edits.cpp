@@ -96,7 +96,8 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
     void tellBefore() {
         const qxHearthBase::RecordsStay stay;
         if (m_contents) MSG_send_dag_replace_geometry_pre(m_node, 0);
-        m_isVoid = DAG_get_state_0040(m_node);  // a listener deleted it
+        // A listener deleted it, or made a group of it.
+        m_isVoid = DAG_get_state_0040(m_node) || DAG_get_first_child(m_node);
     }
     bool exchange() {
         if (hasBeenDone() && !m_isVoid) tellBefore();
