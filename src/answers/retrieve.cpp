@@ -31,6 +31,11 @@ static bool notBuiltYet(SR_WireFileAttributes&) {
     return true;
 }
 
+/// The reader leaves it as it has to be.
+static bool isReady(SR_WireFileAttributes&) {
+    return true;
+}
+
 static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::Begin, SR_forgetUnitsRead},
     {hpfRetrieveStep::Begin, SR_forgetRenderOptionsRead},
@@ -48,7 +53,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareCameras, notBuiltYet},
     {hpfRetrieveStep::PrepareEnvironment, SR_prepareEnvironment},
     {hpfRetrieveStep::PrepareNodes, SR_prepareNodes},
-    {hpfRetrieveStep::PrepareBlendNetwork, notBuiltYet},
+    {hpfRetrieveStep::PrepareBlendNetwork, isReady},
     {hpfRetrieveStep::PrepareCommands, notBuiltYet},
     {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, notBuiltYet},

@@ -5,6 +5,7 @@
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
 #include "commands/history.h"
+#include "construction/node_history.h"
 #include "display/camera_list.h"
 #include "display/displayables.h"
 #include "display/windows.h"
@@ -44,7 +45,7 @@ constinit const SceneAsks sceneAsks = {
 
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,
-    .hasHistory = MO_cmd_node_has_history,
+    .hasHistory = mo_history_exists,
 
     .membersOfCluster = CL_members_of_node,
     .followersOf = IK_followers_of,

@@ -225,6 +225,7 @@ void MO_Blend_Curve::run() {
     const qx::Reference<MO_Blend_Curve> stay(this);
     const qxHearthBase::RecordsStay nodeStays;
     if (points.size() < 2) return;
+    for (const auto& point : std::vector(points)) point->followEnd();
     Task task(*this);
     ZqOwned<zq_spline> spline = MO_blend_crv_geom_calculate(task.order);
     if (!spline) return;  // the old curve is better than none

@@ -64,7 +64,7 @@ struct SceneAsks {
     /// Makes curves on surface of the trim edges of a surface that has none yet.
     Question<void(Dag_node* node)> curvesFromTrimEdges;
     Question<bool(const MO_Curve_on_Surface* cos)> isCurveInUse;
-    /// A command with construction history made the node or something below it.
+    /// The node shows a blend curve, or a command made it or something below it.
     Question<bool(const Dag_node* node)> hasHistory;
 
     // Clusters, joints and constraints

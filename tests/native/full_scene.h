@@ -5,6 +5,8 @@
 #include <string>
 
 #include "base/memory.h"
+#include "construction/blend_curves.h"
+#include "construction/points_on_nodes.h"
 #include "construction/trim_records.h"
 #include "display/continuity_checks.h"
 #include "display/curve_points.h"
@@ -172,6 +174,17 @@ inline void showDisplayables(Dag_node* plate, Dag_node* line) {
     DISP_hide(DISP_add_to_list(DISP_create_cos_point(DAG_get_curves_on_surface(plate), 1.5)));
 }
 
+/// From a curve to a surface.
+inline void showBlend(Dag_node* curve, Dag_node* surface) {
+    MO_Blend_Curve* blend = MO_blend_curve_create();
+    MO_Blend_Curve_Pt* from = MO_blend_curve_append(blend, {0, 0, 2});
+    MO_Blend_Curve_Pt* to = MO_blend_curve_append(blend, {1, 1, 0});
+    MO_blend_point_attach(from, new qxDMD::DagCurvePoint(DagNodeInstance(curve), 1.5));
+    MO_blend_point_attach(to, new qxDMD::SurfacePoint(DagNodeInstance(surface), 0.2, 0.3));
+    MO_blend_point_set_kind(to, MO_Blend_Curve_Pt::OnGround);
+    blend->runNow();
+}
+
 /// Into the current universe.
 inline void showEverything() {
     LayerTable& table = *VO_getUniverse()->layers;
@@ -237,4 +250,5 @@ inline void showEverything() {
     ST_addItem(chosen, ST_NODE, line, nullptr);
     ST_setExclusive(chosen, true);
     showMotion();
+    showBlend(line, plate);
 }

@@ -324,6 +324,7 @@ const std::vector<Program::Action> Program::edits = {
         if (!member) return;
         p.below(4) ? member->addToCluster(cluster.get(), 0.25 * static_cast<double>(p.below(6)))
                    : member->removeFromCluster(cluster.get());
+        if (node) bringUpdates(*node);
     },
 
     // ---- More curves and surfaces

@@ -8,7 +8,7 @@
 #include "animation/skeletons/poses.h"
 #include "animation/skeletons/skeletons.h"
 #include "animation/skeletons/solving.h"
-#include "commands/history.h"
+#include "construction/node_history.h"
 #include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/flags.h"
@@ -48,7 +48,7 @@ bool canFollow(Dag_node* root, Dag_node* curve) {
     const zq_spline* spline = DAG_get_type(curve) == DAG_CURVE || DAG_get_type(curve) == DAG_CURVE_2
                                   ? DAG_get_zq_spline(curve)
                                   : nullptr;
-    return spline && spline->spans > 0 && !MO_cmd_node_has_history(curve) && !isAtOrAbove(root, curve);
+    return spline && spline->spans > 0 && !mo_history_exists(curve) && !isAtOrAbove(root, curve);
 }
 
 bool canBeRoot(Dag_node* joint, IK_Kind kind) {

@@ -86,6 +86,7 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
  public:
     SwapContentsCommand(qxUndo::Group* group, Dag_node* node, uint32_t type, void* contents)
         : ModelCommand(group), m_node(this, node), m_type(type), m_contents(this, contents) {
+        tellBefore();
         Touched(this, node->down);
     }
     ~SwapContentsCommand() override {
@@ -96,11 +97,17 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_bytes; }
 
  private:
+    /// The first time while the command is made: what listeners change in answer comes before it in the history, too.
+    void tellBefore() {
+        const qxHearthBase::RecordsStay stay;
+        if (m_contents) MSG_send_dag_replace_geometry_pre(m_node, 0);
+        // A listener deleted it, or made a group of it.
+        m_isVoid = DAG_get_state_0040(m_node) || DAG_get_first_child(m_node);
+    }
     bool exchange() {
+        if (hasBeenDone() && !m_isVoid) tellBefore();
         if (m_isVoid) return true;
         const bool hadContents = m_node->down, getsContents = m_contents;
-        if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
-        if (DAG_get_state_0040(m_node)) return m_isVoid = true;  // a listener deleted it
         if (hadContents && getsContents && holdsSurface(m_type) && holdsSurface(DAG_get_type(m_node)))
             api_notify_exchanged_surface_deleted(DAG_get_spline_surface(m_node),
                                                  static_cast<Spline_surface*>(m_contents.get()));
@@ -258,18 +265,24 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
     ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, Change... change)
         : ModelCommand(group), m_record(this, ss), m_change(std::move(change)...) {
         Touched(this, ss->node);
+        tellBefore();
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
 
  private:
+    /// As above.
+    void tellBefore() {
+        const qxHearthBase::RecordsStay stay;
+        const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
+        MSG_send_dag_replace_geometry_pre(m_record->node, sameRange);
+        m_isVoid = DAG_get_state_0040(m_record->node);
+    }
     bool exchange() {
+        if (hasBeenDone() && !m_isVoid) tellBefore();
         if (m_isVoid) return true;
         Dag_node* node = m_record->node;
-        const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
-        MSG_send_dag_replace_geometry_pre(node, sameRange);
-        if (DAG_get_state_0040(node)) return m_isVoid = true;  // a listener deleted it
         if (m_change.takesNodesAlong()) DAG_release_cvs(node, m_record->geometry);
         m_record->drawCache.reset();
         m_change.exchange(m_record->geometry);
