@@ -2,6 +2,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/uv_remap.h"
 #include "geometry/transforms.h"
@@ -68,6 +69,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_surface(toNode, surface);
+        MO_cmd_restore_direction(output.value, surface);
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
     } else {

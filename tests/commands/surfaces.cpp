@@ -12,6 +12,7 @@
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "events/events.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -91,6 +92,36 @@ TEST_F(SurfaceCommands, ASkinPassesThroughItsCurvesAndFollowsThem) {
     lift(rings[3], 3);
     EXPECT_NEAR(at(skin.surface, 0.3, 1)[2], -88, 1e-9)
         << "in the node's own space it stays where its curves are";
+}
+
+TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
+    Dag_node* const low = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    auto made = std::make_unique<Skin>();
+    made->sections = {on(low), on(line({{{0, 5, 0}}, {{10, 5, 0}}}))};
+    made->options.isLinear = true;
+    Dag_node* const sheet = install(std::move(made)).surface;
+    const auto corner = [&](double u, double v) {
+        const zq_surface& surface = *DAG_get_zq_surface(sheet);
+        return at(sheet, std::lerp(surface.u.start(), surface.u.end(), u),
+                  std::lerp(surface.v.start(), surface.v.end(), v));
+    };
+    const auto where = [&] { return std::array{corner(0, 0), corner(1, 0), corner(0, 1)}; };
+
+    double height = 0;
+    for (const UvChange change :
+         {UvChange::ReverseBoth, UvChange::ReverseU, UvChange::Swap, UvChange::ReverseU, UvChange::Swap}) {
+        edit([&] { mo_srf_node_reverse_dir(sheet, change); });
+        const auto turned = where();
+        lift(low, ++height);
+        lift(low, 0);
+        EXPECT_EQ(where(), turned) << static_cast<int>(change);
+    }
+    const std::array<double, 3> origin = {0, 0, 0}, along = {10, 0, 0}, across = {0, 5, 0};
+    EXPECT_EQ(where(), (std::array{origin, along, across})) << "all of it together is nothing";
+    undo();
+    lift(low, 1);
+    lift(low, 0);
+    EXPECT_EQ(where(), (std::array{origin, across, along}));
 }
 
 TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {

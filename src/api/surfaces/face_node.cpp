@@ -49,7 +49,7 @@ VoStatusCode VoFaceNode::addFace(VoFace* face) {
     if (record->node) return kAlreadyCreated;
     if (!DAG_ss_get_zq_spline(record)) return fail(26000);
     if (!DAG_get_zq_spline(dagNode())) return fail(26001);
-    DAG_add_spline_record(dagNode(), record);
+    DAG_show_record(dagNode(), record, DAG_FACE);
     return kSuccess;
 }
 

@@ -9,6 +9,7 @@
 #include "api/surfaces/extension.h"
 #include "api/surfaces/parameters.h"
 #include "api/surfaces/trim_edges.h"
+#include "commands/history.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
@@ -94,6 +95,7 @@ VoStatusCode change(VoShell* wrapper, Edit edit) {
     zq_boxdel(shell);
     DAG_prepare_zq_shell(shell);
     record->drawCache.reset();
+    MO_cmd_changes_for_good(record->node);
     if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

@@ -19,7 +19,8 @@
 
 namespace {
 
-const CommandRow row(Extrude::kNumber, "Extrude", kPlainCommand, makeCommand<Extrude>);
+const CommandRow row(Extrude::kNumber, "Extrude", kKeepsDirection | kRestoresDirections,
+                     makeCommand<Extrude>);
 
 double distanceAt(const zq_spline& path, double t, const zq_spline& shape) {
     double point[4];

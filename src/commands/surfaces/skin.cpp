@@ -5,7 +5,7 @@
 
 namespace {
 
-const CommandRow row(Skin::kNumber, "Skin", kPlainCommand, makeCommand<Skin>);
+const CommandRow row(Skin::kNumber, "Skin", kKeepsDirection | kRestoresDirections, makeCommand<Skin>);
 
 }  // namespace
 
