@@ -4,10 +4,13 @@
 
 #include <algorithm>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "animation/channels.h"
+#include "animation/expressions/expressions.h"
 #include "animation/frame.h"
+#include "events/events.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "universe/universe.h"
@@ -106,10 +109,43 @@ void makeAndDelete(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * count);
 }
 
+/// Each link reads the next one, which is made after it or before it, and an action by its name.
+void chainExpressions(benchmark::State& state, bool fromTheEnd) {
+    const int count = static_cast<int>(state.range(0));
+    Scene scene;
+    std::vector<Dag_node*> nodes;
+    std::vector<std::string> texts;
+    for (int i = 0; i <= count; ++i) {
+        nodes.push_back(scene.node());
+        Aa_ParamCurve* curve = Aa_action_create();
+        Aa_add_key(curve, 0, 1);
+        texts.push_back(nodes[i]->name + ":X_Translate + animate( " + curve->name + ", frame )");
+    }
+    for (auto _ : state) {
+        for (int i = 0; i < count; ++i) {
+            const int reader = fromTheEnd ? i : count - 1 - i;
+            Aa_Channel* channel = Aa_channel_create({ITEM_NODE, nodes[reader]}, 0);
+            AX_channel_set_expression_string(channel, texts[reader + 1]);
+        }
+        MSG_send_update();
+    }
+    state.SetItemsProcessed(count);
+}
+
 BENCHMARK(evaluateChannels)->Name("keyframed channels")->Arg(100'000);
 BENCHMARK(evaluateCubics)->Name("keyframed channels | bare cubics")->Arg(100'000);
 BENCHMARK_CAPTURE(showFrames, many, 100'000)->Name("a frame in which 10 of 100,000 nodes move");
 BENCHMARK_CAPTURE(showFrames, few, 0)->Name("a frame in which 10 of 100,000 nodes move | the 10 alone");
 BENCHMARK(makeAndDelete)->Name("making and deleting channels")->Arg(1'000)->Arg(100'000);
+BENCHMARK_CAPTURE(chainExpressions, last, true)
+    ->Name("expressions in a chain")
+    ->Arg(1'000)
+    ->Arg(100'000)
+    ->Iterations(1);
+BENCHMARK_CAPTURE(chainExpressions, first, false)
+    ->Name("expressions in a chain | each behind what it reads")
+    ->Arg(1'000)
+    ->Arg(100'000)
+    ->Iterations(1);
 
 }  // namespace

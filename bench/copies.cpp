@@ -6,6 +6,7 @@
 #include "nurbs/build.h"
 #include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
+#include "scene/copies/instances.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
@@ -69,8 +70,29 @@ void Duplicate(benchmark::State& state) {
         MO_duplicate_nodes({&original, 1}, false, &options);
     });
 }
+
+void Expand(benchmark::State& state) {
+    VO_Universe* universe = VO_createUniverse_nostage();
+    for (auto _ : state) {
+        state.PauseTiming();
+        Dag_node* top = DAG_new_node("wall");
+        DAG_insert_below(VO_getWorld(), top);
+        Dag_node* stone = DAG_new_spline_node(newSpline(), "stone");
+        DAG_insert_below(top, stone);
+        for (int64_t i = 1; i < state.range(0); ++i) DAG_instance_node(stone, false);
+        state.ResumeTiming();
+        MO_expand_instances(top);
+        state.PauseTiming();
+        DAG_delete_node(top);
+        state.ResumeTiming();
+    }
+    perNode(state);
+    VO_freeUniverse(&universe, false);
+}
+
 BENCHMARK(Make)->Name("make a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Copy)->Name("copy a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Duplicate)->Name("duplicate a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Expand)->Name("expand instances")->Arg(4000)->Arg(40000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

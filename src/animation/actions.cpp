@@ -21,6 +21,7 @@ std::string uniqueName(std::string name) {
 void unfile(Aa_Action* action) {
     if (!action->scene) return;
     action->beFiled(false);
+    action->scene->actionsByName.erase(action->name);
     (action->prev ? action->prev->next : action->scene->firstAction) = action->next;
     if (action->next) action->next->prev = action->prev;
     action->scene = nullptr;
@@ -43,6 +44,7 @@ Aa_ParamCurve* Aa_action_create() {
 void Aa_action_insert(Aa_Action* action) {
     AnimationData* data = AN_data();
     action->name = uniqueName(action->name.empty() ? "action" : action->name);
+    data->actionsByName.emplace(action->name, action);
     action->scene = data;
     action->prev = nullptr;
     action->next = data->firstAction;
@@ -72,8 +74,10 @@ void Aa_action_release(Aa_Action* action) {
 
 void Aa_action_set_name(Aa_Action* action, const std::string& name) {
     if (std::ranges::all_of(name, [](unsigned char c) { return std::isspace(c); })) return;
+    if (action->scene) action->scene->actionsByName.erase(action->name);
     VO_removeShaderName(action->name.c_str());
     action->name = uniqueName(name);
+    if (action->scene) action->scene->actionsByName.emplace(action->name, action);
 }
 
 Aa_Action* Aa_first_action() {
@@ -82,7 +86,8 @@ Aa_Action* Aa_first_action() {
 }
 
 Aa_Action* Aa_action_find_by_name(const std::string& name) {
-    Aa_Action* action = Aa_first_action();
-    while (action && action->name != name) action = action->next;
-    return action;
+    const AnimationData* data = AN_data();
+    if (!data) return nullptr;
+    const auto found = data->actionsByName.find(name);
+    return found == data->actionsByName.end() ? nullptr : found->second;
 }

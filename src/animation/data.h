@@ -3,6 +3,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -23,9 +24,11 @@ struct AI_AnimNode {
     std::vector<std::unique_ptr<Aa_Channel>> channels;
 };
 
-/// The expressions that read a field. They are marked when it changes.
+/// The expressions that read an item. They are marked when it changes.
 struct AX_Readers {
-    std::map<uint64_t, Aa_Channel*> channels;  ///< by their serial numbers
+    using Channels = std::map<uint64_t, Aa_Channel*>;  ///< by their serial numbers
+    Channels channels;
+    std::map<int32_t, Channels> byField;  ///< the same by what they read of it
 };
 
 struct AnimationData {
@@ -33,6 +36,7 @@ struct AnimationData {
     ~AnimationData();
 
     Aa_Action* firstAction = nullptr;
+    std::unordered_map<std::string, Aa_Action*> actionsByName;
     std::unordered_map<const Dag_node*, std::vector<Aa_MotionPath*>>
         paths;                     ///< by the curves that they follow
     std::list<AI_AnimNode> items;  ///< as they were first animated; never one without channels

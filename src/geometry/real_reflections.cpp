@@ -1,5 +1,6 @@
 #include "geometry/real_reflections.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <vector>
 
@@ -29,12 +30,12 @@ std::vector<Dag_node*> reflectedLeaves() {
     return leaves;
 }
 
-void endSymmetry() {
+void endSymmetry(const std::vector<Dag_node*>& reflected) {
     std::vector<int> numbers;
     for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
         if (isMeant(walk.current())) numbers.push_back(LY_layer_number(walk.current()));
     for (const int number : numbers) LY_set_symmetric_of(number, false);
-    MO_symm_remove_all();
+    std::ranges::for_each(reflected, MO_symm_assign_layer);
 }
 
 /// Commands make their groups anew, and what others have put there would go.
@@ -54,11 +55,12 @@ int MO_symm_make_real_all() {
         Dag_node* group;  ///< the original's
     };
     std::vector<Copy> copies;
-    for (Dag_node* leaf : reflectedLeaves()) {
+    const std::vector<Dag_node*> leaves = reflectedLeaves();
+    for (Dag_node* leaf : leaves) {
         Dag_node* group = MO_symm_parent(leaf);
         if (Dag_node* copy = MO_symm_create_geometry(leaf)) copies.push_back({copy, group});
     }
-    endSymmetry();
+    endSymmetry(leaves);
 
     std::unordered_map<Dag_node*, Dag_node*> groups;
     for (const auto& [copy, original] : copies) {

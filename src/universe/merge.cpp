@@ -17,6 +17,7 @@
 #include "scene/naming.h"
 #include "scene/node.h"
 #include "scene/sets/sets.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/viewing/cameras.h"
 #include "system/nesting.h"
 #include "universe/managers.h"
@@ -124,7 +125,9 @@ bool isFirstOfCamera(const Dag_node* node, const AR_camera_info& camera) {
 /// The nodes come in front of those that are there.
 void VO_mergeSceneGraph(VO_Merge& merge) {
     makeIdentifiersUnique(merge.source, merge.target);
+    std::vector<Dag_node*> leaves;
     DAG_for_each_behind(merge.source.world, [&](Dag_node* node) {
+        if (MO_symm_node_may_be_symmetric(node)) leaves.push_back(node);
         const std::string name = std::exchange(node->name, {});
         DAG_enter_name(node, name.empty() ? "node" : name);
         if (node->name != name)
@@ -141,6 +144,10 @@ void VO_mergeSceneGraph(VO_Merge& merge) {
     DAG_prune_list(first);
     VO_setUniverse(&merge.target);
     DAG_insert_beside_list(merge.target.world, first);
+
+    // After a retrieve the whole scene is looked through once more. Stages bring reflections, and meet other layers.
+    if (!merge.joinsStages) return;
+    std::ranges::for_each(leaves, MO_symm_assign_layer);
 }
 
 /// A scene without an author takes that of the first one that comes.

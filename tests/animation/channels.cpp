@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <random>
+
 #include "animation/channels.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
@@ -154,9 +157,8 @@ TEST_F(Channels, TextsMeanWhatTheySay) {
         ASSERT_TRUE(Aa_channel_evaluate(channel)) << shown;
         EXPECT_EQ(channel->value, value) << shown;
         const std::string printed = AX_channel_expression_string(channel);
-        if (text == longSum) continue;  // as deep as that, brackets aren't read back
-        EXPECT_EQ(AX_channel_set_expression_string(channel, printed), 0U) << printed;
-        EXPECT_EQ(AX_channel_expression_string(channel), printed);
+        EXPECT_EQ(AX_channel_set_expression_string(channel, printed), 0U) << printed.substr(0, 40);
+        EXPECT_TRUE(AX_channel_expression_string(channel) == printed) << printed.substr(0, 40);
     }
 }
 
@@ -202,6 +204,23 @@ TEST_F(Channels, WhatIsPrintedMeansTheSame) {
     }
 }
 
+TEST_F(Channels, WhatIsReadOnceIsReadAgainHoweverDeep) {
+    Aa_Channel* const channel = Aa_channel_create({}, 0);
+    for (const auto& [opening, closing] :
+         {std::pair("( 1 + 2 * ", " )"), std::pair("sin( 3 - !( 1 == ", " ) )"), std::pair("-( 1 && ", " )"),
+          std::pair("! ", " + 1")}) {
+        std::string text = "frame";
+        for (int depth = 1; depth < 250; ++depth) {
+            text = opening + text + closing;
+            const bool isTaken = AX_channel_set_expression_string(channel, text) == 0;
+            ASSERT_TRUE(isTaken || depth > 30) << text;
+            const std::string printed = AX_channel_expression_string(channel);
+            ASSERT_EQ(AX_channel_set_expression_string(channel, printed), 0U) << depth << opening;
+            ASSERT_EQ(AX_channel_expression_string(channel), printed);
+        }
+    }
+}
+
 TEST_F(Channels, NamesAreFoundWhateverBecomesOfTheirNodes) {
     const auto means = [](const char* text) { return AX_parse_expression(text, {}).status == 0; };
     Dag_node* const a = make("a");
@@ -222,6 +241,58 @@ TEST_F(Channels, NamesAreFoundWhateverBecomesOfTheirNodes) {
     DAG_delete_node(a);
     EXPECT_FALSE(means("a:X_Translate"));
     DAG_delete_node(other);
+}
+
+TEST_F(Channels, ExpressionsStandBehindWhatTheyRead) {
+    constexpr int kNodes = 30;
+    std::mt19937 random(3);
+    std::vector<Dag_node*> nodes;
+    for (int i = 0; i < kNodes; ++i) nodes.push_back(make(nullptr));
+    std::vector<std::vector<int>> sources(kNodes);
+    const std::function<bool(int, int)> dependsOn = [&](int reader, int source) {
+        return reader == source ||
+               std::ranges::any_of(sources[reader], [&](int each) { return dependsOn(each, source); });
+    };
+    for (int i = 0; i < 3000; ++i) {
+        const int reader = static_cast<int>(random() % kNodes);
+        std::vector<int> wanted(random() % 3);
+        std::string text = "1";
+        for (int& source : wanted) {
+            source = static_cast<int>(random() % kNodes);
+            text += " + " + nodes[source]->name + ":X_Translate";
+        }
+        Aa_Channel* channel = AI_find_channel_for_field(itemOf(nodes[reader]), 0);
+        if (!channel) channel = Aa_channel_create(itemOf(nodes[reader]), 0);
+        const bool isCircle = std::ranges::any_of(wanted, [&](int each) { return dependsOn(each, reader); });
+        ASSERT_EQ(AX_channel_set_expression_string(channel, text) != 0, isCircle) << i;
+        if (!isCircle) sources[reader] = wanted;
+        for (int each = 0; each < kNodes; ++each)
+            for (const int source : sources[each]) {
+                const Aa_Channel* before = AI_find_channel_for_field(itemOf(nodes[source]), 0);
+                if (!before || !before->expression) continue;
+                ASSERT_LT(before->order, AI_find_channel_for_field(itemOf(nodes[each]), 0)->order) << i;
+            }
+    }
+}
+
+/// Each way of making them once took time for all that were there already.
+TEST_F(Channels, ChainsOfExpressionsGrowFromBothEnds) {
+    constexpr int kLinks = 50000;
+    std::vector<Dag_node*> nodes;
+    for (int i = 0; i <= kLinks; ++i) nodes.push_back(make(nullptr));
+    const auto link = [&](int i, const std::string& also) {
+        expression(nodes[i], 0, (nodes[i + 1]->name + ":X_Translate + 1" + also).c_str());
+    };
+    std::string sum = "0";
+    for (int i = 0; i < kLinks; ++i) sum += " + " + nodes[i]->name + ":X_Translate";
+    expression(nodes[0], 1, sum.c_str());
+    expression(nodes[kLinks], 1, "3");
+    // All of one half come between two that are there already.
+    for (int i = 0; i < kLinks / 2; ++i) link(i, " + " + nodes[kLinks]->name + ":Y_Translate");
+    for (int i = kLinks - 1; i >= kLinks / 2; --i) link(i, "");
+    MSG_send_update();
+    EXPECT_EQ(x(nodes[kLinks / 2]), kLinks / 2);
+    EXPECT_EQ(x(nodes[0]), kLinks / 2 + 4 * (kLinks / 2));
 }
 
 TEST_F(Channels, AHundredThousandComeAndGo) {

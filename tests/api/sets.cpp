@@ -105,6 +105,21 @@ TEST_F(Sets, MembersTurnInvalidWhenTheyLeave) {
     EXPECT_TRUE(VoIsValid(node.get()));
 }
 
+TEST_F(Sets, HoldARepeatedVertexAsTheOneItStandsFor) {
+    zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 5, 0, ZQ_FORM_PERIODIC, 1);
+    Dag_node* curve = DAG_new_spline_node(ring, "ring");
+    DAG_insert_beside(VO_getWorld(), curve);
+    const auto vertex = [&](int i) {
+        return std::unique_ptr<VoCurveCV>(
+            VoFriend::constructCurveCV(zq_cv_node(ring, i), DAG_get_spline_surface(curve)));
+    };
+    const auto set = newSet("set");
+    EXPECT_EQ(vertex(5)->addToSet(set.get()), kSuccess);
+    EXPECT_EQ(vertex(0)->addToSet(set.get()), kInSet);
+    EXPECT_EQ(set->numberOfMembers(), 1);
+    EXPECT_EQ(vertex(0)->removeFromSet(set.get()), kSuccess);
+}
+
 TEST_F(Sets, VerticesOfPolygonsLeaveWhenTheyAreDeleted) {
     const auto set = newSet("corners");
     VoPolyset polyset;

@@ -3,8 +3,12 @@
 
 #include <functional>
 
+#include "../scene/shapes.h"
 #include "api/core/classes.h"
+#include "scene/edits.h"
 #include "scene/sets/sets.h"
+#include "scene/shapes/geometry.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"
@@ -211,6 +215,31 @@ TEST_F(Stages, AreMergedWithTheirWrappers) {
     EXPECT_TRUE(VoIsValid(&car));
     EXPECT_EQ(names().size(), 1U);
     EXPECT_EQ(VoUniverse::mergeAllStages(), kFailure);
+}
+
+// The layers meet by their names, and those of the current stage stay as they are.
+TEST_F(Stages, AreReflectedAsTheLayersTheyMeet) {
+    const auto addLayer = [](const char* name, bool symmetric) {
+        VoLayer layer;
+        layer.create(name);
+        layer.setSymmetric(symmetric);
+        Dag_node* line = DAG_new_spline_node(scene_test::newSpline(), name);
+        DAG_insert_beside(VO_getWorld(), line);
+        std::unique_ptr<VoDagNode>(VoFriend::constructDagNode(line))->setLayer(&layer);
+        EXPECT_EQ(MO_symm_state(line) == SymmetryState::Whole, symmetric);
+        return line;
+    };
+    Dag_node* const door = addLayer("doors", true);
+    Dag_node* const roof = addLayer("roofs", false);
+    Dag_node* const sill = addLayer("sills", true);
+    const char* second = nullptr;
+    VoUniverse::createNewStage("second", second);
+    addLayer("roofs", true);
+    addLayer("doors", false);
+    EXPECT_EQ(VoUniverse::mergeStage("first"), kSuccess);
+    EXPECT_EQ(MO_symm_state(door), SymmetryState::None);
+    EXPECT_EQ(MO_symm_state(roof), SymmetryState::Whole);
+    EXPECT_EQ(MO_symm_state(sill), SymmetryState::Whole);
 }
 
 TEST_F(Stages, AreNamedUniquely) {

@@ -4,8 +4,12 @@
 
 #include "base/undo.h"
 #include "events/deletions.h"
+#include "nurbs/rings.h"
 #include "scene/edits.h"
 #include "scene/node.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes.h"
 #include "universe/universe.h"
 
 namespace {
@@ -104,6 +108,32 @@ TEST_F(Sets, DeletedNodesLeaveThemAndComeBackWithUndo) {
     EXPECT_EQ(ST_memberCount(set), 0);
     history->undo();
     EXPECT_EQ(ST_memberCount(set), 3);
+    history->redo();
+    EXPECT_EQ(ST_memberCount(set), 0);
+}
+
+TEST_F(Sets, CurvesOnSurfaceLeaveThemWithTheirVertices) {
+    Dag_node* surface = DAG_new_surface_node(scene_test::newSurface());
+    DAG_insert_beside(universe->world, surface);
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, scene_test::newSpline());
+    MO_Curve_on_Surface* freed = DAG_create_curve_on_surface(surface, scene_test::newSpline());
+    zq_cnode* vertex = zq_cv_node(curve->spline, 1);
+    Set* set = ST_createSet(nullptr);
+    ST_addItem(set, ST_CURVE_ON_SURFACE, freed, surface);
+    ST_addItem(set, ST_CURVE_ON_SURFACE, curve, surface);
+    ST_addItem(set, ST_CURVE_CV, vertex, surface);
+    ASSERT_EQ(ST_memberCount(set), 3);
+    MO_cos_free(&freed);
+    EXPECT_EQ(ST_memberCount(set), 2);
+
+    qxUndo::Manager* history = qxUndo::getInstalledManager();
+    history->openGroup("delete");
+    DAG_delete_curve_on_surface_n(surface, 1);
+    history->closeGroup();
+    EXPECT_EQ(ST_memberCount(set), 0);
+    history->undo();
+    EXPECT_TRUE(ST_itemInSet(set, ST_CURVE_ON_SURFACE, curve, surface));
+    EXPECT_TRUE(ST_itemInSet(set, ST_CURVE_CV, vertex, surface));
     history->redo();
     EXPECT_EQ(ST_memberCount(set), 0);
 }

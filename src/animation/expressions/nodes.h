@@ -13,6 +13,13 @@ struct AX_FieldNode final : RR_ExpNode {
     AN_Param param;
 };
 
+template <class Visit>
+void AX_for_each_field_read(const RR_ExpNode& tree, Visit visit) {
+    AR_walk(tree, [&](const RR_ExpNode& node) {
+        if (const auto* field = dynamic_cast<const AX_FieldNode*>(&node)) visit(field->param);
+    });
+}
+
 /// A curve at the time that its argument says: "animate( wheel_turn, frame * 2 )".
 struct AX_ActionNode final : RR_ExpNode {
     explicit AX_ActionNode(Aa_Action* action) : RR_ExpNode(AR_EXP_TYPE_SCALAR, 1, 0), action(action) {}

@@ -15,6 +15,30 @@ namespace {
 
 constexpr int kDeepest = 200;  // brackets within brackets
 
+/// How deep the brackets nest in the text that the tree is written as, but for those that `Parser::bracket` doesn't count.
+int writtenDepth(const RR_ExpNode& tree) {
+    const auto functionIn = [](const RR_ExpNode* node) { return dynamic_cast<const AR_FunctionNode*>(node); };
+    const auto ownBrackets = [&](const RR_ExpNode& node, bool isLeading) {
+        const AR_FunctionNode* function = functionIn(&node);
+        if (function && function->isOperator()) return isLeading ? 0 : 1;
+        if (function && function->code() == AR_NOT)
+            return 3;  // beside operators it stands in brackets itself
+        return node.arguments.empty() ? 0 : 1;
+    };
+    int deepest = 0;
+    std::vector<std::pair<const RR_ExpNode*, int>> left = {{&tree, ownBrackets(tree, false)}};
+    while (!left.empty()) {
+        const auto [node, depth] = left.back();
+        left.pop_back();
+        deepest = std::max(deepest, depth);
+        bool isLeading = functionIn(node) && functionIn(node)->isOperator();
+        for (const RR_ExpPtr& argument : node->arguments)
+            left.emplace_back(argument.get(),
+                              depth + ownBrackets(*argument, std::exchange(isLeading, false)));
+    }
+    return deepest;
+}
+
 struct Token {
     enum Kind { End, Number, Name, Parameter, Operator, Single, Unknown };
     Kind kind = End;
@@ -108,6 +132,7 @@ class Parser {
         if (m_token.kind == Token::End) return {nullptr, AX_EMPTY, {}};
         RR_ExpPtr tree = binary(0);
         if (tree && m_token.kind != Token::End) fail(AX_SYNTAX);
+        if (tree && writtenDepth(*tree) > kDeepest) fail(AX_SYNTAX);  // nobody could read it back
         if (m_result.status == 0) m_result.tree = std::move(tree);
         return std::move(m_result);
     }
@@ -135,10 +160,10 @@ class Parser {
     }
     static constexpr size_t kComparison = 2;
 
-    /// Operators of one level, from left to right; long chains take no stack.
-    RR_ExpPtr binary(size_t level) {
-        if (level == levels().size()) return operand();
-        RR_ExpPtr left = binary(level + 1);
+    /// Operators of one level, from left to right; long chains take no stack. Their first operand may have been read already.
+    RR_ExpPtr binary(size_t level, RR_ExpPtr first = nullptr) {
+        if (level == levels().size()) return first ? std::move(first) : operand();
+        RR_ExpPtr left = binary(level + 1, std::move(first));
         for (bool isFirst = true; left; isFirst = false) {
             const auto& operators = levels()[level].operators;
             const auto found =
@@ -194,11 +219,19 @@ class Parser {
         return fail(AX_SYNTAX);
     }
 
+    /// Sums are written as "( ( ( a + b ) + c ) + d )". Brackets at the start of others take no stack, and only those that hold
+    /// nothing but a bracket count as nested.
     RR_ExpPtr bracket() {
+        int open = 1;
+        for (; isSingle("("); advance()) ++open;
         if (isSingle(")")) return fail(m_isStart ? AX_EMPTY : AX_SYNTAX);
         const Nesting nesting(*this);
         RR_ExpPtr value = nesting.isTooDeep() ? fail(AX_SYNTAX) : binary(0);
-        return value && expect(")") ? std::move(value) : nullptr;
+        for (int needless = 0; value && expect(")"); value = binary(0, std::move(value))) {
+            if (--open == 0) return value;
+            if (isSingle(")") && ++needless + m_depth > kDeepest) return fail(AX_SYNTAX);
+        }
+        return nullptr;
     }
 
     RR_ExpPtr parameter(const std::string& text) {

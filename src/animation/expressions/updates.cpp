@@ -1,14 +1,13 @@
 // When expressions are evaluated.
 //
-// Every expression of a scene has a place in one order, behind those that drive what it reads. A new one comes last, and what
-// depends on it moves behind it. A change of an item marks those who read it, and the update evaluates what is marked from the
-// front: each once, and nothing else. The order is that of fields, not of items: a node's height may depend on its own width.
-#include <algorithm>
-#include <map>
+// A change of an item marks the expressions that read it, and the update evaluates what is marked in their order (order.h): each
+// once, and nothing else.
+#include <utility>
 
 #include "animation/data.h"
 #include "animation/expressions/expressions.h"
 #include "animation/expressions/nodes.h"
+#include "animation/expressions/order.h"
 #include "animation/frame.h"
 #include "commands/playback.h"
 #include "events/events.h"
@@ -21,93 +20,40 @@ namespace {
 bool isEnabled = false;
 bool hasFrameChanged = false;
 
-/// A field as a key of the order.
-struct FieldOf {
-    AI_Item item;
-    int32_t field;
-    bool operator==(const FieldOf&) const = default;
-};
-
-template <class Visit>
-void forEachRead(const Aa_Channel& channel, Visit visit) {
-    AR_walk(*channel.expression, [&](const RR_ExpNode& node) {
-        if (const auto* read = dynamic_cast<const AX_FieldNode*>(&node))
-            visit(FieldOf{AN_param_resolve(read->param), read->param.field});
-    });
-}
-
-bool reads(const Aa_Channel& channel, const FieldOf& field) {
-    bool found = false;
-    forEachRead(channel, [&](const FieldOf& read) { found = found || read == field; });
-    return found;
-}
-
 /// Vertices change with their node.
 const void* announcerOf(const AI_Item& item) {
     const bool isVertex = item.kind == ITEM_CURVE_CV || item.kind == ITEM_SURFACE_CV;
     return isVertex ? AI_node_of(item) : item.record;
 }
 
-/// The expressions that read the field that the channel drives.
-template <class Visit>
-void forEachReader(AnimationData& data, const Aa_Channel& channel, Visit visit) {
-    const auto found = data.readers.find(announcerOf(channel.item));
-    if (found == data.readers.end()) return;
-    for (const auto& [serial, reader] : found->second.channels)
-        if (reads(*reader, {channel.item, channel.field->id})) visit(reader);
-}
-
 void mark(AnimationData& data, Aa_Channel* channel) {
-    data.waiting.emplace(channel->order, channel);
-}
-
-/// Gives a channel a place behind what it reads and before what reads it. False when there is none.
-bool findPlace(AnimationData& data, Aa_Channel* channel) {
-    const auto moveLast = [&](Aa_Channel* moved) {
-        data.expressions.erase(moved->order);
-        const bool isWaiting = data.waiting.erase(moved->order) != 0;
-        moved->order = data.expressions.empty() ? 1 : data.expressions.rbegin()->first + 1;
-        data.expressions.emplace(moved->order, moved);
-        if (isWaiting) mark(data, moved);
-    };
-    moveLast(channel);
-
-    std::map<int64_t, Aa_Channel*> dependents;
-    std::vector<const Aa_Channel*> left = {channel};
-    while (!left.empty()) {
-        const Aa_Channel* from = left.back();
-        left.pop_back();
-        forEachReader(data, *from, [&](Aa_Channel* reader) {
-            if (dependents.emplace(reader->order, reader).second) left.push_back(reader);
-        });
-    }
-    if (dependents.contains(channel->order)) return false;
-    for (const auto& [order, dependent] : dependents) moveLast(dependent);
-    return true;
+    if (channel->order) data.waiting.emplace(channel->order, channel);
 }
 
 /// Who is named from the expression's own place depends on everything above it.
 void watch(Aa_Channel* channel) {
+    auto& readers = channel->scene->readers;
     const auto add = [&](const void* item) {
-        if (!item || std::ranges::find(channel->watched, item) != channel->watched.end()) return;
-        channel->watched.push_back(item);
-        channel->scene->readers[item].channels.emplace(channel->serial, channel);
+        if (item && readers[item].channels.emplace(channel->serial, channel).second)
+            channel->watched.push_back(item);
     };
     channel->isRelative = false;
-    AR_walk(*channel->expression, [&](const RR_ExpNode& node) {
-        const auto* read = dynamic_cast<const AX_FieldNode*>(&node);
-        if (!read) return;
-        add(announcerOf(read->param.item));
-        add(read->param.item.record);  // vertices can go by themselves
-        if (read->param.level == AN_Param::kAbsolute) return;
-        channel->isRelative = true;
-        for (AI_Item item = read->param.item; item; item = AI_walk(item, AI_Way::Up)) add(item.record);
+    AX_for_each_field_read(*channel->expression, [&](const AN_Param& read) {
+        add(announcerOf(read.item));
+        add(read.item.record);  // vertices can go by themselves
+        if (read.level != AN_Param::kAbsolute) {
+            channel->isRelative = true;
+            for (AI_Item item = read.item; item; item = AI_walk(item, AI_Way::Up)) add(item.record);
+        }
+        if (const AI_Item item = AN_param_resolve(read))
+            readers[item.record].byField[read.field].emplace(channel->serial, channel);
     });
 }
 
 void unwatch(Aa_Channel* channel) {
     for (const void* item : channel->watched) {
         const auto found = channel->scene->readers.find(item);
+        for (auto& [field, channels] : found->second.byField) channels.erase(channel->serial);
         found->second.channels.erase(channel->serial);
         if (found->second.channels.empty()) channel->scene->readers.erase(found);
     }
@@ -174,8 +120,12 @@ AA_Status AX_register(Aa_Channel* channel) {
     watch(channel);
     channel->dependsOnTime = dependsOnTime(*channel->expression);
     if (!channel->home) return AA_Status::Ok;
-    const bool readsItself = reads(*channel, {channel->item, channel->field->id});
-    if (!readsItself && findPlace(*channel->scene, channel)) {
+    bool readsItself = false;
+    AX_for_each_field_read(*channel->expression, [&](const AN_Param& read) {
+        readsItself =
+            readsItself || (read.field == channel->field->id && AN_param_resolve(read) == channel->item);
+    });
+    if (!readsItself && AX_find_place(channel)) {
         mark(*channel->scene, channel);
         return AA_Status::Ok;
     }
@@ -185,9 +135,7 @@ AA_Status AX_register(Aa_Channel* channel) {
 
 void AX_unregister(Aa_Channel* channel) {
     unwatch(channel);
-    channel->scene->expressions.erase(channel->order);
-    channel->scene->waiting.erase(channel->order);
-    channel->order = 0;
+    AX_leave_place(channel);
 }
 
 void AX_item_freed(const void* item) {

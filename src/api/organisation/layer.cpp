@@ -214,7 +214,7 @@ bool VoLayer::isSymmetric() const {
 VoStatusCode VoLayer::setSymmetric(bool on) {
     if (!isValid()) return kInvalidWrapper;
     if (!LY_set_symmetric_of(number(), on)) return kFailure;
-    on ? MO_symm_allow_all() : MO_symm_remove_all();
+    MO_symm_follow_layer(LY_get_layer(number()));
     return kSuccess;
 }
 

@@ -2,6 +2,7 @@
 
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
+#include "geometry/control_vertices.h"
 #include "scene/sets/sets.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoSetMember.h"
@@ -19,6 +20,8 @@ struct Member {
         void* parent = nullptr;
         if (VoFriend::extractType(settable, type, item, parent) && type != ST_NODE)
             node = static_cast<Dag_node*>(parent);
+        // A periodic shape repeats vertices: they stand for the first of them.
+        if (type == ST_CURVE_CV || type == ST_SURFACE_CV) item = MO_cv_canonical_item(type, item, node);
     }
     bool isIn(const Set* set) const { return item && ST_itemInSet(set, type, item, node); }
 

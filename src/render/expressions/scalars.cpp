@@ -226,6 +226,10 @@ int32_t AR_FunctionNode::code() const {
     return row.code;
 }
 
+bool AR_FunctionNode::isOperator() const {
+    return std::string_view(row.opening) == "( ";
+}
+
 bool AR_FunctionNode::compute(std::span<const RR_ExpValue> arguments, RR_ExpValue& result) const {
     const auto value = static_cast<float>(row.compute(arguments));
     if (!std::isfinite(value)) return false;
@@ -253,7 +257,7 @@ bool AR_FunctionNode::write(IR_SdlWriter& out, size_t place) const {
     // Who reads `!` beside an operator takes all that follows for its argument.
     const auto needsBrackets = [this](size_t argument) {
         const auto* function = dynamic_cast<const AR_FunctionNode*>(arguments[argument].get());
-        return std::string_view(row.opening) == "( " && function && function->row.code == AR_NOT;
+        return isOperator() && function && function->row.code == AR_NOT;
     };
     if (place == 0) out.write(row.opening);
     if (place > 0 && needsBrackets(place - 1)) out.write(" )");

@@ -62,6 +62,7 @@ struct AR_FunctionNode final : RR_ExpNode {
     RR_ExpPtr copyAlone() const override { return std::make_unique<AR_FunctionNode>(row, line); }
 
     int32_t code() const;
+    bool isOperator() const;  ///< stands between its two arguments
     const AR_FunctionRow& row;
 };
 

@@ -131,9 +131,9 @@ void giveOwnChildren(Dag_node* instance) {
     Dag_node* copy = DAG_copy_node(instance);
     if (!copy) return;
     dag_undo_rearranging();
-    Dag_node* first = DAG_get_first_instance(instance);
+    Dag_node* before = instance->prevInstance;
     DAG_prune_node(instance);  // which leaves the contents to the others
-    DAG_insert_beside(first, instance);
+    DAG_insert_beside(before, instance);
     DAG_insert_below_list(instance, DAG_get_first_child(copy));
     DAG_delete_node(copy);
 }

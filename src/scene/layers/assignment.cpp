@@ -101,14 +101,17 @@ void layer_move_nodes_to_default(std::span<const int> layers) {
     for (const int number : layers)
         if (layer_table_valid_number(number)) leaving[number] = true;
 
+    std::vector<Dag_node*> reflected;
     visitScene([&](Dag_node* node) {
         if (!leaving[LY_node_layer_number(node)]) return false;
         if (quiet)
             DAG_set_layer_raw(node, 0);
         else
             DAG_set_layer_id(node, 0);
+        if (!quiet && MO_symm_state(node) != SymmetryState::None) reflected.push_back(node);
         return false;
     });
+    std::ranges::for_each(reflected, MO_symm_assign_layer);
 }
 
 bool layer_assign_all_to_default() {

@@ -1,12 +1,19 @@
 // The attributes of layers, the current layer, and how changes of both are announced.
 #include <algorithm>
+#include <utility>
 
+#include "application/undo.h"
 #include "base/text.h"
 #include "events/events.h"
 #include "scene/asks.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
 #include "scene/walks/walkers.h"
+#include "universe/universe.h"
+
+using qxHearthBase::ModelCommand;
+using qxHearthBase::runCommand;
+using qxHearthBase::Touched;
 
 namespace {
 
@@ -169,8 +176,9 @@ void layer_select_all(LayerTable& table, bool on) {
 
 // ---- Symmetry
 
-void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on) {
-    if (layer.has(LY_SYMMETRIC) == on) return;
+namespace {
+
+void switchSymmetry(const LayerTable& table, MO_Layer& layer, bool on) {
     layer.put(LY_SYMMETRIC, on);
     LayerCache_invalidate_subtree(layer);
     if (table.loading) return;
@@ -178,6 +186,38 @@ void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on) {
     layer_set_symmetry_mark(layer, on ? LY_SYMMETRY_OFF_MARK : LY_SYMMETRY_ON_MARK, false);
     layer_set_symmetry_mark(layer, on ? LY_SYMMETRY_ON_MARK : LY_SYMMETRY_OFF_MARK, true);
     announceWithContents(table, layer, MSG_send_layer_symmetry_modified);
+}
+
+/// The reflections that come and go with a layer's symmetry are recorded, so this is too.
+class LayerSymmetryCommand final : public ModelCommand<LayerSymmetryCommand> {
+ public:
+    LayerSymmetryCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, bool on,
+                         const LayerPlane& plane)
+        : ModelCommand(group), m_table(this, table), m_layer(this, layer), m_otherOn(on), m_other(plane) {}
+    bool apply() override {
+        std::swap(m_layer->symmetryPlane, m_other);
+        const bool on = std::exchange(m_otherOn, m_layer->has(LY_SYMMETRIC));
+        if (on != m_otherOn)
+            switchSymmetry(*m_table, *m_layer, on);
+        else
+            MSG_send_layer_symmetry_modified(m_layer->number);
+        return true;
+    }
+    bool undo() override { return apply(); }
+
+ private:
+    Touched<LayerTable> m_table;
+    Touched<MO_Layer> m_layer;
+    bool m_otherOn;
+    LayerPlane m_other;
+};
+
+}  // namespace
+
+void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on) {
+    if (layer.has(LY_SYMMETRIC) == on) return;
+    if (table.loading) return switchSymmetry(table, layer, on);
+    runCommand<LayerSymmetryCommand>(&table, &layer, on, layer.symmetryPlane);
 }
 
 void layer_set_symmetry_mark(MO_Layer& layer, LayerFlag mark, bool on) {
@@ -189,9 +229,16 @@ void layer_set_symmetry_mark(MO_Layer& layer, LayerFlag mark, bool on) {
 }
 
 void layer_set_symmetry_plane(MO_Layer& layer, const double origin[3], const double normal[3]) {
-    std::copy_n(origin, 3, layer.symmetryPlane.origin);
-    std::copy_n(normal, 3, layer.symmetryPlane.normal);
-    MSG_send_layer_symmetry_modified(layer.number);
+    LayerPlane plane;
+    std::copy_n(origin, 3, plane.origin);
+    std::copy_n(normal, 3, plane.normal);
+    LayerTable* const table = VO_getLayerData();
+    if (table && layer_table_find(*table, layer.number) == &layer) {
+        runCommand<LayerSymmetryCommand>(table, &layer, layer.has(LY_SYMMETRIC), plane);
+    } else {
+        layer.symmetryPlane = plane;
+        MSG_send_layer_symmetry_modified(layer.number);
+    }
 }
 
 // ---- Colour, name and the rest

@@ -12,7 +12,9 @@
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/categories.h"
+#include "scene/layers/layers.h"
 #include "scene/layers/places.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
@@ -72,6 +74,14 @@ int create(LayerTable& table, bool folder) {
     return number;
 }
 
+/// What lies on it is reflected, or not any more, as its new folders have it.
+void moveLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
+    const bool foldersWere = LY_folders_symmetric(layer);
+    placeLayer(table, layer, to);
+    if (LY_folders_symmetric(layer) != foldersWere && !table.loading && &table == VO_getLayerData())
+        MO_symm_follow_layer(layer);
+}
+
 /// What is on the layers goes first: when the deletion is undone, the layers are back before it.
 int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
     std::erase_if(layers, [](const MO_Layer* layer) { return layer->number == 0; });
@@ -85,9 +95,9 @@ int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
     }
     for (MO_Layer* layer : layers) {
         // What is left in a folder moves up, behind all that follows the folder.
-        for (MO_Layer* after = endOfFolder(table, layer->parent).after; MO_Layer* child = layer->firstChild;
-             after = child)
-            placeLayer(table, child, {true, layer->parent, after});
+        MO_Layer* after = layer->firstChild ? endOfFolder(table, layer->parent).after : nullptr;
+        for (; MO_Layer* child = layer->firstChild; after = child)
+            moveLayer(table, child, {true, layer->parent, after});
         placeLayer(table, layer, LayerPlace());
     }
     return static_cast<int>(numbers.size());
@@ -252,17 +262,17 @@ void layer_table_move_under(LayerTable& table, MO_Layer* folder, MO_Layer* layer
     if (!layer || layer->number == 0 || layer == folder) return;
     if (folder && (!folder->has(LY_FOLDER) || layer_is_below(folder, layer))) return;
     const LayerPlace end = endOfFolder(table, folder);
-    if (end.after != layer) placeLayer(table, layer, end);
+    if (end.after != layer) moveLayer(table, layer, end);
 }
 
 void layer_table_move_layer(LayerTable& table, MO_Layer* layer, MO_Layer* after) {
     if (!canStandBeside(layer, after) || layer->prev == after) return;
-    placeLayer(table, layer, {true, after->parent, after});
+    moveLayer(table, layer, {true, after->parent, after});
 }
 
 void layer_table_move_before(LayerTable& table, MO_Layer* layer, MO_Layer* before) {
     if (!canStandBeside(layer, before) || before->number == 0 || before->prev == layer) return;
-    placeLayer(table, layer, {true, before->parent, before->prev});
+    moveLayer(table, layer, {true, before->parent, before->prev});
 }
 
 void layer_unlink(MO_Layer* layer) {

@@ -1,7 +1,7 @@
 // The layers of a universe: a tree of layers and folders, each with a number by which nodes refer to it, and the
 // current layer, where new objects go. This is the table itself; scene/layers/layers.h asks and changes that of the
-// current universe. Changes are announced unless the table is loading. Layers are made, moved and deleted undoably;
-// their attributes and the choice of the current layer aren't recorded.
+// current universe. Changes are announced unless the table is loading. Layers are made, moved, deleted and made symmetric
+// undoably; their other attributes and the choice of the current layer aren't recorded.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -6,6 +6,7 @@
 #include "application/undo.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "nurbs/records.h"
 #include "scene/node.h"
 #include "universe/universe.h"
 
@@ -89,7 +90,7 @@ class SetThen {
 
 // While something that left waits for an undo, its places in the sets wait with it.
 std::unordered_map<Dag_node*, std::vector<std::pair<SetThen, std::vector<SetItem>>>> waitingNodes;
-std::unordered_map<const void*, std::vector<std::pair<SetThen, Dag_node*>>> waitingVertices;
+std::unordered_map<const void*, std::vector<std::pair<SetThen, Dag_node*>>> waitingParts;
 
 void forget(Set& set, const SetItem& member) {
     const auto [first, last] = partsByItem.equal_range(member.item);
@@ -377,23 +378,40 @@ void meshVertexDeleted(void* vertex) {
         if (Set* set = then.now()) ST_removeItem(set, ST_MESH_VERTEX, vertex, node);
 }
 
-void vertexLeft(int kind, void* vertex) {
-    const auto places = placesOf(vertex);
+void partLeft(int kind, void* part) {
+    const auto places = placesOf(part);
     if (places.empty()) return;
-    waitingVertices.insert_or_assign(vertex, places);
+    waitingParts.insert_or_assign(part, places);
     for (const auto& [then, node] : places)
-        if (Set* set = then.now()) takeOut(*set, {keyOf(kind, vertex, node)});
+        if (Set* set = then.now()) takeOut(*set, {keyOf(kind, part, node)});
 }
 
-void vertexReturned(int kind, void* vertex) {
-    const auto places = waitingVertices.extract(vertex);
+void partReturned(int kind, void* part) {
+    const auto places = waitingParts.extract(part);
     if (!places) return;
     for (const auto& [then, node] : places.mapped())
-        if (Set* set = then.now()) putBack(*set, {keyOf(kind, vertex, node)});
+        if (Set* set = then.now()) putBack(*set, {keyOf(kind, part, node)});
 }
 
-void vertexFreed(int, void* vertex) {
-    waitingVertices.erase(vertex);
+void partFreed(int, void* part) {
+    waitingParts.erase(part);
+}
+
+/// A curve on surface comes and goes with its vertices.
+template <void (*move)(int kind, void* part)>
+void withVertices(int, MO_Curve_on_Surface* curve) {
+    if (partsByItem.empty() && waitingParts.empty()) return;
+    move(ST_CURVE_ON_SURFACE, curve);
+    std::vector<zq_cnode*> vertices;
+    const bool hasVertices = curve->spline && curve->spline->nodes;
+    for (zq_cnode* cv = hasVertices ? startt_node(curve->spline) : nullptr; cv; cv = cv->next)
+        vertices.push_back(cv);
+    for (zq_cnode* cv : vertices) move(ST_CURVE_CV, cv);
+}
+
+void curveFreed(int, MO_Curve_on_Surface* curve) {
+    partLeft(ST_CURVE_ON_SURFACE, curve);  // if nobody deleted it before
+    partFreed(ST_CURVE_ON_SURFACE, curve);
 }
 
 /// What a node holds has moved to another, and its parts with it.
@@ -416,9 +434,12 @@ void ST_listen() {
     MSG_connect_dag_deleted(nodeDeleted);
     MSG_connect_dag_undeleted(nodeUndeleted);
     MSG_connect_dag_destroyed(nodeDestroyed);
-    MSG_connect_vertex_left(vertexLeft);
-    MSG_connect_vertex_returned(vertexReturned);
-    MSG_connect_vertex_freed(vertexFreed);
+    MSG_connect_vertex_left(partLeft);
+    MSG_connect_vertex_returned(partReturned);
+    MSG_connect_vertex_freed(partFreed);
+    MSG_connect_cos_deleted(withVertices<partLeft>);
+    MSG_connect_cos_undeleted(withVertices<partReturned>);
+    MSG_connect_cos_destroyed(curveFreed);
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* child) { passParts(node, child); });
     MSG_connect_dag_uninstanced([](int, Dag_node* child, Dag_node* node) { passParts(child, node); });
 }

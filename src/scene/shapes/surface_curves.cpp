@@ -1,5 +1,8 @@
 #include "scene/shapes/surface_curves.h"
 
+#include <algorithm>
+#include <array>
+#include <functional>
 #include <utility>
 
 #include "application/lists.h"
@@ -100,12 +103,15 @@ MO_Curve_on_Surface* DAG_find_picked_curve_on_surface(const Dag_node* node, cons
 
 namespace {
 
-/// The end of a surface's list. Many curves are drawn one behind another: none of them looks for it from the start.
-MO_Curve_on_Surface* latelyLast = nullptr;
+/// The ends of some surfaces' lists. Many curves are drawn one behind another, often on several surfaces by turns: none of
+/// them looks for the end from the start.
+std::array<MO_Curve_on_Surface*, 64> latelyLast;
+
 MO_Curve_on_Surface* lastCurveOn(const Spline_surface* ss) {
-    const bool isKnown = latelyLast && ss->curvesOnSurface && latelyLast->surfaceNode == ss->node &&
-                         (latelyLast->prev || latelyLast == ss->curvesOnSurface);
-    return latelyLast = VO_ll_last(isKnown ? latelyLast : ss->curvesOnSurface);
+    MO_Curve_on_Surface*& lately = latelyLast[std::hash<const void*>()(ss) / sizeof(*ss) % latelyLast.size()];
+    const bool isKnown = lately && ss->curvesOnSurface && lately->surfaceNode == ss->node &&
+                         (lately->prev || lately == ss->curvesOnSurface);
+    return lately = VO_ll_last(isKnown ? lately : ss->curvesOnSurface);
 }
 
 /// Puts a curve into its surface's list, or takes it out. The node's type follows.
@@ -231,10 +237,16 @@ bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     return true;
 }
 
+namespace {
+
+void deleteCurve(MO_Curve_on_Surface* cos) {
+    runCommand<SurfaceCurveCommand>(surfaceRecord(cos->surfaceNode), cos, cos->prev, false);
+}
+
+}  // namespace
+
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
-    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
-    if (!cos) return;
-    runCommand<SurfaceCurveCommand>(surfaceRecord(node), cos, cos->prev, false);
+    if (MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n)) deleteCurve(cos);
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
@@ -245,8 +257,7 @@ void DAG_delete_loose_curves_on_surface() {
     PK_clear_picks();
     const auto deleteLooseOnes = [](Dag_node* node) {
         for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
-            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
-                DAG_delete_curve_on_surface_n(node, DAG_count_curves_on_surface(cos));
+            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos)) deleteCurve(cos);
     };
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
@@ -261,9 +272,20 @@ void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
 
 // ---- Records
 
+namespace {
+
+/// What curves and trims a surface has shows in its node's type.
+void followTypes(Dag_node* node) {
+    const uint32_t type = DAG_type_of_surface(surfaceRecord(node));
+    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
+        DAG_set_type(each, type);
+}
+
+}  // namespace
+
 MO_Curve_on_Surface* MO_cos_alloc(Dag_node* node) {
     auto* cos = qx::newRecord<MO_Curve_on_Surface>();
-    if (MO_cos_append_list(node, surfaceRecord(node), cos)) DAG_update_trim_info(node);
+    if (MO_cos_append_list(node, surfaceRecord(node), cos)) followTypes(node);
     MSG_send_cos_created(cos);
     return cos;
 }
@@ -286,7 +308,7 @@ MO_Curve_on_Surface* MO_cos_create(Dag_node* node, zq_spline* spline, bool copy,
 bool MO_cos_append_list(Dag_node* node, Spline_surface* ss, MO_Curve_on_Surface* chain) {
     if (!node || !ss || !chain) return false;
     MO_cos_list_set_surface_node(chain, node);
-    if (MO_Curve_on_Surface* last = VO_ll_last(ss->curvesOnSurface)) {
+    if (MO_Curve_on_Surface* last = lastCurveOn(ss)) {
         last->next = chain;
         chain->prev = last;
     } else {
@@ -362,15 +384,15 @@ void MO_cos_free(MO_Curve_on_Surface** handle) {
     Dag_node* node = cos->surfaceNode;
     Spline_surface* ss = surfaceRecord(node);
     MO_Curve_on_Surface* unlisted = nullptr;
+    std::ranges::replace(latelyLast, cos, cos->prev);
     VO_ll_remove(ss ? ss->curvesOnSurface : unlisted, cos);
     if (ss) {
         MO_trim_record_forget_cos(ss->trimInfo.get(), cos);
-        DAG_update_trim_info(node);
+        followTypes(node);
     }
     zq_delete(&cos->spline);
     free_hanger_list(cos->hangers);
     qxHearthBase::undoForget(cos);
-    if (latelyLast == cos) latelyLast = nullptr;
     qx::freeRecord(cos);
     *handle = nullptr;
 }
@@ -468,7 +490,5 @@ void DAG_update_trim_info(Dag_node* node) {
             for (MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
                 cos->flags &= ~COS_TRIM_EDGE;
     }
-    const uint32_t type = DAG_type_of_surface(ss);
-    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance)
-        DAG_set_type(each, type);
+    followTypes(node);
 }

@@ -135,6 +135,14 @@ void MO_symm_assign_layer(Dag_node* node) {
     }
 }
 
+void MO_symm_follow_layer(const MO_Layer* layer) {
+    const nesting::Postponed messages;
+    for (Dag_node* leaf : find(VO_getWorld(), true, [=](const Dag_node* node) {
+             return MO_symm_node_may_be_symmetric(node) && layer_node_in_layer(node, layer);
+         }))
+        MO_symm_assign_layer(leaf);
+}
+
 void MO_symm_node_came(Dag_node* node) {
     if (refusedComers || SymmetryPaused::now() || DAG_get_state_0040(node)) return;
     const int layer = LY_node_layer_number(MO_symm_parent(node));

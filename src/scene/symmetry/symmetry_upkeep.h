@@ -3,6 +3,7 @@
 #pragma once
 
 struct Dag_node;
+struct MO_Layer;
 
 /// Curves, surfaces, meshes and, unless the environment says VOREL_DISABLE_SYMMETRIC_SHELLS, shells.
 bool MO_symm_node_may_be_symmetric(const Dag_node* node);
@@ -34,6 +35,8 @@ void MO_symm_update_node(Dag_node* node);
 
 /// For what got another layer, with everything below it: it is reflected in that layer's plane, or not any more.
 void MO_symm_assign_layer(Dag_node* node);
+/// For a layer, with those inside it, that has become symmetric or isn't any more, by itself or by its folders.
+void MO_symm_follow_layer(const MO_Layer* layer);
 /// For a node that an edit has put into the scene or elsewhere in it: it gets the layer of its group, if that has one, and a
 /// leaf on a symmetric layer is reflected.
 void MO_symm_node_came(Dag_node* node);
