@@ -17,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/vertices.h"
+#include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 #include "vorel/VoShell.h"
@@ -29,8 +30,7 @@ using Ext = VoShellExt;
 VoShell* Ext::constructShell(zq_shell* shell) {
     if (!shell) return nullptr;
     DAG_prepare_zq_shell(shell);
-    Spline_surface* record = DAG_new_spline_surface();
-    DAG_ss_set_geometry_raw(record, shell);
+    Spline_surface* record = DAG_new_free_record(shell);
     VoShell* made = VoFriend::constructShell(record);
     if (recordOf<Spline_surface>(made)) return made;
     delete made;

@@ -1,5 +1,6 @@
 // The edits that put geometry on nodes, replace it and take it away, and their commands.
 #include <memory>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -140,32 +141,32 @@ namespace {
 /// The node shows a record more.
 class AddRecordCommand final : public ModelCommand<AddRecordCommand> {
  public:
-    AddRecordCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss, uint32_t type, bool wasAlone)
+    AddRecordCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss, uint32_t type, bool wasThere)
         : ModelCommand(group),
           m_node(this, node),
           m_record(this, ss),
           m_type(type),
           m_formerType(DAG_get_type(node)),
-          m_wasAlone(wasAlone) {}
+          m_wasThere(wasThere) {}
     ~AddRecordCommand() override {
         if (!lastWasUndoIt()) return;
-        if (!m_wasAlone)
+        if (!m_wasThere)
             DAG_free_spline_surface(m_node, m_record);
         else if (alone.erase(m_record) && !sceneAsks.isHeldByProgram(m_record))
             DAG_free_spline_surface(nullptr, m_record);
     }
     bool apply() override {
         alone.erase(m_record);
-        if (m_wasAlone && hasBeenDone()) exchangeRenderInfo();
+        if (m_wasThere && hasBeenDone()) exchangeRenderInfo();
         linkRecord(m_node, m_record, nullptr, m_type);
         DAG_return_cvs(m_record->geometry);
         return announce();
     }
     bool undo() override {
-        if (!m_wasAlone) api_notify_spline_surface_deleted(m_record);
+        if (!m_wasThere) api_notify_spline_surface_deleted(m_record);
         releaseRecord(m_node, m_record);
         unlinkRecord(m_node, m_record, m_formerType);
-        if (m_wasAlone) leaveAlone();
+        if (m_wasThere) leaveAlone();
         return announce();
     }
     size_t getNumBytesUsed() const override {
@@ -200,7 +201,7 @@ class AddRecordCommand final : public ModelCommand<AddRecordCommand> {
     Touched<Dag_node> m_node;
     Touched<Spline_surface> m_record;
     uint32_t m_type, m_formerType;
-    bool m_wasAlone;  ///< it belonged to no node, and has to outlive an undo
+    bool m_wasThere;  ///< before the step, and has to outlive its undo
     struct FreeRenderInfo {
         void operator()(AR_ObjectInfo* info) const { sceneAsks.freeRenderInfo(info); }
     };
@@ -223,13 +224,36 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
     return true;
 }
 
+namespace {
+
+/// Free records that were made in a step, with the step's number.
+std::unordered_map<const Spline_surface*, uint64_t> madeInStep;
+
+/// Of the open one, or 0.
+uint64_t stepNumber() {
+    uint64_t number = 0;
+    if (qxHearthBase::undoGetGroup()) qxUndo::getInstalledManager()->declareUse(number);
+    return number;
+}
+
+}  // namespace
+
+Spline_surface* DAG_new_free_record(zq_ob* geometry) {
+    Spline_surface* ss = newRecord(nullptr, geometry);
+    if (const uint64_t step = stepNumber()) madeInStep.emplace(ss, step);
+    return ss;
+}
+
 void DAG_show_record(Dag_node* node, Spline_surface* ss, uint32_t type) {
+    const auto made = madeInStep.extract(ss);
+    const bool wasThere = !made || made.mapped() != stepNumber();
     if (!qxHearthBase::undoGetGroup() && AddRecordCommand::alone.contains(ss)) qxHearthBase::undoForget(ss);
     ss->node = node;
-    runCommand<AddRecordCommand>(node, ss, type, true);
+    runCommand<AddRecordCommand>(node, ss, type, wasThere);
 }
 
 void DAG_forget_record(const Spline_surface* ss) {
+    madeInStep.erase(ss);
     AddRecordCommand::alone.erase(ss);
 }
 
