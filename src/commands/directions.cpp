@@ -7,7 +7,9 @@
 #include "base/memory.h"
 #include "commands/history.h"
 #include "geometry/surfaces/parameter_edits.h"
+#include "nurbs/build.h"
 #include "scene/hanging/hangers.h"
+#include "scene/shapes/geometry.h"
 
 namespace {
 
@@ -22,6 +24,16 @@ struct Turns {
         if (change == UvChange::ReverseV || change == UvChange::ReverseBoth) reverseV ^= 1;
     }
 };
+
+template <class Turn>
+void forEachTurn(const Dag_node* node, Turn turn) {
+    const Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
+    if (!hanger) return;
+    const Turns& turns = *static_cast<const Turns*>(hanger->data);
+    if (turns.swap) turn(UvChange::Swap);
+    if (turns.reverseU) turn(UvChange::ReverseU);
+    if (turns.reverseV) turn(UvChange::ReverseV);
+}
 
 bool isRestored(const MO_Command* maker) {
     return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
@@ -42,10 +54,13 @@ void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made) {
-    const Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
-    if (!hanger) return;
-    const Turns& turns = *static_cast<const Turns*>(hanger->data);
-    if (turns.swap) MO_turn_surface(made, UvChange::Swap);
-    if (turns.reverseU) MO_turn_surface(made, UvChange::ReverseU);
-    if (turns.reverseV) MO_turn_surface(made, UvChange::ReverseV);
+    forEachTurn(node, [=](UvChange change) { MO_turn_surface(made, change); });
+}
+
+void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces) {
+    double d[4];
+    if (zq_domain(DAG_get_zq_surface(node), d) != 0) return;
+    forEachTurn(node, [&](UvChange change) {
+        MO_trim_faces_remap_uv(faces, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
+    });
 }

@@ -192,6 +192,48 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
     }
 }
 
+TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
+    Dag_node* const shape = line({{{-1, -1, 0}}, {{1, -1, 0}}, {{1, 1, 0}}, {{-1, 1, 0}}, {{-1, -1, 0}}});
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(shape);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
+    made->caps = 2;
+    const Extrude& extrude = install(std::move(made));
+    const auto capArea = [&] { return zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6); };
+    const auto widen = [&] {
+        DagTransform transform = DAG_transform_get(shape);
+        transform.scale[0] = 3;
+        DAG_transform_set(shape, transform);
+        MSG_send_dag_modified(shape);
+        MSG_send_update();
+    };
+    edit(widen);
+    EXPECT_NEAR(capArea(), 12, 1e-6);
+    undo();
+    EXPECT_NEAR(capArea(), 4, 1e-6);
+    mo_srf_node_reverse_dir(extrude.backCap, UvChange::ReverseU);
+    mo_srf_node_reverse_dir(extrude.backCap, UvChange::Swap);
+    widen();
+    EXPECT_NEAR(capArea(), 12, 1e-6);
+
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
+    Revolve& revolve = install(std::move(turned));
+    Dag_node* const pipe = revolve.surfaces[0];
+    zq_spline* mark = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    mark->cv(0)[1] = 0.3, mark->cv(1)[1] = 5.1;
+    const MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(pipe, mark);
+    const std::vector<double> before = curve->spline->cvs;
+    edit([&] {
+        revolve.sweep.to = 1;
+        revolve.command()->touch();
+        MSG_send_update();
+    });
+    EXPECT_NE(curve->spline->cvs, before);
+    undo();
+    EXPECT_EQ(curve->spline->cvs, before);
+}
+
 TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
     Dag_node* const path = line({{{0, 0, 0}}, {{0, 0, 10}}, {{10, 0, 10}}});
     auto made = std::make_unique<Extrude>();
