@@ -6,7 +6,7 @@
 //     node.create(&sphere);
 //
 // A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until
-// deleteObject(), whatever becomes of its wrappers.
+// deleteObject(), whatever becomes of its wrappers. An undo only takes it out of the scene again.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. In arrays v runs
 // faster: vertex (i, j) is row i * vNumber + j. Knots are those that bound the spans: one more than there are spans. The

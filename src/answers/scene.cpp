@@ -4,6 +4,7 @@
 #include "animation/clusters/clusters.h"
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
+#include "api/core/deleted_records.h"
 #include "commands/history.h"
 #include "construction/node_history.h"
 #include "display/camera_list.h"
@@ -42,6 +43,7 @@ constinit const SceneAsks sceneAsks = {
         },
 
     .keepWorldPlacement = MO_reparent_keep_world_placement,
+    .isHeldByProgram = api::isWrapped,
 
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,

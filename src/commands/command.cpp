@@ -2,8 +2,9 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "geometry/curves/uv_clip.h"
-#include "geometry/surfaces/uv_remap.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -16,14 +17,15 @@
 
 namespace {
 
-/// Trims and curves on surface keep their share of the parameters.
+/// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
 void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
-    Spline_surface* record = DAG_get_spline_surface_n(node, 1);
-    const zq_surface* surface = DAG_get_zq_surface(node);
-    if (!record || !surface) return;
+    const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
     double before[4], after[4];
-    if (zq_domain(surface, before) == 0 && zq_domain(&replacement, after) == 0)
-        MO_map_uv_box(record, before, after);
+    if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
+    if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
+    for (const int u : {1, 0})
+        if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
+            MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
 }
 
 }  // namespace
@@ -68,6 +70,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_surface(toNode, surface);
+        MO_cmd_restore_direction(output.value, surface);
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
     } else {

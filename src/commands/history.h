@@ -48,6 +48,10 @@ void MO_history_changed();
 /// Some of what one command made is meant here, and some isn't.
 bool MO_cmd_picks_split_history(const std::vector<qxDMD::PickItem>& picks);
 
+/// The node has changed in place, and no undo takes that back. Call it before others hear of the change: those that read the node
+/// will run again after each undo and redo of the open step, which brings them back to how they were made before.
+void MO_cmd_changes_for_good(const Dag_node* node);
+
 // ---- Its end, undoably. What was made stays. Where nothing is recorded the user hears of each command.
 
 /// Of the node and all below it.

@@ -88,6 +88,8 @@ Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
     if (m_planned != SIZE_MAX) m_graph->m_plan[m_planned] = nullptr;
     if (m_graph->m_atWork == this) m_graph->m_atWork = nullptr;
+    for (const Served& served : m_served)
+        if (Dependent* other = *served.dependent) other->m_servedBy = nullptr, --other->m_running;
     if (m_handle) *m_handle = nullptr;
 }
 
@@ -422,13 +424,18 @@ void Dependent::touch() {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
     const bool isRecorded = qxHearthBase::undoGetGroup();
-    if (atWork && atWork->isActing() && (atWork == this || isElderInLoop(*atWork))) {
+    const bool isOwnDoing = atWork == this || atWork == m_servedBy;
+    if (atWork && atWork->isActing() && (isOwnDoing || isElderInLoop(*atWork))) {
         // Its results stay, and so they do when undo or redo announce the change again.
         if (isRecorded && atWork != this) setState(&Dependent::m_inputs, m_inputs);
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
     setState(&Dependent::m_inputs, nextNumber());
+}
+
+void Dependent::settle() {
+    if (isStale()) setState(&Dependent::m_results, m_inputs);
 }
 
 // ---- Running
@@ -444,9 +451,24 @@ void Dependent::runNow() {
     graph.m_handlersAtWork = handlersBefore;
     graph.m_atWork = before;
     if (!*isHere) return;
+    for (const Served& served : std::exchange(m_served, {}))
+        if (Dependent* other = *served.dependent) other->m_servedBy = nullptr, other->endRun(served.inputs);
+    endRun(inputs);
+}
+
+void Dependent::endRun(uint64_t inputs) {
     --m_running;
     // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
     if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);
+}
+
+void Dependent::runFor(const std::vector<Dependent*>& others) {
+    for (Dependent* other : others) {
+        if (other == this || other->m_servedBy) continue;
+        other->m_servedBy = this;
+        ++other->m_running;
+        m_served.push_back({other->handle(), other->m_inputs});
+    }
 }
 
 unsigned Dependence::update(uint64_t cycle) {

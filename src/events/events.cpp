@@ -1,6 +1,7 @@
 // What the table makes: signals, senders, connectors and the way from a number to its event.
 #include "events/events.h"
 
+#include "application/undo.h"
 #include "base/signals.h"
 #include "base/undo.h"
 #include "events/sending.h"
@@ -97,8 +98,10 @@ using namespace events;
     void MSG_disconnect_##name(HandlerType handler) {            \
         MSG_signal_##name().disconnect(handler);                 \
     }
+// A handler may delete what it is told of. The next ones still find the record.
 #define SENDER(name, arguments, names, makeSender)         \
     void MSG_send_##name arguments {                       \
+        const qxHearthBase::RecordsStay stay;              \
         makeSender(rows::name, MSG_signal_##name()) names; \
     }
 

@@ -14,6 +14,7 @@
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -97,6 +98,36 @@ TEST_F(SurfaceCommands, ASkinPassesThroughItsCurvesAndFollowsThem) {
         << "in the node's own space it stays where its curves are";
 }
 
+TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
+    Dag_node* const low = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    auto made = std::make_unique<Skin>();
+    made->sections = {on(low), on(line({{{0, 5, 0}}, {{10, 5, 0}}}))};
+    made->options.isLinear = true;
+    Dag_node* const sheet = install(std::move(made)).surface;
+    const auto corner = [&](double u, double v) {
+        const zq_surface& surface = *DAG_get_zq_surface(sheet);
+        return at(sheet, std::lerp(surface.u.start(), surface.u.end(), u),
+                  std::lerp(surface.v.start(), surface.v.end(), v));
+    };
+    const auto where = [&] { return std::array{corner(0, 0), corner(1, 0), corner(0, 1)}; };
+
+    double height = 0;
+    for (const UvChange change :
+         {UvChange::ReverseBoth, UvChange::ReverseU, UvChange::Swap, UvChange::ReverseU, UvChange::Swap}) {
+        edit([&] { mo_srf_node_reverse_dir(sheet, change); });
+        const auto turned = where();
+        lift(low, ++height);
+        lift(low, 0);
+        EXPECT_EQ(where(), turned) << static_cast<int>(change);
+    }
+    const std::array<double, 3> origin = {0, 0, 0}, along = {10, 0, 0}, across = {0, 5, 0};
+    EXPECT_EQ(where(), (std::array{origin, along, across})) << "all of it together is nothing";
+    undo();
+    lift(low, 1);
+    lift(low, 0);
+    EXPECT_EQ(where(), (std::array{origin, across, along}));
+}
+
 TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
     Dag_node* const straight = line({{{0, 0, 0}}, {{10, 0, 0}}});
     Dag_node* const bent = line({{{0, 5, 0}}, {{5, 5, 3}}, {{10, 5, 0}}});
@@ -162,6 +193,48 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
         MSG_send_update();
         EXPECT_FALSE(extrude.frontCap);
     }
+}
+
+TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
+    Dag_node* const shape = line({{{-1, -1, 0}}, {{1, -1, 0}}, {{1, 1, 0}}, {{-1, 1, 0}}, {{-1, -1, 0}}});
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(shape);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
+    made->caps = 2;
+    const Extrude& extrude = install(std::move(made));
+    const auto capArea = [&] { return zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6); };
+    const auto widen = [&] {
+        DagTransform transform = DAG_transform_get(shape);
+        transform.scale[0] = 3;
+        DAG_transform_set(shape, transform);
+        MSG_send_dag_modified(shape);
+        MSG_send_update();
+    };
+    edit(widen);
+    EXPECT_NEAR(capArea(), 12, 1e-6);
+    undo();
+    EXPECT_NEAR(capArea(), 4, 1e-6);
+    mo_srf_node_reverse_dir(extrude.backCap, UvChange::ReverseU);
+    mo_srf_node_reverse_dir(extrude.backCap, UvChange::Swap);
+    widen();
+    EXPECT_NEAR(capArea(), 12, 1e-6);
+
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
+    Revolve& revolve = install(std::move(turned));
+    Dag_node* const pipe = revolve.surfaces[0];
+    zq_spline* mark = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    mark->cv(0)[1] = 0.3, mark->cv(1)[1] = 5.1;
+    const MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(pipe, mark);
+    const std::vector<double> before = curve->spline->cvs;
+    edit([&] {
+        revolve.sweep.to = 1;
+        revolve.command()->touch();
+        MSG_send_update();
+    });
+    EXPECT_NE(curve->spline->cvs, before);
+    undo();
+    EXPECT_EQ(curve->spline->cvs, before);
 }
 
 TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {

@@ -183,6 +183,13 @@ constinit bool areInstalled = false;
 
 }  // namespace
 
+bool api::isWrapped(const Spline_surface* record) {
+    struct : VoDictionaryIterator {
+        int func(VoHashable*) override { return 1; }
+    } first;
+    return VoFriend::applyToAll(VoHashKey(record), first) == 1;
+}
+
 void invalidateBehindPrograms(int event) {
     for (const Listener& listener : kListeners)
         if (areInstalled && listener.event == event) listener.listen(false), listener.listen(true);

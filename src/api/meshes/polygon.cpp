@@ -107,7 +107,7 @@ VoStatusCode VoPolygon::append(int count, const int* vertices, int lostNode, VoS
     const std::span<const int> added(vertices, count);
     if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); })) return missing();
     for (const int vertex : added) polyset.appendVertex(polygon->index, vertex);
-    performGeometryUpdate(m_parent, m_immediate, m_pending);
+    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoPolygon::addVertex(int vertex) {
@@ -130,7 +130,7 @@ VoStatusCode VoPolygon::removeVertices(int count, const int* corners) {
     std::ranges::sort(removed, std::greater());  // so that the places of the others stay good
     removed.erase(std::ranges::unique(removed).begin(), removed.end());
     for (const int corner : removed) polygon->polyset->removeCorner(polygon->index, corner);
-    performGeometryUpdate(m_parent, m_immediate, m_pending);
+    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 

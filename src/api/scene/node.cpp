@@ -198,7 +198,7 @@ VoStatusCode VoDagNode::doUpdates(bool on) {
 VoStatusCode VoDagNode::sendGeometryModifiedMessage() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    performGeometryUpdate(node, m_immediate, m_pending);
+    performUnrecordedUpdate(node, m_immediate, m_pending);
     return kSuccess;
 }
 

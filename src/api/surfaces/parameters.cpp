@@ -5,6 +5,7 @@
 #include "api/surfaces/extension.h"
 #include "api/surfaces/trim_edges.h"
 #include "application/undo.h"
+#include "commands/history.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/curves/uv_clip.h"
@@ -45,6 +46,7 @@ VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_
     if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     map.setAfter(surface);
     carryAlong(record, surface, faces, map);
+    if (record) MO_cmd_changes_for_good(record->node);
     if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

@@ -153,6 +153,7 @@ VoStatusCode Ext::removeMicroPatches(VoSurface* wrapper, double tolerance) {
     if (!api::removeMicroRows(record, surface, getFacePtr(wrapper), tolerance)) return kFailure;
     qxHearthBase::undoForget(record);
     record->drawCache.reset();
+    MO_cmd_changes_for_good(record->node);
     if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

@@ -7,7 +7,8 @@
 
 namespace {
 
-const CommandRow row(Revolve::kNumber, "Revolve", kPlainCommand, makeCommand<Revolve>);
+const CommandRow row(Revolve::kNumber, "Revolve", kKeepsDirection | kRestoresDirections,
+                     makeCommand<Revolve>);
 
 }  // namespace
 

@@ -5,8 +5,9 @@
 
 namespace {
 
-const CommandRow row(Skin::kNumber, "Skin", kPlainCommand, makeCommand<Skin>);
-const CommandRow betweenTwo(Skin::kBetweenTwo, "Skin", kPlainCommand, makeCommand<Skin>);
+const CommandRow row(Skin::kNumber, "Skin", kKeepsDirection | kRestoresDirections, makeCommand<Skin>);
+const CommandRow betweenTwo(Skin::kBetweenTwo, "Skin", kKeepsDirection | kRestoresDirections,
+                            makeCommand<Skin>);
 
 }  // namespace
 
