@@ -102,7 +102,7 @@ TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
     Dag_node* const low = line({{{0, 0, 0}}, {{10, 0, 0}}});
     auto made = std::make_unique<Skin>();
     made->sections = {on(low), on(line({{{0, 5, 0}}, {{10, 5, 0}}}))};
-    made->options.isLinear = true;
+    made->isLinear = true;
     Dag_node* const sheet = install(std::move(made)).surface;
     const auto corner = [&](double u, double v) {
         const zq_surface& surface = *DAG_get_zq_surface(sheet);
@@ -228,7 +228,7 @@ TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
     const MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(pipe, mark);
     const std::vector<double> before = curve->spline->cvs;
     edit([&] {
-        revolve.sweep.to = 1;
+        revolve.to = 1;
         revolve.command()->touch();
         MSG_send_update();
     });
