@@ -27,13 +27,15 @@ bool hasWearer(const AR_ShaderInfo* shader, Matches matches) {
     return false;
 }
 
+/// From the end: there is the member that a switch shader shows.
 template <class Combined>
 bool isWornThrough(const Combined* combined, Combined* AR_ShaderSlot::*through) {
-    return std::ranges::any_of(combined->members, [&](const AR_ShaderSlot& member) {
-        return hasWearer(member.shader(), [&](const AR_ShaderSlot& slot) {
-            return isOnObject(slot) && slot.*through == combined;
-        });
-    });
+    return std::any_of(combined->members.rbegin(), combined->members.rend(),
+                       [&](const AR_ShaderSlot& member) {
+                           return hasWearer(member.shader(), [&](const AR_ShaderSlot& slot) {
+                               return isOnObject(slot) && slot.*through == combined;
+                           });
+                       });
 }
 
 /// What a switch shader might show counts as worn, too.
