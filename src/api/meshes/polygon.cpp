@@ -123,7 +123,7 @@ VoStatusCode VoPolygon::removeVertex(int corner) {
 VoStatusCode VoPolygon::removeVertices(int count, const int* corners) {
     const auto* polygon = recordOf<PS_Polygon>(this);
     if (!polygon) return kInvalidWrapper;
-    if (count < 0 || (count && !corners)) return kFailure;
+    if (count < 0 || count > numberOfVertices() || (count && !corners)) return kFailure;
     std::vector<int> removed(corners, corners + count);
     if (!std::ranges::all_of(removed, [&](int corner) { return has(cornersOf(this), corner); }))
         return kFailure;
