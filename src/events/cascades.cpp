@@ -22,6 +22,7 @@ constexpr int kNodeItem = 1;
 template <class Begins, class Send>
 void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
     if (!begins(top)) return;
+    const qxHearthBase::RecordsStay stay;
     Dag_node* child = recurse ? eventAsks.firstChild(top) : nullptr;
     if (!child) return send(top);
     std::vector<Dag_node*> nodes, way = {top};
@@ -38,7 +39,6 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
             child = eventAsks.next(child);
         }
     }
-    const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : nodes)
         if (!eventAsks.isDeleted(node)) send(node);
 }

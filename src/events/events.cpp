@@ -1,6 +1,7 @@
 // What the table makes: signals, senders, connectors and the way from a number to its event.
 #include "events/events.h"
 
+#include "application/undo.h"
 #include "base/signals.h"
 #include "base/undo.h"
 #include "events/sending.h"
@@ -29,7 +30,9 @@ constinit Lasting lasting;
 template <class... Args>
 auto sender(const Row& row, qxRTB::Signal<int, Args...>& signal) {
     return [&](Args... args) {
-        if (begins(row, args...)) signal.send(row.code, args...);
+        if (!begins(row, args...)) return;
+        const qxHearthBase::RecordsStay stay;  // the next handler is told of what one before may have deleted
+        signal.send(row.code, args...);
     };
 }
 
