@@ -43,8 +43,6 @@ bool MO_cmd_leads_to(MO_Command* command, const Dag_node* node, NodeUse use);
 bool MO_cmd_modifies_in_place(const MO_Command* command);
 /// It makes other things of these; the rest doesn't count among users' history.
 bool MO_cmd_is_history_type(const MO_Command* command);
-/// Tell so when something other than a command makes things from others now, or no longer does. Commands do so themselves.
-void MO_history_changed();
 /// Some of what one command made is meant here, and some isn't.
 bool MO_cmd_picks_split_history(const std::vector<qxDMD::PickItem>& picks);
 
@@ -60,3 +58,8 @@ void MO_cmd_delete_history_of(MO_Curve_on_Surface* curve);
 /// Those that are concerned with the node itself.
 void MO_cmd_delete_users(const Dag_node* node, NodeUse use,
                          const std::function<bool(const MO_Command&)>& isMeant = {});
+
+// ---- Marks on what is read and made, for who draws the scene
+
+/// To be told when something other than a command makes things from others, or no longer does.
+void MO_history_changed();

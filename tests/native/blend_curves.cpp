@@ -1,6 +1,8 @@
 // Blend curves come back from a file as they were, and still follow what they rest on.
 #include "construction/blend_curves.h"
 
+#include <functional>
+
 #include "../scene/shapes.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
@@ -134,6 +136,33 @@ TEST_F(StoredBlends, NeedWhatTheyLieOn) {
         EXPECT_TRUE(find("first"));
         EXPECT_EQ(MO_blend_curve_of_node(find("first")) != nullptr, isWhole);
         VO_setUniverse(scene);
+        VO_freeUniverse(&read, false);
+    }
+}
+
+/// No store writes these. The node comes as an ordinary curve.
+TEST_F(StoredBlends, AreLeftOutWhereTheyCantBe) {
+    const struct {
+        const char* what;
+        std::function<void()> damage;
+    } cases[] = {
+        {"another one's node", [&] { second->node = first->node; }},
+        {"a surface's node", [&] { second->node = find("hill"); }},
+        {"a single point", [&] { second->points.resize(1); }},
+        {"a point on itself",
+         [&] {
+             second->points[1]->place->setBase(new qxDMD::DagCurvePoint(DagNodeInstance(second->node), 0.5));
+         }},
+    };
+    const auto points = second->points;
+    Dag_node* const node = second->node;
+    for (const auto& c : cases) {
+        c.damage();
+        VO_Universe* read = storeAndRead();
+        second->points = points, second->node = node;
+        ASSERT_TRUE(read) << c.what;
+        ASSERT_TRUE(read->blends) << c.what;
+        EXPECT_EQ(read->blends->curves.size(), 1U) << c.what;
         VO_freeUniverse(&read, false);
     }
 }

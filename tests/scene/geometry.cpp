@@ -135,6 +135,22 @@ TEST_F(Geometry, UndoTakesBackWhatListenersDidBefore) {
     }
 }
 
+TEST_F(Geometry, ListenersAreToldOfWhatOneBeforeThemDeleted) {
+    static std::string told;
+    Dag_node* node = show(DAG_new_surface_node(newSurface()));
+    const auto remove = [](int, Dag_node* node) { DAG_delete_node(node); };
+    const auto look = [](int, Dag_node*) { told += "looked "; };
+    const auto note = [](int, Dag_node*) { told += "freed "; };
+    MSG_connect_dag_modified_geometry(remove);
+    MSG_connect_dag_modified_geometry(look);
+    MSG_connect_dag_destroyed(note);
+    MSG_send_dag_modified_geometry(node);
+    MSG_disconnect_dag_modified_geometry(remove);
+    MSG_disconnect_dag_modified_geometry(look);
+    MSG_disconnect_dag_destroyed(note);
+    EXPECT_EQ(told, "looked freed ");
+}
+
 TEST_F(Geometry, DescribedCurvesAreNeverReplacedInPlace) {
     zq_spline* before = newSpline();
     Dag_node* node = show(DAG_new_spline_node(before));
