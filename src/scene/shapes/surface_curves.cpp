@@ -245,8 +245,11 @@ void deleteCurve(MO_Curve_on_Surface* cos) {
 
 }  // namespace
 
+void DAG_delete_curve_on_surface(MO_Curve_on_Surface* cos) {
+    if (cos && cos->surfaceNode) deleteCurve(cos);
+}
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
-    if (MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n)) deleteCurve(cos);
+    DAG_delete_curve_on_surface(DAG_get_curve_on_surface_n(node, n));
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
@@ -262,12 +265,14 @@ void DAG_delete_loose_curves_on_surface() {
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
-void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
-    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
-    if (!cos || !spline || cos->spline == spline) return;
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
+    if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
+}
+void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
+    DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
 }
 
 // ---- Records
