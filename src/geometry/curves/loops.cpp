@@ -17,21 +17,29 @@
 
 using qxLinear::Vector;
 
-std::vector<zq_ccxd> MC_self_meetings(const zq_spline* spline) {
-    if (!nurbs::isSound(spline) || spline->dim > 3) return {};
+std::optional<std::vector<zq_ccxd>> MC_self_meetings(const zq_spline* spline) {
+    if (!nurbs::isSound(spline) || spline->dim > 3) return std::nullopt;
     const ZqOwned<zq_curve> curve(zq_crv_bs(zq_bs_copy(spline)));
     const auto header = zq_bld_ccxh(curve.get(), nullptr);
-    if (!header || zq_x_crv_self(header.get()) != 0) return {};
+    if (!header || zq_x_crv_self(header.get()) != 0) return std::nullopt;
     std::erase_if(header->hits, [&](const zq_ccxd& hit) {
         return !(hit.t1 < hit.t2) || (hit.t1 <= spline->start() && hit.t2 >= spline->end());
     });
     return std::move(header->hits);
 }
 
-std::vector<CurveStretch> MC_self_intersection_pairs(const zq_spline* spline) {
+namespace {
+
+std::vector<CurveStretch> loopsAt(const std::vector<zq_ccxd>& meetings) {
     std::vector<CurveStretch> loops;
-    for (const zq_ccxd& hit : MC_self_meetings(spline)) loops.push_back({hit.t1, hit.t2});
+    for (const zq_ccxd& at : meetings) loops.push_back({at.t1, at.t2});
     return loops;
+}
+
+}  // namespace
+
+std::vector<CurveStretch> MC_self_intersection_pairs(const zq_spline* spline) {
+    return loopsAt(MC_self_meetings(spline).value_or(std::vector<zq_ccxd>()));
 }
 
 namespace {
@@ -140,8 +148,9 @@ ZqOwned<zq_spline> MC_join_stretches(const zq_spline& spline, const std::vector<
 }
 
 int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, double radius) {
-    if (!nurbs::isSound(spline)) return -1;
-    std::vector<CurveStretch> loops = MC_self_intersection_pairs(spline);
+    const auto meetings = MC_self_meetings(spline);
+    if (!meetings) return -1;
+    std::vector<CurveStretch> loops = loopsAt(*meetings);
     if (loops.empty()) return 0;
     closed |= spline->form > ZQ_FORM_OPEN;
     const ZqOwned<zq_spline> whole(zq_bs_copy(spline));

@@ -428,6 +428,7 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
     const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
     if (offset.cutLoops)
         for (const ZqOwned<zq_spline>& piece : pieces)
-            MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius);
+            if (MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius) < 0)
+                return nullptr;
     return curveOf(pieces, spline->dim);
 }

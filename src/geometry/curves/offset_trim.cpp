@@ -99,8 +99,9 @@ using Chain = std::vector<CurveStretch>;
 /// The parts between all places where an offset meets itself, and how those that stand hang together.
 class Parts {
  public:
-    Parts(const zq_spline& moved, bool closed, const MC_OffsetCheck& check) : m_isClosed(closed) {
-        const std::vector<zq_ccxd> meetings = MC_self_meetings(&moved);
+    Parts(const zq_spline& moved, const std::vector<zq_ccxd>& meetings, bool closed,
+          const MC_OffsetCheck& check)
+        : m_isClosed(closed) {
         cut(moved, meetings);
         judge(moved, meetings, check);
         m_leaving.resize(m_bounds.size());
@@ -274,7 +275,9 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
                                                const MC_OffsetCheck& check, double cornerRadius) {
     zq_bs_end_trim(moved.get());
     std::vector<ZqOwned<zq_spline>> made;
-    for (const Chain& chain : Parts(*moved, closed, check).chains()) {
+    const auto meetings = MC_self_meetings(moved.get());
+    if (!meetings) return made;
+    for (const Chain& chain : Parts(*moved, *meetings, closed, check).chains()) {
         made.push_back(MC_join_stretches(*moved, chain, closed, cornerRadius));
         if (!made.back()) return {};
         const zq_mmbox* box = zq_box(made.back().get());
@@ -283,7 +286,9 @@ std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool cl
             continue;
         }
         // Loops that are too small to be told from the deviation
-        MC_cut_self_intersections(made.back().get(), closed, LOOPS_JOINED, cornerRadius);
+        if (!meetings->empty() &&
+            MC_cut_self_intersections(made.back().get(), closed, LOOPS_JOINED, cornerRadius) < 0)
+            return {};
     }
     return made;
 }

@@ -26,7 +26,7 @@ class MC_OffsetCheck {
     const ZqOwned<zq_spline> m_flat;
     const nurbs::CurveSearch m_search;
     const qxLinear::Vector m_normal;
-    const double m_distance, m_slack;
+    const double m_distance, m_slack;  ///< so much nearer is still right
     const bool m_isClosed;
 };
 

@@ -277,6 +277,9 @@ void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
 }
+void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
+    DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
+}
 
 // ---- Records
 
