@@ -43,7 +43,7 @@ void command_fields::remove(Dag_node* node) {
     DAG_delete_node(node);
 }
 void command_fields::remove(MO_Curve_on_Surface* curve) {
-    DAG_delete_curve_on_surface_n(MO_cos_get_surface_node(curve), DAG_count_curves_on_surface(curve));
+    DAG_delete_curve_on_surface(curve);
 }
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
@@ -135,7 +135,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
-            DAG_replace_curve_on_surface_n(surface, DAG_count_curves_on_surface(standing), parts[i]);
+            DAG_replace_curve_on_surface(standing, parts[i]);
             continue;
         }
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);

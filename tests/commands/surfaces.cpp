@@ -14,6 +14,7 @@
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
+#include "geometry/curves/curves_on_surface.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -56,10 +57,13 @@ class SurfaceCommands : public Scene {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return kind;
     }
-    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+    static std::array<double, 3> at(const zq_surface& surface, double u, double v) {
         double point[4];
-        EXPECT_EQ(zq_eval2_0(u, v, DAG_get_zq_surface(node), point), 0);
+        EXPECT_EQ(zq_eval2_0(u, v, &surface, point), 0);
         return {point[0], point[1], point[2]};
+    }
+    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+        return at(*DAG_get_zq_surface(node), u, v);
     }
     static void lift(Dag_node* node, double z) {
         DagTransform transform = DAG_transform_get(node);
@@ -356,6 +360,92 @@ TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
     lift(above, 100);
     EXPECT_NE(project.command()->status, 0);
     EXPECT_EQ(project.curvesInSpace.size(), 1U) << "the last result stays";
+}
+
+TEST_F(SurfaceCommands, TubesFollowBentPaths) {
+    const auto tube = [&](Dag_node* path, const std::array<double, 3>& normal) {
+        double start[3] = {};
+        zq_eval_bs_0(DAG_get_zq_spline(path)->start(), DAG_get_zq_spline(path), start);
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(add(zq_bs_cir_CrN(start, 1, normal.data())));
+        made->path = on(path);
+        made->tolerance = 1e-3;
+        return install(std::move(made)).surface.value;
+    };
+    const double centre[3] = {0, 0, 0}, up[3] = {0, 0, 1};
+    Dag_node* const ring = add(zq_bs_cir_CrN(centre, 5, up));
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(tube(ring, {0, 1, 0})), 1e-9), 4 * M_PI * M_PI * 5, 1e-6);
+
+    // Up to a corner, and on from there
+    zq_spline* const bent = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 4, 0, ZQ_FORM_OPEN, 1);
+    const double places[7][3] = {{0, 0, 0},    {0, 0, 10},   {5, 0, 20},  {20, 0, 20},
+                                 {20, 10, 20}, {20, 20, 25}, {20, 30, 40}};
+    for (int i = 0; i < 7; ++i) std::copy_n(places[i], 3, bent->cv(i));
+    bent->knots = {0, 0, 0, 1, 1, 1, 2, 2, 2};
+    bent->spans = 4;
+    Dag_node* const path = add(bent);
+    const zq_surface& surface = *DAG_get_zq_surface(tube(path, {0, 0, 1}));
+    double worst = 0, t;
+    for (double u = 0.05; u < 1; u += 0.1)
+        for (double v = 0.001; v < 1; v += 0.003) {
+            const auto place =
+                at(surface, std::lerp(surface.u.start(), surface.u.end(), u), surface.v.end() * v);
+            double onPath[3];
+            zq_cls_pt_bs(DAG_get_zq_spline(path), place.data(), &t);
+            if (std::abs(t - 1) < 1e-9) continue;  // outside of the corner
+            zq_eval_bs_0(t, DAG_get_zq_spline(path), onPath);
+            worst = std::max(
+                worst,
+                std::abs(std::hypot(place[0] - onPath[0], place[1] - onPath[1], place[2] - onPath[2]) - 1));
+        }
+    EXPECT_LT(worst, 0.05);
+}
+
+TEST_F(SurfaceCommands, WhatHasNoAreaIsNoSurface) {
+    const auto statusOf = [](auto made) {
+        using Kind = typename decltype(made)::element_type;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        return MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    };
+    auto onAxis = std::make_unique<Revolve>();
+    onAxis->profiles = {on(line({{{0, 0, 1}}, {{0, 0, 5}}}))};
+    EXPECT_NE(statusOf(std::move(onAxis)), 0);
+    for (const ExtrudeForm form : {ExtrudeForm::Flat, ExtrudeForm::Tube}) {
+        auto nowhere = std::make_unique<Extrude>();
+        nowhere->shape = on(circle(1, 0));
+        nowhere->path = on(line({{{0, 0, 1}}, {{0, 0, 1}}}));
+        nowhere->form = form;
+        EXPECT_NE(statusOf(std::move(nowhere)), 0);
+    }
+}
+
+TEST_F(SurfaceCommands, CurvesGoRoundCornersAndOutliveAMiss) {
+    auto sheet = std::make_unique<Skin>();
+    sheet->sections = {on(line({{{-9, -9, 0}}, {{9, -9, 0}}})), on(line({{{-9, 9, 0}}, {{9, 9, 0}}}))};
+    Dag_node* const flat = install(std::move(sheet)).surface;
+    Dag_node* const square = line({{{-3, -3, 9}}, {{3, -3, 8}}, {{3, 3, 2}}, {{-3, 3, -5}}, {{-3, -3, 9}}});
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(square)};
+    thrown->surface = flat;
+    Project& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 1U);
+    const MO_Curve_on_Surface* const curve = project.results[0];
+    EXPECT_NEAR(MO_cos_length(curve), 24, 0.01);
+
+    DagTransform aside = DAG_transform_get(square);
+    aside.translation[0] = 50;
+    DAG_transform_set(square, aside);
+    MSG_send_dag_modified(square);
+    MSG_send_update();
+    EXPECT_NE(project.command()->status, 0);
+    lift(square, 1);
+    EXPECT_NE(project.command()->status, 0);
+    aside.translation[0] = 0;
+    DAG_transform_set(square, aside);
+    MSG_send_dag_modified(square);
+    MSG_send_update();
+    EXPECT_EQ(project.command()->status, 0);
+    EXPECT_EQ(project.results[0].value, curve) << "whoever uses it still has it";
 }
 
 }  // namespace

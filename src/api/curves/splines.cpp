@@ -85,7 +85,7 @@ bool editCurveOnSurface(MO_Curve_on_Surface* curve, const std::function<bool(zq_
     }
     zq_spline* copy = zq_bs_copy(curve->spline);
     if (!edit(copy)) return zq_delete(&copy), false;
-    DAG_replace_curve_on_surface_n(curve->surfaceNode, DAG_count_curves_on_surface(curve), copy);
+    DAG_replace_curve_on_surface(curve, copy);
     return true;
 }
 

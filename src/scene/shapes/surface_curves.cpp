@@ -237,16 +237,12 @@ bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     return true;
 }
 
-namespace {
-
-void deleteCurve(MO_Curve_on_Surface* cos) {
+void DAG_delete_curve_on_surface(MO_Curve_on_Surface* cos) {
+    if (!cos || !cos->surfaceNode) return;
     runCommand<SurfaceCurveCommand>(surfaceRecord(cos->surfaceNode), cos, cos->prev, false);
 }
-
-}  // namespace
-
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
-    if (MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n)) deleteCurve(cos);
+    DAG_delete_curve_on_surface(DAG_get_curve_on_surface_n(node, n));
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
@@ -257,17 +253,20 @@ void DAG_delete_loose_curves_on_surface() {
     PK_clear_picks();
     const auto deleteLooseOnes = [](Dag_node* node) {
         for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
-            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos)) deleteCurve(cos);
+            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
+                DAG_delete_curve_on_surface(cos);
     };
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
-void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
-    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
-    if (!cos || !spline || cos->spline == spline) return;
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
+    if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
+}
+void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
+    DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
 }
 
 // ---- Records
