@@ -138,6 +138,14 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     MSG_send_update();
     EXPECT_EQ(revolve.surfaces.size(), 1U);
 
+    revolve.command()->surfaces = CommandSurfaces::CubicFit;
+    revolve.command()->touch();
+    MSG_send_update();
+    const zq_surface& plain = *DAG_get_zq_surface(revolve.surfaces[0]);
+    for (int i = 0; i < plain.v.cvCount(); ++i) EXPECT_EQ(plain.cv(0, i)[3], 1);
+    EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 0.1);
+    revolve.command()->surfaces = CommandSurfaces::AsBuilt;
+
     change(&revolve, &Revolve::pitch, 1.);
     MSG_send_update();
     EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,
