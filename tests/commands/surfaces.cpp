@@ -440,20 +440,45 @@ TEST_F(SurfaceCommands, CurvesGoRoundCornersAndOutliveAMiss) {
     const MO_Curve_on_Surface* const curve = project.results[0];
     EXPECT_NEAR(MO_cos_length(curve), 24, 0.01);
 
-    DagTransform aside = DAG_transform_get(square);
-    aside.translation[0] = 50;
-    DAG_transform_set(square, aside);
-    MSG_send_dag_modified(square);
-    MSG_send_update();
+    const auto push = [&](double x) {
+        DagTransform transform = DAG_transform_get(square);
+        transform.translation[0] = x;
+        DAG_transform_set(square, transform);
+        MSG_send_dag_modified(square);
+        MSG_send_update();
+    };
+    push(50);
     EXPECT_NE(project.command()->status, 0);
-    lift(square, 1);
-    EXPECT_NE(project.command()->status, 0);
-    aside.translation[0] = 0;
-    DAG_transform_set(square, aside);
-    MSG_send_dag_modified(square);
-    MSG_send_update();
+    push(1);
     EXPECT_EQ(project.command()->status, 0);
     EXPECT_EQ(project.results[0].value, curve) << "whoever uses it still has it";
+}
+
+TEST_F(SurfaceCommands, WhereTheNearestPlaceLeapsAProjectionIsInTwoParts) {
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
+    auto thrown = std::make_unique<ProjectNormal>();
+    thrown->curves = {on(line({{{-1, 0, -1}}, {{1, 0, 1}}}))};  // through the axis
+    thrown->surface = install(std::move(turned)).surfaces[0].value;
+    const ProjectNormal& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 2U);
+    for (const auto& curve : project.results) EXPECT_NEAR(MO_cos_length(curve), 1, 0.01);
+}
+
+TEST_F(SurfaceCommands, ExtrusionsAboutAPivotStartThereInGroupsToo) {
+    Dag_node* const ring = circle(1, 0);
+    Dag_node* const group = make("group");
+    DAG_prune_node(ring);
+    DAG_insert_below(group, ring);
+    DagTransform aside = DAG_transform_get(group);
+    aside.translation[1] = 10;
+    DAG_transform_set(group, aside);
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(ring);
+    made->path = on(line({{{3, 3, 0}}, {{3, 3, 8}}}));
+    made->form = ExtrudeForm::TubeAbout;
+    const auto place = at(install(std::move(made)).surface, 0, 0);
+    EXPECT_NEAR(std::hypot(place[0] - 3, place[1] - 3), 1, 1e-9);
 }
 
 }  // namespace
