@@ -16,6 +16,7 @@ void hpfStoreSceneGraph(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCrossSections(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
@@ -46,7 +47,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Shaders, hpfStoreShaders},
     {hpfStep::WornShaders, hpfStoreWornShaders},
     {hpfStep::CrossSections, hpfStoreCrossSections},
-    {hpfStep::Displayables, notBuilt},
+    {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
     {hpfStep::BlendNetwork, notBuilt},

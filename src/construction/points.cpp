@@ -122,7 +122,7 @@ qx::Reference<PointBase> PointBase::present() {
 }
 
 void PointBase::leave() {
-    if (m_standIn) m_standIn->standAt(position());
+    for (PointBase* next = m_standIn; next; next = next->m_standIn) next->standAt(position());
 }
 
 void PointBase::settle() {

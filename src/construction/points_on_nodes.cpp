@@ -42,16 +42,26 @@ struct GroundEvents {
             if (point.isThere()) point.follow();
         });
     }
+    /// Some stand in for others: all know of it before points are put from one to another.
+    static void turned(const void* ground, bool isAway) {
+        std::vector<qx::Reference<GroundedPoint>> points;
+        forEach(ground, [&](GroundedPoint& point) {
+            if (point.groundTurned(ground, isAway)) points.emplace_back(&point);
+        });
+        for (const auto& point : points) isAway ? point->leave() : point->follow();
+        for (const auto& point : points) point->settle();
+    }
     template <class Record>
     static void left(int, Record* ground) {
-        forEach(ground, [=](GroundedPoint& point) { point.groundLeft(ground); });
+        turned(ground, true);
     }
     template <class Record>
     static void returned(int, Record* ground) {
-        forEach(ground, [=](GroundedPoint& point) { point.groundReturned(ground); });
+        turned(ground, false);
     }
     template <class Record>
     static void freed(int, Record* ground) {
+        turned(ground, true);
         forEach(ground, [=](GroundedPoint& point) { point.groundFreed(ground); });
     }
     static void passed(int, Dag_node* from, Dag_node* to) {
@@ -114,26 +124,15 @@ void GroundedPoint::shareGround(const GroundedPoint& other) {
         });
 }
 
-void GroundedPoint::groundLeft(const void* record) {
+/// Whether that turns the point itself.
+bool GroundedPoint::groundTurned(const void* record, bool isAway) {
     const bool wasThere = isThere();
     for (Ground& ground : m_grounds)
-        if (ground.record == record) ground.isAway = true;
-    if (!wasThere) return;
-    leave();
-    settle();
-}
-
-void GroundedPoint::groundReturned(const void* record) {
-    if (isThere()) return;
-    for (Ground& ground : m_grounds)
-        if (ground.record == record) ground.isAway = false;
-    if (!isThere()) return;
-    follow();
-    settle();
+        if (ground.record == record) ground.isAway = isAway;
+    return isThere() != wasThere;
 }
 
 void GroundedPoint::groundFreed(const void* record) {
-    groundLeft(record);
     GroundEvents::followers().remove(record, this);
     for (Ground& ground : m_grounds)
         if (ground.record == record) ground.record = nullptr;

@@ -57,8 +57,7 @@ class GroundedPoint : public PointBase {
         bool isAway;
     };
     void standOn(const void* record, bool isAway);
-    void groundLeft(const void* record);
-    void groundReturned(const void* record);
+    bool groundTurned(const void* record, bool isAway);
     void groundFreed(const void* record);
     void groundPassed(const Dag_node* from, Dag_node* to);
 

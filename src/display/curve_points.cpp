@@ -11,6 +11,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/splines.h"
@@ -20,6 +21,7 @@ namespace {
 /// Both kinds answer with a curve of their own, made for the question.
 class PointOnCurve : public DISP_ShapePoint {
  public:
+    virtual int curveNumber() const { return 1; }
     virtual bool frame(DISP_CurveFrame& frame) const = 0;
     virtual bool arcLength(double& length) const = 0;
     virtual ZqOwned<zq_spline> worldCurve() const = 0;
@@ -31,6 +33,7 @@ class CurvePoint final : public PointOnCurve {
     DISP_Kind kind() const override { return DISP_CURVE_POINT; }
     const char* kindName() const override { return "CurvePoint"; }
     const zq_spline* shape() const override { return DAG_get_spline_n(node, m_curveNumber); }
+    int curveNumber() const override { return m_curveNumber; }
 
     bool position(double point[3]) const override {
         double local[3] = {};
@@ -84,10 +87,12 @@ class CosPoint final : public PointOnCurve {
         const auto surface = MO_copy_world_surface(node);
         const auto found = surface ? MO_cos_frame_at(curve, place().u(), surface.get()) : std::nullopt;
         if (!found) return false;
+        // In a mirrored place the copy's normal is on the other side.
+        const double side = DagNodeInstance(node).isMirrored() ? -1 : 1;
         std::copy_n(found->origin.data(), 3, frame.position);
         std::copy_n(found->tangent.data(), 3, frame.tangent);
-        std::copy_n(found->normal.data(), 3, frame.normal1);
-        std::copy_n(found->across.data(), 3, frame.normal2);
+        std::copy_n((side * found->normal).data(), 3, frame.normal1);
+        std::copy_n((side * found->across).data(), 3, frame.normal2);
         return true;
     }
     bool arcLength(double& length) const override {
@@ -121,6 +126,9 @@ std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve
     return putAt(std::make_unique<CosPoint>(curve), t);
 }
 
+int DISP_curve_point_number(const VO_Displayable* point) {
+    return asPoint(point).curveNumber();
+}
 double DISP_curve_point_parameter(const VO_Displayable* point) {
     return asPoint(point).place().u();
 }

@@ -11,6 +11,8 @@ std::unique_ptr<VO_Displayable> DISP_create_cos_point(MO_Curve_on_Surface* curve
 
 // ---- What follows takes points of these two kinds only. All of it is in the world.
 
+/// Of a face node's curves, the one that it is on. 1 for others.
+int DISP_curve_point_number(const VO_Displayable* point);
 double DISP_curve_point_parameter(const VO_Displayable* point);
 void DISP_curve_point_set_parameter(VO_Displayable* point, double t);
 

@@ -128,17 +128,22 @@ VO_Displayable::~VO_Displayable() {
     for (const void* ground : groundsOf(*this)) dependents().remove(ground, this);
 }
 
-VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
-    if (!displayable || !VO_getUniverse()) return nullptr;
-    displayable->uuid = qxOS::Uuid::generate();
-    displayable->layer = LY_current_layer_number();
-    VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
+void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable) {
     VO_Displayable* added = displayable.get();
     added->number = nextNumber();
     added->list = VO_getDisplayableList();
     added->place = added->list->all.insert(added->list->all.end(), std::move(displayable));
     for (const void* ground : groundsOf(*added))
         if (ground) dependents().add(ground, added);
+}
+
+VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable) {
+    if (!displayable || !VO_getUniverse()) return nullptr;
+    displayable->uuid = qxOS::Uuid::generate();
+    displayable->layer = LY_current_layer_number();
+    VO_makeUniqueShaderName(displayable->kindName(), &displayable->name);
+    VO_Displayable* added = displayable.get();
+    DISP_add_stored(std::move(displayable));
     MSG_send_displayable_added(added);
     return added;
 }

@@ -73,6 +73,8 @@ struct VO_Displayable {
 
 /// Adds it to the current scene, with a name and on the layer of new objects. Null, and it is gone, without a scene.
 VO_Displayable* DISP_add_to_list(std::unique_ptr<VO_Displayable> displayable);
+/// Adds it as it was in a file. Its name is taken when the scene of the file joins another one.
+void DISP_add_stored(std::unique_ptr<VO_Displayable> displayable);
 /// Deletes it and clears the pointer.
 void DISP_free(VO_Displayable** displayable);
 /// All of the current scene.

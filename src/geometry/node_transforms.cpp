@@ -15,6 +15,7 @@
 #include "events/events.h"
 #include "geometry/asks.h"
 #include "geometry/meshes.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
 #include "meshes/polyset.h"
@@ -436,5 +437,9 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
         DAG_insert_beside(VO_getWorld(), copy);
     }
     MO_bake_matrix(MO_true_global_affine(right, true), copy);
+    // A reflected surface shows its outer side by a mark. As an object of its own it has it by its parameters.
+    if (DAG_get_surface_orientation(copy) != DAG_get_surface_orientation(leaf) &&
+        mo_srf_node_reverse_dir(copy, UvChange::Swap))
+        DAG_flip_surface_orientation(copy);
     return copy;
 }

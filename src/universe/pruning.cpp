@@ -3,6 +3,7 @@
 #include <set>
 #include <vector>
 
+#include "display/displayables.h"
 #include "display/windows.h"
 #include "events/events.h"
 #include "files/native/interfaces.h"
@@ -98,6 +99,8 @@ bool SR_pruneLayers(SR_WireFileAttributes& file) {
         node->layer = current;
         if (DAG_is_not_group(node) && DAG_get_symmetric(node->parent)) reflected.push_back(node);
     });
+    if (file.read->displayables)
+        for (const auto& each : file.read->displayables->all) each->layer = current;
     for (Dag_node* leaf : reflected) DAG_instance_node_symmetry(leaf, false);
     return true;
 }

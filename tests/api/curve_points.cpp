@@ -121,6 +121,13 @@ TEST_F(CurvePoints, OnSurfacesGoAndComeWithTheirCurve) {
     expectNear(ask(point, &P::normal1), {at[0] / 2, at[1] / 2, 0});
     expectNear(across, {-at[1] / 2, at[0] / 2, 0});
     EXPECT_NEAR(ask(point, &P::arcLength), 2, 1e-6);
+    surface.setScale(-1, 1, 1);
+    expectNear(ask(point, &P::normal1), {-at[0] / 2, at[1] / 2, 0});  // out of the mirrored cylinder
+    surface.setScale(1, 1, 1);
+    for (const double none : {NAN, INFINITY}) {
+        EXPECT_EQ(point.setParameter(none), kInvalidArgument);
+        EXPECT_EQ(P().create(&curve, none), kInvalidArgument);
+    }
     const std::unique_ptr<VoCurveOnSurface> holder(point.attachedTo());
     EXPECT_TRUE(VoFriend::areEqual(holder.get(), &curve));
 

@@ -4,6 +4,7 @@
 #include "nodes.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
+#include "scene/look/render_info.h"
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/check.h"
 #include "scene/symmetry/symmetry_upkeep.h"
@@ -128,6 +129,53 @@ TEST_F(SymmetricLayers, ReflectWhatLiesOnThemWhateverBecomesOfThem) {
     EXPECT_EQ(state(), first);
     while (VoUndo::redo()) ASSERT_NO_FATAL_FAILURE(check("redone"));
     EXPECT_EQ(state(), last);
+}
+
+TEST_F(SymmetricLayers, LeaveNothingOfWhatIsDeleted) {
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    const Group car = make("car");
+    car->setLayer(&layer);
+    for (int i = 0; i < 3; ++i) addLine(car.get());
+    ASSERT_NO_FATAL_FAILURE(check("made"));
+    const uint32_t all = DAG_count_children(VoFriend::getDagNode(car.get()));
+    ASSERT_EQ(all, 6) << "each has its pair";
+    {
+        const VoUndoStep step("delete");
+        EXPECT_EQ(Node(VoFriend::constructDagNode(lines()[1]))->deleteObject(), kSuccess);
+    }
+    EXPECT_EQ(DAG_count_children(VoFriend::getDagNode(car.get())), 4);
+    ASSERT_NO_FATAL_FAILURE(check("deleted"));
+    VoUndo::undo();
+    EXPECT_EQ(DAG_count_children(VoFriend::getDagNode(car.get())), 6);
+    ASSERT_NO_FATAL_FAILURE(check("undone"));
+}
+
+TEST_F(SymmetricLayers, GiveReflectionsTheOuterSideOfTheirOriginals) {
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    const Group car = make("car");
+    for (const bool isFlipped : {false, true}) {
+        Dag_node* roof = DAG_new_surface_node(scene_test::newSurface(2, 3));
+        if (isFlipped) DAG_flip_surface_orientation(roof);
+        const Node node = wrap(roof, car.get());
+        node->setLayer(&layer);
+        VoDagNode* created = nullptr;
+        ASSERT_EQ(node->createSymmetricGeometry(created), kSuccess);
+        const Node reflection(created);
+        Dag_node* copy = VoFriend::getDagNode(created);
+        EXPECT_EQ(DAG_get_surface_orientation(copy), isFlipped);
+        const auto normal = [](const Dag_node* surface) {
+            zq_surface* s = DAG_get_zq_surface(surface);
+            const auto along = [&](int i, int j) {
+                return qxLinear::Vector(s->cv(i, j)[0] - s->cv(0, 0)[0], s->cv(i, j)[1] - s->cv(0, 0)[1], 0);
+            };
+            return cross(along(1, 0), along(0, 1))[2];
+        };
+        EXPECT_GT(normal(copy) * normal(roof), 0) << "the plane leaves what is up up";
+    }
 }
 
 }  // namespace

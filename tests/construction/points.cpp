@@ -182,6 +182,16 @@ TEST_F(Points, RestOnWhatIsLeft) {
     EXPECT_EQ(point->position(), qxLinear::Point(7, 8, 9));
 }
 
+/// Whichever of their stand-ins hears of the surface first.
+TEST_F(Points, AreToldOnceThatCurveAndSurfaceAreBack) {
+    const Ground ground;
+    std::vector<Held> points;
+    for (int i = 0; i < 20; ++i) points.push_back(onCurve(ground, i / 20.0));
+    edit([&] { DAG_delete_node(ground.surface); });
+    for (int i = 0; i < 3; ++i) undo(), redo();
+    for (const Held& point : points) EXPECT_EQ(heard[point.get()], 7);
+}
+
 TEST_F(Points, OutliveWhatTheHistoryTakesBack) {
     Dag_node* line = nullptr;
     edit([&] {

@@ -6,6 +6,8 @@
 
 #include "base/memory.h"
 #include "construction/trim_records.h"
+#include "display/curve_points.h"
+#include "display/surface_points.h"
 #include "display/windows.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
@@ -159,6 +161,13 @@ inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) 
     (*AR_plugin_data())["renderer"] = "of the scene";
 }
 
+/// One of each kind that there is.
+inline void showPoints(Dag_node* plate, Dag_node* line) {
+    DISP_add_to_list(DISP_create_surface_point(plate, 0.25, 0.75));
+    DISP_add_to_list(DISP_create_curve_point(line, 2.5));
+    DISP_hide(DISP_add_to_list(DISP_create_cos_point(DAG_get_curves_on_surface(plate), 1.5)));
+}
+
 /// Into the current universe.
 inline void showEverything() {
     LayerTable& table = *VO_getUniverse()->layers;
@@ -181,6 +190,7 @@ inline void showEverything() {
     showShell();
     Dag_node* line = showLine();
     line->layer = first;
+    showPoints(plate, line);
     Dag_node* group = show(DAG_new_node("group"));
     DAG_insert_below(group, DAG_new_node("part"));
     DAG_insert_instance(group, DAG_new_node("copy"));

@@ -35,7 +35,7 @@ const hpfPacketKind fieldsKind("test.sharedFields", [](hpfReadInterface& read) {
     foundList = readItemList<Wheel>(read);
     foundStrangers = readItemList<Dag_node>(read);
 });
-const Answered write(storeStep(hpfStep::Displayables), [](hpfWriteInterface& out, VO_Universe&) {
+const Answered write(storeStep(hpfStep::PrintPreviewBookmarks), [](hpfWriteInterface& out, VO_Universe&) {
     if (!wheels) return;
     writeItemListPacket(out, list);  // ahead of its items
     out.io.startPacket(fieldsKind.name, nullptr);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/guards.h"
 #include "display/curve_points.h"
@@ -11,9 +12,8 @@
 
 namespace {
 
-/// A number that is none ends at the curve's start.
 double inRange(const zq_spline& spline, double t) {
-    return t > spline.start() ? std::min(t, spline.end()) : spline.start();
+    return std::clamp(t, spline.start(), spline.end());
 }
 
 /// Runs a question on the point, which answers false when there is no answer. Without an error number, nothing is reported.
@@ -53,6 +53,7 @@ VoStatusCode askParameter(const VoPoint* wrapper, int error, double& t) {
                [&](const VO_Displayable* point) { return t = DISP_curve_point_parameter(point), true; });
 }
 VoStatusCode setParameterOf(const VoPoint* wrapper, int error, double t) {
+    if (VoIsValid(wrapper) && !std::isfinite(t)) return kInvalidArgument;
     return ask(wrapper, error,
                [=](VO_Displayable* point) { return DISP_curve_point_set_parameter(point, t), true; });
 }
@@ -79,7 +80,7 @@ VoStatusCode VoCurvePoint::create(const VoCurve* curve, double t) {
     if (isValid()) return kAlreadyCreated;
     const auto* record = recordOf<Spline_surface>(curve);
     const zq_spline* spline = record ? VoFriend::getSplinePtr(curve) : nullptr;
-    if (!spline) return kInvalidArgument;
+    if (!spline || !std::isfinite(t)) return kInvalidArgument;
     int number = 1;
     for (const Spline_surface* each = record->prev; each; each = each->prev) ++number;
     VO_Displayable* point = DISP_add_to_list(
@@ -133,7 +134,7 @@ VoObject* VoCurveOnSurfacePoint::copyWrapper() const {
 VoStatusCode VoCurveOnSurfacePoint::create(const VoCurveOnSurface* curve, double t) {
     if (isValid()) return kAlreadyCreated;
     auto* record = recordOf<MO_Curve_on_Surface>(curve);
-    if (!record) return kInvalidArgument;
+    if (!record || !std::isfinite(t)) return kInvalidArgument;
     if (!record->spline) return kInvalidWrapper;
     VO_Displayable* point = DISP_add_to_list(DISP_create_cos_point(record, inRange(*record->spline, t)));
     return point && setData(point) ? kSuccess : kFailure;

@@ -1,6 +1,7 @@
 #include "vorel/VoSurfacePoint.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/guards.h"
 #include "display/surface_points.h"
@@ -19,13 +20,11 @@ VoObject* VoSurfacePoint::copyWrapper() const {
 
 VoStatusCode VoSurfacePoint::create(const VoSurface* surface, double u, double v) {
     if (isValid()) return kAlreadyCreated;
-    if (!VoIsValid(surface)) return kInvalidArgument;
+    if (!VoIsValid(surface) || !std::isfinite(u + v)) return kInvalidArgument;
     double d[4];
     if (zq_domain(VoFriend::getSurfacePtr(surface), d) != 0) return kFailure;
-    // A number that is none ends at the range's start.
-    const auto inRange = [](double t, double from, double to) { return t > from ? std::min(t, to) : from; };
     VO_Displayable* point = DISP_add_to_list(DISP_create_surface_point(
-        VoFriend::getSurfaceDagNode(surface), inRange(u, d[0], d[2]), inRange(v, d[1], d[3])));
+        VoFriend::getSurfaceDagNode(surface), std::clamp(u, d[0], d[2]), std::clamp(v, d[1], d[3])));
     return point && setData(point) ? kSuccess : kFailure;
 }
 
@@ -77,6 +76,7 @@ VoStatusCode askLength(const VoSurfacePoint* wrapper, int error, bool v, double&
 }  // namespace
 
 VoStatusCode VoSurfacePoint::setParameter(double u, double v) {
+    if (isValid() && !std::isfinite(u + v)) return kInvalidArgument;
     return ask(this, 49000,
                [=](VO_Displayable* point) { return DISP_surface_point_set_uv(point, u, v), true; });
 }

@@ -1,5 +1,6 @@
 #include "files/native/model/active.h"
 
+#include "display/displayables.h"
 #include "display/windows.h"
 #include "files/native/interfaces.h"
 #include "files/native/motion/active.h"
@@ -43,11 +44,16 @@ class Closure {
 
     /// False when the node is there already.
     bool add(Dag_node* node) {
-        const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, node->layer) : nullptr;
-        while (layer && m_stored.insert(layer).second) layer = layer->parent;
         if (!m_stored.insert(node).second) return false;
+        addLayer(node->layer);
+        for (const VO_Displayable* each : DISP_resting_on(node)) addLayer(each->layer);
         m_fresh.push_back(node);
         return true;
+    }
+
+    void addLayer(int number) {
+        const MO_Layer* layer = m_layers ? layer_table_find(*m_layers, number) : nullptr;
+        while (layer && m_stored.insert(layer).second) layer = layer->parent;
     }
 
     void addNeedsOf(Dag_node* node) {

@@ -1,0 +1,224 @@
+#include "animation/mirror_copy.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "animation/channels.h"
+#include "animation/constraints/constraints.h"
+#include "animation/expressions/expressions.h"
+#include "animation/skeletons/handles.h"
+#include "animation/skeletons/joints.h"
+#include "base/fields.h"
+#include "base/linear/shapes.h"
+#include "base/signals.h"
+#include "events/events.h"
+#include "geometry/node_transforms.h"
+#include "geometry/surfaces/parameter_edits.h"
+#include "scene/contents.h"
+#include "scene/copies/clone_map.h"
+#include "scene/copies/copies.h"
+#include "scene/copies/duplicate.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/look/render_info.h"
+#include "scene/places/construction_plane.h"
+#include "scene/places/pivots.h"
+#include "scene/places/transform.h"
+#include "scene/places/world_matrices.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
+
+using qxLinear::AffineMatrix;
+
+namespace {
+
+// ---- Everything in a branch is reflected in its own space, along one axis. Between two such spaces a transform stays a
+// transform: it leads to the reflected place, turned the other way about the other two axes.
+
+class OwnSpace {
+ public:
+    explicit OwnSpace(MO_MirrorPlane plane) : m_axis(std::min(static_cast<int>(plane), 2)) {
+        double normal[3] = {0, 0, 0};
+        normal[m_axis] = 1;
+        m_matrix.mirror({qxLinear::Point(0, 0, 0), qxLinear::Normal(normal)});
+    }
+    int axis() const { return m_axis; }
+    const AffineMatrix& matrix() const { return m_matrix; }
+
+    void reflectPlace(double (&place)[3]) const { place[m_axis] = -place[m_axis]; }
+    void reflectAngles(double (&angles)[3]) const {
+        for (int i = 0; i < 3; ++i)
+            if (i != m_axis) angles[i] = -angles[i];
+    }
+    /// X, Y and Z of the translation are the fields 0 to 2, those of the rotation 3 to 5.
+    bool changesField(int32_t field) const {
+        return field < 3 ? field == m_axis : field < 6 && field - 3 != m_axis;
+    }
+
+    void reflect(Dag_node* node) const {
+        DagTransform transform = DAG_transform_get(node);
+        reflectPlace(transform.translation);
+        reflectAngles(transform.rotation);
+        reflectPlace(transform.negRotatePivot);
+        reflectPlace(transform.rotatePivotPlusTranslation);
+        reflectPlace(transform.negScalePivot);
+        reflectPlace(transform.scalePivotPlusTranslation);
+        DAG_transform_set(node, transform);
+        if (auto frame = MO_get_node_quaternion(node)) {
+            for (int i = 0; i < 3; ++i)
+                if (i != m_axis) (*frame)[i] = -(*frame)[i];
+            MO_set_node_quaternion(node, frame);
+        }
+    }
+    void reflect(Aa_Channel& channel) const;
+    void reflect(AN_Joint& joint) const;
+
+ private:
+    int m_axis;
+    AffineMatrix m_matrix;
+};
+
+void OwnSpace::reflect(Aa_Channel& channel) const {
+    if (!changesField(channel.field->id)) return;
+    if (channel.expression)
+        AX_channel_set_expression_string(&channel, "-( " + AX_channel_expression_string(&channel) + " )");
+    else if (Aa_ParamCurve* curve = Aa_param_curve(Aa_channel_first_action(&channel)))
+        Aa_scale_keys(curve, 1, -1, 0, 0);
+}
+
+/// What was as far as it goes in one way is so in the other.
+void turnRound(AN_JointRange& range, int i) {
+    std::swap(range.min[i], range.max[i]);
+    for (double* value : {&range.min[i], &range.max[i], &range.rest[i]}) *value = -*value;
+}
+
+void OwnSpace::reflect(AN_Joint& joint) const {
+    for (int i = 0; i < 3; ++i) turnRound(i == m_axis ? joint.translation : joint.rotation, i);
+}
+
+class MirrorCopy {
+ public:
+    explicit MirrorCopy(const MO_MirrorRequest& request)
+        : m_own(request.plane), m_surfaces(request.surfaces) {
+        const AffineMatrix plane = MO_cplane_state_affine();
+        double along[3] = {0, 0, 0};
+        along[m_own.axis()] = 1;
+        const qxLinear::Point origin = qxLinear::Point(0, 0, 0) * plane;
+        m_world.mirror({origin, qxLinear::Normal(qxLinear::Point(along) * plane - origin)});
+    }
+
+    Dag_node* run(Dag_node* source) {
+        Dag_node* const copy = copyBranch(source);
+        for (size_t i = 0; copy && i < m_copied.size(); ++i) {  // it grows meanwhile
+            const std::vector<MO_constraint_s*> constraints = CN_node_constraints(m_copied[i].second);
+            for (MO_constraint_s* constraint : constraints) lead(*constraint);
+        }
+        return copy;
+    }
+
+ private:
+    Dag_node* copyBranch(Dag_node* source) {
+        MO_DupOptions options;
+        options.copyAnimation = true;
+        const size_t before = m_copied.size();
+        Dag_node* copy = nullptr;
+        {
+            qxRTB::SignalClient client;
+            DAG_signal_node_copied().connect(
+                &client, [this](const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
+                    m_copied.emplace_back(from, to);
+                });
+            copy = DAG_copy_node_wAnim(source, &options);
+        }
+        if (!copy) return nullptr;
+        DAG_insert_beside(source, copy);
+        for (size_t i = before; i < m_copied.size(); ++i) {
+            const auto [from, to] = m_copied[i];
+            m_copyOf.emplace(from, to);
+            if (!DAG_get_state_0040(to)) reflect(to, to == copy);
+        }
+        return copy;
+    }
+
+    void reflect(Dag_node* node, bool isTop) {
+        isTop ? placeTop(node) : m_own.reflect(node);
+        if (DAG_kind(node).isGeometry) reflectShape(node);
+        if (const AN_Joint* standing = AN_get_joint(node)) {
+            AN_Joint joint = *standing;
+            m_own.reflect(joint);
+            AN_set_joint(node, joint);
+        }
+        reflectAnimation(node);
+        for (IK_handle* handle : IK_handles_at(node, IK_HITEM_EE)) {
+            placeTop(handle->node);
+            m_own.reflectAngles(handle->restRotation);
+            reflectAnimation(handle->node);
+        }
+        MSG_send_dag_modified(node);
+    }
+
+    /// Where its group stands aslant to the plane, the node takes that upon itself.
+    void placeTop(Dag_node* node) {
+        const AffineMatrix outside =
+            MO_true_global_affine(node, false) * m_world * MO_true_inverse_global_affine(node, false);
+        if (qxLinear::equivalent(outside, m_own.matrix(), 1e-12)) return m_own.reflect(node);
+        const AffineMatrix toPlaces = outside * MO_global_affine(node, false);
+        const qxLinear::Point rotatePivot = MO_rotate_pivot_through(node, toPlaces);
+        const qxLinear::Point scalePivot = MO_scale_pivot_through(node, MO_local_affine(node) * toPlaces);
+        MO_set_transform_from_affine(m_own.matrix() * MO_local_affine(node) * outside, node);
+        pivot_set_position(node, Pivot::Rotate, rotatePivot);
+        pivot_set_position(node, Pivot::Scale, scalePivot);
+    }
+
+    void reflectShape(Dag_node* node) {
+        if (DAG_get_first_instance(node) != node) return;
+        MO_transform_dag_geometry(m_own.matrix(), node);
+        if (m_surfaces == MO_MirrorSurfaces::Keep) return;
+        const UvChange change = m_surfaces == MO_MirrorSurfaces::ReverseU   ? UvChange::ReverseU
+                                : m_surfaces == MO_MirrorSurfaces::ReverseV ? UvChange::ReverseV
+                                                                            : UvChange::Swap;
+        if (mo_srf_node_reverse_dir(node, change)) DAG_flip_surface_orientation(node);
+    }
+
+    void reflectAnimation(Dag_node* node) {
+        for (int32_t field = 0; field < 6; ++field)
+            if (Aa_Channel* channel = AI_find_channel_for_field({ITEM_NODE, node}, field))
+                m_own.reflect(*channel);
+    }
+
+    /// What the copy follows is the mirror image of what the original does.
+    void lead(MO_constraint_s& constraint) {
+        Dag_node* const original = constraint.destination;
+        if (!original) return;
+        if (!m_copyOf.contains(original)) copyBranch(original);
+        const auto image = m_copyOf.find(original);
+        if (image == m_copyOf.end() || DAG_get_state_0040(image->second)) return;
+        MO_constraint_s* led =
+            CN_make_constraint(constraint.kind, constraint.source, image->second, constraint.parameters);
+        if (!led) return;
+        qx::copyFields(constraint, *led);
+        announceChange(led);
+        CN_constraint_delete(&constraint);
+    }
+
+    const OwnSpace m_own;
+    const MO_MirrorSurfaces m_surfaces;
+    AffineMatrix m_world;
+    std::vector<std::pair<const Dag_node*, Dag_node*>> m_copied;
+    std::unordered_map<const Dag_node*, Dag_node*> m_copyOf;
+};
+
+}  // namespace
+
+bool MO_mirror_copy(MO_MirrorRequest& request) {
+    if (!request.source || request.copy) return false;
+    const nesting::Postponed messages;
+    DAG_allow_symmetry(false);
+    dag_copy_registry_acquire();
+    request.copy = MirrorCopy(request).run(request.source);
+    qxDMD::endAttributeCloneMap();
+    DAG_allow_symmetry(true);
+    return request.copy;
+}

@@ -1,0 +1,81 @@
+// What users put onto a scene to measure by goes with what it rests on.
+#include "files/native/interfaces.h"
+#include "files/native/retrieve.h"
+#include "fixture.h"
+#include "full_scene.h"
+#include "picking/pick_lists.h"
+#include "scene/item_kinds.h"
+
+namespace {
+
+class StoredDisplayables : public SceneFiles {
+ protected:
+    static VO_Displayable* onLine(Dag_node* line, double t) {
+        return DISP_add_to_list(DISP_create_curve_point(line, t));
+    }
+    /// In front of the scene that was stored.
+    void retrieve() const {
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), scene, false);
+        ASSERT_TRUE(in.isOk());
+    }
+};
+
+TEST_F(StoredDisplayables, FollowTheirGroundInTheSceneThatTheyJoin) {
+    Dag_node* line = showLine();
+    VO_Displayable* point = onLine(line, 2.5);
+    DISP_set_name(point, "gauge");
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    retrieve();
+
+    ASSERT_EQ(scene->displayables->all.size(), 2u);
+    VO_Displayable* joined = scene->displayables->all.back().get();
+    EXPECT_EQ(joined->name, "gauge#2");
+    EXPECT_NE(joined->uuid, point->uuid);
+    ASSERT_NE(joined->node, line);
+    EXPECT_EQ(joined->node, scene->world->next);
+    double before[3], after[3];
+    ASSERT_TRUE(joined->position(before));
+    DAG_transform_set(joined->node, {.translation = {0, 0, 7}});
+    ASSERT_TRUE(joined->position(after));
+    EXPECT_DOUBLE_EQ(after[2], before[2] + 7);
+
+    DAG_delete_node(joined->node);
+    EXPECT_EQ(DISP_resting_on(line), std::vector{point});
+    EXPECT_EQ(DISP_next_shown(point), nullptr);
+}
+
+TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
+    Dag_node *stored = showLine(), *other = showLine();
+    const int layer = layer_table_create_layer(*scene->layers);
+    ASSERT_TRUE(DISP_set_layer(onLine(stored, 1), layer));
+    onLine(other, 2);
+    PK_pick_item(ITEM_NODE, stored, nullptr);
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    PK_clear_picks();
+
+    hearthPacketFile in;
+    VO_Universe* read = in.readSceneStream(path.c_str());
+    ASSERT_TRUE(read);
+    ASSERT_EQ(read->displayables->all.size(), 1u);
+    EXPECT_EQ(read->displayables->all.front()->layer, layer);
+    EXPECT_TRUE(layer_table_find(*read->layers, layer));
+    VO_freeUniverse(&read, false);
+}
+
+/// Without layers everything goes to the current one.
+TEST_F(StoredDisplayables, ComeToTheCurrentLayerWhereTheirsStayBehind) {
+    DISP_set_layer(onLine(showLine(), 1), layer_table_create_layer(*scene->layers));
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    const int current = layer_table_create_layer(*scene->layers);
+    layer_table_set_creation_layer(*scene->layers, current);
+    hpf_retrieveOptions.layers = false;
+    retrieve();
+    hpf_retrieveOptions.layers = true;
+    EXPECT_EQ(scene->displayables->all.back()->layer, current);
+}
+
+}  // namespace
