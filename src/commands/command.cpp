@@ -4,7 +4,9 @@
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "geometry/curves/uv_clip.h"
+#include "geometry/rebuild/plain_cubic.h"
 #include "geometry/surfaces/parameter_edits.h"
+#include "geometry/surfaces/uv_remap.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -62,10 +64,18 @@ bool isThere(const Output<Dag_node*>& output) {
     return output.value && !DAG_get_state_0040(output.value);
 }
 
+/// As the command was told to make its surfaces.
+void makePlain(zq_surface* surface, CommandSurfaces kind) {
+    if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
+    const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
+    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
+}
+
 }  // namespace
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
+    makePlain(surface, command()->surfaces);
     if (isThere(output)) {
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);

@@ -14,6 +14,7 @@
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
+#include "geometry/curves/curves_on_surface.h"
 #include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -57,10 +58,13 @@ class SurfaceCommands : public Scene {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return kind;
     }
-    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+    static std::array<double, 3> at(const zq_surface& surface, double u, double v) {
         double point[4];
-        EXPECT_EQ(zq_eval2_0(u, v, DAG_get_zq_surface(node), point), 0);
+        EXPECT_EQ(zq_eval2_0(u, v, &surface, point), 0);
         return {point[0], point[1], point[2]};
+    }
+    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+        return at(*DAG_get_zq_surface(node), u, v);
     }
     static void lift(Dag_node* node, double z) {
         DagTransform transform = DAG_transform_get(node);
@@ -164,6 +168,14 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     change(&revolve, &Revolve::pieces, 1);
     MSG_send_update();
     EXPECT_EQ(revolve.surfaces.size(), 1U);
+
+    revolve.command()->surfaces = CommandSurfaces::CubicFit;
+    revolve.command()->touch();
+    MSG_send_update();
+    const zq_surface& plain = *DAG_get_zq_surface(revolve.surfaces[0]);
+    for (int i = 0; i < plain.v.cvCount(); ++i) EXPECT_EQ(plain.cv(0, i)[3], 1);
+    EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 0.1);
+    revolve.command()->surfaces = CommandSurfaces::AsBuilt;
 
     change(&revolve, &Revolve::pitch, 1.);
     MSG_send_update();
@@ -429,6 +441,117 @@ TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
     lift(above, 100);
     EXPECT_NE(project.command()->status, 0);
     EXPECT_EQ(project.curvesInSpace.size(), 1U) << "the last result stays";
+}
+
+TEST_F(SurfaceCommands, TubesFollowBentPaths) {
+    const auto tube = [&](Dag_node* path, const std::array<double, 3>& normal) {
+        double start[3] = {};
+        zq_eval_bs_0(DAG_get_zq_spline(path)->start(), DAG_get_zq_spline(path), start);
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(add(zq_bs_cir_CrN(start, 1, normal.data())));
+        made->path = on(path);
+        made->tolerance = 1e-3;
+        return install(std::move(made)).surface.value;
+    };
+    const double centre[3] = {0, 0, 0}, up[3] = {0, 0, 1};
+    Dag_node* const ring = add(zq_bs_cir_CrN(centre, 5, up));
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(tube(ring, {0, 1, 0})), 1e-9), 4 * M_PI * M_PI * 5, 1e-6);
+
+    // Up to a corner, and on from there
+    zq_spline* const bent = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 4, 0, ZQ_FORM_OPEN, 1);
+    const double places[7][3] = {{0, 0, 0},    {0, 0, 10},   {5, 0, 20},  {20, 0, 20},
+                                 {20, 10, 20}, {20, 20, 25}, {20, 30, 40}};
+    for (int i = 0; i < 7; ++i) std::copy_n(places[i], 3, bent->cv(i));
+    bent->knots = {0, 0, 0, 1, 1, 1, 2, 2, 2};
+    bent->spans = 4;
+    Dag_node* const path = add(bent);
+    const zq_surface& surface = *DAG_get_zq_surface(tube(path, {0, 0, 1}));
+    double worst = 0, t;
+    for (double u = 0.05; u < 1; u += 0.1)
+        for (double v = 0.001; v < 1; v += 0.003) {
+            const auto place =
+                at(surface, std::lerp(surface.u.start(), surface.u.end(), u), surface.v.end() * v);
+            double onPath[3];
+            zq_cls_pt_bs(DAG_get_zq_spline(path), place.data(), &t);
+            if (std::abs(t - 1) < 1e-9) continue;  // outside of the corner
+            zq_eval_bs_0(t, DAG_get_zq_spline(path), onPath);
+            worst = std::max(
+                worst,
+                std::abs(std::hypot(place[0] - onPath[0], place[1] - onPath[1], place[2] - onPath[2]) - 1));
+        }
+    EXPECT_LT(worst, 0.05);
+}
+
+TEST_F(SurfaceCommands, WhatHasNoAreaIsNoSurface) {
+    const auto statusOf = [](auto made) {
+        using Kind = typename decltype(made)::element_type;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        return MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    };
+    auto onAxis = std::make_unique<Revolve>();
+    onAxis->profiles = {on(line({{{0, 0, 1}}, {{0, 0, 5}}}))};
+    EXPECT_NE(statusOf(std::move(onAxis)), 0);
+    for (const ExtrudeForm form : {ExtrudeForm::Flat, ExtrudeForm::Tube}) {
+        auto nowhere = std::make_unique<Extrude>();
+        nowhere->shape = on(circle(1, 0));
+        nowhere->path = on(line({{{0, 0, 1}}, {{0, 0, 1}}}));
+        nowhere->form = form;
+        EXPECT_NE(statusOf(std::move(nowhere)), 0);
+    }
+}
+
+TEST_F(SurfaceCommands, CurvesGoRoundCornersAndOutliveAMiss) {
+    auto sheet = std::make_unique<Skin>();
+    sheet->sections = {on(line({{{-9, -9, 0}}, {{9, -9, 0}}})), on(line({{{-9, 9, 0}}, {{9, 9, 0}}}))};
+    Dag_node* const flat = install(std::move(sheet)).surface;
+    Dag_node* const square = line({{{-3, -3, 9}}, {{3, -3, 8}}, {{3, 3, 2}}, {{-3, 3, -5}}, {{-3, -3, 9}}});
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(square)};
+    thrown->surface = flat;
+    Project& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 1U);
+    const MO_Curve_on_Surface* const curve = project.results[0];
+    EXPECT_NEAR(MO_cos_length(curve), 24, 0.01);
+
+    const auto push = [&](double x) {
+        DagTransform transform = DAG_transform_get(square);
+        transform.translation[0] = x;
+        DAG_transform_set(square, transform);
+        MSG_send_dag_modified(square);
+        MSG_send_update();
+    };
+    push(50);
+    EXPECT_NE(project.command()->status, 0);
+    push(1);
+    EXPECT_EQ(project.command()->status, 0);
+    EXPECT_EQ(project.results[0].value, curve) << "whoever uses it still has it";
+}
+
+TEST_F(SurfaceCommands, WhereTheNearestPlaceLeapsAProjectionIsInTwoParts) {
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
+    auto thrown = std::make_unique<ProjectNormal>();
+    thrown->curves = {on(line({{{-1, 0, -1}}, {{1, 0, 1}}}))};  // through the axis
+    thrown->surface = install(std::move(turned)).surfaces[0].value;
+    const ProjectNormal& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 2U);
+    for (const auto& curve : project.results) EXPECT_NEAR(MO_cos_length(curve), 1, 0.01);
+}
+
+TEST_F(SurfaceCommands, ExtrusionsAboutAPivotStartThereInGroupsToo) {
+    Dag_node* const ring = circle(1, 0);
+    Dag_node* const group = make("group");
+    DAG_prune_node(ring);
+    DAG_insert_below(group, ring);
+    DagTransform aside = DAG_transform_get(group);
+    aside.translation[1] = 10;
+    DAG_transform_set(group, aside);
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(ring);
+    made->path = on(line({{{3, 3, 0}}, {{3, 3, 8}}}));
+    made->form = ExtrudeForm::TubeAbout;
+    const auto place = at(install(std::move(made)).surface, 0, 0);
+    EXPECT_NEAR(std::hypot(place[0] - 3, place[1] - 3), 1, 1e-9);
 }
 
 }  // namespace

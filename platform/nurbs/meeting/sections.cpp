@@ -205,7 +205,8 @@ std::unique_ptr<zq_Hsegs> zq_bld_ssxh(const zq_surface* a, const zq_surface* b, 
 
 namespace {
 
-int meetSmooth(zq_Hsegs& header) {
+int meetWithin(zq_Hsegs& header) {
+    zq_db_Hsegs_contents(&header);
     const int status = Sections(header).run();
     if (status != ZQ_SECTION_DONE) return status;
     const SurfacePair pair(*header.surface1, *header.surface2, header.tolerance);
@@ -214,6 +215,19 @@ int meetSmooth(zq_Hsegs& header) {
         if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
             return ZQ_SECTION_UNFINISHED;
     return ZQ_SECTION_DONE;
+}
+
+/// A branch that only just dips into a surface can get lost between its edge and the tolerance. With a finer one it doesn't.
+int meetSmooth(zq_Hsegs& header) {
+    const double tolerance = header.tolerance;
+    int status = meetWithin(header);
+    for (const double finer : {0.1, 0.01}) {
+        if (status != ZQ_SECTION_UNFINISHED) break;
+        header.tolerance = finer * tolerance;
+        status = meetWithin(header);
+    }
+    header.tolerance = tolerance;
+    return status;
 }
 
 bool areApart(const zq_surface* a, const zq_surface* b, double tolerance) {

@@ -59,6 +59,12 @@ class Joining {
             }
         m_header.segments.assign(std::move_iterator(m_found.begin()), std::move_iterator(m_found.end()));
         auto& touches = m_header.touches;
+        // What a branch ends in on one side of an edge may look like a touch from the other.
+        std::erase_if(touches, [&](const zq_xtouch& t) {
+            return std::ranges::any_of(m_header.segments, [&](const zq_xseg& s) {
+                return isNear(t.point, s.points.front().place) || isNear(t.point, s.points.back().place);
+            });
+        });
         for (size_t i = 0; i < touches.size(); ++i)
             touches.erase(
                 std::remove_if(touches.begin() + static_cast<ptrdiff_t>(i) + 1, touches.end(),

@@ -42,6 +42,7 @@ struct Extrude final : CommandOf<Extrude> {
     int run() override;
 
  private:
+    bool build();
     bool showCap(Output<Dag_node*>& cap, const zq_spline& outline, const qxLinear::AffineMatrix& place,
                  const char* name);
 };

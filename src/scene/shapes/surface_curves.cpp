@@ -268,9 +268,6 @@ void DAG_delete_loose_curves_on_surface() {
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
-void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
-    DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
-}
 void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
     if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
