@@ -70,8 +70,9 @@ void Findings::addStretch(std::vector<Stretch::End> places) {
 
 namespace {
 
+/// Of two that start together, the longer one.
 bool isBefore(const Stretch& a, const Stretch& b) {
-    return a.from.t < b.from.t;
+    return a.from.t < b.from.t || (a.from.t == b.from.t && a.to.t > b.to.t);
 }
 
 }  // namespace
@@ -126,6 +127,8 @@ void Findings::dropBeside(const Stretch& part) {
     low -= std::min<std::ptrdiff_t>(kNeighbours, low - begin);
     high += std::min<std::ptrdiff_t>(kNeighbours, end - high);
     const auto belongs = [&](const Stretch& place) {
+        const double t = place.from.t;
+        if (part.from.t <= t && t <= part.to.t) return goesOn(part, place);
         return keepsTogether(place.from, part.from) || keepsTogether(place.from, part.to);
     };
     m_places.erase(std::remove_if(low, high, belongs), high);
@@ -134,10 +137,17 @@ void Findings::dropBeside(const Stretch& part) {
     if (m_isClosed && !m_places.empty() && belongs(m_places.front())) m_places.erase(m_places.begin());
 }
 
-/// Whether a stretch goes on where another one ended. Further round a closed curve they may keep together as well.
+/// Whether a stretch goes on where another one ended, or lies within it.
 bool Findings::goesOn(const Stretch& last, const Stretch& next) const {
-    return next.from.t - last.to.t < 0.5 * (m_curve.end() - m_curve.start()) &&
-           keepsTogether(last.to, next.from);
+    const double t = next.from.t;
+    // Further round a closed curve they may keep together as well.
+    if (t > last.to.t)
+        return t - last.to.t < 0.5 * (m_curve.end() - m_curve.start()) && keepsTogether(last.to, next.from);
+    Stretch::End same{t, {}};
+    double distance;
+    return m_partner.nearest(m_curve.at(t), last.from.other, last.to.other, Partner::Way::Direct, same.other,
+                             distance) &&
+           keepsTogether(same, next.from);
 }
 
 /// Where a stretch ends only because the arcs were halved there, it goes on; at a joint of the partner a new one begins.
@@ -148,9 +158,10 @@ void Findings::joinStretches() {
         const auto last = joined.rbegin() + std::min<std::ptrdiff_t>(kNeighbours, joined.size());
         const auto before =
             std::find_if(joined.rbegin(), last, [&](const Stretch& s) { return goesOn(s, next); });
+        if (before != last && next.to.t <= before->to.t) continue;
         if (before == last || m_partner.isOverJoint(before->to.other, next.from.other))
             joined.push_back(next);
-        else if (next.to.t > before->to.t)
+        else
             before->to = next.to;
     }
     m_stretches.swap(joined);
