@@ -63,9 +63,9 @@ bool isNormal(const zq_surface& surface) {
         if (d->form == ZQ_FORM_PERIODIC || !runsFromZeroToOne(d->start(), d->end())) return false;
     return true;
 }
-bool closes(zq_surface* surface, double tolerance) {
+bool closes(const zq_surface* surface, double tolerance) {
     return std::ranges::any_of(std::array{1, 2}, [=](int direction) {
-        return VoSurfaceExtFriend::getSrfForm(surface, direction, tolerance) != kOpen &&
+        return VoSurfaceExtFriend::closes(surface, direction, tolerance) &&
                !VoSurfaceExtFriend::isZeroWidth(surface, direction, tolerance);
     });
 }
@@ -178,7 +178,7 @@ class CleanUp {
         const std::unique_ptr<VoShell> shell(wrapper.shell());
         constexpr int kMostCuts = 8;  // a damaged face may refuse to be cut
         for (int i = 0; m_wanted.closed && i < kMostCuts; ++i) {
-            if (!anyFace(node, [this](zq_surface& s) { return closes(&s, m_fit); })) break;
+            if (!anyFace(node, [this](const zq_surface& s) { return closes(&s, m_fit); })) break;
             isChanged |= VoShellExt::splitClosedBasis(shell.get(), true, m_fit) == kSuccess;
         }
         if (m_wanted.doublePoles) {
