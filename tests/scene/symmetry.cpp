@@ -75,6 +75,18 @@ bool isReflected(const Dag_node* leaf) {
     return MO_symm_state(leaf) == SymmetryState::Whole;
 }
 
+TEST_F(Symmetry, AMovedLeafLeavesNoPairBehind) {
+    MO_symm_refresh_layers();
+    Dag_node* other = make("other");
+    const std::string before = dumpScene();
+    edit([&] { DAG_insert_below(other, leaves[0]); });
+    edit([&] { DAG_group_general(other, leaves[1], true, true); });
+    EXPECT_EQ(children(),
+              "group other(left_sym(spline) right_sym(spline) left_sym#2(spline#2) right_sym#2(spline#2))");
+    for (int i = 0; i < 2; ++i) undo();
+    EXPECT_EQ(dumpScene(), before);
+}
+
 TEST_F(Symmetry, ComesBackWithTheLastPermission) {
     leaves[1]->layer = 0;
     MO_symm_refresh_layers();
