@@ -50,8 +50,14 @@ const Direction& directionOf(const Dag_node* node, bool v) {
 
 std::vector<double> innerLines(const Direction& d, std::span<const double> all) {
     std::vector<double> lines;
-    for (const double t : all)
-        if (t > d.start() + ZQ_tol_knot && t < d.end() - ZQ_tol_knot) lines.push_back(t);
+    const auto meets = [](double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; };
+    for (const double t : all) {
+        if (meets(t, d.start()) || meets(t, d.end())) {
+            if (d.form == ZQ_FORM_PERIODIC) lines.push_back(d.start());  // a seam is a line like any other
+        } else if (t > d.start() && t < d.end()) {
+            lines.push_back(t);
+        }
+    }
     std::ranges::sort(lines);
     const auto same = [](double a, double b) { return b - a <= ZQ_tol_knot; };
     lines.erase(std::unique(lines.begin(), lines.end(), same), lines.end());
