@@ -37,6 +37,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -359,6 +360,7 @@ void passContents(Dag_node* copy, Dag_node* node) {
     const uint32_t type = DAG_get_type(copy);
     void* contents = copy->down;
     {
+        const nesting::Silence silence;  // the copy was never in the scene
         const qxHearthBase::Unrecorded unrecorded;
         DAG_put_contents(copy, DAG_GROUP_EMPTY, nullptr);
         DAG_delete_node(copy);
@@ -388,6 +390,7 @@ bool divideShellAtMultiKnots(Dag_node* shell, double tolerance) {
     Dag_node* copy = nullptr;
     bool isDivided = false;
     {
+        const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;
         copy = DAG_copy_node(shell);
         std::vector<zq_face*> faces;
@@ -420,11 +423,13 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     std::vector<double> lines[2] = {innerLines(directionOf(surface, false), u),
                                     innerLines(directionOf(surface, true), v)};
     if (lines[0].empty() && lines[1].empty()) return false;
+    const nesting::Postponed messages;
     MO_cmd_delete_history_of(surface, true);
 
     std::optional<Cutter> cutter;
     std::vector<Piece> pieces;
     {
+        const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;
         cutter.emplace(surface);
         pieces = cutter->cut(lines);
