@@ -31,6 +31,7 @@
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/look/render_info.h"
 #include "scene/sets/sets.h"
@@ -369,6 +370,13 @@ void passContents(Dag_node* copy, Dag_node* node) {
     if (AR_ObjectInfo* info = DAG_get_render_info(node, false)) sceneAsks.renderInfoBelongsTo(info, node);
 }
 
+/// Pieces that are in no scene yet.
+void discard(std::span<const Piece> pieces) {
+    const nesting::Silence silence;
+    const qxHearthBase::Unrecorded unrecorded;
+    for (const Piece& piece : pieces) DAG_delete_node(piece.node);
+}
+
 /// Parts come behind their face in its ring. Answers whether there are any.
 bool divideAtMultiKnots(zq_face* face, double tolerance) {
     if (!face->surface) return false;
@@ -437,6 +445,10 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     if (pieces.empty()) return false;
     const Members members(surface);
     passContents(std::exchange(pieces[0].node, surface), surface);
+    if (DAG_get_state_0040(surface)) {  // by a program that has heard of that
+        discard(std::span(pieces).subspan(1));
+        return false;
+    }
     for (size_t i = 1; i < pieces.size(); ++i) {
         DAG_record_new_branch({pieces[i].node});
         DAG_insert_beside(pieces[i - 1].node, pieces[i].node);
