@@ -237,11 +237,12 @@ void LiftedPairs::lift(Dag_node* node) {
 }
 
 LiftedPairs::~LiftedPairs() {
-    MO_symm_set_creation_allowed(m_before);
-    // What instances shared may have stayed with others.
+    // They needn't lie in the branches any more: instances may have shared them with others.
     std::erase_if(m_leaves,
                   [](const Dag_node* leaf) { return DAG_get_state_0040(leaf) || !needsPair(leaf); });
+    MO_symm_set_creation_allowed(true);
     makePairs(m_leaves);
+    MO_symm_set_creation_allowed(m_before);
     for (Dag_node* branch : m_branches)
         if (!DAG_get_state_0040(branch)) MO_symm_allow_subtree(branch);
 }
