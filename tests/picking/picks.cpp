@@ -461,4 +461,19 @@ TEST_F(Picks, BearListenersThatPickAndDelete) {
     EXPECT_EQ(children(), "node");
 }
 
+TEST_F(Picks, LetGoOfWhatAListenerDeletesWhileItIsPicked) {
+    static Dag_node* picked;
+    Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, newSpline());
+    PK_pick_item(ITEM_CURVE_ON_SURFACE, curve, surface);
+    picked = make("node");
+    const auto listener = [](int) {
+        if (picked) DAG_delete_node(std::exchange(picked, nullptr));
+    };
+    MSG_connect_pick_list_modified(listener);
+    EXPECT_FALSE(pick(picked)) << "the curve is unpicked for it, and that is announced";
+    MSG_disconnect_pick_list_modified(listener);
+    EXPECT_TRUE(PK_lists_empty());
+}
+
 }  // namespace
