@@ -57,7 +57,7 @@ void enter(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
 
 void leave(LayerTable& table, MO_Layer& layer) {
     api_notify_layer_deleted(layer.number);
-    if (layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    if (layer.has(LY_CONSTRUCTION)) makeCurrent(table, table.root);
     while (MO_Layer* child = layer.firstChild) {  // it came in without a record
         layer_unlink(child);
         linkAfter(*child, layer);
