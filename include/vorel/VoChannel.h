@@ -51,7 +51,7 @@ class VOREL_API VoChannel : public VoObject {
 
     int parameter() const;  ///< the field's number, -1 without one
     const char* parameterName() const;
-    VoObject* animatedItem() const;
+    VoObject* animatedItem() const;  ///< null while it is deleted
 
     /// The field gets the value of that time, and keeps it.
     double eval(double time) const;

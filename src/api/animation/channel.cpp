@@ -167,6 +167,7 @@ VoObject* VoChannel::animatedItem() const {
     const auto* channel = recordOf<Aa_Channel>(this);
     if (!channel || !channel->item) return nullptr;
     const AI_Item& item = channel->item;
+    if (AI_is_resting(item)) return nullptr;
     return VoFriend::constructVorelObjectParentDagNode(item.kind, item.record, AI_node_of(item));
 }
 
