@@ -53,12 +53,10 @@ class LayerFlagCommand final : public ModelCommand<LayerFlagCommand> {
     bool m_on;
 };
 
-/// The default layer keeps its flags as they are. Tables that are loading belong to nobody's history yet.
+/// The default layer keeps its flags as they are.
 void change(LayerTable& table, MO_Layer& layer, LayerFlag flag, bool on) {
-    if (layer.number == 0 || layer.has(flag) == on) return;
-    std::optional<qxHearthBase::Unrecorded> unrecorded;
-    if (table.loading) unrecorded.emplace();
-    runCommand<LayerFlagCommand>(&table, &layer, flag, on);
+    if (layer.number != 0 && layer.has(flag) != on)
+        runLayerCommand<LayerFlagCommand>(table, &layer, flag, on);
 }
 
 bool someInsideShownByCategories(const MO_Layer& folder) {
@@ -161,11 +159,8 @@ class CurrentLayerCommand final : public ModelCommand<CurrentLayerCommand> {
 void layer_table_set_creation_layer(LayerTable& table, int number) {
     MO_Layer* previous = layer_table_find(table, layer_table_creation_layer(table));
     MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
-    if (!layer || layer == previous || layer->has(LY_FOLDER)) return;
-
-    std::optional<qxHearthBase::Unrecorded> unrecorded;
-    if (table.loading) unrecorded.emplace();
-    runCommand<CurrentLayerCommand>(&table, previous, layer);
+    if (layer && layer != previous && !layer->has(LY_FOLDER))
+        runLayerCommand<CurrentLayerCommand>(table, previous, layer);
 }
 
 // ---- Visibility
@@ -355,14 +350,12 @@ void layer_set_colour(LayerTable& table, MO_Layer& layer, const LayerColour* col
     if (layer.number == 0) return;
     const LayerColour* own = layer_colour(&layer);
     if (own == colour || (own && colour && *own == *colour)) return;
-    runCommand<LayerColourCommand>(&table, &layer, colour);
+    runLayerCommand<LayerColourCommand>(table, &layer, colour);
 }
 
 void layer_set_name(LayerTable& table, MO_Layer& layer, std::string_view name) {
     if (layer.number == 0) return;
-    std::optional<qxHearthBase::Unrecorded> unrecorded;
-    if (table.loading) unrecorded.emplace();
-    runCommand<LayerNameCommand>(&table, &layer, qxString::CString(std::string(name)).stripSpaces());
+    runLayerCommand<LayerNameCommand>(table, &layer, qxString::CString(std::string(name)).stripSpaces());
 }
 
 void layer_set_animatable(LayerTable& table, MO_Layer& layer, bool on) {

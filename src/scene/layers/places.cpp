@@ -1,6 +1,5 @@
 #include "scene/layers/places.h"
 
-#include <optional>
 
 #include "application/lists.h"
 #include "application/undo.h"
@@ -150,9 +149,7 @@ LayerPlace endOfFolder(const LayerTable& table, MO_Layer* folder) {
 }
 
 void placeLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
-    std::optional<qxHearthBase::Unrecorded> unrecorded;
-    if (table.loading) unrecorded.emplace();
-    qxHearthBase::runCommand<LayerPlaceCommand>(&table, layer, to);
+    runLayerCommand<LayerPlaceCommand>(table, layer, to);
 }
 
 void linkLayer(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
