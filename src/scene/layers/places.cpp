@@ -1,6 +1,5 @@
 #include "scene/layers/places.h"
 
-
 #include "application/lists.h"
 #include "application/undo.h"
 #include "events/deletions.h"
