@@ -304,9 +304,14 @@ TEST_F(Animation, ThingsRunAlongCurves) {
 
     VoParamAction action;
     action.addKeyframe(0, 1);
-    ASSERT_EQ(VoChannel().create(&track, 0, &action), kSuccess);
+    EXPECT_EQ(VoChannel().create(&track, 0, &action), kFailure) << "the train relies on it";
+    VoCurve other;
+    VoCurveNode moving;
+    ASSERT_EQ(other.createLine(from, to), kSuccess);
+    ASSERT_EQ(moving.create(&other), kSuccess);
+    ASSERT_EQ(VoChannel().create(&moving, 0, &action), kSuccess);
     VoMotionAction second;
-    EXPECT_EQ(second.create(&track), kFailure) << "it moves itself";
+    EXPECT_EQ(second.create(&moving), kFailure) << "it moves itself";
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 36001);
 }
 
