@@ -102,4 +102,17 @@ void OneByOne(benchmark::State& state) {
 }
 BENCHMARK(OneByOne)->Name("put a vertex into a cluster and take it out")->Arg(10000)->Arg(100000);
 
+/// Each looks at all others that are there.
+void ManyOverOne(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        const Sheet sheet(1000);
+        state.ResumeTiming();
+        for (int64_t i = 0; i < state.range(0); ++i)
+            CL_add_item_to_cluster(CL_new_cluster(), ITEM_NODE, sheet.node);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ManyOverOne)->Name("put a surface into many clusters")->Arg(100)->Arg(1000);
+
 }  // namespace

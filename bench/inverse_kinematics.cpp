@@ -6,8 +6,11 @@
 #include <cmath>
 #include <vector>
 
+#include "animation/constraints/constraints.h"
+#include "animation/skeletons/chains.h"
 #include "animation/skeletons/ik/solvers.h"
 #include "animation/skeletons/joints.h"
+#include "events/events.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
@@ -81,5 +84,49 @@ void CoordinateDescent(benchmark::State& state) {
     }
 }
 BENCHMARK(CoordinateDescent)->Name("drag a chain of joints | coordinate descent")->Arg(4)->Arg(10)->Arg(30);
+
+// ---- Many at one place: each brings its own update
+
+void HandlesOnOneRoot(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        VO_Universe* universe = VO_createUniverse_nostage();
+        Dag_node* root = makeChain(1).front();
+        std::vector<Dag_node*> ends;
+        for (int64_t i = 0; i < state.range(0); ++i) {
+            const std::vector<Dag_node*> arm = makeChain(2);
+            DAG_insert_below(root, arm.front());
+            ends.push_back(arm.back());
+        }
+        state.ResumeTiming();
+        for (Dag_node* end : ends) {
+            if (!IK_handle_create(root, end, IK_MULTI)) state.SkipWithError("refused");
+            MSG_send_update();
+        }
+        state.PauseTiming();
+        VO_freeUniverse(&universe, false);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(HandlesOnOneRoot)->Name("give a chain from a common root its handle")->Arg(1000)->Arg(10000);
+
+void ConstraintsOnOneNode(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        VO_Universe* universe = VO_createUniverse_nostage();
+        std::vector<Dag_node*> nodes;
+        for (int64_t i = 0; i <= state.range(0); ++i)
+            DAG_insert_beside(VO_getWorld(), nodes.emplace_back(DAG_new_node("node")));
+        state.ResumeTiming();
+        for (int64_t i = 1; i <= state.range(0); ++i) CN_make_constraint(CN_Kind::Point, nodes[0], nodes[i]);
+        MSG_send_update();
+        state.PauseTiming();
+        VO_freeUniverse(&universe, false);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ConstraintsOnOneNode)->Name("let a node follow one more")->Arg(1000)->Arg(100000);
 
 }  // namespace

@@ -3,17 +3,26 @@
 #include <benchmark/benchmark.h>
 
 #include <chrono>
+#include <filesystem>
+#include <memory>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "base/files.h"
+#include "files/native/packet_file.h"
 #include "nurbs/build.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "shading/assignment.h"
+#include "shading/combined_shaders.h"
+#include "shading/lights.h"
+#include "shading/object_images.h"
+#include "shading/render_info.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
+#include "shading/textures.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 
@@ -92,5 +101,81 @@ void shadersJoin(benchmark::State& state) {
     VO_returnToUniverse(before);
 }
 BENCHMARK(shadersJoin)->Arg(1000)->Arg(10000)->Arg(100000)->Iterations(1);
+
+/// A scene in which every node wears a shader of its own with a texture, to a file and back, and all of them deleted. Microseconds
+/// for each; the rival does the same with nodes that wear the default shader.
+void shadersStored(benchmark::State& state) {
+    const auto count = static_cast<int>(state.range(0));
+    VO_Universe* before = VO_getUniverse();
+    const std::string path = qxOS::CreateTemporaryFileName();
+    const auto each = [&](auto step) {
+        const auto start = std::chrono::steady_clock::now();
+        step();
+        return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count() /
+               count;
+    };
+    for (auto _ : state)
+        for (const bool isRival : {false, true}) {
+            VO_Universe* universe = VO_createUniverse_nostage();
+            for (int i = 0; i < count; ++i) {
+                Dag_node* node =
+                    DAG_new_surface_node(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+                DAG_insert_below(VO_getWorld(), node);
+                if (isRival) continue;
+                AR_ShaderInfo* shader = Ir_new_shader(nullptr);
+                Ir_map_texture(Ir_new_shader_entry(shader), "color", Ir_CreateTexture("Checker"));
+                Ir_assign_shader_to_node(node, shader);
+            }
+            const std::string with = isRival ? "rival " : "";
+            state.counters[with + "store"] = each([&] { hearthPacketFile().storeAllModel(path, true); });
+            VO_Universe* read = nullptr;
+            state.counters[with + "read"] =
+                each([&] { read = hearthPacketFile().readSceneStream(path.c_str()); });
+            VO_freeUniverse(&read, false);
+            VO_setUniverse(universe);
+            if (!isRival) state.counters["delete"] = each([] { Ir_delete_all_shaders(); });
+            VO_freeUniverse(&universe, false);
+        }
+    std::filesystem::remove(path);
+    VO_returnToUniverse(before);
+}
+BENCHMARK(shadersStored)->Arg(1000)->Arg(100000)->Iterations(1);
+
+/// What hangs on one thing: the members of a switch shader, a texture's images for single objects, and the lights that an object is
+/// linked to. Nanoseconds for each that comes and goes again, from the first on.
+void manyOnOne(benchmark::State& state) {
+    const auto count = static_cast<int>(state.range(0));
+    VO_Universe* before = VO_getUniverse();
+    VO_Universe* universe = VO_createUniverse_nostage();
+    AR_SwitchShaderInfo* switched = Ir_new_switchshader(nullptr);
+    Ir_new_shader_entry(switched);
+    AR_ObjectImages images;
+    const std::unique_ptr<AR_ObjectInfo> object(IR_newRenderInfo(nullptr));
+    std::vector<AR_ShaderInfo*> shaders;
+    std::vector<AR_LightInfo*> lights;
+    for (int i = 0; i < count; ++i) {
+        shaders.push_back(Ir_new_shader(nullptr));
+        lights.push_back(new AR_LightInfo);
+    }
+    const auto each = [&](auto step) {
+        const auto start = std::chrono::steady_clock::now();
+        for (int i = 0; i < count; ++i) step(i);
+        return std::chrono::duration<double, std::nano>(std::chrono::steady_clock::now() - start).count() /
+               count;
+    };
+    for (auto _ : state) {
+        state.counters["member"] = each([&](int i) { Ir_add_shader_to_switchshader(switched, shaders[i]); }) +
+                                   each([&](int i) { Ir_switch_remove_member(switched, shaders[i]); });
+        state.counters["image"] = each([&](int i) { images.put("node#" + std::to_string(i), "a.png"); }) +
+                                  each([&](int i) { images.erase("node#" + std::to_string(i)); });
+        state.counters["light"] = each([&](int i) { IR_link_object_light(object.get(), lights[i]); }) +
+                                  each([&](int i) { IR_unlink_object_light(object.get(), lights[i]); });
+    }
+    for (AR_ShaderInfo* shader : shaders) delete shader;
+    for (AR_LightInfo* light : lights) Ir_free_light_look(light), delete light;
+    VO_freeUniverse(&universe, false);
+    VO_returnToUniverse(before);
+}
+BENCHMARK(manyOnOne)->Arg(1000)->Arg(100000)->Iterations(1);
 
 }  // namespace

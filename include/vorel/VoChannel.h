@@ -30,6 +30,8 @@ class VOREL_API VoChannel : public VoObject {
                         VoTripleComponent component = kTripleX);
     /// Numbers, fields of other objects ("car:X_Translate", "..:Y_Scale" of the group around this one), `frame`, the usual
     /// operators and functions. 18 to 27 tell what is wrong with the text.
+    /// Constraints, IK handles and history follow behind expressions. One that reads a node and what follows that node is
+    /// evaluated too early, and stays a change behind, until VoPerformance::setEvaluationsPerUpdate(2).
     VoStatusCode create(VoAnimatable* object, int field, const char* expression);
     /// A channel like this one on another field. Null when there is one already.
     VoChannel* copy(VoAnimatable* object, int field);

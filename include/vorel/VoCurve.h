@@ -6,7 +6,7 @@
 //     node.create(&line);
 //
 // A new curve belongs to no node. VoCurveNode::create puts it into the scene; until then it lives until deleteObject(),
-// whatever becomes of its wrappers.
+// whatever becomes of its wrappers. An undo only takes it out of the scene again.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. Knots are those of
 // the edit points, one at each end of a span: one more than there are spans. The real knot vector is the whole one, with

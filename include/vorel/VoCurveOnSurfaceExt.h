@@ -31,7 +31,8 @@ class VOREL_API VoCurveOnSurfaceExt {
     /// `asGiven`, it runs from a to b. Parameters begin at 0 afterwards.
     static VoStatusCode trim(VoCurveOnSurface* curve, double a, double b, bool asGiven);
     static VoStatusCode reverse(VoCurveOnSurface* curve);
-    /// In the plane of the parameters, or about any axis that keeps it. Radians; kInvalidArgument for 0.
+    /// In the plane of the parameters, or about any axis that keeps it. Radians; kInvalidArgument for 0, and for turns out of
+    /// the plane.
     static VoStatusCode rotate(VoCurveOnSurface* curve, double* point, double* axis, double angle);
 
     // ---- What a curve is like
@@ -45,7 +46,7 @@ class VOREL_API VoCurveOnSurfaceExt {
     /// The box around curves in the parameters.
     static VoStatusCode getBoundingBox(const VoCurveOnSurface* const curves[], int count, double min[2],
                                        double max[2]);
-    /// Rows of u, v and the weight, where u and v are multiplied by it, and the whole knot vector.
+    /// Rows of u, v and the weight, where u and v are multiplied by it, and as many knots as realNumberOfKnots().
     static VoStatusCode CVsUVPosition(const VoCurveOnSurface* curve, double knots[], double CVs[][3]);
     static int realNumberOfKnots(const VoCurveOnSurface* curve);
     static bool invisible(const VoCurveOnSurface* curve);

@@ -44,7 +44,7 @@ class VOREL_API VoDagNodeExt {
 
     // ---- Construction history, animation and clusters. False without a node.
 
-    /// A command makes or reads the node, or something below it.
+    /// A command or blend curve makes or reads the node, or a command something below it.
     static bool hasHistory(const VoDagNode* node);
     /// Ends that. What was made stays.
     static void deleteHistory(VoDagNode* node);

@@ -1,6 +1,8 @@
 // The library's options, by their names: tolerances such as "mo_tol_crv_fit", the settings of readers and writers, and whatever
 // programs add. Preference files keep them.
 //
+// Units and tolerances that are set here count as soon as VoUniverseExt::VoUpdateConstructionOptions is called.
+//
 // Reading answers kFailure when there is no option of that name and kind. Setting makes one that is missing; kFailure when the name
 // holds another kind.
 #pragma once

@@ -6,7 +6,7 @@
 //     node.create(&sphere);
 //
 // A new surface belongs to no node. VoSurfaceNode::create puts it into the scene; until then it lives until
-// deleteObject(), whatever becomes of its wrappers.
+// deleteObject(), whatever becomes of its wrappers. An undo only takes it out of the scene again.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. In arrays v runs
 // faster: vertex (i, j) is row i * vNumber + j. Knots are those that bound the spans: one more than there are spans. The
@@ -195,11 +195,12 @@ class VOREL_API VoSurface : public VoObject {
     /// With boundaries that are made of several curves each, one behind the other: as many as `counts` says.
     VoStatusCode trim(int count, const int counts[], const VoCurveOnSurface* const curves[]);
     /// The curves on the surface cut what the trims leave into regions, and those that hold one of the points stay; without `keep`, they
-    /// go. kInvalidArgument for points beside the surface, kFailure where no region would go or none would stay. This can be undone.
+    /// go. Curves that have bounded a trim cut no more, and ends that miss a neighbour by no more than the option "mo_tol_cos_gap" reach
+    /// it. kInvalidArgument for points beside the surface, kFailure where no region would go or none would stay. This can be undone.
     VoStatusCode trim(int count, const double* u, const double* v, bool keep = true);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;
-    /// The region of such a surface.
+    /// The region of such a surface, which goes with this wrapper.
     VoTrimRegion* trimSurfaceToRegion() const;
 
     // ---- Boundaries as curves. Each call puts a new curve into the scene, on a node of its own, and answers it. Null, and

@@ -81,8 +81,10 @@ class VOREL_API VoTrimRegion : public VoObject {
 
  protected:
     friend class VoFriend;
+    friend class VoSurface;
     explicit VoTrimRegion(Spline_surface* surface);
 
  private:
     Spline_surface* m_parent;
+    bool m_ownsParent = false;
 };

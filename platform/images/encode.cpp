@@ -49,9 +49,8 @@ struct JpegEncoder {
     }
 };
 
-}  // namespace
-
-std::string encodeJpeg(const std::vector<unsigned char>& rgb, int width, int height, int quality) {
+/// The samples have a byte each: one for a grey pixel, or three.
+std::string encodeSamples(const unsigned char* samples, int width, int height, int channels, int quality) {
     const auto encoder = std::make_unique<JpegEncoder>();
     jpeg_compress_struct& state = encoder->state;
     if (setjmp(encoder->back)) {
@@ -62,21 +61,20 @@ std::string encodeJpeg(const std::vector<unsigned char>& rgb, int width, int hei
     state.dest = &encoder->destination;
     state.image_width = static_cast<JDIMENSION>(width);
     state.image_height = static_cast<JDIMENSION>(height);
-    state.input_components = 3;
-    state.in_color_space = JCS_RGB;
+    state.input_components = channels;
+    state.in_color_space = channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
     jpeg_set_defaults(&state);
     jpeg_set_quality(&state, quality, TRUE);
     jpeg_start_compress(&state, TRUE);
     while (state.next_scanline < state.image_height) {
-        auto* row = const_cast<JSAMPLE*>(rgb.data() + size_t{3} * state.image_width * state.next_scanline);
+        auto* row =
+            const_cast<JSAMPLE*>(samples + size_t(channels) * state.image_width * state.next_scanline);
         jpeg_write_scanlines(&state, &row, 1);
     }
     jpeg_finish_compress(&state);
     jpeg_destroy_compress(&state);
     return std::move(encoder->bytes);
 }
-
-namespace {
 
 std::string encodePng(const std::string& pixels, int width, int height, int channels) {
     constexpr png_uint_32 kFormats[] = {PNG_FORMAT_GRAY, PNG_FORMAT_GA, PNG_FORMAT_RGB, PNG_FORMAT_RGBA};
@@ -104,20 +102,20 @@ std::string withChannels(const unsigned char* pixels, size_t count, int channels
 
 }  // namespace
 
+std::string encodeJpeg(const std::vector<unsigned char>& rgb, int width, int height, int quality) {
+    return encodeSamples(rgb.data(), width, height, 3, quality);
+}
+
 std::string encodeImage(ImageFormat format, const unsigned char* pixels, int width, int height,
                         int channels) {
     if (!pixels || width < 1 || height < 1 || int64_t{width} * height > kMostPixels) return {};
     if (channels < 1 || channels > 4) return {};
-    const size_t count = size_t(width) * size_t(height);
-    if (format == ImageFormat::Jpeg) {
-        std::vector<unsigned char> rgb;
-        rgb.reserve(3 * count);
-        for (size_t i = 0; i < count; ++i, pixels += 4)
-            for (int place : {0, 1, 2}) rgb.push_back(pixels[channels < 3 ? 0 : place]);
-        constexpr int kQuality = 90;
-        return encodeJpeg(rgb, width, height, kQuality);
-    }
-    const std::string bytes = withChannels(pixels, count, channels);
+    if (format == ImageFormat::Jpeg) channels = channels < 3 ? 1 : 3;
+    const std::string bytes = withChannels(pixels, size_t(width) * size_t(height), channels);
+    constexpr int kQuality = 90;
+    if (format == ImageFormat::Jpeg)
+        return encodeSamples(reinterpret_cast<const unsigned char*>(bytes.data()), width, height, channels,
+                             kQuality);
     return format == ImageFormat::Tiff ? encodeTiff(bytes, width, height, channels)
                                        : encodePng(bytes, width, height, channels);
 }

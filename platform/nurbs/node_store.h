@@ -100,6 +100,8 @@ std::pair<KnotRow, KnotRow> rowsOf(const zq_surface& surface);
 /// The shape's own nodes as its arrays are now. Null when it has none.
 zq_cnodes* currentNodes(zq_spline& spline);
 zq_snodes* currentNodes(zq_surface& surface);
+/// Tells the nodes that these points went, ascending, as they were counted before.
+void pointsRemoved(zq_spline& spline, const std::vector<int>& points);
 /// Connects the nodes to each other and to the shape's numbers.
 void linkNodes(zq_cnodes& nodes, zq_spline& spline);
 void linkNodes(zq_snodes& nodes, zq_surface& surface);

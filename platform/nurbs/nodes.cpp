@@ -302,6 +302,17 @@ std::vector<int> allPlaces(const KnotRow& row) {
     return places;
 }
 
+template <class Store, class Shape>
+void rearrange(Store& nodes, Shape& shape, bool alongV, const std::vector<int> (&places)[2], KnotRow row) {
+    const auto gone = nodes.rearrange(places[0], places[1]);
+    (alongV ? nodes.v : nodes.u) = std::move(row);
+    if (haveSameSize(nodes, shape))
+        linkNodes(nodes, shape);
+    else
+        nodes.stride = 0;  // the edit has more to say, or it is left to the knots
+    drop(nodes, gone);
+}
+
 /// Points that were made or, with a count below 0, taken away at a place.
 template <class Store, class Shape>
 void change(Store* nodes, Shape& shape, bool alongV, int at, int count) {
@@ -319,13 +330,7 @@ void change(Store* nodes, Shape& shape, bool alongV, int at, int count) {
         along.erase(along.begin() + place, along.begin() + end);
         row.knots.erase(row.knots.begin() + place, row.knots.begin() + end);
     }
-    const auto gone = nodes->rearrange(places[0], places[1]);
-    (alongV ? nodes->v : nodes->u) = std::move(row);
-    if (haveSameSize(*nodes, shape))
-        linkNodes(*nodes, shape);
-    else
-        nodes->stride = 0;  // the edit has more to say, or it is left to the knots
-    drop(*nodes, gone);
+    rearrange(*nodes, shape, alongV, places, std::move(row));
 }
 
 }  // namespace
@@ -336,6 +341,25 @@ void pointsInserted(zq_spline& spline, int at, int count) {
 void pointsRemoved(zq_spline& spline, int at, int count) {
     change(spline.nodes.get(), spline, false, at, -count);
 }
+void pointsRemoved(zq_spline& spline, const std::vector<int>& points) {
+    zq_cnodes* nodes = spline.nodes.get();
+    if (!nodes || points.empty()) return;
+    const ZqKernelLock lock;
+    std::vector<int> places[] = {{}, allPlaces(nodes->v)};
+    KnotRow row = nodes->u;
+    row.knots.clear();
+    auto gone = points.begin();
+    for (int i = 0; i < nodes->columns(); ++i) {
+        if (gone != points.end() && *gone + row.degree - 1 == i) {
+            ++gone;
+            continue;
+        }
+        places[0].push_back(i);
+        row.knots.push_back(nodes->u.knots[i]);
+    }
+    rearrange(*nodes, spline, false, places, std::move(row));
+}
+
 void rowsInserted(zq_surface& surface, bool alongV, int at, int count) {
     change(surface.nodes.get(), surface, alongV, at, count);
 }

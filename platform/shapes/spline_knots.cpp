@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/node_store.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
@@ -183,30 +184,31 @@ void MC_verify_spline(zq_spline* spline) {
     zq_boxdel(spline);
 }
 
+namespace {
+
+void removeMultiples(zq_spline& spline, double tolerance) {
+    const nurbs::RemovalBound bound(spline.cvs, {spline.dim, spline.stride(), spline.rational > 0},
+                                    tolerance);
+    Polygon p = nurbs::polygonOf(spline);
+    bound.enter(p);
+    const std::vector<int> gone = nurbs::removeMultiples(p, spline.form == ZQ_FORM_PERIODIC, bound.allowed());
+    if (gone.empty()) return;
+    bound.leave(p);
+    nurbs::setPolygon(spline, std::move(p));
+    nurbs::pointsRemoved(spline, gone);
+}
+
+}  // namespace
+
 void MC_remove_redundant_knots(zq_spline* spline, double tolerance) {
     if (!nurbs::isSound(spline)) return;
     const zq_mmbox* box = zq_box(spline);
     const double size = zq_v_dist(box->min, box->max, std::min(spline->dim, 4));
-    tolerance = std::max(1e-10, size < 1 ? tolerance * size : tolerance);
-    for (const double t : nurbs::innerKnots(nurbs::polygonOf(*spline), 0)) {
-        const auto [first, end] = std::equal_range(spline->knots.begin(), spline->knots.end(), t);
-        if (end - first < 2) continue;
-        const int point = static_cast<int>(first - spline->knots.begin()) - spline->degree + 1;
-        zq_bs_rem_knot(spline, zq_cv_node(spline, point), static_cast<int>(end - first) - 1, tolerance);
-    }
+    removeMultiples(*spline, std::max(1e-10, size < 1 ? tolerance * size : tolerance));
 }
 
 void MC_remove_multiple_knots(zq_spline* spline) {
-    if (!nurbs::isSound(spline)) return;
-    Polygon p = nurbs::polygonOf(*spline);
-    std::vector<int> gone;
-    for (const double t : nurbs::innerKnots(p, 0))
-        while (std::count(p.knots.begin(), p.knots.end(), t) > 1) {
-            int point = 0;
-            if (nurbs::removeCopy(p, spline->form == ZQ_FORM_PERIODIC, t, HUGE_VAL, &point) < 0) break;
-            gone.push_back(point);
-        }
-    if (!gone.empty()) put(*spline, std::move(p), gone);
+    if (nurbs::isSound(spline)) removeMultiples(*spline, HUGE_VAL);
 }
 
 void MC_fill_multiple_knots(zq_spline* spline) {

@@ -64,7 +64,7 @@ int MS_raise_degree_V(zq_surface* surface, int degree) {
 
 int MS_rebuild_surface(zq_surface* surface, double tolerance, int degreeU, int degreeV, int spansU,
                        int spansV, int directions) {
-    if (!nurbs::isSound(surface) || directions < 1 || directions > 3) return -1;
+    if (!nurbs::isSound(surface) || directions < 1 || directions > 3 || std::isnan(tolerance)) return -1;
     const int degrees[] = {degreeU, degreeV}, given[] = {spansU, spansV};
     nurbs::EvenSpans kinds[2];
     bool grows[2] = {};

@@ -71,6 +71,7 @@ void Aa_action_insert(Aa_Action* action) {
 
 void Aa_action_delete(Aa_Action* action) {
     if (!action) return;
+    if (Aa_ParamCurve* curve = Aa_param_curve(action)) api_notify_keyframes_deleted(curve, &curve->keys);
     api_notify_action_deleted(action);
     while (!action->channels.empty()) {
         Aa_Channel* channel = action->channels[0];

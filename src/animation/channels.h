@@ -23,16 +23,17 @@ struct Aa_Channel {
     Aa_Channel(uint64_t serial, AnimationData* scene);
     ~Aa_Channel();
 
-    AI_Item item;                     ///< none while the channel drives nothing
-    const AI_Field* field = nullptr;  ///< none then either
-    AI_AnimNode* home = nullptr;
-    AnimationData* scene;
+    // What an evaluation needs comes first, close together: a scene can have many channels.
 
     /// The first gives the value. Each one behind it bends the time of the one before: the last is asked at the current frame.
     std::vector<Aa_Applied> applied;
     std::unique_ptr<RR_ExpNode> expression;
+    double value = 0;  ///< of the last evaluation
 
-    double value = 0;                 ///< of the last evaluation
+    AI_Item item;                     ///< none while the channel drives nothing
+    const AI_Field* field = nullptr;  ///< none then either
+    AI_AnimNode* home = nullptr;
+    AnimationData* scene;
     std::optional<double> baseValue;  ///< what the field held when it was last bound or written
 
     uint64_t serial;                   ///< the order in which channels were made

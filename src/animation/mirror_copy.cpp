@@ -112,7 +112,7 @@ class MirrorCopy {
     Dag_node* run(Dag_node* source) {
         Dag_node* const copy = copyBranch(source);
         for (size_t i = 0; copy && i < m_copied.size(); ++i) {  // it grows meanwhile
-            const std::vector<MO_constraint_s*> constraints = CN_node_constraints(m_copied[i].second);
+            const CN_Constraints constraints = CN_node_constraints(m_copied[i].second);
             for (MO_constraint_s* constraint : constraints) lead(*constraint);
         }
         return copy;

@@ -22,8 +22,8 @@ constinit const RecordKinds recordKinds = {
     .ofConstraint = [](const MO_constraint_s* constraint) { return static_cast<int>(constraint->kind); },
     .constraintOf =
         [](const Dag_node* node) {
-            const std::vector<MO_constraint_s*>& all = CN_node_constraints(node);
-            return all.empty() ? nullptr : all.front();
+            const CN_Constraints& all = CN_node_constraints(node);
+            return all.empty() ? nullptr : *all.begin();
         },
     .preTransformsOf = api::preTransformsOf,
     .ofLight =

@@ -19,6 +19,7 @@ bool SR_prepareNodes(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
 bool SR_validateHardwareShading(SR_WireFileAttributes& file);
 bool SR_prepareAnimation(SR_WireFileAttributes& file);
+bool SR_prepareDisplayables(SR_WireFileAttributes& file);
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file);
 bool SR_merge(SR_WireFileAttributes& file);
 bool SR_applyRenderOptionsRead(SR_WireFileAttributes& file);
@@ -27,6 +28,11 @@ bool SR_applyPlaybackRead(SR_WireFileAttributes& file);
 
 /// Rooms that aren't built yet stop no retrieve.
 static bool notBuiltYet(SR_WireFileAttributes&) {
+    return true;
+}
+
+/// The reader leaves it as it has to be.
+static bool isReady(SR_WireFileAttributes&) {
     return true;
 }
 
@@ -47,7 +53,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareCameras, notBuiltYet},
     {hpfRetrieveStep::PrepareEnvironment, SR_prepareEnvironment},
     {hpfRetrieveStep::PrepareNodes, SR_prepareNodes},
-    {hpfRetrieveStep::PrepareBlendNetwork, notBuiltYet},
+    {hpfRetrieveStep::PrepareBlendNetwork, isReady},
     {hpfRetrieveStep::PrepareCommands, notBuiltYet},
     {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, notBuiltYet},
@@ -55,7 +61,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareCanvases, notBuiltYet},
     {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
     {hpfRetrieveStep::PrepareHistory, notBuiltYet},
-    {hpfRetrieveStep::PrepareDisplayables, notBuiltYet},
+    {hpfRetrieveStep::PrepareDisplayables, SR_prepareDisplayables},
     {hpfRetrieveStep::PrepareBookmarks, notBuiltYet},
     {hpfRetrieveStep::ReplaceOldGeometry, SR_replaceOldGeometry},
     {hpfRetrieveStep::Merge, SR_merge},

@@ -4,7 +4,9 @@
 #include "animation/clusters/clusters.h"
 #include "animation/item_life.h"
 #include "animation/skeletons/solving.h"
+#include "api/core/deleted_records.h"
 #include "commands/history.h"
+#include "construction/node_history.h"
 #include "display/camera_list.h"
 #include "display/displayables.h"
 #include "display/windows.h"
@@ -41,10 +43,11 @@ constinit const SceneAsks sceneAsks = {
         },
 
     .keepWorldPlacement = MO_reparent_keep_world_placement,
+    .isHeldByProgram = api::isWrapped,
 
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,
-    .hasHistory = MO_cmd_node_has_history,
+    .hasHistory = mo_history_exists,
 
     .membersOfCluster = CL_members_of_node,
     .followersOf = IK_followers_of,

@@ -22,6 +22,7 @@ void hpfStoreBookmarkGroups(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreBookmarks(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreHardwareShading(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreCommands(hpfWriteInterface& out, VO_Universe& universe);
+void hpfStoreBlendCurves(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreSets(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStoreAnimation(hpfWriteInterface& out, VO_Universe& universe);
 void hpfStorePlayback(hpfWriteInterface& out, VO_Universe& universe);
@@ -50,7 +51,7 @@ static constinit const hpfStoreRow rows[] = {
     {hpfStep::Displayables, hpfStoreDisplayables},
     {hpfStep::Windows, hpfStoreWindows},
     {hpfStep::Commands, hpfStoreCommands},
-    {hpfStep::BlendNetwork, notBuilt},
+    {hpfStep::BlendNetwork, hpfStoreBlendCurves},
     {hpfStep::ViewBookmarkGroups, hpfStoreBookmarkGroups},
     {hpfStep::ViewBookmarks, hpfStoreBookmarks},
     {hpfStep::PrintPreviewBookmarks, notBuilt},

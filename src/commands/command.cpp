@@ -2,7 +2,10 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "geometry/curves/uv_clip.h"
+#include "geometry/rebuild/plain_cubic.h"
+#include "geometry/surfaces/parameter_edits.h"
 #include "geometry/surfaces/uv_remap.h"
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
@@ -16,14 +19,15 @@
 
 namespace {
 
-/// Trims and curves on surface keep their share of the parameters.
+/// Trims and curves on surface keep their share of the parameters, and have them back after an undo.
 void stretchWhatLiesOn(Dag_node* node, const zq_surface& replacement) {
-    Spline_surface* record = DAG_get_spline_surface_n(node, 1);
-    const zq_surface* surface = DAG_get_zq_surface(node);
-    if (!record || !surface) return;
+    const Spline_surface* record = DAG_get_spline_surface_n(node, 1);
     double before[4], after[4];
-    if (zq_domain(surface, before) == 0 && zq_domain(&replacement, after) == 0)
-        MO_map_uv_box(record, before, after);
+    if (!record || (!record->curvesOnSurface && !record->trimInfo)) return;
+    if (zq_domain(DAG_get_zq_surface(node), before) != 0 || zq_domain(&replacement, after) != 0) return;
+    for (const int u : {1, 0})
+        if (before[1 - u] != after[1 - u] || before[3 - u] != after[3 - u])
+            MO_reparam_surface_node(node, u, after[1 - u], after[3 - u]);
 }
 
 }  // namespace
@@ -43,7 +47,7 @@ void command_fields::remove(Dag_node* node) {
     DAG_delete_node(node);
 }
 void command_fields::remove(MO_Curve_on_Surface* curve) {
-    DAG_delete_curve_on_surface_n(MO_cos_get_surface_node(curve), DAG_count_curves_on_surface(curve));
+    DAG_delete_curve_on_surface(curve);
 }
 
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
@@ -60,14 +64,23 @@ bool isThere(const Output<Dag_node*>& output) {
     return output.value && !DAG_get_state_0040(output.value);
 }
 
+/// As the command was told to make its surfaces.
+void makePlain(zq_surface* surface, CommandSurfaces kind) {
+    if (kind != CommandSurfaces::CubicFit && kind != CommandSurfaces::CubicTransfer) return;
+    const PlainCubic how = kind == CommandSurfaces::CubicFit ? PlainCubic::Fit : PlainCubic::Hermite;
+    MS_rebuild_nonrat_cubic(surface, how, MS_plain_cubic_task(false));
+}
+
 }  // namespace
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const char* name) {
     if (!surface) return false;
+    makePlain(surface, command()->surfaces);
     if (isThere(output)) {
         double toNode[4][4];
         MO_get_true_inverse_global_matrix(output.value, toNode, true);
         MO_transform_zq_surface(toNode, surface);
+        MO_cmd_restore_direction(output.value, surface);
         stretchWhatLiesOn(output.value, *surface);
         DAG_replace_zq_surface(output.value, surface);
     } else {
@@ -78,23 +91,49 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_surface* surface, const cha
 
 bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve) {
     if (!curve) return false;
-    if (isThere(output))
+    if (isThere(output)) {
+        double toNode[4][4];
+        MO_get_true_inverse_global_matrix(output.value, toNode, true);
+        MO_transform_zq_spline(toNode, curve);
         DAG_replace_zq_spline(output.value, curve);
-    else
+    } else {
         showNew(output, DAG_new_spline_node(curve, "curve"));
+    }
     return true;
+}
+
+template <class Record>
+void BaseCommand::keepFirst(size_t count, std::vector<Output<Record*>>& outputs) {
+    if (outputs.size() <= count) return;
+    const auto first = outputs.begin() + static_cast<ptrdiff_t>(count);
+    const std::vector<Output<Record*>> leaving(first, outputs.end());
+    outputs.erase(first, outputs.end());
+    declare();  // else each of them would be looked for among all others when it goes
+    for (auto output = leaving.rbegin(); output != leaving.rend(); ++output)
+        if (output->value) command_fields::remove(output->value);
+}
+template void BaseCommand::keepFirst(size_t, std::vector<Output<Dag_node*>>&);
+template void BaseCommand::keepFirst(size_t, std::vector<Output<MO_Curve_on_Surface*>>&);
+
+template <class Shape, class Show>
+bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes,
+                           Show showOne) {
+    if (shapes.empty()) return false;
+    keepFirst(shapes.size(), outputs);
+    outputs.resize(shapes.size());
+    bool areShown = true;
+    for (size_t i = 0; i < shapes.size(); ++i) areShown &= showOne(outputs[i], shapes[i].release());
+    return areShown;
 }
 
 bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                           const char* name) {
-    while (outputs.size() > surfaces.size()) {
-        command_fields::remove(outputs.back().value);
-        outputs.pop_back();
-    }
-    outputs.resize(surfaces.size());
-    bool areShown = !surfaces.empty();
-    for (size_t i = 0; i < surfaces.size(); ++i) areShown &= show(outputs[i], surfaces[i].release(), name);
-    return areShown;
+    return showEach(outputs, std::move(surfaces),
+                    [&](auto& output, zq_surface* surface) { return show(output, surface, name); });
+}
+bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves) {
+    return showEach(outputs, std::move(curves),
+                    [&](auto& output, zq_spline* curve) { return show(output, curve); });
 }
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
@@ -104,18 +143,16 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
             zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
 
-    while (outputs.size() > parts.size()) {
-        if (outputs.back()) command_fields::remove(outputs.back().value);
-        outputs.pop_back();
-    }
+    if (parts.empty()) return false;
+    keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
-            DAG_replace_curve_on_surface_n(surface, DAG_count_curves_on_surface(standing), parts[i]);
+            DAG_replace_curve_on_surface(standing, parts[i]);
             continue;
         }
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
         if (outputs[i]) outputs[i]->ownerKey = command();
     }
-    return !parts.empty();
+    return true;
 }

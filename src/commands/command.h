@@ -39,8 +39,8 @@ void fields(ioReadContext& io, MoContact& contact);
 
 // ---- What a command depends on, and what it makes
 
-/// T is a pointer to a record of the scene, or a MoContact. In a std::optional the input may be missing, in a std::vector
-/// there can be any number.
+/// T is a pointer to a record of the scene, a MoContact, or a qx::Reference<qxDMD::Point>. In a std::optional the input may be
+/// missing, in a std::vector there can be any number.
 template <class T>
 struct Input {
     T value{};
@@ -60,6 +60,16 @@ struct Input {
     }
     bool operator==(const Input&) const = default;
 };
+
+template <class Io, class T>
+requires std::derived_from<Io, ioContext>
+void fields(Io& io, std::optional<Input<T>>& input) {
+    bool isGiven = input.has_value();
+    io(isGiven);
+    if (!isGiven) return input.reset();
+    if (!input) input.emplace();
+    io(*input);
+}
 
 /// A record that the command has made. Null until then.
 template <class T>
@@ -150,15 +160,21 @@ class BaseCommand {
     /// surface stays on it. False without geometry.
     bool show(Output<Dag_node*>& output, zq_surface* surface, const char* name = nullptr);
     bool show(Output<Dag_node*>& output, zq_spline* curve);
-    /// One output for each; those that are too many go.
+    /// One output for each; those that are too many go. Without any, false, and all stay.
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
-    /// Curves in the parameters of the node's surface, as far as the node shows it. False without any.
+    bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
+    /// The same with curves in the parameters of the node's surface, as far as the node shows it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                 std::vector<ZqOwned<zq_spline>> curves);
+    /// Those behind the first ones go.
+    template <class Record>
+    void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
 
  private:
     friend struct MO_Command;
+    template <class Shape, class Show>
+    bool showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<Shape>> shapes, Show showOne);
     void showNew(Output<Dag_node*>& output, Dag_node* node);
     MO_Command* m_command = nullptr;
 };
@@ -186,6 +202,9 @@ inline bool isThere(const void* record) {
 }
 inline bool isThere(const MoContact& contact) {
     return contact.hasPlace();
+}
+inline bool isThere(const qx::Reference<qxDMD::Point>& point) {
+    return point && point->isValid();
 }
 
 /// Calls `visit` with each Input and Output that the field consists of. False for fields of another kind.
@@ -236,6 +255,8 @@ inline void putNode(MoContact& place, const Dag_node* node, Dag_node* replacemen
     place.replaceNode(node, replacement);
 }
 inline void putNode(const void*, const Dag_node*, Dag_node*) {}
+inline void putNode(const qx::Reference<qxDMD::Point>&, const Dag_node*, Dag_node*) {
+}  // it follows by itself
 
 template <class Record>
 void forget(Record*& place, const void* record) {
@@ -244,6 +265,7 @@ void forget(Record*& place, const void* record) {
 inline void forget(MoContact& place, const void* record) {
     if (place.node() == record || place.contact().curve == record) place = MoContact();
 }
+inline void forget(const qx::Reference<qxDMD::Point>&, const void*) {}
 
 void remove(Dag_node* node);
 void remove(MO_Curve_on_Surface* curve);
@@ -264,6 +286,9 @@ inline bool take(VO_Displayable*& place, const CommandThing& thing) {
 inline bool take(CD_Cloud*& place, const CommandThing& thing) {
     return thing.cloud && (place = thing.cloud);
 }
+inline bool take(qx::Reference<qxDMD::Point>& place, const CommandThing& thing) {
+    return thing.point && (place = thing.point, true);
+}
 
 }  // namespace command_fields
 
@@ -274,9 +299,9 @@ class CommandOf : public BaseCommand {
     /// All inputs are there that may not be missing.
     int validate() const override {
         bool areThere = true;
-        qx::eachField(self(), [&](auto& field, const qx::Field&) {
-            if constexpr (command_fields::isInput<std::remove_cvref_t<decltype(field)>>)
-                areThere = areThere && command_fields::isThere(field.value);
+        command_fields::eachThingOf(self(), [&]<class T>(const T& thing) {
+            if constexpr (command_fields::isInput<T>)
+                areThere = areThere && command_fields::isThere(thing.value);
         });
         return areThere ? 0 : -1;
     }

@@ -1,10 +1,12 @@
-// Marks on what commands read and make, for who draws the scene: inputs, results, what was made with frozen history, and what
-// follows from what is picked. They are worked out before a refresh, when anything of that has changed.
+// Marks on what commands and blend curves read and make, for who draws the scene: inputs, results, what was made with frozen
+// history, and what follows from what is picked. They are worked out before a refresh, when anything of that has changed.
 #include <unordered_map>
 #include <vector>
 
 #include "base/signals.h"
-#include "commands/commands.h"
+#include "commands/history.h"
+#include "construction/blend_curves.h"
+#include "construction/points_on_nodes.h"
 #include "display/displayables.h"
 #include "events/events.h"
 #include "picking/pick_flags.h"
@@ -33,9 +35,16 @@ class Marks {
             if (MO_cmd_is_frozen(command)) markResults(*command, kFrozen);
             if (followsPick) picked.push_back(command);
         }
+        for (auto* curve = MO_blend_curve_first(); curve; curve = MO_blend_curve_next(curve)) {
+            m_marks[curve->node] |= kResult;
+            if (markGrounds(*curve)) picked.push_back(curve);
+        }
         if (picked.empty()) return;
         for (Dependent* dependent : VO_getDependence()->inOrder(std::move(picked)))
-            if (const auto* command = dynamic_cast<MO_Command*>(dependent)) markResults(*command, kFollows);
+            if (const auto* command = dynamic_cast<MO_Command*>(dependent))
+                markResults(*command, kFollows);
+            else if (const auto* curve = dynamic_cast<MO_Blend_Curve*>(dependent))
+                m_marks[curve->node] |= kFollows;
     }
 
     void show() const {
@@ -64,6 +73,21 @@ class Marks {
             m_marks[objectOf(*target)] |= mark;
     }
 
+    /// Answers whether one of them is picked.
+    bool markGrounds(const MO_Blend_Curve& curve) {
+        bool followsPick = false;
+        for (const auto& point : curve.points) {
+            const auto* base = dynamic_cast<const qxDMD::GroundedPoint*>(point->place->base().get());
+            if (!base || !base->isValid()) continue;
+            const auto* drawn = dynamic_cast<const qxDMD::CurveOnSurfacePoint*>(base);
+            const CommandThing node = base->instance().node();
+            const CommandThing ground = drawn ? CommandThing(drawn->curveOnSurface()) : node;
+            m_marks[objectOf(ground)] |= kInput;
+            followsPick = followsPick || isSource(ground) || isSource(node);
+        }
+        return followsPick;
+    }
+
     uint8_t of(const void* object) const {
         const auto found = m_marks.find(object);
         return found == m_marks.end() ? 0 : found->second;
@@ -87,21 +111,22 @@ class Marks {
     std::unordered_map<const void*, uint8_t> m_marks;
 };
 
-void changed() {
+}  // namespace
+
+void MO_history_changed() {
     isPending = true;
 }
 
-}  // namespace
-
 void MO_cmd_listen_for_highlights() {
-    MSG_connect_cmd_dag_ref_created([](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { changed(); });
+    MSG_connect_cmd_dag_ref_created(
+        [](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { MO_history_changed(); });
     MSG_connect_cmd_dag_ref_deleting(
-        [](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { changed(); });
-    MSG_connect_cmd_deleted([](int, MO_Command*) { changed(); });
-    MSG_connect_cmd_undeleted([](int, MO_Command*) { changed(); });
-    MSG_connect_cmd_history_frozen_modified([](int) { changed(); });
-    MSG_connect_pick_list_modified([](int) { changed(); });
-    MSG_connect_universe_active([](int, VO_Universe*) { changed(); });
+        [](int, MO_Command*, MO_CmdReference**, MO_CmdReference*) { MO_history_changed(); });
+    MSG_connect_cmd_deleted([](int, MO_Command*) { MO_history_changed(); });
+    MSG_connect_cmd_undeleted([](int, MO_Command*) { MO_history_changed(); });
+    MSG_connect_cmd_history_frozen_modified([](int) { MO_history_changed(); });
+    MSG_connect_pick_list_modified([](int) { MO_history_changed(); });
+    MSG_connect_universe_active([](int, VO_Universe*) { MO_history_changed(); });
     MSG_connect_pre_refresh([](int) {
         if (!VO_getUniverse() || !std::exchange(isPending, false)) return;
         Marks().show();

@@ -180,6 +180,38 @@ bool MO_cmd_picks_split_history(const std::vector<qxDMD::PickItem>& picks) {
     return false;
 }
 
+// ---- Changes past the history
+
+namespace {
+
+/// Stands for a change that stays when its step is undone.
+class ChangeForGoodCommand final : public qxHearthBase::ModelCommand<ChangeForGoodCommand> {
+ public:
+    using Readers = std::vector<std::shared_ptr<Dependent*>>;
+    ChangeForGoodCommand(qxUndo::Group* group, Readers readers)
+        : ModelCommand(group), m_readers(std::move(readers)) {}
+    bool apply() override { return !hasBeenDone() || undo(); }
+    bool undo() override {
+        for (const auto& reader : m_readers)
+            if (*reader) (*reader)->mistrustInputs();
+        return true;
+    }
+
+ private:
+    Readers m_readers;
+};
+
+}  // namespace
+
+void MO_cmd_changes_for_good(const Dag_node* node) {
+    const Dependence* graph = qxHearthBase::undoGetGroup() ? VO_getDependence() : nullptr;
+    if (!graph) return;
+    ChangeForGoodCommand::Readers readers;
+    for (Dependent* dependent : graph->linkedWith(node, Reads, Dependence::WithAbsent))
+        readers.push_back(dependent->handle());
+    if (!readers.empty()) qxHearthBase::runCommand<ChangeForGoodCommand>(std::move(readers));
+}
+
 // ---- Its end
 
 namespace {

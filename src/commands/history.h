@@ -46,6 +46,10 @@ bool MO_cmd_is_history_type(const MO_Command* command);
 /// Some of what one command made is meant here, and some isn't.
 bool MO_cmd_picks_split_history(const std::vector<qxDMD::PickItem>& picks);
 
+/// The node has changed in place, and no undo takes that back. Call it before others hear of the change: those that read the node
+/// will run again after each undo and redo of the open step, which brings them back to how they were made before.
+void MO_cmd_changes_for_good(const Dag_node* node);
+
 // ---- Its end, undoably. What was made stays. Where nothing is recorded the user hears of each command.
 
 /// Of the node and all below it.
@@ -54,3 +58,8 @@ void MO_cmd_delete_history_of(MO_Curve_on_Surface* curve);
 /// Those that are concerned with the node itself.
 void MO_cmd_delete_users(const Dag_node* node, NodeUse use,
                          const std::function<bool(const MO_Command&)>& isMeant = {});
+
+// ---- Marks on what is read and made, for who draws the scene
+
+/// To be told when something other than a command makes things from others, or no longer does.
+void MO_history_changed();

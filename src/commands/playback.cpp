@@ -16,7 +16,7 @@ void start(const PerformanceOptions& options) {
     if (!options.ik.duringPlayback) playbackAsks.ik(false);
     if (!history && !options.blendDuringPlayback) MO_cmd_set_updates_disabled(true);
     if (!history) playbackAsks.curveNetworks(false);
-    if (!options.blendCurveUpdates) playbackAsks.blendCurves(false);
+    if (!history || !options.blendCurveUpdates) playbackAsks.blendCurves(false);
     playbackAsks.trimBoundaries(options.trimBoundariesDuringPlayback && options.drawTrimBoundaries);
     if (!options.clusters.duringPlayback) playbackAsks.clusters(false);
     if (!options.displayables.duringPlayback) playbackAsks.displayables(false);

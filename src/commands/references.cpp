@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "application/application.h"
 #include "commands/commands.h"
 #include "construction/cross_sections.h"
 #include "construction/pick_item.h"
+#include "construction/points_on_nodes.h"
 #include "display/displayables.h"
 #include "events/deletions.h"
 #include "events/events.h"
@@ -44,7 +46,7 @@ bool CommandThing::operator==(const CommandThing& other) const {
     if (isOnFreeCurve(*this) || isOnFreeCurve(other)) return node == other.node;
     if (contact || other.contact) return contact && other.contact && contact->sameRecord(other.contact.get());
     return node == other.node && referenceGeometry == other.referenceGeometry &&
-           displayable == other.displayable && cloud == other.cloud;
+           displayable == other.displayable && cloud == other.cloud && point == other.point;
 }
 
 namespace {
@@ -74,15 +76,30 @@ MO_CmdReference::MO_CmdReference(MO_Command& c, Role r, CommandThing thing)
     const bool makesCurveAlone = r == Makes && curve;
     if (node && !makesCurveAlone) m_links.emplace_front(c, r, node);
     if (curve) m_links.emplace_front(c, r, curve);
-    for (const void* other : {static_cast<const void*>(displayable), static_cast<const void*>(cloud),
-                              static_cast<const void*>(referenceGeometry)})
+    for (const void* other :
+         {static_cast<const void*>(displayable), static_cast<const void*>(cloud),
+          static_cast<const void*>(referenceGeometry), static_cast<const void*>(point.get())})
         if (other) m_links.emplace_front(c, r, other);
+    if (point) {
+        followPoint();
+        point->changed.connect(&m_client, [this](qxDMD::Point*) {
+            followPoint();
+            command.touch();
+            qxHearthBase_set_update_pending();
+        });
+    }
     if (r == Makes) return;
     if (curve && !node)
         if (const Dag_node* surface = MO_cos_get_surface_node(curve)) m_links.emplace_front(c, r, surface);
     const Dag_path* path = contact ? contact->instance().path() : nullptr;
     if (path)
         for (const Dag_node* group : path->nodes) m_links.emplace_front(c, r, group);
+}
+
+void MO_CmdReference::followPoint() {
+    m_grounds.clear();
+    if (const auto ground = qxDMD::pointAs<const qxDMD::GroundedPoint>(point->base()))
+        ground->addLinks(m_grounds, command, ComesBehind);
 }
 
 namespace {
@@ -112,6 +129,7 @@ const void* objectOf(const CommandThing& thing) {
     if (thing.node) return thing.node;
     if (thing.displayable) return thing.displayable;
     if (thing.cloud) return thing.cloud;
+    if (thing.point) return thing.point.get();
     return thing.referenceGeometry;
 }
 

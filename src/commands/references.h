@@ -8,6 +8,7 @@
 #include "application/lists.h"
 #include "construction/contact.h"
 #include "construction/dependence.h"
+#include "construction/points.h"
 
 struct CD_Cloud;
 struct MO_Command;
@@ -17,7 +18,7 @@ class PickItem;
 class RefObject;
 }  // namespace qxDMD
 
-/// A thing of the scene, as commands name it. A value; it owns none of the records.
+/// A thing of the scene, as commands name it. A value; it owns none of the records, only its share of a point.
 struct CommandThing {
     CommandThing() = default;
     // Implicit: wherever a thing is asked for, these are one.
@@ -26,6 +27,7 @@ struct CommandThing {
     CommandThing(VO_Displayable* d) : displayable(d) {}
     CommandThing(CD_Cloud* c) : cloud(c) {}
     CommandThing(qxDMD::RefObject* r) : referenceGeometry(r) {}
+    CommandThing(qx::Reference<qxDMD::Point> p) : point(std::move(p)) {}
     CommandThing(const MoContact& c);
     /// What was picked, as a contact where it is one.
     explicit CommandThing(const qxDMD::PickItem& item);
@@ -35,12 +37,13 @@ struct CommandThing {
     VO_Displayable* displayable = nullptr;
     CD_Cloud* cloud = nullptr;
     qxDMD::RefObject* referenceGeometry = nullptr;
+    qx::Reference<qxDMD::Point> point;
     std::shared_ptr<const MoContact> contact;  ///< where on the node; never changed, only replaced
     bool needsTessellation = false;            ///< a change of the node's triangles counts too
 
     /// False for null pointers: nothing is named.
     explicit operator bool() const {
-        return node || curve || displayable || cloud || referenceGeometry || contact;
+        return node || curve || displayable || cloud || referenceGeometry || point || contact;
     }
     /// The same thing, and the same place on it. A curve's contact is the curve.
     bool operator==(const CommandThing& other) const;
@@ -56,7 +59,10 @@ struct MO_CmdReference : VO_ll_links<MO_CmdReference>, CommandThing {
     const DependenceLink::Role role;
 
  private:
-    std::forward_list<DependenceLink> m_links;
+    void followPoint();
+
+    std::forward_list<DependenceLink> m_links, m_grounds;
+    qxRTB::SignalClient m_client;
 };
 
 // ---- Lists. Each entry is announced when it comes and before it goes.

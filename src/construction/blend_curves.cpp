@@ -5,6 +5,7 @@
 #include "application/application.h"
 #include "application/undo.h"
 #include "base/graph.h"
+#include "commands/history.h"
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/deletions.h"
@@ -23,8 +24,8 @@ using PointReference = qx::Reference<MO_Blend_Curve_Pt>;
 
 // ---- Points and what they lie on
 
-MO_Blend_Curve_Pt::MO_Blend_Curve_Pt(MO_Blend_Curve* owner, const qxLinear::Point& position)
-    : curve(owner), place(qxDMD::SpacePoint::createPoint(position)) {
+MO_Blend_Curve_Pt::MO_Blend_Curve_Pt(MO_Blend_Curve* owner, qx::Reference<qxDMD::Point> where)
+    : curve(owner), place(std::move(where)) {
     place->changed.connect(&links.client, [this](qxDMD::Point*) {
         if (!isListed) return;
         declare();
@@ -43,13 +44,8 @@ void MO_Blend_Curve_Pt::declare() {
     if (base == links.base && instance.node() == links.node) return;
     links.base = base, links.node = instance.node();
     links.all.clear();
-    if (!instance.isValid()) return;
-    links.all.emplace_front(*curve, DependenceLink::Reads, instance.node());
-    if (instance.path())
-        for (const Dag_node* group : instance.path()->nodes)
-            links.all.emplace_front(*curve, DependenceLink::Reads, group);
-    if (const auto* onCurve = dynamic_cast<const qxDMD::CurveOnSurfacePoint*>(ground))
-        links.all.emplace_front(*curve, DependenceLink::Reads, onCurve->curveOnSurface());
+    MO_history_changed();
+    if (ground) ground->addLinks(links.all, *curve, DependenceLink::Reads);
 }
 
 void announceChange(MO_Blend_Curve* curve) {
@@ -70,6 +66,7 @@ MO_Blend_Curve::~MO_Blend_Curve() {
 }
 
 void MO_Blend_Curve::nodeChanged() {
+    MO_history_changed();
     made = node ? std::make_unique<DependenceLink>(*this, DependenceLink::Makes, node) : nullptr;
 }
 
@@ -110,6 +107,7 @@ class PresenceCommand final : public ModelCommand<PresenceCommand> {
  private:
     bool show(bool there) {
         if (there == m_curve->isListed) return true;
+        MO_history_changed();
         if (there) {
             putInList(m_curve.get());
             m_curve->graph().wake(*m_curve);
@@ -163,6 +161,24 @@ MO_Blend_Curve* MO_blend_curve_create() {
     return curve.get();
 }
 
+bool MO_blend_curve_install(MO_Blend_Curve* curve) {
+    if (!curve || curve->isListed) return false;
+    const Dag_node* node = curve->node;
+    if (node && (curve->points.size() < 2 || !DAG_get_zq_spline(node) || MO_blend_curve_of_node(node)))
+        return false;
+    for (const PointReference& point : curve->points) {
+        const auto* ground = dynamic_cast<const GroundedPoint*>(point->place->base().get());
+        if (node && ground && ground->instance().node() == node) return false;
+    }
+    for (const PointReference& point : curve->points) {
+        point->isListed = true;
+        point->declare();
+    }
+    curve->nodeChanged();
+    qxHearthBase::runCommand<PresenceCommand>(curve, true);
+    return true;
+}
+
 void MO_blend_curve_release(MO_Blend_Curve* curve) {
     if (curve && curve->isListed) qxHearthBase::runCommand<PresenceCommand>(curve, false);
 }
@@ -214,8 +230,39 @@ MO_Blend_Curve* MO_blend_curve_of_node(const Dag_node* node) {
 bool MO_blend_node_has_history(const Dag_node* node) {
     return MO_blend_curve_of_node(node) || !curvesLinkedWith(node, DependenceLink::Reads).empty();
 }
+void MO_blend_delete_history(const Dag_node* node) {
+    for (const DependenceLink::Role role : {DependenceLink::Makes, DependenceLink::Reads})
+        for (MO_Blend_Curve* curve : curvesLinkedWith(node, role)) MO_blend_curve_release(curve);
+}
 bool MO_blend_curve_needs_update(const MO_Blend_Curve* curve) {
     return curve && curve->isListed && curve->isStale();
+}
+
+namespace {
+
+struct ShapePreset {
+    double tension, stiffness, flow;
+    bool operator==(const ShapePreset&) const = default;
+};
+constexpr ShapePreset kShapePresets[] = {{0.01, 0.01, 1}, {0.01, 0.1, 0.01}};
+
+}  // namespace
+
+int MO_blend_curve_shape_preset(const MO_Blend_Curve* curve) {
+    if (!curve) return -1;
+    const auto* found =
+        std::ranges::find(kShapePresets, ShapePreset{curve->tension, curve->stiffness, curve->flow});
+    return found == std::end(kShapePresets) ? -1 : static_cast<int>(found - kShapePresets);
+}
+
+bool MO_blend_curve_set_shape_preset(MO_Blend_Curve* curve, int preset) {
+    const bool isThere = preset >= 0 && preset < std::ssize(kShapePresets);
+    if (!curve || !isThere || MO_blend_curve_shape_preset(curve) == preset) return false;
+    const auto& [tension, stiffness, flow] = kShapePresets[preset];
+    change(curve, &MO_Blend_Curve::tension, tension);
+    change(curve, &MO_Blend_Curve::stiffness, stiffness);
+    change(curve, &MO_Blend_Curve::flow, flow);
+    return true;
 }
 
 std::vector<MO_Blend_Curve*> MO_blend_curve_grounds(const MO_Blend_Curve* curve) {
@@ -250,7 +297,7 @@ namespace {
 MO_Blend_Curve_Pt* addPoint(MO_Blend_Curve& curve, size_t place, const qxLinear::Point& position,
                             double parameter = -1) {
     const qxHearthBase::RecordsStay stay;
-    const PointReference point(new MO_Blend_Curve_Pt(&curve, position));
+    const PointReference point(new MO_Blend_Curve_Pt(&curve, qxDMD::SpacePoint::createPoint(position)));
     point->keepsToEdge = curve.points.empty() ? tuiGetIntegerValue("mo_blend_curve_auto_align") != 0
                                               : curve.points.front()->keepsToEdge;
     point->parameter = parameter;
@@ -340,9 +387,7 @@ void onGeometryChanged(Dag_node* node) {
 }
 
 void onDeleted(int, Dag_node* node) {
-    if (VO_undo_is_active()) return;  // the step did that itself
-    for (const DependenceLink::Role role : {DependenceLink::Makes, DependenceLink::Reads})
-        for (MO_Blend_Curve* curve : curvesLinkedWith(node, role)) MO_blend_curve_release(curve);
+    if (!VO_undo_is_active()) MO_blend_delete_history(node);  // else the step did that itself
 }
 
 void onTrimmed(int, Dag_node* node, int) {

@@ -34,7 +34,7 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
         Near = 5,         ///< it is only drawn to the point
     };
 
-    MO_Blend_Curve_Pt(MO_Blend_Curve* owner, const qxLinear::Point& position);
+    MO_Blend_Curve_Pt(MO_Blend_Curve* owner, qx::Reference<qxDMD::Point> where);
     ~MO_Blend_Curve_Pt() override;
 
     MO_Blend_Curve* const curve;
@@ -45,6 +45,7 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     bool isRay = false;              ///< the direction may not be turned round
     bool followsParameters = false;  ///< of a surface, not its shape alone
     bool keepsToEdge = false;        ///< the curve leaves a surface's corner along one of its edges
+    bool keepsToEnd = false;         ///< of a curve on surface, or of the trim edge that runs along it
     double derivatives[3] = {1, 1, 1};  ///< how large they are along the direction; 1 is as usual
     double weight = 0;                  ///< of a point that the curve is drawn to
     MO_Frame frame;                     ///< its angles give the direction. See MO_blend_point_frame
@@ -56,6 +57,8 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     bool isListed = false;  ///< it is one of the curve's
     /// Tells the curve what it lies on.
     void declare();
+    /// Goes to the end that it keeps to.
+    void followEnd();
 
     struct Links {
         std::forward_list<DependenceLink> all;
@@ -98,7 +101,7 @@ inline void announceNothing(MO_Blend_Curve_Pt*) {}
 template <class Io>
 void fields(Io& io, MO_Blend_Curve& curve) {
     io("points", curve.points, ByHand);
-    io("node", curve.node, NotCopied, Announce<MO_Blend_Curve>([](auto* c) { c->nodeChanged(); }));
+    io("node", curve.node, NotCopied, NotStored, Announce<MO_Blend_Curve>([](auto* c) { c->nodeChanged(); }));
     io("degree", curve.degree, Range(1, 7));
     io("isEven", curve.isEven);
     io("tension", curve.tension, AtLeast(0));
@@ -118,6 +121,7 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("isRay", point.isRay);
     io("followsParameters", point.followsParameters);
     io("keepsToEdge", point.keepsToEdge);
+    io("keepsToEnd", point.keepsToEnd);
     io("derivatives", point.derivatives);
     io("weight", point.weight, AtLeast(0));
     io("frame", point.frame);
@@ -137,6 +141,8 @@ struct MO_Blend_Lists {
 
 /// Null without a scene.
 MO_Blend_Curve* MO_blend_curve_create();
+/// One that was put together elsewhere, points and node and all, such as in a file. It isn't built anew. False when it can't be.
+bool MO_blend_curve_install(MO_Blend_Curve* curve);
 /// With its node.
 void MO_blend_curve_delete(MO_Blend_Curve* curve);
 /// The node stays, as an ordinary curve.
@@ -149,7 +155,15 @@ MO_Blend_Curve* MO_blend_curve_prev(const MO_Blend_Curve* curve);
 MO_Blend_Curve* MO_blend_curve_of_node(const Dag_node* node);
 /// The node shows one, or a point of one lies on it.
 bool MO_blend_node_has_history(const Dag_node* node);
+/// Releases all these.
+void MO_blend_delete_history(const Dag_node* node);
 bool MO_blend_curve_needs_update(const MO_Blend_Curve* curve);
+
+/// How it swings between its points: 0 with an even change of curvature, as new ones do, 1 with as little curvature as it can; -1
+/// when it was given other weights.
+int MO_blend_curve_shape_preset(const MO_Blend_Curve* curve);
+/// False when it is so already, and for a number without a preset.
+bool MO_blend_curve_set_shape_preset(MO_Blend_Curve* curve, int preset);
 
 // What it rests on
 

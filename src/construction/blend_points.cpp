@@ -7,7 +7,9 @@
 #include "construction/blend_grounds.h"
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
+#include "geometry/trim_matching.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/compact.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "options/global.h"
 #include "scene/shapes/geometry.h"
@@ -20,6 +22,49 @@ using qxLinear::Vector;
 
 // ---- What it lies on
 
+namespace {
+
+/// Of the curve on surface that the point lies on: where it starts and ends, or where the trim edge does that runs along it there.
+struct Ends {
+    double start, end;
+};
+Ends endsAt(const qxDMD::CurveOnSurfacePoint& place) {
+    const auto edge =
+        MO_cos_find_trim_edge(place.instance().node(), place.curveOnSurface(), place.parameter());
+    if (edge) return {std::min(edge->from, edge->to), std::max(edge->from, edge->to)};
+    const zq_spline* drawn = DAG_cos_get_spline(place.curveOnSurface());
+    return {drawn->start(), drawn->end()};
+}
+
+/// It was placed by the user: an end is meant where it is one.
+void noteEnd(Pt* point) {
+    const auto place = qxDMD::pointAs<qxDMD::CurveOnSurfacePoint>(point->place->base());
+    bool isEnd = false;
+    if (place && place->isValid()) {
+        const auto [start, end] = endsAt(*place);
+        const BlendGround ground = BlendGrounds().of(*point);
+        for (const double t : {start, end}) {
+            double there[3] = {};
+            isEnd = qxZQ::evaluate(DAG_cos_get_spline(ground.onCurve), t, ground.surface.get(), there) &&
+                    distance(place->position(), Point(there)) <= get_crv_fit_tolerance();
+            if (!isEnd) continue;
+            place->setParameter(t);
+            break;
+        }
+    }
+    change(point, &Pt::keepsToEnd, isEnd);
+}
+
+}  // namespace
+
+void Pt::followEnd() {
+    const auto base = keepsToEnd ? qxDMD::pointAs<qxDMD::CurveOnSurfacePoint>(place->base()) : nullptr;
+    if (!base || !base->isValid()) return;
+    const auto [start, end] = endsAt(*base);
+    const double t = base->parameter() - start < end - base->parameter() ? start : end;
+    if (t != base->parameter()) base->setParameter(t);
+}
+
 bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& base) {
     const auto* ground = dynamic_cast<const qxDMD::GroundedPoint*>(base.get());
     if (!point || !point->isListed || !ground || !ground->isValid()) return false;
@@ -30,6 +75,7 @@ bool MO_blend_point_attach(Pt* point, const qx::Reference<qxDMD::PointBase>& bas
     if (point->kind == Pt::OnGround) MO_blend_point_set_kind(point, Pt::Through);
     point->place->setBase(base);
     point->declare();
+    noteEnd(point);
     change(point, &Pt::continuity,
            qxDMD::pointAs<qxDMD::DagCurvePoint>(base) ? tuiGetIntegerValue("mo_blend_curve_curve_continuity")
                                                       : 2);
@@ -66,6 +112,7 @@ bool MO_blend_point_set_position(Pt* point, const Point& position) {
     } else if (const auto onBoth = qxDMD::pointAs<qxDMD::CurveOnSurfacePoint>(base)) {
         const auto curve = ground.surface ? BlendGrounds::curveInSpace(ground) : nullptr;
         if (zq_cls_pt_bs(curve.get(), position.data(), at) > 0) onBoth->setParameter(at[0]);
+        noteEnd(point);
     }
     return point->place->position() != before;
 }

@@ -4,7 +4,7 @@
 
 #include "application/tolerances.h"
 #include "construction/contact_chain.h"
-#include "geometry/curves/join.h"
+#include "base/join.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"

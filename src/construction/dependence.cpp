@@ -1,6 +1,7 @@
 #include "construction/dependence.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "application/undo.h"
@@ -17,7 +18,7 @@ struct DependenceLink::Thing {
     Dependence* const graph;
     const void* const object;
     const Kind kind;
-    DependenceLink* first[3] = {nullptr, nullptr, nullptr};  ///< by role; the newest first
+    DependenceLink* first[kRoleCount] = {};  ///< by role; the newest first
     DependenceMark mark;
     uint64_t sleepers = 0;  ///< the graph's number when its makers were last woken
 };
@@ -31,6 +32,10 @@ uint64_t nextNumber() {
 
 bool isElder(const Dependent* a, const Dependent* b) {
     return a->age() < b->age();
+}
+
+bool needsMakers(DependenceLink::Role role) {
+    return role == DependenceLink::Reads || role == DependenceLink::ComesBehind;
 }
 
 }  // namespace
@@ -65,13 +70,13 @@ void DependenceLink::attach(Dependence& graph, Kind kind, const void* object) {
     m_previousOfThing = nullptr;
     m_nextOfThing = std::exchange(m_thing->first[m_role], this);
     if (m_nextOfThing) m_nextOfThing->m_previousOfThing = this;
-    if (m_role == Reads) graph.wakeMakersOf(object);  // they may have somebody to run for now
+    if (needsMakers(m_role)) graph.wakeMakersOf(object);  // they may have somebody to run for now
 }
 
 void DependenceLink::detach() {
     (m_previousOfThing ? m_previousOfThing->m_nextOfThing : m_thing->first[m_role]) = m_nextOfThing;
     if (m_nextOfThing) m_nextOfThing->m_previousOfThing = m_previousOfThing;
-    if (!m_thing->first[Reads] && !m_thing->first[Makes] && !m_thing->first[Names])
+    if (std::ranges::none_of(m_thing->first, std::identity()))
         m_thing->graph->m_things.erase(m_thing->object);
 }
 
@@ -83,6 +88,8 @@ Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
     if (m_planned != SIZE_MAX) m_graph->m_plan[m_planned] = nullptr;
     if (m_graph->m_atWork == this) m_graph->m_atWork = nullptr;
+    for (const Served& served : m_served)
+        if (Dependent* other = *served.dependent) other->m_servedBy = nullptr, --other->m_running;
     if (m_handle) *m_handle = nullptr;
 }
 
@@ -186,8 +193,9 @@ class Dependence::Search {
             if (link->m_role == DependenceLink::Makes) m_edges.push_back({nullptr, link->m_thing});
     }
     void addReadersOf(Thing& thing) {
-        for (DependenceLink* link = thing.first[DependenceLink::Reads]; link; link = link->m_nextOfThing)
-            if (link->m_dependent.isThere()) m_edges.push_back({&link->m_dependent, nullptr});
+        for (const auto role : {DependenceLink::Reads, DependenceLink::ComesBehind})
+            for (DependenceLink* link = thing.first[role]; link; link = link->m_nextOfThing)
+                if (link->m_dependent.isThere()) m_edges.push_back({&link->m_dependent, nullptr});
         if (thing.kind == DependenceLink::Node) addPartsOf(static_cast<const Dag_node*>(thing.object));
     }
     void addPartsOf(const Dag_node* top) {
@@ -304,7 +312,7 @@ void Dependence::wakeMakersOf(const void* object) {
         for (auto* made = thing->first[DependenceLink::Makes]; made; made = made->m_nextOfThing) {
             if (made->m_dependent.m_list) put(made->m_dependent, &m_waiting);
             for (auto* link = made->m_dependent.m_links; link; link = link->m_nextOfDependent)
-                if (link->m_role == DependenceLink::Reads) things.push_back(link->m_thing->object);
+                if (needsMakers(link->m_role)) things.push_back(link->m_thing->object);
         }
     }
 }
@@ -312,7 +320,7 @@ void Dependence::wakeMakersOf(const void* object) {
 void Dependence::wake(Dependent& dependent) {
     if (dependent.m_list) put(dependent, &m_waiting);
     for (auto* link = dependent.m_links; link; link = link->m_nextOfDependent)
-        if (link->m_role == DependenceLink::Reads) wakeMakersOf(link->m_thing->object);
+        if (needsMakers(link->m_role)) wakeMakersOf(link->m_thing->object);
 }
 
 /// One of a dependent's states gets another number. It may have gone by the time when that is undone.
@@ -416,13 +424,18 @@ void Dependent::touch() {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
     const bool isRecorded = qxHearthBase::undoGetGroup();
-    if (atWork && atWork->isActing() && (atWork == this || isElderInLoop(*atWork))) {
+    const bool isOwnDoing = atWork == this || atWork == m_servedBy;
+    if (atWork && atWork->isActing() && (isOwnDoing || isElderInLoop(*atWork))) {
         // Its results stay, and so they do when undo or redo announce the change again.
         if (isRecorded && atWork != this) setState(&Dependent::m_inputs, m_inputs);
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
     setState(&Dependent::m_inputs, nextNumber());
+}
+
+void Dependent::settle() {
+    if (isStale()) setState(&Dependent::m_results, m_inputs);
 }
 
 // ---- Running
@@ -438,9 +451,24 @@ void Dependent::runNow() {
     graph.m_handlersAtWork = handlersBefore;
     graph.m_atWork = before;
     if (!*isHere) return;
+    for (const Served& served : std::exchange(m_served, {}))
+        if (Dependent* other = *served.dependent) other->m_servedBy = nullptr, other->endRun(served.inputs);
+    endRun(inputs);
+}
+
+void Dependent::endRun(uint64_t inputs) {
     --m_running;
     // Recorded also when nothing changes: an undo that finds another state learns that its results don't belong to it.
     if (m_results != inputs || qxHearthBase::undoGetGroup()) setState(&Dependent::m_results, inputs);
+}
+
+void Dependent::runFor(const std::vector<Dependent*>& others) {
+    for (Dependent* other : others) {
+        if (other == this || other->m_servedBy) continue;
+        other->m_servedBy = this;
+        ++other->m_running;
+        m_served.push_back({other->handle(), other->m_inputs});
+    }
 }
 
 unsigned Dependence::update(uint64_t cycle) {

@@ -31,6 +31,8 @@ class Dependent {
     /// count. Undo and redo bring the answer back, with the things that it had made by then.
     void touch();
     bool isStale() const { return m_inputs != m_results; }
+    /// What it makes is as its inputs want it: it needn't run for what has changed until now.
+    void settle();
     /// While an undo or redo runs: it comes back to other inputs, and they may have changed past the history.
     void mistrustInputs();
 
@@ -63,6 +65,8 @@ class Dependent {
     virtual bool mayRun() const { return true; }
     /// Somebody sees what it makes. It runs for them, and for those that depend on it.
     virtual bool isShown() const { return true; }
+    /// For a run that makes the things of others as well: they needn't run for what their inputs are now.
+    void runFor(const std::vector<Dependent*>& others);
 
  private:
     friend class Dependence;
@@ -73,6 +77,7 @@ class Dependent {
     void setState(State state, uint64_t number);
     void stateChanged();
     bool isElderInLoop(const Dependent& atWork) const;
+    void endRun(uint64_t inputs);
 
     std::shared_ptr<Dependence> m_graph;  ///< of the scene that was current when it was made
     DependenceLink* m_links = nullptr;
@@ -83,8 +88,14 @@ class Dependent {
     std::shared_ptr<Dependent*> m_handle;
 
     DependenceMark m_mark;
-    uint64_t m_loop = 0;                        ///< with whom it depends on itself in a circle
-    int m_running = 0;                          ///< how often it is at work
+    uint64_t m_loop = 0;  ///< with whom it depends on itself in a circle
+    int m_running = 0;    ///< how often it is at work
+    struct Served {
+        std::shared_ptr<Dependent*> dependent;
+        uint64_t inputs;
+    };
+    std::vector<Served> m_served;  ///< those for whom it is running
+    const Dependent* m_servedBy = nullptr;
     uint64_t m_cycle = 0;                       ///< the last one in which it ran
     int m_runs = 0;                             ///< in that one
     std::vector<Dependent*>* m_list = nullptr;  ///< of the graph, where it waits
@@ -95,8 +106,9 @@ class Dependent {
 /// That somebody reads or makes a thing, for as long as the object lives.
 class DependenceLink {
  public:
-    /// Who only names a thing hears when its record is freed, and of nothing else.
-    enum Role : uint8_t { Reads, Makes, Names };
+    /// Who only names a thing hears when its record is freed, and of nothing else. Who reads a point that lies on a thing comes
+    /// behind it, and goes on without it.
+    enum Role : uint8_t { Reads, Makes, Names, ComesBehind, kRoleCount };
     /// Who makes a node makes what lies below it, and on it.
     DependenceLink(Dependent& dependent, Role role, const Dag_node* node);
     DependenceLink(Dependent& dependent, Role role, const MO_Curve_on_Surface* curve);

@@ -76,6 +76,7 @@ void MO_points_listen() {
     MSG_connect_dag_deleted(GroundEvents::left);
     MSG_connect_dag_undeleted(GroundEvents::returned);
     MSG_connect_dag_destroyed(GroundEvents::freed);
+    MSG_connect_dag_instanced(GroundEvents::passed);
     NodeChanges<[](Dag_node* node) { GroundEvents::changed(node); }>::connect();
     MSG_connect_cos_deleted(GroundEvents::left);
     MSG_connect_cos_undeleted(GroundEvents::returned);
@@ -102,6 +103,15 @@ GroundedPoint::~GroundedPoint() {
 void GroundedPoint::standOn(const void* record, bool isAway) {
     m_grounds.push_back({record, isAway});
     GroundEvents::followers().add(record, this);
+}
+
+void GroundedPoint::addLinks(std::forward_list<DependenceLink>& links, Dependent& dependent,
+                             DependenceLink::Role role) const {
+    if (!m_instance.isValid()) return;
+    links.emplace_front(dependent, role, m_instance.node());
+    if (m_instance.path())
+        for (const Dag_node* group : m_instance.path()->nodes) links.emplace_front(dependent, role, group);
+    if (m_curve) links.emplace_front(dependent, role, m_curve);
 }
 
 bool GroundedPoint::isThere() const {

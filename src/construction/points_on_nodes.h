@@ -1,7 +1,9 @@
 // Bases of construction points that lie on the geometry of nodes and follow it.
 #pragma once
+#include <forward_list>
 #include <vector>
 
+#include "construction/dependence.h"
 #include "construction/points.h"
 #include "geometry/shape_place.h"
 #include "scene/places/instance.h"
@@ -19,6 +21,9 @@ class GroundedPoint : public PointBase {
     /// Empty once its node, or a group on the way to it, was deleted for good.
     const DagNodeInstance& instance() const { return m_instance; }
     qxLinear::Point position() const final { return m_spot.position; }
+    /// For who depends on the point: links with all that it lies on.
+    void addLinks(std::forward_list<DependenceLink>& links, Dependent& dependent,
+                  DependenceLink::Role role) const;
 
  protected:
     explicit GroundedPoint(const DagNodeInstance& instance, bool undoable,

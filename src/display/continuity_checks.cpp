@@ -90,6 +90,11 @@ bool DISP_ContinuityCheck::followGeometry() {
     return true;
 }
 
+void DISP_ContinuityCheck::followTo(const Dag_node* from, Dag_node* to) {
+    VO_Displayable::followTo(from, to);
+    for (MoContact& contact : m_contacts) contact.replaceNode(from, to);
+}
+
 void DISP_ContinuityCheck::evaluate() {
     m_results.clear();
     if (!isThere(m_contacts[0]) || !isThere(m_contacts[1])) return;

@@ -14,6 +14,7 @@ class DISP_ContinuityCheck final : public VO_Displayable {
     const char* kindName() const override { return "Surface continuity check"; }
     bool position(double[3]) const override { return false; }
     bool followGeometry() override;
+    void followTo(const Dag_node* from, Dag_node* to) override;
 
     const std::array<MoContact, 2>& contacts() const { return m_contacts; }
     /// As the surfaces were when it looked last.

@@ -65,6 +65,15 @@ void groundDestroyed(int, const void* ground) {
     dependents().forEach(ground, [](VO_Displayable* each) { DISP_free(&each); });
 }
 
+/// Those of what becomes a group, or ceases to be one.
+void groundPassed(int, Dag_node* from, Dag_node* to) {
+    dependents().forEach(from, [=](VO_Displayable* each) {
+        dependents().remove(from, each);
+        each->followTo(from, to);
+        dependents().add(to, each);
+    });
+}
+
 void nodeMoved(int, Dag_node* node, bool) {
     dependents().forEach(node, MSG_send_displayable_modified);
 }
@@ -92,6 +101,7 @@ void DISP_listen() {
     MSG_connect_dag_deleted(of<groundDeleted>);
     MSG_connect_dag_undeleted(of<groundUndeleted>);
     MSG_connect_dag_destroyed(of<groundDestroyed>);
+    MSG_connect_dag_instanced(groundPassed);
     MSG_connect_cos_deleted(of<groundDeleted>);
     MSG_connect_cos_undeleted(of<groundUndeleted>);
     MSG_connect_cos_destroyed(of<groundDestroyed>);

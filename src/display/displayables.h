@@ -55,7 +55,13 @@ struct VO_Displayable {
     virtual void prepareReplacement(bool sameRange) {}
     virtual bool followGeometry() { return true; }
 
-    // Set before it comes into the list, and not changed any more
+    /// Another node holds now what this one did.
+    virtual void followTo(const Dag_node* from, Dag_node* to) {
+        if (node == from) node = to;
+        if (otherNode == from) otherNode = to;
+    }
+
+    // Set before it comes into the list
     Dag_node* node = nullptr;
     MO_Curve_on_Surface* curve = nullptr;  ///< on the node's surface, when it rests on one
     // The other end of what lies between two.

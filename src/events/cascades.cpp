@@ -1,5 +1,6 @@
 // The senders that do more than one send: for what lies below a node, for a cluster's members, by an item's
 // kind.
+#include <unordered_set>
 #include <vector>
 
 #include "application/undo.h"
@@ -22,9 +23,11 @@ constexpr int kNodeItem = 1;
 template <class Begins, class Send>
 void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
     if (!begins(top)) return;
+    const qxHearthBase::RecordsStay stay;  // for the handlers behind one that deletes what it is told of
     Dag_node* child = recurse ? eventAsks.firstChild(top) : nullptr;
     if (!child) return send(top);
     std::vector<Dag_node*> nodes, way = {top};
+    std::unordered_set<const Dag_node*> listed = {child};  // instances share their children
     while (!way.empty()) {
         if (!child) {
             Dag_node* node = way.back();
@@ -34,11 +37,11 @@ void sendUpwards(Dag_node* top, Begins begins, Send send, bool recurse = true) {
         } else if (begins(child)) {
             way.push_back(child);
             child = eventAsks.firstChild(child);
+            if (child && !listed.insert(child).second) child = nullptr;
         } else {
             child = eventAsks.next(child);
         }
     }
-    const qxHearthBase::RecordsStay stay;
     for (Dag_node* node : nodes)
         if (!eventAsks.isDeleted(node)) send(node);
 }

@@ -1,6 +1,7 @@
 // What the table makes: signals, senders, connectors and the way from a number to its event.
 #include "events/events.h"
 
+#include "application/undo.h"
 #include "base/signals.h"
 #include "base/undo.h"
 #include "events/sending.h"
@@ -29,7 +30,9 @@ constinit Lasting lasting;
 template <class... Args>
 auto sender(const Row& row, qxRTB::Signal<int, Args...>& signal) {
     return [&](Args... args) {
-        if (begins(row, args...)) signal.send(row.code, args...);
+        if (!begins(row, args...)) return;
+        const qxHearthBase::RecordsStay stay;  // the next handler is told of what one before may have deleted
+        signal.send(row.code, args...);
     };
 }
 
@@ -97,8 +100,10 @@ using namespace events;
     void MSG_disconnect_##name(HandlerType handler) {            \
         MSG_signal_##name().disconnect(handler);                 \
     }
+// A handler may delete what it is told of. The next ones still find the record.
 #define SENDER(name, arguments, names, makeSender)         \
     void MSG_send_##name arguments {                       \
+        const qxHearthBase::RecordsStay stay;              \
         makeSender(rows::name, MSG_signal_##name()) names; \
     }
 

@@ -13,6 +13,15 @@ struct MO_Frame {
     bool operator==(const MO_Frame&) const = default;
 };
 
+template <class Io>
+void fields(Io& io, MO_Frame& frame) {
+    io("x", frame.x);
+    io("y", frame.y);
+    io("z", frame.z);
+    io("uv", frame.uv);
+    io("angles", frame.angles);
+}
+
 /// The axes of a frame that isn't tilted. The angles stay.
 void MO_frame_set_identity(MO_Frame& frame);
 /// The same along the construction plane while one is active.

@@ -1,16 +1,17 @@
 #include "geometry/real_reflections.h"
 
-#include <algorithm>
 #include <unordered_map>
 #include <vector>
 
 #include "commands/history.h"
 #include "geometry/node_transforms.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 namespace {
@@ -35,7 +36,8 @@ void endSymmetry(const std::vector<Dag_node*>& reflected) {
     for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
         if (isMeant(walk.current())) numbers.push_back(LY_layer_number(walk.current()));
     for (const int number : numbers) LY_set_symmetric_of(number, false);
-    std::ranges::for_each(reflected, MO_symm_assign_layer);
+    for (Dag_node* leaf : reflected)  // programs hear of the layers, and may have deleted it
+        if (!DAG_get_state_0040(leaf)) MO_symm_assign_layer(leaf);
 }
 
 /// Commands make their groups anew, and what others have put there would go.
@@ -50,6 +52,7 @@ Dag_node* groupForCopies(Dag_node* original) {
 
 int MO_symm_make_real_all() {
     if (!VO_getWorld()) return 0;
+    const nesting::Postponed messages;
     struct Copy {
         Dag_node* node;
         Dag_node* group;  ///< the original's

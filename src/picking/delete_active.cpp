@@ -14,7 +14,7 @@
 namespace {
 
 void deleteCurveOnSurface(const Pick_item& item) {
-    DAG_delete_curve_on_surface_n(item.owner(), DAG_count_curves_on_surface(item.asCurveOnSurface()));
+    DAG_delete_curve_on_surface(item.asCurveOnSurface());
 }
 
 void deleteDisplayable(const Pick_item& item) {

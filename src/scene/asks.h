@@ -15,6 +15,7 @@ struct AR_ObjectInfo;
 struct Dag_node;
 struct MO_Curve_on_Surface;
 struct MO_tess_data;
+struct Spline_surface;
 struct VO_Universe;
 
 /// Things of one kind that a cluster holds: nodes, or vertices of one node.
@@ -60,11 +61,14 @@ struct SceneAsks {
     /// A node that is about to get another parent won't move in the world by that. Undoable.
     Question<void(Dag_node* oldParent, Dag_node* newParent, Dag_node* node)> keepWorldPlacement;
 
+    /// A program can go on with a record that belongs to no node.
+    Question<bool(const Spline_surface* record)> isHeldByProgram;
+
     // Trims and the construction history
     /// Makes curves on surface of the trim edges of a surface that has none yet.
     Question<void(Dag_node* node)> curvesFromTrimEdges;
     Question<bool(const MO_Curve_on_Surface* cos)> isCurveInUse;
-    /// A command with construction history made the node or something below it.
+    /// The node shows a blend curve, or a command made it or something below it.
     Question<bool(const Dag_node* node)> hasHistory;
 
     // Clusters, joints and constraints

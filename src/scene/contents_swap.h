@@ -4,12 +4,18 @@
 
 struct Dag_node;
 struct Spline_surface;
+struct zq_ob;
 
 /// The node takes over the contents, undoably. Those it had are kept for that, and go as the table of contents says.
 void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents);
 
-/// A curve or face gets one more spline, with a record that belonged to no node, undoably.
-void DAG_add_spline_record(Dag_node* node, Spline_surface* ss);
+/// A record that belongs to no node yet, with its geometry.
+Spline_surface* DAG_new_free_record(zq_ob* geometry);
+/// The node shows one more of these records, and becomes of the type. An undo gives one that was there before the step back to
+/// whoever had it: a program may go on with it, show it elsewhere or free it. One that was made in the step goes.
+void DAG_show_record(Dag_node* node, Spline_surface* ss, uint32_t type);
+/// It is being freed.
+void DAG_forget_record(const Spline_surface* ss);
 
 // For commands, which are undone themselves
 void DAG_put_contents(Dag_node* node, uint32_t type, void* contents);

@@ -53,29 +53,37 @@ void eachRecord(const Target& target, Visit visit) {
 template <class Command>
 class GraphCommand : public ModelCommand<Command> {
  public:
-    GraphCommand(qxUndo::Group* group, const DagRun& run, bool sendMessages)
-        : ModelCommand<Command>(group), m_run(this, run), m_graph(sendMessages) {}
+    GraphCommand(qxUndo::Group* group, const DagRun& run, bool sendMessages, bool isMove = false)
+        : ModelCommand<Command>(group), m_run(this, run), m_graph(sendMessages), m_isMove(isMove) {}
 
  protected:
     bool refreshed() const {
         dag_undo_refresh(m_run->first);
         return true;
     }
+    /// The run is in the scene. When it was there before, it stands elsewhere in the world now.
+    bool arrived() const {
+        if (m_isMove) m_run->forEach(MSG_send_dag_modified);
+        return refreshed();
+    }
     /// What undo or redo moves isn't what the user has picked.
     void unpick() const { m_run->forEach(PK_unpick_node); }
 
     TouchedAll<DagRun> m_run;
     TalgorithmDag m_graph;
+
+ private:
+    const bool m_isMove;  ///< from one place of the scene to another: a prune, and then an insert
 };
 
 class InsertCommand final : public GraphCommand<InsertCommand> {
  public:
-    InsertCommand(qxUndo::Group* group, const DagRun& run, const Target& target)
-        : GraphCommand(group, run, true), m_target(this, target) {}
+    InsertCommand(qxUndo::Group* group, const DagRun& run, const Target& target, bool isMove)
+        : GraphCommand(group, run, true, isMove), m_target(this, target) {}
     bool apply() override {
         if (hasBeenDone()) unpick();
         m_graph.insert(*m_run, m_target->place());
-        return refreshed();
+        return arrived();
     }
     bool undo() override {
         m_graph.prune(*m_run);
@@ -89,8 +97,8 @@ class InsertCommand final : public GraphCommand<InsertCommand> {
 
 class PruneCommand final : public GraphCommand<PruneCommand> {
  public:
-    PruneCommand(qxUndo::Group* group, const DagRun& run)
-        : GraphCommand(group, run, true), m_place(this, DagPlace::of(run)) {}
+    PruneCommand(qxUndo::Group* group, const DagRun& run, bool isMove)
+        : GraphCommand(group, run, true, isMove), m_place(this, DagPlace::of(run)) {}
     bool apply() override {
         if (hasBeenDone()) unpick();
         m_graph.prune(*m_run);
@@ -99,7 +107,7 @@ class PruneCommand final : public GraphCommand<PruneCommand> {
     bool undo() override {
         unpick();
         m_graph.insert(*m_run, m_place->asOfNow());
-        return refreshed();
+        return arrived();
     }
 
  private:
@@ -188,16 +196,16 @@ void insert(const Target& wanted, Dag_node* node, DagRange range) {
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
-    if (!run.isLoose() || target.where == Target::Instance || isInRecordedGroup(target))
-        dag_undo_rearranging();
-    if (!run.isLoose()) runCommand<PruneCommand>(run);
+    const bool isMove = !run.isLoose();
+    if (isMove || target.where == Target::Instance || isInRecordedGroup(target)) dag_undo_rearranging();
+    if (isMove) runCommand<PruneCommand>(run, isMove);
     templateLike(target.parent(), run);
-    runCommand<InsertCommand>(run, target);
+    runCommand<InsertCommand>(run, target, isMove);
     followLayers(run, range);
 }
 
 void prune(Dag_node* node, DagRange range) {
-    if (node) runCommand<PruneCommand>(DagRun(node, range));
+    if (node) runCommand<PruneCommand>(DagRun(node, range), false);
 }
 
 bool hasInstancesBelow(Dag_node* node) {
@@ -319,6 +327,7 @@ void swapInstances(const TalgorithmDag& graph, Dag_node* a, Dag_node* b) {
     nodes.back()->next = nodes.back()->nextInstance = nullptr;
     if (nodes.front() != row.first) TalgorithmDag::moveChildren(row.first, nodes.front());
     graph.insert(DagRun(nodes.front(), nodes.back()), place.asOfNow());
+    if (nodes.front() != row.first) TalgorithmDag::tellOfMovedChildren(nodes.front());
 }
 
 void swapRuns(const TalgorithmDag& graph, const DagRun& a, const DagRun& b) {

@@ -134,6 +134,13 @@ void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
     DAG_own_contents(to);
 }
 
+void TalgorithmDag::tellOfMovedChildren(const Dag_node* group) {
+    std::vector<Dag_node*> children;
+    for (Dag_node* child = DAG_get_first_child(group); child; child = child->next) children.push_back(child);
+    for (Dag_node* child : children)
+        if (child->parent == group) MSG_send_dag_modified(child);
+}
+
 void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
     run.first->prev = place.prev;
     run.last->next = place.next;
@@ -168,6 +175,7 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
     });
     layer_set_reparenting(false);
     if (sendMessages) MSG_send_dag_inserted(run.first);
+    if (place.isInstanceOfNext && !place.isInstanceOfPrev) tellOfMovedChildren(run.first);
 }
 
 void TalgorithmDag::prune(const DagRun& run) const {
@@ -202,6 +210,7 @@ void TalgorithmDag::prune(const DagRun& run) const {
         MO_mark_float_matrices_stale(node);
         if (sendMessages) MSG_send_dag_pruned(node);
     });
+    if (place.isInstanceOfNext && !place.isInstanceOfPrev) tellOfMovedChildren(place.next);
 }
 
 void TalgorithmDag::group(const DagRun& run, const DagPlace& place, bool keepWorldPosition) const {

@@ -70,6 +70,8 @@ class TalgorithmDag {
 
     /// The children of instances, or their geometry, belong to the first of them, which has become another.
     static void moveChildren(Dag_node* from, Dag_node* to);
+    /// Behind that, when all links are whole: what lies in the group stands elsewhere in the world.
+    static void tellOfMovedChildren(const Dag_node* group);
 
     void insert(const DagRun& run, const DagPlace& place) const;
     /// A node that leaves other instances behind becomes an empty group: the contents are theirs.

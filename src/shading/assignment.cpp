@@ -277,13 +277,13 @@ void Ir_detach_shader(AR_ShaderInfo* shader) {
     if (!shader || shader == Ir_get_default_shader()) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
     editWearers(shader, all, [&](AR_ShaderSlot* slot) {
-        slot->object ? leave(slot, slot->switched) : Ir_drop_member(slot);
+        slot->object ? leave(slot, slot->switched) : Ir_members_with(*slot).erase(shader);
     });
 }
 
 void Ir_detach_layered_shader(AR_LayeredShaderInfo* layered) {
     const auto throughIt = [&](const AR_ShaderSlot& slot) { return slot.object && slot.layered == layered; };
-    for (AR_ShaderSlot& member : layered->members)
+    for (const AR_ShaderSlot& member : layered->members)
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
@@ -291,7 +291,7 @@ void Ir_detach_switch_shader(AR_SwitchShaderInfo* switched) {
     const auto throughIt = [&](const AR_ShaderSlot& slot) {
         return slot.object && slot.switched == switched;
     };
-    for (AR_ShaderSlot& member : switched->members)
+    for (const AR_ShaderSlot& member : switched->members)
         editWearers(member.shader(), throughIt, [](AR_ShaderSlot* slot) { leave(slot, nullptr); });
 }
 
@@ -309,12 +309,7 @@ void Ir_replace_shader_everywhere(AR_ShaderInfo* from, AR_ShaderInfo* to) {
     if (!from || !to || from == to) return;
     const auto all = [](const AR_ShaderSlot&) { return true; };
     editWearers(from, all, [&](AR_ShaderSlot* slot) {
-        const auto isMember = [&](auto* combined) {
-            return combined && std::ranges::find(combined->members, to, &AR_ShaderSlot::shader) !=
-                                   combined->members.end();
-        };
-        if (slot->object || !(isMember(slot->layered) || isMember(slot->switched))) return slot->show(to);
-        Ir_drop_member(slot);
+        slot->object ? slot->show(to) : Ir_members_with(*slot).replace(from, to);
     });
 }
 
@@ -335,57 +330,4 @@ bool Ir_nodes_share_shaders(Dag_node* a, Dag_node* b) {
     const AR_ObjectInfo *x = DAG_get_render_info(a, true), *y = DAG_get_render_info(b, true);
     return x && y &&
            std::ranges::equal(x->shaders, y->shaders, {}, &AR_ShaderSlot::shader, &AR_ShaderSlot::shader);
-}
-
-namespace {
-
-/// By an object of the scene. Those that an undo may bring back don't count.
-bool isOnObject(const AR_ShaderSlot& slot) {
-    return slot.object && !DAG_test_state(slot.object->node, DAG_STATE_DELETED);
-}
-
-template <class Matches>
-bool hasWearer(const AR_ShaderInfo* shader, Matches matches) {
-    for (const AR_ShaderSlot* slot = shader->wearers; slot; slot = slot->nextWearer())
-        if (matches(*slot)) return true;
-    return false;
-}
-
-template <class Combined>
-bool isWornThrough(const Combined* combined, Combined* AR_ShaderSlot::*through) {
-    return std::ranges::any_of(combined->members, [&](const AR_ShaderSlot& member) {
-        return hasWearer(member.shader(), [&](const AR_ShaderSlot& slot) {
-            return isOnObject(slot) && slot.*through == combined;
-        });
-    });
-}
-
-/// What a switch shader might show counts as worn, too.
-bool isWorn(const IR_ShaderEntry* entry) {
-    if (entry->kind == IR_RenderInfoType::LayeredShader)
-        return isWornThrough(static_cast<AR_LayeredShaderInfo*>(entry->record), &AR_ShaderSlot::layered);
-    if (entry->kind == IR_RenderInfoType::SwitchShader)
-        return isWornThrough(static_cast<AR_SwitchShaderInfo*>(entry->record), &AR_ShaderSlot::switched);
-    return entry->kind == IR_RenderInfoType::Shader &&
-           hasWearer(static_cast<AR_ShaderInfo*>(entry->record), [](const AR_ShaderSlot& slot) {
-               return isOnObject(slot) || (!slot.object && slot.switched &&
-                                           isWornThrough(slot.switched, &AR_ShaderSlot::switched));
-           });
-}
-
-}  // namespace
-
-bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry) {
-    std::vector<const IR_ShaderEntry*> found = {entry};
-    for (size_t i = 0; entry && i < found.size(); ++i) {
-        if (isWorn(found[i])) return true;
-        const AR_PluginShaderInfo* plugins = getPluginShaderInfo(const_cast<IR_ShaderEntry*>(found[i]));
-        if (!plugins) continue;
-        for (const AR_PluginShader& parameter : plugins->parameters())
-            for (const AR_PluginShader* user : parameter.users())
-                if (IR_ShaderEntry* other = user->owner->entry;
-                    other && std::ranges::find(found, other) == found.end())
-                    found.push_back(other);
-    }
-    return false;
 }

@@ -1,22 +1,14 @@
 #include "shading/combined_shaders.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "shading/assignment.h"
+#include "shading/content_hash.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
 
 namespace {
-
-template <class Combined>
-auto find(Combined* combined, const AR_ShaderInfo* shader) {
-    return std::ranges::find(combined->members, shader, &AR_ShaderSlot::shader);
-}
-
-template <class Combined>
-bool canTake(Combined* combined, const AR_ShaderInfo* shader) {
-    return combined && shader && find(combined, shader) == combined->members.end();
-}
 
 template <class Combined>
 void copyMembers(const Combined* from, Combined* to, bool (*add)(Combined*, AR_ShaderInfo*)) {
@@ -38,12 +30,8 @@ bool isSameShader(const AR_ShaderSlot& a, const AR_ShaderSlot& b, bool exactName
 
 }  // namespace
 
-void Ir_drop_member(AR_ShaderSlot* member) {
-    const auto isIt = [=](const AR_ShaderSlot& each) { return &each == member; };
-    if (AR_LayeredShaderInfo* layered = member->layered) return void(layered->members.remove_if(isIt));
-    AR_SwitchShaderInfo* switched = member->switched;
-    std::erase(switched->positions, member);
-    switched->members.remove_if(isIt);
+AR_ShaderMembers& Ir_members_with(const AR_ShaderSlot& member) {
+    return member.layered ? member.layered->members : member.switched->members;
 }
 
 // ---- Layered shaders
@@ -56,25 +44,21 @@ AR_LayeredShaderInfo* Ir_new_layeredshader(const AR_LayeredShaderInfo* source, b
 }
 
 bool Ir_add_shader_to_layeredshader(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader) {
-    if (!canTake(layered, shader)) return false;
-    layered->members.emplace_back(shader, layered);
-    return true;
+    return layered && layered->members.insert(layered->members.end(), shader, layered, nullptr);
 }
 
 bool Ir_layered_remove_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader) {
-    if (!layered || find(layered, shader) == layered->members.end()) return false;
-    Ir_drop_member(&*find(layered, shader));
+    if (!layered || !layered->members.contains(shader)) return false;
+    layered->members.erase(shader);
     letGo(shader, layered, &AR_ShaderSlot::layered);
     return true;
 }
 
 bool Ir_layered_insert_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader, AR_ShaderInfo* beside,
                               bool before) {
-    if (!canTake(layered, shader)) return false;
-    auto place = find(layered, beside);
-    if (place == layered->members.end()) return false;
-    layered->members.emplace(before ? place : std::next(place), shader, layered);
-    return true;
+    if (!layered || !layered->members.contains(beside)) return false;
+    const auto place = layered->members.find(beside);
+    return layered->members.insert(before ? place : std::next(place), shader, layered, nullptr);
 }
 
 bool Ir_compare_layered_shader(const AR_LayeredShaderInfo* a, const AR_LayeredShaderInfo* b,
@@ -97,14 +81,12 @@ AR_SwitchShaderInfo* Ir_new_switchshader(const AR_SwitchShaderInfo* source, bool
 }
 
 bool Ir_add_shader_to_switchshader(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader) {
-    if (!canTake(switched, shader)) return false;
-    switched->positions.push_back(&switched->members.emplace_back(shader, nullptr, switched));
-    return true;
+    return switched && switched->members.insert(switched->members.end(), shader, nullptr, switched);
 }
 
 bool Ir_switch_remove_member(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader) {
-    if (!switched || find(switched, shader) == switched->members.end()) return false;
-    Ir_drop_member(&*find(switched, shader));
+    if (!switched || !switched->members.contains(shader)) return false;
+    switched->members.erase(shader);
     Ir_follow_switch_shader(switched, shader);
     letGo(shader, switched, &AR_ShaderSlot::switched);
     return true;
@@ -113,10 +95,12 @@ bool Ir_switch_remove_member(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shade
 bool Ir_compare_switch_shader(const AR_SwitchShaderInfo* a, const AR_SwitchShaderInfo* b, bool exactNames) {
     if (!a || !b || !Ir_compare_shader_names(a->name, b->name, exactNames) || qx::differingField(*a, *b))
         return false;
+    std::unordered_multimap<size_t, const AR_ShaderSlot*> members;
+    for (const AR_ShaderSlot& member : b->members) members.emplace(AR_likeness(*member.shader()), &member);
     return std::ranges::all_of(a->members, [&](const AR_ShaderSlot& wanted) {
-        return std::ranges::any_of(b->members, [&](const AR_ShaderSlot& member) {
-            return isSameShader(wanted, member, exactNames);
-        });
+        const auto [from, to] = members.equal_range(AR_likeness(*wanted.shader()));
+        return std::any_of(from, to,
+                           [&](const auto& each) { return isSameShader(wanted, *each.second, exactNames); });
     });
 }
 
@@ -127,23 +111,15 @@ AR_ShaderInfo* Ir_switchshader_get_active_shader(const AR_SwitchShaderInfo* swit
 AR_ShaderInfo* Ir_switchshader_get_next_shader(const AR_SwitchShaderInfo* switched,
                                                const AR_ShaderInfo* shader) {
     if (!switched || switched->members.empty()) return nullptr;
-    auto member = find(switched, shader);
-    if (member == switched->members.end()) --member;
-    return member == switched->members.begin() ? nullptr : std::prev(member)->shader();
+    const AR_ShaderMembers& members = switched->members;
+    return members.before(members.contains(shader) ? shader : members.back().shader());
 }
 
 void Ir_switchshader_activate_shader_by_info_without_reorder(AR_SwitchShaderInfo* switched,
                                                              AR_ShaderInfo* shader) {
-    if (!switched || find(switched, shader) == switched->members.end()) return;
-    switched->members.splice(switched->members.end(), switched->members, find(switched, shader));
+    if (switched) switched->members.moveToEnd(shader, false);
 }
 
 void Ir_switchshader_activate_shader_by_info(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader) {
-    if (!switched) return;
-    std::vector<ptrdiff_t> places;  // of the members, in their order
-    for (const AR_ShaderSlot& member : switched->members)
-        places.push_back(std::ranges::find(switched->positions, &member) - switched->positions.begin());
-    Ir_switchshader_activate_shader_by_info_without_reorder(switched, shader);
-    auto place = places.begin();
-    for (AR_ShaderSlot& member : switched->members) switched->positions[*place++] = &member;
+    if (switched) switched->members.moveToEnd(shader, true);
 }

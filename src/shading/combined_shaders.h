@@ -1,19 +1,17 @@
 // Shaders made of others: layered shaders lay theirs on each other, switch shaders show one of theirs. No shader stands twice
 // in one of them, and a shader that is deleted leaves all of them.
 #pragma once
-#include <list>
 #include <string>
-#include <vector>
 
 #include "base/uuid.h"
+#include "shading/members.h"
 #include "shading/parameters.h"
 #include "shading/plugin_data.h"
-#include "shading/render_info.h"
 
 struct AR_LayeredShaderInfo {
     std::string name;                 ///< its own from when it is filed
     IR_ShaderEntry* entry = nullptr;  ///< null while it isn't filed
-    std::list<AR_ShaderSlot> members;
+    AR_ShaderMembers members;
     std::string materialUuid;  ///< in another renderer
     AR_PluginShaderInfo plugins;
 };
@@ -27,13 +25,11 @@ void fields(Io& io, AR_LayeredShaderInfo& s) {
     io("plugins", s.plugins, ByHand);
 }
 
-/// The last member is the one that shows. Whoever switches goes through them by their positions, which stay when another
-/// one comes to the end.
+/// The last member is the one that shows.
 struct AR_SwitchShaderInfo {
     std::string name;                 ///< its own from when it is filed
     IR_ShaderEntry* entry = nullptr;  ///< null while it isn't filed
-    std::list<AR_ShaderSlot> members;
-    std::vector<AR_ShaderSlot*> positions;
+    AR_ShaderMembers members;
     qxOS::Uuid uuid = qxOS::Uuid::generate();
     std::string materialUuid;  ///< in another renderer
     AR_PluginShaderInfo plugins;
@@ -44,7 +40,6 @@ void fields(Io& io, AR_SwitchShaderInfo& s) {
     io("name", s.name, NotCopied);
     io("entry", s.entry, ByHand);
     io("members", s.members, ByHand);
-    io("positions", s.positions, ByHand);
     io("uuid", s.uuid, ByHand);
     io("prax_uuid", s.materialUuid, StaysBehind);
     io("plugins", s.plugins, ByHand);
@@ -62,8 +57,8 @@ bool Ir_add_shader_to_switchshader(AR_SwitchShaderInfo* switched, AR_ShaderInfo*
 // that shows now.
 bool Ir_layered_remove_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader);
 bool Ir_switch_remove_member(AR_SwitchShaderInfo* switched, AR_ShaderInfo* shader);
-/// For whoever has seen to the objects that wear it.
-void Ir_drop_member(AR_ShaderSlot* member);
+/// The same for a member's place, for whoever has seen to the objects that wear it.
+AR_ShaderMembers& Ir_members_with(const AR_ShaderSlot& member);
 /// Next to the member that holds `beside`.
 bool Ir_layered_insert_member(AR_LayeredShaderInfo* layered, AR_ShaderInfo* shader, AR_ShaderInfo* beside,
                               bool before);

@@ -3,6 +3,7 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/fields.h"
@@ -44,3 +45,10 @@ class AR_ContentHash {
 
     size_t m_hash = 0;
 };
+
+/// The same for records whose names differ in nothing but the number behind "#".
+template <class Record>
+size_t AR_likeness(const Record& record) {
+    const std::string_view name = record.name;
+    return std::hash<std::string_view>()(name.substr(0, name.rfind('#'))) ^ AR_ContentHash::of(record);
+}

@@ -32,6 +32,7 @@ class AR_DeepWalk {
     void enter(AR_OwnedTexture& texture) {
         if (texture) qx::walkFields(*this, *texture.get());
     }
+    void enter(AR_ObjectImages& images) { enter(images.list()); }
     template <class T>
     void enter(std::vector<T>& records) {
         for (T& record : records) offer(record);

@@ -30,7 +30,7 @@ void Ir_copy_light_look(const AR_LightInfo* from, AR_LightInfo* to) {
 void Ir_free_light_look(AR_LightInfo* light) {
     Ir_unfile_light(light);
     while (light->look && !light->look->objects.empty())
-        IR_unlink_object_light(light->look->objects.back(), light);
+        IR_unlink_object_light(light->look->objects.back().object, light);
     qxHearthBase::undoForget(light->look);
     delete std::exchange(light->look, nullptr);
 }

@@ -136,10 +136,16 @@ void fields(Io& io, AR_VolumeLight& v) {
 
 // ---- What all have
 
+/// An object that the light shines on, and the light's place in its list.
+struct AR_ObjectLink {
+    AR_ObjectInfo* object;
+    size_t place;
+};
+
 struct AR_LightLook {
     AR_LightInfo* light = nullptr;
     IR_ShaderEntry* entry = nullptr;      ///< see Ir_get_shader_entry_for_light
-    std::vector<AR_ObjectInfo*> objects;  ///< linked to it: see IR_link_object_light
+    std::vector<AR_ObjectLink> objects;  ///< linked to it: see IR_link_object_light
 
     AR_LightType type = AR_LightType::Point;
     bool isOn = true;

@@ -11,7 +11,7 @@
 
 #include "shading/assignment.h"
 #include "shading/content_hash.h"
-#include "shading/deep_walk.h"
+#include "shading/records.h"
 #include "universe/universe.h"
 
 void VO_mergeShaders(VO_Merge& merge);
@@ -69,16 +69,12 @@ bool isOnlyForm(const IR_ShaderEntry* entry) {
 
 /// A number that entries have in common when they are the same.
 size_t likenessOf(const IR_ShaderEntry* entry) {
-    const auto ofRecord = [](const auto& record) {
-        const std::string_view name = record.name;
-        return std::hash<std::string_view>()(name.substr(0, name.rfind('#'))) ^ AR_ContentHash::of(record);
-    };
     size_t likeness = 0;
     Ir_visit_record(entry, [&]<class Record>(const Record& record) {
-        if constexpr (requires { record.name; }) likeness = ofRecord(record);
+        if constexpr (requires { record.name; }) likeness = AR_likeness(record);
         if constexpr (std::is_same_v<Record, AR_LayeredShaderInfo>)
             for (const AR_ShaderSlot& member : record.members)
-                likeness = likeness * 31 + ofRecord(*member.shader());
+                likeness = likeness * 31 + AR_likeness(*member.shader());
     });
     return likeness;
 }
@@ -111,6 +107,17 @@ void makeIdentifiersUnique(const std::vector<IR_ShaderEntry*>& there,
         }
 }
 
+/// Images for single objects go by the names of these.
+void noteObjectImages(const IR_ShaderEntry* entry, VO_Merge& merge) {
+    if (entry->kind == IR_RenderInfoType::Texture)
+        if (auto* file = static_cast<AR_TextureInfo*>(entry->record)->data.as<AR_FileTexture>())
+            for (size_t i = 0; i < file->objectImages.list().size(); ++i)
+                merge.nodeNames.emplace(file->objectImages.list()[i].object, [=](const std::string& name) {
+                    file->objectImages.list()[i].object = name;
+                });
+    for (const IR_ShaderEntry* each = entry->members; each; each = each->next) noteObjectImages(each, merge);
+}
+
 }  // namespace
 
 void VO_mergeShaders(VO_Merge& merge) {
@@ -139,8 +146,7 @@ void VO_mergeShaders(VO_Merge& merge) {
         const std::string name = Ir_get_entry_name(coming[i]);
         hasFirst = hasFirst || coming[i] == first;
         Ir_move_shader_entry(coming[i], merge.source);
-        Ir_walk_deep(coming[i],
-                     [&](AR_ObjectImage& image) { merge.nodeNames.emplace(image.object, &image.object); });
+        noteObjectImages(coming[i], merge);
         for (const auto& [successor, before] : successors) {
             if (successor != coming[i] || !isOnlyForm(before)) continue;
             Ir_take_entry_place(successor, before);

@@ -94,21 +94,39 @@ void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node) {
 
 // ---- Light links
 
-void IR_link_object_light(AR_ObjectInfo* info, AR_LightInfo* light) {
-    if (!info || !light || std::ranges::find(info->lights, light, &AR_LightLink::light) != info->lights.end())
-        return;
-    std::vector<AR_ObjectInfo*>& objects = Ir_light_look(light)->objects;
-    info->lights.push_back({light, objects.size()});
-    objects.push_back(info);
+/// Looks at the end that has fewer links.
+const AR_LightLink* IR_find_light_link(const AR_ObjectInfo* info, const AR_LightInfo* light) {
+    if (!info || !light || !light->look) return nullptr;
+    const std::vector<AR_ObjectLink>& objects = light->look->objects;
+    if (info->lights.size() <= objects.size()) {
+        const auto link = std::ranges::find(info->lights, light, &AR_LightLink::light);
+        return link == info->lights.end() ? nullptr : &*link;
+    }
+    const auto object = std::ranges::find(objects, info, &AR_ObjectLink::object);
+    return object == objects.end() ? nullptr : &info->lights[object->place];
 }
 
+void IR_link_object_light(AR_ObjectInfo* info, AR_LightInfo* light) {
+    if (!info || !light || IR_find_light_link(info, light)) return;
+    std::vector<AR_ObjectLink>& objects = Ir_light_look(light)->objects;
+    objects.push_back({info, info->lights.size()});
+    info->lights.push_back({light, objects.size() - 1});
+}
+
+/// In both lists the last one moves to the free place.
 void IR_unlink_object_light(AR_ObjectInfo* info, AR_LightInfo* light) {
-    if (!info || !light) return;
-    const auto link = std::ranges::find(info->lights, light, &AR_LightLink::light);
-    if (link == info->lights.end()) return;
-    std::vector<AR_ObjectInfo*>& objects = light->look->objects;  // the last one moves to the free place
-    AR_ObjectInfo* last = objects[link->place] = objects.back();
-    std::ranges::find(last->lights, light, &AR_LightLink::light)->place = link->place;
+    const AR_LightLink* link = IR_find_light_link(info, light);
+    if (!link) return;
+    const size_t lightPlace = link - info->lights.data(), objectPlace = link->place;
+    std::vector<AR_ObjectLink>& objects = light->look->objects;
+    if (const AR_ObjectLink last = objects.back(); last.object != info) {
+        objects[objectPlace] = last;
+        last.object->lights[last.place].place = objectPlace;
+    }
     objects.pop_back();
-    info->lights.erase(link);
+    if (const AR_LightLink last = info->lights.back(); last.light != light) {
+        info->lights[lightPlace] = last;
+        last.light->look->objects[last.place].place = lightPlace;
+    }
+    info->lights.pop_back();
 }

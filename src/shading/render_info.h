@@ -115,6 +115,8 @@ AR_ObjectInfo* IR_getRenderInfo(Dag_node* node);
 const char* IR_getShaderName(const AR_ObjectInfo* info);
 void IR_set_render_owner(AR_ObjectInfo* info, Dag_node* node);
 
-// Lights that shine on some objects alone. Either end can go.
+// Lights that shine on some objects alone. Either end can go, and the others may change their places in the lists.
+/// Null when they aren't linked.
+const AR_LightLink* IR_find_light_link(const AR_ObjectInfo* info, const AR_LightInfo* light);
 void IR_link_object_light(AR_ObjectInfo* info, AR_LightInfo* light);
 void IR_unlink_object_light(AR_ObjectInfo* info, AR_LightInfo* light);

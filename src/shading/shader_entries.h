@@ -71,9 +71,6 @@ void Ir_drop_shader_entries(std::initializer_list<IR_RenderInfoType> kinds);
 /// Takes the entry with its record out of another universe and files it in the current one, as if it were new.
 void Ir_move_shader_entry(IR_ShaderEntry* entry, VO_Universe& from);
 
-/// Some object wears it, or another one that plug-ins have connected to it.
-bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry);
-
 /// Deletes what the entry stands for, with its textures. Objects that wore nothing but the shader wear the default
 /// shader from now on. False for that one and for the active environment, which stay. It can't be undone; steps that need the
 /// record leave the history.

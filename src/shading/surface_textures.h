@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "shading/object_images.h"
 #include "shading/texture_kinds.h"
 
 struct AR_BulgeTexture {
@@ -356,17 +357,6 @@ void fields(Io& io, AR_WaterTexture& t) {
 
 // ---- Images
 
-struct AR_ObjectImage {
-    std::string object;
-    std::string image;
-    bool operator==(const AR_ObjectImage&) const = default;
-};
-template <class Io>
-void fields(Io& io, AR_ObjectImage& i) {
-    io("object", i.object);
-    io("image", i.image, NamesFile);
-}
-
 struct AR_FileTexture {
     static constexpr AR_TextureKind kind{
         .name = "file", .form = AR_TextureForm::Surface, .newName = "File", .blur = 0.2F};
@@ -378,7 +368,7 @@ struct AR_FileTexture {
     int32_t filter = 1;
     float filterWidth = 0.707F;
     bool cache = false;
-    std::vector<AR_ObjectImage> objectImages;  ///< in place of `image` on these objects
+    AR_ObjectImages objectImages;  ///< in place of `image` on these objects
 };
 template <class Io>
 void fields(Io& io, AR_FileTexture& t) {
@@ -388,5 +378,8 @@ void fields(Io& io, AR_FileTexture& t) {
     io("filter", t.filter, Code(596), Label("Filter"), OneOf(t.kFilters));
     io("filter_width", t.filterWidth);
     io("cache", t.cache, Code(597), Label("Cache"));
-    io("object_images", t.objectImages);
+    if constexpr (requires { Io::isReading; })
+        io("object_images", t.objectImages.list());  // as files have it
+    else
+        io("object_images", t.objectImages);
 }

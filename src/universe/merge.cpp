@@ -131,8 +131,7 @@ void VO_mergeSceneGraph(VO_Merge& merge) {
         const std::string name = std::exchange(node->name, {});
         DAG_enter_name(node, name.empty() ? "node" : name);
         if (node->name != name)
-            for (auto [at, end] = merge.nodeNames.equal_range(name); at != end; ++at)
-                *at->second = node->name;
+            for (auto [at, end] = merge.nodeNames.equal_range(name); at != end; ++at) at->second(node->name);
         node->layer = merge.layerOf(node->layer);
         if (AR_camera_info* camera = DAG_get_camera(node); camera && isFirstOfCamera(node, *camera))
             enterName(camera->name);
@@ -146,8 +145,7 @@ void VO_mergeSceneGraph(VO_Merge& merge) {
     DAG_insert_beside_list(merge.target.world, first);
 
     // After a retrieve the whole scene is looked through once more. Stages bring reflections, and meet other layers.
-    if (!merge.joinsStages) return;
-    std::ranges::for_each(leaves, MO_symm_assign_layer);
+    if (merge.joinsStages) std::ranges::for_each(leaves, MO_symm_assign_layer);
 }
 
 /// A scene without an author takes that of the first one that comes.

@@ -3,6 +3,7 @@
 // What a scene holds joins the other step by step. A step belongs to the room that knows the data, and src/answers/merge.cpp
 // names them in their order. What only rooms know that aren't built yet goes with the scene that it came from.
 #pragma once
+#include <functional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -17,8 +18,8 @@ struct VO_Merge {
     VO_Universe& target;       ///< the current one, for the time of the steps
     bool joinsStages;          ///< else the source was read from a file
     const LayerMerge* layers;  ///< null: the source has no layers, and the numbers are the target's
-    /// Where the source names nodes, by those names: the texts follow when the nodes get others.
-    std::unordered_multimap<std::string, std::string*> nodeNames = {};
+    /// Who names nodes of the source, by those names. They are told when the nodes get others.
+    std::unordered_multimap<std::string, std::function<void(const std::string&)>> nodeNames = {};
 
     /// Where something from this layer of the source goes.
     int layerOf(int number) const;

@@ -27,6 +27,7 @@ using scene_test::edit;
 using scene_test::redo;
 using scene_test::undo;
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 using testing::IsEmpty;
 
 class Constraints : public scene_test::Scene {
@@ -127,7 +128,7 @@ TEST_F(Constraints, ComeAndGoWithTheirNodes) {
         move(a, {1, 2, 3});
         MSG_send_update();
     });
-    const std::vector<MO_constraint_s*> all = CN_node_constraints(follower);
+    const CN_Constraints all = CN_node_constraints(follower);
     ASSERT_EQ(all.size(), 1U);
     const Point there = at(follower);
     undo();
@@ -150,16 +151,16 @@ TEST_F(Constraints, ComeAndGoWithTheirNodes) {
     move(a, {0, 2, 0});
     MSG_send_update();
     undo();
-    EXPECT_EQ(CN_constraints_towards(a), all);
+    EXPECT_THAT(CN_constraints_towards(a), ElementsAreArray(all));
     MSG_send_update();
     expectNear(Vector(at(follower)), {0, 2, 0});
 
     Dag_node* copy = DAG_copy_node(follower);
     DAG_insert_below(group, copy);
     ASSERT_EQ(CN_node_constraints(copy).size(), 1U);
-    EXPECT_EQ(CN_node_constraints(copy)[0]->destination, a);
+    EXPECT_EQ((*CN_node_constraints(copy).begin())->destination, a);
     DAG_delete_node(a);
-    EXPECT_EQ(all[0]->destination, nullptr) << "gone for good";
+    EXPECT_EQ((*all.begin())->destination, nullptr) << "gone for good";
     DAG_delete_node(group);
 }
 

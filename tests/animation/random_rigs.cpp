@@ -60,7 +60,7 @@ void addConstraint(RandomScene& scene) {
 void changeConstraint(RandomScene& scene) {
     const Dag_node* node = scene.node();
     if (CN_node_constraints(node).empty()) return;
-    MO_constraint_s* constraint = CN_node_constraints(node).front();
+    MO_constraint_s* constraint = *CN_node_constraints(node).begin();
     if (scene.below(2))
         CN_constraint_delete(constraint);
     else

@@ -1,6 +1,8 @@
 // Animation as programs use it: keys, what actions make of them, and the fields that follow.
 #include "nodes.h"
 #include "vorel/VoAnimatableExt.h"
+#include "vorel/VoBlendCurve.h"
+#include "vorel/VoBlendPoint.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
@@ -99,6 +101,18 @@ TEST_F(Animation, ChannelsOfDeletedThingsAreNotMet) {
     EXPECT_EQ(rests.animatedItem(), nullptr);
     ASSERT_TRUE(VoUndo::undo());
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoChannel>(VoUniverse::firstChannel()).get(), &rests));
+}
+
+TEST_F(Animation, KeysGoWithTheirAction) {
+    const Group car = make("car");
+    VoParamAction action;
+    VoKeyframe first, last;
+    ASSERT_EQ(action.addKeyframe(0, 0, first), kSuccess);
+    ASSERT_EQ(action.addKeyframe(9, 1, last), kSuccess);
+    ASSERT_EQ(VoChannel().create(car.get(), 0, &action), kSuccess);
+    EXPECT_EQ(car->deleteAnimation(), kSuccess);
+    EXPECT_FALSE(VoIsValid(&action) || VoIsValid(&first) || VoIsValid(&last));
+    EXPECT_EQ(last.setValue(3), kInvalidWrapper);
 }
 
 TEST_F(Animation, KeysMoveUnlessLocked) {
@@ -279,6 +293,45 @@ TEST_F(Animation, HistoryRestsAsLongAsAnythingPlays) {
     }
     VoPerformance::setConstructionHistoryDuringPlayback(true);
     EXPECT_NE(shadow(), before) << "it follows when all is over";
+}
+
+TEST_F(Animation, BlendCurvesFollowInEveryFrame) {
+    const double from[] = {0, 0, 0}, to[] = {3, 0, 0}, places[][3] = {{0, 0, 5}, {0, 0, 9}};
+    VoCurve line;
+    VoCurveNode lineNode;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(lineNode.create(&line), kSuccess);
+    VoBlendCurve blend;
+    ASSERT_EQ(blend.create(3, VoBlendCurve::kByDistance, 2, places), kSuccess);
+    const std::unique_ptr<VoBlendPoint> foot(blend.getPoint(0));
+    ASSERT_EQ(foot->attachConstraint(&line, 0), kSuccess);
+    VoParamAction action;
+    action.addKeyframe(0, 0, true, kTangentLinear, kTangentLinear);
+    action.addKeyframe(10, 100, true, kTangentLinear, kTangentLinear);
+    ASSERT_EQ(VoChannel().create(&lineNode, 1, &action), kSuccess);
+
+    const std::unique_ptr<VoCurveNode> shown(blend.curveNode());
+    const std::unique_ptr<VoCurve> curve(shown->curve());
+    const auto height = [&] {
+        double x = 0, y = 0, z = 0, w = 0;
+        EXPECT_EQ(std::unique_ptr<VoCurveCV>(curve->firstCV())->worldPosition(x, y, z, w), kSuccess);
+        return y;
+    };
+    {
+        VoPlayFrame player;
+        for (const double frame : {1, 2, 7, 3}) {
+            player.viewFrame(frame, true);
+            EXPECT_NEAR(height(), 10 * frame, 1e-3);
+        }
+    }
+    VoPerformance::setConstructionHistoryDuringPlayback(false);
+    {
+        VoPlayFrame player;
+        player.viewFrame(8, true);
+        EXPECT_NEAR(height(), 30, 1e-3);
+    }
+    VoPerformance::setConstructionHistoryDuringPlayback(true);
+    EXPECT_NEAR(height(), 80, 1e-3) << "it follows when all is over";
 }
 
 TEST_F(Animation, ThingsRunAlongCurves) {

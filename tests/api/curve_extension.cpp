@@ -107,11 +107,23 @@ TEST_F(CurveExtension, PiecesRunAsAsked) {
         }
         curve.deleteObject();
     }
+    // A closed one runs on across its seam.
     VoCurve curve;
+    const double knots[] = {0, 1, 2, 3, 4},
+                 square[][4] = {{0, 0, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}, {0, 1, 0, 1}, {0, 0, 0, 1}};
+    ASSERT_EQ(curve.create(1, kClosed, 5, knots, 5, square), kSuccess);
+    ASSERT_EQ(Ext::trim(&curve, 3.5, 0.75, false), kSuccess);
+    double start[3], end[3], length;
+    Ext::getSplineEndPoint(&curve, 0, start), Ext::getSplineEndPoint(&curve, 1, end);
+    Ext::length(&curve, 1e-6, &length);
+    EXPECT_THAT((std::vector{start[0], start[1], end[0], end[1], length}),
+                testing::Pointwise(testing::DoubleNear(1e-9), std::vector{0.0, 0.5, 0.75, 0.0, 1.25}));
+    curve.deleteObject();
+
     makeCubic(curve, 6);
     EXPECT_EQ(Ext::divide(&curve, 0), nullptr);
     const VoCurve* rest = keep(Ext::divide(&curve, 2));
-    double length, domain[2];
+    double domain[2];
     EXPECT_EQ(Ext::domain(&curve, domain), kSuccess);
     EXPECT_EQ(domain[1], 2);
     EXPECT_EQ(Ext::length(rest, 1e-6, &length), kSuccess);

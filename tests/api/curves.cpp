@@ -468,7 +468,7 @@ TEST_F(Curves, BelongToTheirNode) {
     EXPECT_EQ(same->asCurvePtr(), same.get());
 
     manager()->undo();
-    EXPECT_FALSE(VoIsValid(&curve));
+    EXPECT_TRUE(VoIsValid(&curve)) << "it was there before";
     EXPECT_FALSE(VoIsValid(&node));
     manager()->redo();
     const std::unique_ptr<VoDagNode> found(VoUniverse::firstDagNode());

@@ -1,4 +1,6 @@
 // Curves on surface as programs make and change them.
+#include <numbers>
+
 #include "../scene/shapes.h"
 #include "curve_fixture.h"
 #include "scene/edits.h"
@@ -257,6 +259,9 @@ TEST_F(CurvesOnSurface, LoopsHaveADirection) {
     double point[3] = {0.5, 0.5, 0}, up[3] = {0, 0, 1};
     EXPECT_EQ(Ext::rotate(&loop, point, up, 0), kInvalidArgument);
     EXPECT_EQ(Ext::rotate(&loop, point, up, 1), kSuccess);
+    double aside[3] = {1, 0, 0};
+    EXPECT_EQ(Ext::rotate(&loop, point, aside, 1), kInvalidArgument);
+    EXPECT_EQ(Ext::rotate(&loop, point, aside, std::numbers::pi), kSuccess);
     loop.deleteObject();
     for (auto& side : sides) side->deleteObject();
 }

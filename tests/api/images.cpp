@@ -101,6 +101,20 @@ TEST_F(Images, KeepTheirColoursWhereTheyAre) {
         }
 }
 
+TEST_F(Images, GreyOnesStayGrey) {
+    const std::string to = path("image");
+    for (const VoPixFile::Format format : {VoPixFile::kPng, VoPixFile::kTiff, VoPixFile::kJpeg})
+        for (const int channels : {1, 2}) {
+            const Picture before = sample(64, 32, channels);
+            write(before, to, format);
+            const Picture after = read(to);
+            EXPECT_EQ(after.channels, format == VoPixFile::kJpeg ? 1 : channels) << "JPEG has no alpha";
+            const VoPixel grey = after.at(40, 8), wanted = before.at(40, 8);
+            EXPECT_TRUE(grey.red == grey.green && grey.green == grey.blue);
+            EXPECT_NEAR(grey.red, wanted.red, 3) << "taken from red";
+        }
+}
+
 Picture scaled(const Picture& picture, float factor) {
     void* data = const_cast<VoPixel*>(picture.pixels.data());
     void* result = nullptr;

@@ -20,6 +20,7 @@
 #include "vorel/VoDagNode.h"
 #include "vorel/VoIntersect.h"
 #include "vorel/VoNurbsPlaneIntersection.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoShell.h"
 #include "vorel/VoShellExt.h"
 #include "vorel/VoShellNode.h"
@@ -136,6 +137,46 @@ TEST_F(Stitched, WhatLiesApartStaysApart) {
     EXPECT_TRUE(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()));
     VoStitchExt::stitchDagList({}, false, false, false, false, 1e-4, result);
     EXPECT_TRUE(result.empty());
+}
+
+TEST_F(Stitched, ShellsLookLikeTheirSurfaces) {
+    const Nodes sides = box();
+    VoShader shader;
+    ASSERT_EQ(shader.create(), kSuccess);
+    const std::unique_ptr<VoSurface> side(sides.front()->asSurfaceNodePtr()->surface());
+    ASSERT_EQ(side->assignShader(&shader), kSuccess);
+    const auto shells = stitch(sides);
+    ASSERT_EQ(shells.size(), 1u);
+    const std::unique_ptr<VoShell> shell(shells[0]->shell());
+    const std::unique_ptr<VoShader> worn(shell->firstShader());
+    ASSERT_TRUE(worn);
+    EXPECT_STREQ(worn->name(), shader.name());
+}
+
+TEST_F(Stitched, EdgesBelowTheToleranceLeaveNoGap) {
+    const Nodes sides = box();
+    const std::unique_ptr<VoSurface> side(sides.front()->asSurfaceNodePtr()->surface());
+    double d[4];
+    ASSERT_EQ(VoSurfaceExt::domain(side.get(), d), kSuccess);
+    const double tiny = 1e-5;  // a corner that is cut off
+    const double corners[][3] = {
+        {d[0], d[1], 0}, {d[2] - tiny, d[1], 0}, {d[2], d[1] + tiny, 0}, {d[2], d[3], 0}, {d[0], d[3], 0}};
+    VoCurve lines[5];
+    const VoCurve* outline[5];
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_EQ(lines[i].createLine(corners[i], corners[(i + 1) % 5]), kSuccess);
+        outline[i] = &lines[i];
+    }
+    VoCurveOnSurface curve;
+    ASSERT_EQ(curve.create(5, outline), kSuccess);
+    const VoCurveOnSurface* const curves[] = {&curve};
+    ASSERT_EQ(side->trim(1, curves), kSuccess);
+    const auto shells = stitch(sides);
+    ASSERT_EQ(shells.size(), 1u);
+    EXPECT_TRUE(VoShellExt::isClosed(std::unique_ptr<VoShell>(shells[0]->shell()).get()));
+    EXPECT_TRUE(isWatertight(*shells[0]));
+    for (VoCurve& line : lines) line.deleteObject();
+    curve.deleteObject();
 }
 
 /// What a program does: draw on a surface, cut it there, and join the parts.

@@ -215,8 +215,12 @@ TEST_F(SurfaceCuts, ClosedSurfacesAreCutOpen) {
 
     const Shape globe(Ext::createSphere(bottom, 1));
     show(globe);
-    ASSERT_EQ(Ext::splitDoublePoles(globe.get()), kSuccess);
+    edit([&] { ASSERT_EQ(Ext::splitDoublePoles(globe.get()), kSuccess); });
     expectAreas(areasInScene(), {2 * pi, 2 * pi});
+    undo();
+    EXPECT_NEAR(area(*globe), 4 * pi, 1e-4) << "it is the node's surface again";
+    redo();
+    EXPECT_NEAR(area(*globe), 2 * pi, 1e-4);
     VoUniverse::deleteAll();
 
     const Shape torus(Ext::createTorus(bottom, axis, 3, 1));

@@ -6,6 +6,7 @@
 #include "surfaces.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceCV.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
 
@@ -57,6 +58,23 @@ class SurfaceEdits : public surface_tests::Surfaces {
     VoSurface surface;
     VoSurfaceNode node;
 };
+
+TEST_F(SurfaceEdits, WhatIsNoNumberIsTurnedDown) {
+    std::vector<std::array<double, 4>> CVs(6 * 8);
+    int u[6], v[8];
+    auto* const rows = reinterpret_cast<double(*)[4]>(CVs.data());
+    ASSERT_EQ(surface.CVsUnaffectedPosition(rows, u, v), kSuccess);
+    const double area = areaOf(surface), knots[] = {0, 1}, line[][4] = {{0, 0, 0, 1}, {HUGE_VAL, 1, 0, 1}};
+    CVs[9][2] = NAN;
+    EXPECT_EQ(surface.setCVsUnaffectedPosition(rows), kInvalidArgument);
+    const std::unique_ptr<VoSurfaceCV> vertex(surface.firstCV());
+    EXPECT_EQ(vertex->setWorldPosition(NAN, 0, 0, true), kInvalidArgument);
+    VoCurveOnSurface curve;
+    EXPECT_EQ(curve.create(1, kOpen, 2, knots, 2, line), kInvalidArgument);
+    EXPECT_EQ(VoSurfaceExt::convertToUniformNonRational(&surface, 99, 3, 4, 4, 3), kFailure)
+        << "there is no such degree";
+    EXPECT_EQ(areaOf(surface), area);
+}
 
 TEST_F(SurfaceEdits, KeepTheShape) {
     const double apart[] = {0.5, 0.25};

@@ -159,7 +159,7 @@ TEST_F(Surfaces, ComeAndGoWithTheirNodes) {
     edit([&] { ASSERT_EQ(node.create(&surface), kSuccess); });
     Dag_node* record = VoFriend::getDagNode(&node);
     undo();
-    EXPECT_FALSE(VoIsValid(&surface));
+    EXPECT_TRUE(VoIsValid(&surface)) << "it was there before";
     EXPECT_FALSE(VoIsValid(&node));
     redo();
     const std::unique_ptr<VoSurfaceNode> back(VoFriend::constructSurfaceNode(record));

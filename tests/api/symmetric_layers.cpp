@@ -9,7 +9,11 @@
 #include "scene/symmetry/check.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/walks/walkers.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoLayer.h"
+#include "vorel/VoMessage.h"
 #include "vorel/VoUndo.h"
 
 namespace {
@@ -150,6 +154,66 @@ TEST_F(SymmetricLayers, LeaveNothingOfWhatIsDeleted) {
     VoUndo::undo();
     EXPECT_EQ(DAG_count_children(VoFriend::getDagNode(car.get())), 6);
     ASSERT_NO_FATAL_FAILURE(check("undone"));
+}
+
+// Undo takes the layer's symmetry back, but not what came there for good.
+TEST_F(SymmetricLayers, AreFollowedByWhatCameToThemOutsideOfSteps) {
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    {
+        const VoUndoStep step("switch off");
+        layer.setSymmetric(false);
+    }
+    VoCurveNode line;
+    const double knots[] = {0, 1}, points[][4] = {{0, 1, 0, 1}, {0, 2, 0, 1}};
+    VoCurve curve;
+    ASSERT_EQ(curve.create(1, kOpen, 2, knots, 2, points), kSuccess);
+    ASSERT_EQ(line.create(&curve), kSuccess);
+    ASSERT_EQ(line.setLayer(&layer), kSuccess);
+    for (const bool isOn : {true, false, true}) {
+        EXPECT_TRUE(isOn ? VoUndo::undo() : VoUndo::redo());
+        EXPECT_EQ(layer.isSymmetric(), isOn);
+        ASSERT_NO_FATAL_FAILURE(check(isOn ? "undone" : "redone"));
+    }
+    layer.setSymmetric(false);
+    EXPECT_FALSE(VoUndo::canRedo()) << "what steps bring back there would be shown as it was";
+}
+
+TEST_F(SymmetricLayers, ReflectWhatExpandedInstancesGet) {
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    const Group car = make("car"), door = make("door", car.get());
+    addLine(door.get());
+    Node(VoFriend::constructDagNode(lines()[0]))->setLayer(&layer);
+    VoDagNode::VoCopyOptions shared;
+    shared.setInstanceCopy(true);
+    const Node instance(door->copyObject(&shared));
+    EXPECT_EQ(lines().size(), 1);
+    VoDagNodeExt::expandInstances(car.get());
+    EXPECT_EQ(lines().size(), 2);
+    check("expanded");
+}
+
+TEST_F(SymmetricLayers, TellProgramsOfTheirObjectsAlone) {
+    static std::string told;
+    told.clear();
+    void (*const note)(int, VoDagNode*) = [](int, VoDagNode* node) {
+        told += std::string(node->name()) + " ";
+    };
+    VoMessage::addMessageHandler(kDagInsertedMessage, reinterpret_cast<void*>(note));
+    VoLayer layer;
+    layer.create();
+    layer.setSymmetric(true);
+    const Group car = make("car");
+    addLine(car.get());
+    Node(VoFriend::constructDagNode(lines()[0]))->setLayer(&layer);
+    layer.setSymmetricOrigin(0, 3, 0);
+    car->setTranslation(1, 2, 3);
+    EXPECT_EQ(told.find("_sym"), std::string::npos) << told;
+    EXPECT_FALSE(told.empty());
+    VoMessage::removeMessageHandler(kDagInsertedMessage, reinterpret_cast<void*>(note));
 }
 
 TEST_F(SymmetricLayers, GiveReflectionsTheOuterSideOfTheirOriginals) {

@@ -97,6 +97,10 @@ TEST_F(Looks, ObjectsHaveImagesOfTheirOwn) {
     EXPECT_STREQ(file->getPerObjectPixFilename("door"), "c.png");
     EXPECT_STREQ(file->getPerObjectPixFilename("wheel"), "all.png");
     expectError(51014, file->setPerObjectPixFilename("wheel", "d.png"));
+    const std::unique_ptr<VoShader> copy(shader->copyObject());
+    const std::unique_ptr<VoTexture> copied(copy->firstTexture());
+    EXPECT_STREQ(copied->getPerObjectPixFilename("roof"), "b.png");
+    EXPECT_STREQ(file->nextPerObjectPixEntry("door"), "roof") << "the copy leaves it as it is";
     EXPECT_EQ(file->removePerObjectPixEntry("wheel"), kSuccess);
     EXPECT_EQ(file->removePerObjectPixEntry("door"), kSuccess);
     EXPECT_STREQ(file->getPerObjectPixFilename("door"), "all.png");

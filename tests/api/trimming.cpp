@@ -188,10 +188,36 @@ TEST_F(Trimming, SurfacesDrawWhereTheyMeet) {
     EXPECT_EQ(surface->intersect(wall.get()), kFailure);
 }
 
+TEST_F(Trimming, TrimmedRegionsStillRunOnAcrossTheSeam) {
+    const double bottom[] = {0, 0, 0}, top[] = {0, 0, 8};
+    surface = std::make_unique<VoSurface>();
+    ASSERT_EQ(surface->createCylinder(bottom, top, 1), kSuccess);
+    ASSERT_EQ(node.create(surface.get()), kSuccess);
+    double d[4];
+    VoSurfaceExt::domain(surface.get(), d);
+    const auto u = [&](double turn) { return std::lerp(d[0], d[2], turn); };
+    const auto v = [&](double height) { return std::lerp(d[1], d[3], height / 8); };
+
+    const double strip[] = {u(0.4), v(1)};
+    const std::unique_ptr<VoCurveOnSurface> sides(rectangle(0.25, 0, 0.5, 1).release());
+    EXPECT_EQ(surface->addCurveOnSurface(sides.get()), kSuccess);
+    ASSERT_EQ(surface->trim(1, &strip[0], &strip[1], false), kSuccess);
+    const double ring[][4] = {{d[0], v(5), 0, 1}, {d[2], v(5), 0, 1}}, knots[] = {0, 1};
+    VoCurveOnSurface around;
+    ASSERT_EQ(around.create(1, kOpen, 2, knots, 2, ring), kSuccess);
+    EXPECT_EQ(surface->addCurveOnSurface(&around), kSuccess);
+    const double below[] = {u(0.1), v(1)};
+    ASSERT_EQ(surface->trim(1, &below[0], &below[1]), kSuccess);
+    EXPECT_NEAR(area(), 5 * 1.5 * std::numbers::pi, 1e-3) << "on both sides of the seam";
+}
+
 TEST_F(Trimming, WholeSurfacesCanHaveTheirEdgesAsATrim) {
-    const std::unique_ptr<VoTrimRegion> region(surface->trimSurfaceToRegion());
+    std::unique_ptr<VoTrimRegion> region(surface->trimSurfaceToRegion());
     ASSERT_NE(region, nullptr);
     EXPECT_EQ(region->uDegree(), surface->uDegree());
+    const std::unique_ptr<VoTrimBoundary> boundary(region->firstBoundary());
+    region.reset();
+    EXPECT_FALSE(VoIsValid(boundary.get())) << "its surface goes with it";
     const std::unique_ptr<VoSurface> copy(surface->untrimmedToTrimmedSurface());
     ASSERT_NE(copy, nullptr);
     EXPECT_TRUE(copy->trimmed());

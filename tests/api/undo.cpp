@@ -4,6 +4,10 @@
 #include "scene/edits.h"
 #include "scene/hanging/metadata.h"
 #include "scene/look/colour.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
+#include "vorel/VoFace.h"
+#include "vorel/VoFaceNode.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoUndo.h"
@@ -78,6 +82,51 @@ TEST_F(Undo, StagesAreAsVisibleAsTheySay) {
     EXPECT_FALSE(visible);
     VoUndo::clear();
     VoUniverse::deleteStage(stage.c_str());
+}
+
+TEST_F(Undo, WhatWasThereBeforeItWasShownIsStillThere) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 3};
+    const auto line = std::make_unique<VoCurve>();
+    line->createLine(from, to);
+    const auto isShown = [&] { return std::unique_ptr<VoCurveNode>(line->curveNode()) != nullptr; };
+    VoCurveNode node;
+    step([&] { EXPECT_EQ(node.create(line.get()), kSuccess); });
+    for (int round = 0; round < 2; ++round) {
+        VoUndo::undo();
+        EXPECT_TRUE(VoIsValid(line.get()));
+        EXPECT_FALSE(isShown());
+        VoUndo::redo();
+        EXPECT_TRUE(isShown());
+    }
+
+    VoUndo::undo();
+    VoCurveNode other;
+    EXPECT_EQ(other.create(line.get()), kSuccess) << "on another node, for good";
+    EXPECT_FALSE(VoUndo::redo());
+    EXPECT_TRUE(isShown());
+    step([&] { other.deleteObject(); });
+    VoUndo::undo();
+
+    const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, out[] = {1, 0, 0};
+    VoFace disc, hole;
+    for (VoFace* face : {&disc, &hole})
+        ASSERT_EQ(face->createArc(centre, normal, out, 1, 0, 6.28, 3, true), kSuccess);
+    VoFaceNode plate;
+    plate.create(&disc);
+    step([&] { EXPECT_EQ(plate.addFace(&hole), kSuccess); });
+    VoUndo::undo();
+    EXPECT_TRUE(VoIsValid(&hole));
+    step([&] { hole.deleteObject(); });
+    EXPECT_FALSE(VoUndo::redo());
+
+    {  // One that nobody has any more goes with its step.
+        VoCurve lost;
+        lost.createLine(from, to);
+        VoCurveNode shown;
+        step([&] { shown.create(&lost); });
+        VoUndo::undo();
+    }
+    VoUndo::clear();
 }
 
 TEST_F(Undo, CopiedAttributesGoAsAWhole) {

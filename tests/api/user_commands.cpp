@@ -19,6 +19,9 @@
 #include "vorel/VoInput.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoOutput.h"
+#include "vorel/VoPolyset.h"
+#include "vorel/VoPolysetNode.h"
+#include "vorel/VoPolysetVertex.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
@@ -412,6 +415,45 @@ TEST_F(UserCommands, RunWhenTheirSurfaceIsTrimmed) {
     EXPECT_FALSE(VoIsValid(&command));
     EXPECT_EQ(command.create("Counter"), kNotFound);
     EXPECT_EQ(Counter().addTargetRef(&node), kInvalidWrapper) << "it is part of no command";
+}
+
+/// Puts a curve at the height of a polyset's first vertex.
+struct AboveVertex final : VoUserCommandGeneric {
+    AboveVertex() : VoUserCommandGeneric(1, 1) {}
+    int execute() override {
+        const Owned<VoCommandRef> input(firstConstructorRef()), result(firstTargetRef());
+        const Owned<VoDagNode> node(input->dagNode());
+        const Owned<VoPolyset> polyset(node->asPolysetNodePtr()->polyset());
+        double x, y, z;
+        Owned<VoPolysetVertex>(polyset->vertex(0))->unaffectedPosition(x, y, z);
+        if (!result) return addTargetRef(newPoint(y).get());
+        return setHeight(*Owned<VoCurve>(Owned<VoDagNode>(result->dagNode())->asCurveNodePtr()->curve()), y);
+    }
+};
+
+TEST_F(UserCommands, AreRightWhereAnUndoLeavesTheirInputChanged) {
+    VoPolyset polyset;
+    ASSERT_EQ(polyset.create(1, 0), kSuccess);
+    const Owned<VoPolysetNode> node(polyset.polysetNode());
+    VoCommand::add([]() -> VoUserCommand* { return new AboveVertex; }, "AboveVertex");
+    VoCommand command;
+    command.create("AboveVertex");
+    command.userCommand()->addConstructorRef(node.get());
+    ASSERT_EQ(command.install(), kSuccess);
+    ASSERT_EQ(command.execute(), 0);
+    const auto result = [&] { return heightOf(command.userCommand()->firstTargetRef()); };
+    const Owned<VoPolysetVertex> vertex(polyset.vertex(0));
+    {
+        const VoUndoStep step("lift");
+        vertex->setUnaffectedPosition(0, 5, 0);  // for good
+        node->setTranslation(1, 0, 0);
+    }
+    EXPECT_EQ(result(), 5);
+    VoUndo::undo();
+    EXPECT_EQ(result(), 5);
+    VoUndo::redo();
+    EXPECT_EQ(result(), 5);
+    VoCommand::remove("AboveVertex");
 }
 
 TEST(Data, HoldsValuesOfOneType) {

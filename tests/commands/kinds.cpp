@@ -1,6 +1,7 @@
 #include "kinds.h"
 
 #include "geometry/transforms.h"
+#include "scene/flags.h"
 #include "scene/places/instance.h"
 
 namespace commands_test {
@@ -27,6 +28,10 @@ ZqOwned<zq_spline> Push::made() const {
         for (int i = 0; curve && pusher && i < curve->cvCount(); ++i)
             for (int axis = 0; axis < 3; ++axis) curve->cv(i)[axis] += factor * pusher->cv(0)[axis];
     }
+    if (!curve) return nullptr;
+    double matrix[4][4];
+    toResult.get(matrix);
+    MO_transform_zq_spline(matrix, curve.get());
     return curve;
 }
 
@@ -34,7 +39,10 @@ int Push::run() {
     ++runs;
     if (failure) return failure;
     if (const auto act = std::exchange(atWork, nullptr)) act(*this);
-    return show(result, made().release()) ? 0 : 1;
+    toResult = {};
+    ZqOwned<zq_spline> curve = made();
+    if (result && !DAG_get_state_0040(result)) toResult = DagNodeInstance(result).inverseWorldMatrix();
+    return show(result, curve.release()) ? 0 : 1;
 }
 
 Push& newPush(Dag_node* curve, std::vector<Dag_node*> others) {

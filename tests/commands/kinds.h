@@ -19,6 +19,7 @@ struct Push final : CommandOf<Push> {
     int runs = 0;
     int failure = 0;                  ///< what it answers in place of running
     void (*atWork)(Push&) = nullptr;  ///< done once, by the next run
+    qxLinear::AffineMatrix toResult;  ///< from the world into the result's space, as the last run found it
 
     template <class Io>
     void fields(Io& io) {
@@ -29,10 +30,11 @@ struct Push final : CommandOf<Push> {
         io("runs", runs, ByHand);
         io("failure", failure, ByHand);
         io("atWork", atWork, ByHand);
+        io("toResult", toResult, ByHand);
     }
 
     int run() override;
-    /// What `result` has to hold. Null where there is nothing to make it from.
+    /// What `result` has to hold, in its own space. Null where there is nothing to make it from.
     ZqOwned<zq_spline> made() const;
 };
 

@@ -77,6 +77,23 @@ TEST_F(Reactions, InputsGoOnBelowAnInstanceGroup) {
     EXPECT_EQ(heightOf(push.result), 2);
 }
 
+TEST_F(Reactions, InputsThatAreRegroupedHaveMoved) {
+    Dag_node *a = curve(), *group = make("group");
+    move(group, 5);
+    const Push& push = newPush(a);
+    MO_cmd_execute(push.command());
+    const auto height = [&] {
+        MSG_send_update();
+        return heightOf(push.result);
+    };
+    edit([&] { DAG_insert_below(group, a); });
+    EXPECT_EQ(height(), 5);
+    undo();
+    EXPECT_EQ(height(), 0);
+    redo();
+    EXPECT_EQ(height(), 5);
+}
+
 TEST_F(Reactions, ContactsKeepTheirShareOfTheParameters) {
     Dag_node* surface = add(DAG_new_surface_node(newSurface(4)));
     const Trace& half = trace(surface, 2);

@@ -11,11 +11,17 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "construction/points_in_space.h"
+#include "construction/points_on_nodes.h"
 #include "events/events.h"
+#include "geometry/curves/curves_on_surface.h"
+#include "geometry/surfaces/parameter_edits.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -52,10 +58,13 @@ class SurfaceCommands : public Scene {
         EXPECT_EQ(MO_cmd_execute(command), 0);
         return kind;
     }
-    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+    static std::array<double, 3> at(const zq_surface& surface, double u, double v) {
         double point[4];
-        EXPECT_EQ(zq_eval2_0(u, v, DAG_get_zq_surface(node), point), 0);
+        EXPECT_EQ(zq_eval2_0(u, v, &surface, point), 0);
         return {point[0], point[1], point[2]};
+    }
+    static std::array<double, 3> at(Dag_node* node, double u, double v) {
+        return at(*DAG_get_zq_surface(node), u, v);
     }
     static void lift(Dag_node* node, double z) {
         DagTransform transform = DAG_transform_get(node);
@@ -93,12 +102,42 @@ TEST_F(SurfaceCommands, ASkinPassesThroughItsCurvesAndFollowsThem) {
         << "in the node's own space it stays where its curves are";
 }
 
+TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
+    Dag_node* const low = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    auto made = std::make_unique<Skin>();
+    made->sections = {on(low), on(line({{{0, 5, 0}}, {{10, 5, 0}}}))};
+    made->isLinear = true;
+    Dag_node* const sheet = install(std::move(made)).surface;
+    const auto corner = [&](double u, double v) {
+        const zq_surface& surface = *DAG_get_zq_surface(sheet);
+        return at(sheet, std::lerp(surface.u.start(), surface.u.end(), u),
+                  std::lerp(surface.v.start(), surface.v.end(), v));
+    };
+    const auto where = [&] { return std::array{corner(0, 0), corner(1, 0), corner(0, 1)}; };
+
+    double height = 0;
+    for (const UvChange change :
+         {UvChange::ReverseBoth, UvChange::ReverseU, UvChange::Swap, UvChange::ReverseU, UvChange::Swap}) {
+        edit([&] { mo_srf_node_reverse_dir(sheet, change); });
+        const auto turned = where();
+        lift(low, ++height);
+        lift(low, 0);
+        EXPECT_EQ(where(), turned) << static_cast<int>(change);
+    }
+    const std::array<double, 3> origin = {0, 0, 0}, along = {10, 0, 0}, across = {0, 5, 0};
+    EXPECT_EQ(where(), (std::array{origin, along, across})) << "all of it together is nothing";
+    undo();
+    lift(low, 1);
+    lift(low, 0);
+    EXPECT_EQ(where(), (std::array{origin, across, along}));
+}
+
 TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {
     Dag_node* const straight = line({{{0, 0, 0}}, {{10, 0, 0}}});
     Dag_node* const bent = line({{{0, 5, 0}}, {{5, 5, 3}}, {{10, 5, 0}}});
     auto made = std::make_unique<Skin>();
     made->sections = {on(straight), on(bent)};
-    made->options.isLinear = true;
+    made->isLinear = true;
     Skin& skin = install(std::move(made));
     const zq_surface& surface = *DAG_get_zq_surface(skin.surface);
     const auto top = at(skin.surface, (surface.u.start() + surface.u.end()) / 2, 1);
@@ -130,8 +169,15 @@ TEST_F(SurfaceCommands, RevolvedBodiesHaveTheirAreas) {
     MSG_send_update();
     EXPECT_EQ(revolve.surfaces.size(), 1U);
 
-    revolve.sweep.pitch = 1;
+    revolve.command()->surfaces = CommandSurfaces::CubicFit;
     revolve.command()->touch();
+    MSG_send_update();
+    const zq_surface& plain = *DAG_get_zq_surface(revolve.surfaces[0]);
+    for (int i = 0; i < plain.v.cvCount(); ++i) EXPECT_EQ(plain.cv(0, i)[3], 1);
+    EXPECT_NEAR(area(0), 2 * M_PI * 2 * 5, 0.1);
+    revolve.command()->surfaces = CommandSurfaces::AsBuilt;
+
+    change(&revolve, &Revolve::pitch, 1.);
     MSG_send_update();
     EXPECT_NEAR(at(revolve.surfaces[0], DAG_get_zq_surface(revolve.surfaces[0])->u.start(), M_PI)[2], 0.5,
                 1e-2);
@@ -159,6 +205,48 @@ TEST_F(SurfaceCommands, ExtrudedBodiesAreClosedByTheirCaps) {
         MSG_send_update();
         EXPECT_FALSE(extrude.frontCap);
     }
+}
+
+TEST_F(SurfaceCommands, WhatLiesOnResultsComesBackWithTheStep) {
+    Dag_node* const shape = line({{{-1, -1, 0}}, {{1, -1, 0}}, {{1, 1, 0}}, {{-1, 1, 0}}, {{-1, -1, 0}}});
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(shape);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 10}}}));
+    made->caps = 2;
+    const Extrude& extrude = install(std::move(made));
+    const auto capArea = [&] { return zq_mp_area_fac(DAG_get_first_trim_region(extrude.backCap), 1e-6); };
+    const auto widen = [&] {
+        DagTransform transform = DAG_transform_get(shape);
+        transform.scale[0] = 3;
+        DAG_transform_set(shape, transform);
+        MSG_send_dag_modified(shape);
+        MSG_send_update();
+    };
+    edit(widen);
+    EXPECT_NEAR(capArea(), 12, 1e-6);
+    undo();
+    EXPECT_NEAR(capArea(), 4, 1e-6);
+    mo_srf_node_reverse_dir(extrude.backCap, UvChange::ReverseU);
+    mo_srf_node_reverse_dir(extrude.backCap, UvChange::Swap);
+    widen();
+    EXPECT_NEAR(capArea(), 12, 1e-6);
+
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, 0}}, {{2, 0, 5}}}))};
+    Revolve& revolve = install(std::move(turned));
+    Dag_node* const pipe = revolve.surfaces[0];
+    zq_spline* mark = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    mark->cv(0)[1] = 0.3, mark->cv(1)[1] = 5.1;
+    const MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(pipe, mark);
+    const std::vector<double> before = curve->spline->cvs;
+    edit([&] {
+        revolve.to = 1;
+        revolve.command()->touch();
+        MSG_send_update();
+    });
+    EXPECT_NE(curve->spline->cvs, before);
+    undo();
+    EXPECT_EQ(curve->spline->cvs, before);
 }
 
 TEST_F(SurfaceCommands, ATubeKeepsItsWidthRoundCorners) {
@@ -218,7 +306,7 @@ TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
     auto sheet = [&](double z) {
         auto made = std::make_unique<Skin>();
         made->sections = {on(line({{{-5, -5, z}}, {{5, -5, z}}})), on(line({{{-5, 5, z}}, {{5, 5, z}}}))};
-        made->options.isLinear = true;
+        made->isLinear = true;
         return install(std::move(made)).surface.value;
     };
     auto turned = std::make_unique<Revolve>();
@@ -245,6 +333,225 @@ TEST_F(SurfaceCommands, TheCurveBetweenTwoSurfacesFollowsBoth) {
     EXPECT_EQ(intersect.onFirst.size(), intersect.onTarget.size());
     lift(flat, 1);
     EXPECT_NEAR(radius(), 2, 0.011);
+}
+
+TEST_F(SurfaceCommands, PointsGiveTheAxis) {
+    auto hull = std::make_unique<Skin>();
+    hull->sections = {on(line({{{-9, 0, 0}}, {{9, 0, 0}}})), on(line({{{-9, 9, 0}}, {{9, 9, 0}}}))};
+    hull->isLinear = true;
+    Dag_node* const side = hull->sections[0]->node();
+    Dag_node* const sheet = install(std::move(hull)).surface;
+    const auto onSheet = [&](double x, double y) {
+        double uv[2];
+        const double place[3] = {x, y, 0};
+        EXPECT_TRUE(zq_cls_pt_srf(DAG_get_zq_surface(sheet), place, uv));
+        return qx::Reference(new qxDMD::Point(new qxDMD::SurfacePoint(DagNodeInstance(sheet), uv[0], uv[1])));
+    };
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(line({{{1, 2, 0}}, {{5, 2, 0}}}))};
+    made->points = {onSheet(0, 0), onSheet(1, 0)};
+    Revolve& revolve = install(std::move(made));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(revolve.surfaces[0]), 1e-6); };
+    EXPECT_NEAR(area(), 2 * M_PI * 2 * 4, 1e-4);
+
+    // Nobody sees the sheet, and yet it has to follow its curve first.
+    DAG_set_disp_invisible(sheet, true);
+    DagTransform lowered = DAG_transform_get(side);
+    lowered.translation[1] = -1;
+    DAG_transform_set(side, lowered);
+    MSG_send_dag_modified(side);
+    MSG_send_update();
+    EXPECT_NEAR(area(), 2 * M_PI * 3 * 4, 1e-4);
+
+    DAG_delete_node(sheet);
+    MSG_send_update();
+    ASSERT_TRUE(revolve.command()->isThere()) << "the points stay where they were";
+    revolve.points[0].value->setBase(new qxDMD::SpacePoint({0, 1, 0}));
+    revolve.points[1].value->setBase(new qxDMD::SpacePoint({1, 1, 0}));
+    MSG_send_update();
+    EXPECT_NEAR(area(), 2 * M_PI * 1 * 4, 1e-4);
+}
+
+TEST_F(SurfaceCommands, FivePointsMakeABulgedBody) {
+    auto made = std::make_unique<Revolve>();
+    for (const qxLinear::Point& place :
+         {qxLinear::Point(5, 0, 0.2), qxLinear::Point(0, 5, 0), qxLinear::Point(-5, 0, -0.2),
+          qxLinear::Point(4.7, 0, -1), qxLinear::Point(4.9, 0, 1)})
+        made->points.emplace_back(qxDMD::SpacePoint::createPoint(place));
+    Revolve& revolve = install(std::move(made));
+    const double radius = (1 + 0.2 * 0.2) / (2 * 0.2);  // of an arc that is 2 high and 0.2 deep
+    const zq_surface& surface = *DAG_get_zq_surface(revolve.surfaces[0]);
+    for (const double share : {0.0, 0.3, 1.0}) {
+        const auto place = at(revolve.surfaces[0], std::lerp(surface.u.start(), surface.u.end(), share), 1);
+        EXPECT_NEAR(std::hypot(std::hypot(place[0], place[1]) - (5 - radius), place[2]), radius, 1e-9);
+    }
+    change(&revolve, &Revolve::direction, 0.);
+    EXPECT_NE(revolve.validate(), 0) << "there is no axis";
+}
+
+TEST_F(SurfaceCommands, AllCurvesOfANodeAreExtruded) {
+    const auto ring = [](double radius) {
+        const double centre[3] = {0, 0, 0}, normal[3] = {0, 0, 1};
+        return zq_bs_cir_CrN(centre, radius, normal);
+    };
+    Dag_node* const letter = add(ring(3));
+    ASSERT_TRUE(DAG_add_zq_spline(letter, ring(1)));
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(letter);
+    made->path = on(line({{{0, 0, 0}}, {{0, 0, 2}}}));
+    made->takesAllCurves = true;
+    made->caps = 2;
+    Extrude& extrude = install(std::move(made));
+    ASSERT_EQ(extrude.otherSurfaces.size(), 1U);
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(extrude.otherSurfaces[0]), 1e-6), 2 * M_PI * 2, 1e-4);
+    EXPECT_FALSE(extrude.frontCap);
+
+    DAG_add_zq_spline(letter, ring(0.5));
+    MSG_send_update();
+    EXPECT_EQ(extrude.otherSurfaces.size(), 2U);
+}
+
+TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
+    Dag_node* const pipe = install(std::move(turned)).surfaces[0];
+    Dag_node* const above = line({{{-1, 9, -2}}, {{1, 9, 3}}});
+    auto thrown = std::make_unique<ProjectNormal>();
+    thrown->curves = {on(above)};
+    thrown->surface = pipe;
+    thrown->isInSpace = true;
+    ProjectNormal& project = install(std::move(thrown));
+    ASSERT_EQ(project.curvesInSpace.size(), 1U);
+    EXPECT_TRUE(project.results.empty());
+    const auto offSurface = [&] {
+        double worst = 0, place[3];
+        const zq_spline* curve = DAG_get_zq_spline(project.curvesInSpace[0]);
+        for (double share = 0; share <= 1; share += 0.01) {
+            zq_eval_bs_0(std::lerp(curve->start(), curve->end(), share), curve, place);
+            worst = std::max(worst, std::abs(std::hypot(place[0], place[1]) - 2));
+        }
+        return worst;
+    };
+    EXPECT_LT(offSurface(), 0.01);
+    change(&project, &ProjectNormal::spans, 6);
+    MSG_send_update();
+    EXPECT_EQ(DAG_get_zq_spline(project.curvesInSpace[0])->spans, 6);
+    EXPECT_LT(offSurface(), 0.01);
+
+    lift(above, 100);
+    EXPECT_NE(project.command()->status, 0);
+    EXPECT_EQ(project.curvesInSpace.size(), 1U) << "the last result stays";
+}
+
+TEST_F(SurfaceCommands, TubesFollowBentPaths) {
+    const auto tube = [&](Dag_node* path, const std::array<double, 3>& normal) {
+        double start[3] = {};
+        zq_eval_bs_0(DAG_get_zq_spline(path)->start(), DAG_get_zq_spline(path), start);
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(add(zq_bs_cir_CrN(start, 1, normal.data())));
+        made->path = on(path);
+        made->tolerance = 1e-3;
+        return install(std::move(made)).surface.value;
+    };
+    const double centre[3] = {0, 0, 0}, up[3] = {0, 0, 1};
+    Dag_node* const ring = add(zq_bs_cir_CrN(centre, 5, up));
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(tube(ring, {0, 1, 0})), 1e-9), 4 * M_PI * M_PI * 5, 1e-6);
+
+    // Up to a corner, and on from there
+    zq_spline* const bent = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 4, 0, ZQ_FORM_OPEN, 1);
+    const double places[7][3] = {{0, 0, 0},    {0, 0, 10},   {5, 0, 20},  {20, 0, 20},
+                                 {20, 10, 20}, {20, 20, 25}, {20, 30, 40}};
+    for (int i = 0; i < 7; ++i) std::copy_n(places[i], 3, bent->cv(i));
+    bent->knots = {0, 0, 0, 1, 1, 1, 2, 2, 2};
+    bent->spans = 4;
+    Dag_node* const path = add(bent);
+    const zq_surface& surface = *DAG_get_zq_surface(tube(path, {0, 0, 1}));
+    double worst = 0, t;
+    for (double u = 0.05; u < 1; u += 0.1)
+        for (double v = 0.001; v < 1; v += 0.003) {
+            const auto place =
+                at(surface, std::lerp(surface.u.start(), surface.u.end(), u), surface.v.end() * v);
+            double onPath[3];
+            zq_cls_pt_bs(DAG_get_zq_spline(path), place.data(), &t);
+            if (std::abs(t - 1) < 1e-9) continue;  // outside of the corner
+            zq_eval_bs_0(t, DAG_get_zq_spline(path), onPath);
+            worst = std::max(
+                worst,
+                std::abs(std::hypot(place[0] - onPath[0], place[1] - onPath[1], place[2] - onPath[2]) - 1));
+        }
+    EXPECT_LT(worst, 0.05);
+}
+
+TEST_F(SurfaceCommands, WhatHasNoAreaIsNoSurface) {
+    const auto statusOf = [](auto made) {
+        using Kind = typename decltype(made)::element_type;
+        MO_Command* command = MO_cmd_add(Kind::kNumber, std::move(made));
+        return MO_cmd_install(command) ? MO_cmd_execute(command) : -1;
+    };
+    auto onAxis = std::make_unique<Revolve>();
+    onAxis->profiles = {on(line({{{0, 0, 1}}, {{0, 0, 5}}}))};
+    EXPECT_NE(statusOf(std::move(onAxis)), 0);
+    for (const ExtrudeForm form : {ExtrudeForm::Flat, ExtrudeForm::Tube}) {
+        auto nowhere = std::make_unique<Extrude>();
+        nowhere->shape = on(circle(1, 0));
+        nowhere->path = on(line({{{0, 0, 1}}, {{0, 0, 1}}}));
+        nowhere->form = form;
+        EXPECT_NE(statusOf(std::move(nowhere)), 0);
+    }
+}
+
+TEST_F(SurfaceCommands, CurvesGoRoundCornersAndOutliveAMiss) {
+    auto sheet = std::make_unique<Skin>();
+    sheet->sections = {on(line({{{-9, -9, 0}}, {{9, -9, 0}}})), on(line({{{-9, 9, 0}}, {{9, 9, 0}}}))};
+    Dag_node* const flat = install(std::move(sheet)).surface;
+    Dag_node* const square = line({{{-3, -3, 9}}, {{3, -3, 8}}, {{3, 3, 2}}, {{-3, 3, -5}}, {{-3, -3, 9}}});
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(square)};
+    thrown->surface = flat;
+    Project& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 1U);
+    const MO_Curve_on_Surface* const curve = project.results[0];
+    EXPECT_NEAR(MO_cos_length(curve), 24, 0.01);
+
+    const auto push = [&](double x) {
+        DagTransform transform = DAG_transform_get(square);
+        transform.translation[0] = x;
+        DAG_transform_set(square, transform);
+        MSG_send_dag_modified(square);
+        MSG_send_update();
+    };
+    push(50);
+    EXPECT_NE(project.command()->status, 0);
+    push(1);
+    EXPECT_EQ(project.command()->status, 0);
+    EXPECT_EQ(project.results[0].value, curve) << "whoever uses it still has it";
+}
+
+TEST_F(SurfaceCommands, WhereTheNearestPlaceLeapsAProjectionIsInTwoParts) {
+    auto turned = std::make_unique<Revolve>();
+    turned->profiles = {on(line({{{2, 0, -5}}, {{2, 0, 5}}}))};
+    auto thrown = std::make_unique<ProjectNormal>();
+    thrown->curves = {on(line({{{-1, 0, -1}}, {{1, 0, 1}}}))};  // through the axis
+    thrown->surface = install(std::move(turned)).surfaces[0].value;
+    const ProjectNormal& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 2U);
+    for (const auto& curve : project.results) EXPECT_NEAR(MO_cos_length(curve), 1, 0.01);
+}
+
+TEST_F(SurfaceCommands, ExtrusionsAboutAPivotStartThereInGroupsToo) {
+    Dag_node* const ring = circle(1, 0);
+    Dag_node* const group = make("group");
+    DAG_prune_node(ring);
+    DAG_insert_below(group, ring);
+    DagTransform aside = DAG_transform_get(group);
+    aside.translation[1] = 10;
+    DAG_transform_set(group, aside);
+    auto made = std::make_unique<Extrude>();
+    made->shape = on(ring);
+    made->path = on(line({{{3, 3, 0}}, {{3, 3, 8}}}));
+    made->form = ExtrudeForm::TubeAbout;
+    const auto place = at(install(std::move(made)).surface, 0, 0);
+    EXPECT_NEAR(std::hypot(place[0] - 3, place[1] - 3), 1, 1e-9);
 }
 
 }  // namespace

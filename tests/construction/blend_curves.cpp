@@ -8,20 +8,27 @@
 #include "../scene/shapes.h"
 #include "application/tolerances.h"
 #include "construction/blend_grounds.h"
+#include "construction/node_history.h"
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
 #include "geometry/surfaces/world_copies.h"
+#include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
+#include "picking/pick_flags.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/item_kinds.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -321,6 +328,106 @@ TEST_F(Blends, EndWhenTheirShapeIsEdited) {
     undo();
     EXPECT_EQ(MO_blend_curve_first(), curve);
     DAG_delete_node(group);  // for good
+    EXPECT_FALSE(MO_blend_curve_first());
+}
+
+/// What is left goes up to (u, v).
+void trim(Dag_node* surface, double u, double v) {
+    const double corners[5][3] = {{0, 0}, {u, 0}, {u, v}, {0, v}, {0, 0}};
+    zq_face* face = zq_face_srf(DAG_get_zq_surface(surface));
+    zq_boundary* outline = zq_bld_bnd(nullptr, nullptr, face, 0);
+    for (int i = 0; i < 4; ++i)
+        zq_bld_te(nullptr, nullptr, outline, nullptr, 0, 0, 0, 0,
+                  zq_crv_line_2pt(corners[i], corners[i + 1], 2), 1e-6);
+    DAG_replace_trims(surface, nullptr);
+    DAG_add_zq_face(surface, face);
+    MSG_send_dag_trim_surface(surface, 1);
+    MSG_send_update();
+}
+
+TEST_F(Blends, StayAtTheEndOfATrimEdge) {
+    Dag_node* const hills = newHills();
+    const double from[] = {2, 0, 0}, to[] = {2, 1, 0};
+    MO_Curve_on_Surface* drawn = DAG_create_curve_on_surface(hills, zq_bs_line_2pt(from, to));
+    const double start = drawn->spline->start(), end = drawn->spline->end();
+    trim(hills, 2, 1);
+    const struct {
+        double placed, afterTrim;
+    } cases[] = {{end, std::lerp(start, end, 0.7)},
+                 {std::lerp(start, end, 0.5), std::lerp(start, end, 0.5)},
+                 {start, start}};
+    for (const auto& c : cases) {
+        trim(hills, 2, 1);
+        MO_Blend_Curve* curve = MO_blend_curve_create();
+        for (const double z : {0, 5}) MO_blend_curve_append(curve, {2, 3, z});
+        auto* const place = new qxDMD::CurveOnSurfacePoint(DagNodeInstance(hills), drawn, c.placed);
+        ASSERT_TRUE(MO_blend_point_attach(curve->points[0].get(), place));
+        MSG_send_update();
+        trim(hills, 2, 0.7);
+        EXPECT_NEAR(place->parameter(), c.afterTrim, 1e-6);
+        EXPECT_LT(jointOf(*curve->points[0]).gap, 1);
+    }
+}
+
+TEST_F(Blends, HaveTheShapeOfAPreset) {
+    MO_Blend_Curve* curve = nullptr;
+    step([&] {
+        curve = MO_blend_curve_create();
+        for (const Point& at : {Point(0, 0, 0), Point(1, 3, 0), Point(8, 0, 0)})
+            MO_blend_curve_append(curve, at);
+    });
+    const auto usual = shapeOf(curve);
+    EXPECT_EQ(MO_blend_curve_shape_preset(curve), 0);
+    EXPECT_FALSE(MO_blend_curve_set_shape_preset(curve, 0) || MO_blend_curve_set_shape_preset(curve, 2));
+    step([&] { EXPECT_TRUE(MO_blend_curve_set_shape_preset(curve, 1)); });
+    EXPECT_EQ(MO_blend_curve_shape_preset(curve), 1);
+    EXPECT_NE(shapeOf(curve), usual);
+    undo();
+    EXPECT_EQ(shapeOf(curve), usual);
+    change(curve, &MO_Blend_Curve::flow, 0.5);
+    EXPECT_EQ(MO_blend_curve_shape_preset(curve), -1);
+}
+
+/// Blend curves and commands are one history to users.
+TEST_F(Blends, AreHistory) {
+    Dag_node* const hills = newHills();
+    MO_Blend_Curve *first = nullptr, *second = nullptr;
+    step([&] {
+        for (MO_Blend_Curve** curve : {&first, &second}) {
+            *curve = MO_blend_curve_create();
+            for (const double x : {0, 5}) MO_blend_curve_append(*curve, {x, 3, 0});
+        }
+        MO_blend_point_attach(first->points[0].get(),
+                              new qxDMD::SurfacePoint(DagNodeInstance(hills), 1, 0.5));
+        MO_blend_point_attach(second->points[0].get(),
+                              new qxDMD::DagCurvePoint(DagNodeInstance(first->node), 0));
+    });
+    Dag_node *const shown = first->node, *const last = second->node;
+    const auto expectMarks = [](const Dag_node* node, bool isInput, bool isResult, bool follows) {
+        MSG_send_pre_refresh();
+        EXPECT_EQ(DAG_get_flag_20000(node), isInput);
+        EXPECT_EQ(DAG_get_flag_10000(node), isResult);
+        EXPECT_EQ(DAG_get_flag_40000(node), follows);
+    };
+    expectMarks(hills, true, false, false);
+    expectMarks(shown, true, true, false);
+    PK_pick_item(ITEM_NODE, hills, VO_getWorld());
+    dag_send_pick_flags_modified();
+    DAG_flush_pick_list_modified();
+    expectMarks(last, false, true, true);
+    PK_clear_picks();
+    expectMarks(last, false, true, false);
+
+    EXPECT_TRUE(mo_history_exists(shown));
+    EXPECT_FALSE(mo_history_exists(hills));
+    step([&] { mo_history_delete(shown); });
+    EXPECT_FALSE(mo_history_exists(shown));
+    EXPECT_TRUE(mo_history_exists(last)) << "it goes on with the curve as it is";
+    expectMarks(hills, false, false, false);
+    expectMarks(shown, true, false, false);
+    undo();
+    expectMarks(shown, true, true, false);
+    step([&] { mo_history_on_node_deleted(shown); });
     EXPECT_FALSE(MO_blend_curve_first());
 }
 

@@ -10,6 +10,7 @@
 #include "construction/points_on_meshes.h"
 #include "construction/points_on_nodes.h"
 #include "construction/points_on_sections.h"
+#include "display/curve_points.h"
 #include "events/events.h"
 #include "geometry/meshes.h"
 #include "geometry/surfaces/parameter_edits.h"
@@ -17,6 +18,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "scene/copies/instances.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
@@ -235,6 +237,37 @@ TEST_F(Points, KnowWhichAppearanceTheyLieOn) {
     move(group, 1);
     EXPECT_EQ(second->position()[2], 7);
     EXPECT_EQ(first->position()[2], 1);
+}
+
+TEST_F(Points, GoWithTheirCurveThroughTheGraph) {
+    Dag_node *low = make("low"), *high = make("high"), *line = DAG_new_spline_node(newSpline());
+    move(high, 4);
+    DAG_insert_below(low, line);
+    const Held point = hold(new DagCurvePoint(DagNodeInstance(line), 1));
+    VO_Displayable* const seen = DISP_add_to_list(DISP_create_curve_point(line, 1));
+    const auto expect = [&](double height) {
+        double place[3] = {};
+        EXPECT_TRUE(seen->position(place) && point->isValid());
+        EXPECT_EQ(place[2], height);
+        EXPECT_EQ(point->position()[2], height);
+    };
+    const auto expectAfter = [&](const std::function<void()>& change, double height) {
+        edit(change);
+        expect(height);
+        undo();
+        expect(0);
+        redo();
+        expect(height);
+        undo();
+    };
+    expectAfter([&] { DAG_insert_below(high, line); }, 4);
+    expectAfter([&] { DAG_insert_below(high, low); }, 4);
+    expectAfter([&] { DAG_instance_node(line, false); }, 0);
+    Dag_node* other = DAG_new_node("other");
+    DAG_insert_instance(low, other);
+    move(other, 7);
+    expectAfter([&] { DAG_delete_node(low); }, 7);
+    DISP_free_all();
 }
 
 /// A square of the plane, `size` long, in so many rows and columns.

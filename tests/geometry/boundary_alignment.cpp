@@ -111,8 +111,13 @@ TEST_F(BoundaryAlignments, JointsCloseInTheWorldAndUndoBringsTheNumbersBack) {
 
             edit([&] {
                 const zq_surface *oldA = DAG_get_zq_surface(a), *oldB = DAG_get_zq_surface(b);
+                const auto corner = [](const Dag_node* node) {
+                    return endv_node(endu_node(zq_corner_node(DAG_get_zq_surface(node))));
+                };
+                const std::pair corners(corner(a), corner(b));
                 const auto result = MS_align_boundary_C0(first, second, option);
                 EXPECT_EQ(result.status, ALIGN_DONE);
+                EXPECT_EQ(std::pair(corner(a), corner(b)), corners) << "sets and clusters stand by them";
                 EXPECT_EQ(result.newVertices[0], DAG_get_zq_surface(a) != oldA);
                 EXPECT_EQ(result.newVertices[1], DAG_get_zq_surface(b) != oldB);
                 EXPECT_TRUE(result.joint.reached) << result.joint.left.gap;

@@ -71,6 +71,7 @@ TEST_F(Sampling, NodesBecomeFlatPieces) {
     DAG_get_zq_spline(curve)->cv(2)[1] = 5;
     DAG_insert_below(VO_getWorld(), curve);
     const auto before = DAG_get_zq_surface(surface)->cvs;
+    const zq_cnode* const last = endt_node(DAG_get_zq_spline(curve));
     double p[3], q[3];
     zq_eval_srf_0(1 / 3., 5 / 3., DAG_get_zq_surface(surface), p);
     edit([&] {
@@ -84,6 +85,7 @@ TEST_F(Sampling, NodesBecomeFlatPieces) {
     zq_eval_srf_0(1 / 3., 5 / 3., flat, q);
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(p[i], q[i], 1e-12);
     EXPECT_EQ(DAG_get_zq_spline(curve)->degree, 1);
+    EXPECT_EQ(endt_node(DAG_get_zq_spline(curve)), last) << "what stands by a vertex stays with it";
     EXPECT_FALSE(MO_node_to_linear_geometry(surface));
     EXPECT_FALSE(MO_node_to_linear_geometry(curve));
     undo();

@@ -40,6 +40,21 @@ TEST(ShapeEdit, AnEndMovesAndTheRestFollowsEvenly) {
                 EXPECT_LT((look(s, end).first - look(before, end).first).length(), 1e-11);
             }
         }
+    // Weights, and ends between control points: one span, too
+    for (const int spans : {1, 7})
+        for (const int degree : {1, 2, 3})
+            for (const bool atEnd : {false, true})
+                for (const bool keepTangent : {false, true}) {
+                    const Spline s = makeSpline({3, 3, true, Loose}, spans), before(zq_bs_copy(s.get()));
+                    const double moved = atEnd ? s->end() : s->start(), still = atEnd ? s->start() : s->end();
+                    ASSERT_TRUE(MC_ShapeEdit(s.get(), degree, atEnd).moveEnd(way, keepTangent));
+                    const At there = look(s, moved), was = look(before, moved);
+                    EXPECT_LT((there.place - was.place - way).length(), 1e-11);
+                    EXPECT_LT((look(s, still).place - look(before, still).place).length(), 1e-11);
+                    if (keepTangent && degree > 1) {
+                        EXPECT_LT((there.first - was.first).length(), 1e-10);
+                    }
+                }
     const Spline ring = makeSpline({3, 3, true, Periodic});
     EXPECT_TRUE(MC_ShapeEdit(ring.get(), 1, true).moveEnd(way));
     EXPECT_EQ(zq_q_bsp(ring.get(), 1e-9, 1e-9), ZQ_FORM_PERIODIC);

@@ -2,16 +2,21 @@
 #include "commands/commands.h"
 
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "construction/points_in_space.h"
+#include "construction/points_on_nodes.h"
 #include "events/events.h"
 #include "files/native/entry.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "vorel/VoTestSuite.h"
 
 namespace {
 
@@ -47,7 +52,7 @@ class StoredHistory : public SceneFiles {
         auto made = std::make_unique<Skin>();
         made->sections = {MoContact(DagNodeInstance(circle(1, 0, "low"))),
                           MoContact(DagNodeInstance(circle(2, 5, "high")))};
-        made->options.subdivisions = 3;
+        made->subdivisions = 3;
         Skin& skin = *made;
         EXPECT_TRUE(MO_cmd_install(MO_cmd_add(Skin::kNumber, std::move(made))));
         EXPECT_EQ(MO_cmd_execute(skin.command()), 0);
@@ -74,7 +79,7 @@ TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
     for (MO_Command* command : MO_commands())
-        EXPECT_EQ(static_cast<Skin&>(*command->object).options.subdivisions, 3);
+        EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }
@@ -141,9 +146,52 @@ TEST_F(StoredHistory, PresetsHoldSettingsAlone) {
     ASSERT_EQ(count(), 1U);
     MO_Command* preset = *MO_commands().begin();
     EXPECT_FALSE(preset->constructors || preset->targets);
-    EXPECT_EQ(static_cast<Skin&>(*preset->object).options.subdivisions, 3);
+    EXPECT_EQ(static_cast<Skin&>(*preset->object).subdivisions, 3);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, PointsComeWithTheirCommand) {
+    const double from[3] = {2, 0, 0}, to[3] = {2, 0, 5};
+    Dag_node* profile = DAG_new_spline_node(zq_bs_line_2pt(from, to), "profile");
+    DAG_insert_beside(VO_getWorld(), profile);
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {MoContact(DagNodeInstance(profile))};
+    made->points = {
+        qx::Reference(new qxDMD::Point(new qxDMD::DagCurvePoint(DagNodeInstance(circle(1, 0, "low"))))),
+        qxDMD::SpacePoint::createPoint({1, 0, 9})};
+    Revolve& revolve = *made;
+    ASSERT_TRUE(MO_cmd_install(MO_cmd_add(Revolve::kNumber, std::move(made))));
+    ASSERT_EQ(MO_cmd_execute(revolve.command()), 0);
+
+    VO_Universe* read = storeAndRead();
+    VO_setUniverse(read);
+    ASSERT_EQ(count(), 1U);
+    const auto area = [] { return zq_area_srf(DAG_get_zq_surface(find("revolve")), 1e-6); };
+    EXPECT_NEAR(area(), 2 * M_PI * 5, 1e-4);
+    DAG_replace_zq_spline(find("low"), zq_bs_line_2pt(qxLinear::Point(-1, 0, 0).data(), to));
+    MSG_send_update();
+    EXPECT_GT(area(), 2 * M_PI * 6);
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, FilesAreTestedAgainstTheirCommands) {
+    newSkin();
+    int checked = 0, failedFiles = 0, failures = 0;
+    const auto test = [&](eTestScope scope) {
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeAllModel(path, true));
+        return VoTestSuite_processFile(path.c_str(), true, scope, checked, failedFiles, failures);
+    };
+    EXPECT_TRUE(test(kAllHistory));
+    DAG_move_surface_cv(find("skin"), 1, 0, std::array<double, 4>{9, 9, 9, 1}.data());
+    EXPECT_FALSE(test(kAllHistory));
+    EXPECT_TRUE(test(kOnlyRailHistory)) << "there are none";
+    EXPECT_EQ(std::tie(checked, failedFiles, failures), std::tuple(3, 1, 1));
+    EXPECT_EQ(VO_getUniverse(), scene);
+    EXPECT_FALSE(VoTestSuite_processFile("nowhere.wire", false, kAllHistory, checked, failedFiles, failures));
+    EXPECT_EQ(checked, 3);
 }
 
 }  // namespace

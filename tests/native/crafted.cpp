@@ -214,7 +214,7 @@ TEST_F(Crafted, FilesThatAreTooLargeForTheMemoryAreRefused) {
         for (int i = 1; i < kObjects; ++i) writeShape(io, {{&objects[i], Beside, &objects[i - 1]}});
         for (int i = 1; i < kObjects; ++i) writeNode(io, &objects[i], DAG_GROUP_EMPTY, nullptr);
     });
-    for (const rlim_t megabytes : {1, 5, 20, 50}) {
+    for (const rlim_t megabytes : {1, 5, 20, 50, 130, 150}) {
         const pid_t child = fork();
         if (child == 0) {
             rlim_t pages = 0;

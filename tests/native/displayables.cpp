@@ -65,6 +65,23 @@ TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     VO_freeUniverse(&read, false);
 }
 
+TEST_F(StoredDisplayables, HaveLookedAtTheSurfacesWhenTheyCome) {
+    const auto side = [](double height) {
+        Dag_node* plate = show(DAG_new_surface_node(newPlate()));
+        DAG_transform_set(plate, {.translation = {0, 0, height}});
+        return MoContact(DagNodeInstance(plate), MO_CmdContact::AtU, 1);
+    };
+    DISP_add_to_list(DISP_create_continuity_check(side(0), side(0.125), {.curvatures = false}));
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    retrieve();
+    const auto checks = DISP_all_continuity_checks();
+    ASSERT_EQ(checks.size(), 2u);
+    EXPECT_FALSE(checks[1]->settings.curvatures);
+    ASSERT_EQ(checks[1]->results().size(), checks[0]->results().size());
+    EXPECT_DOUBLE_EQ(MS_worst_of(checks[1]->results(), &MS_CheckResult::gap)->gap, 0.125);
+}
+
 /// Without layers everything goes to the current one.
 TEST_F(StoredDisplayables, ComeToTheCurrentLayerWhereTheirsStayBehind) {
     DISP_set_layer(onLine(showLine(), 1), layer_table_create_layer(*scene->layers));

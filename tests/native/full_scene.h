@@ -5,7 +5,10 @@
 #include <string>
 
 #include "base/memory.h"
+#include "construction/blend_curves.h"
+#include "construction/points_on_nodes.h"
 #include "construction/trim_records.h"
+#include "display/continuity_checks.h"
 #include "display/curve_points.h"
 #include "display/surface_points.h"
 #include "display/windows.h"
@@ -162,10 +165,24 @@ inline void showLooks(Dag_node* plate, Dag_node* polygons, AR_LightInfo* light) 
 }
 
 /// One of each kind that there is.
-inline void showPoints(Dag_node* plate, Dag_node* line) {
+inline void showDisplayables(Dag_node* plate, Dag_node* line) {
+    Dag_node* piece = DAG_get_trim_face(plate)->selectors[0]->divides->pieces[0].node;
+    DISP_add_to_list(DISP_create_continuity_check(MoContact(DagNodeInstance(plate), MO_CmdContact::AtU, 1),
+                                                  MoContact(DagNodeInstance(piece), MO_CmdContact::AtU, 1)));
     DISP_add_to_list(DISP_create_surface_point(plate, 0.25, 0.75));
     DISP_add_to_list(DISP_create_curve_point(line, 2.5));
     DISP_hide(DISP_add_to_list(DISP_create_cos_point(DAG_get_curves_on_surface(plate), 1.5)));
+}
+
+/// From a curve to a surface.
+inline void showBlend(Dag_node* curve, Dag_node* surface) {
+    MO_Blend_Curve* blend = MO_blend_curve_create();
+    MO_Blend_Curve_Pt* from = MO_blend_curve_append(blend, {0, 0, 2});
+    MO_Blend_Curve_Pt* to = MO_blend_curve_append(blend, {1, 1, 0});
+    MO_blend_point_attach(from, new qxDMD::DagCurvePoint(DagNodeInstance(curve), 1.5));
+    MO_blend_point_attach(to, new qxDMD::SurfacePoint(DagNodeInstance(surface), 0.2, 0.3));
+    MO_blend_point_set_kind(to, MO_Blend_Curve_Pt::OnGround);
+    blend->runNow();
 }
 
 /// Into the current universe.
@@ -190,7 +207,7 @@ inline void showEverything() {
     showShell();
     Dag_node* line = showLine();
     line->layer = first;
-    showPoints(plate, line);
+    showDisplayables(plate, line);
     Dag_node* group = show(DAG_new_node("group"));
     DAG_insert_below(group, DAG_new_node("part"));
     DAG_insert_instance(group, DAG_new_node("copy"));
@@ -233,4 +250,5 @@ inline void showEverything() {
     ST_addItem(chosen, ST_NODE, line, nullptr);
     ST_setExclusive(chosen, true);
     showMotion();
+    showBlend(line, plate);
 }

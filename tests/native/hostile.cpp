@@ -62,8 +62,11 @@ TEST_F(HostileScene, EveryChangedByteIsNoticed) {
     EXPECT_TRUE(VO_lookupShaderName(name.c_str()));
 }
 
+class ChangedBytes : public HostileScene, public testing::WithParamInterface<unsigned char> {};
+INSTANTIATE_TEST_SUITE_P(HostileScene, ChangedBytes, testing::Values(0x01, 0x02, 0xFF));
+
 /// Without a checksum any bytes can come. Nothing may be touched that isn't there, and nothing left behind.
-TEST_F(HostileScene, WhateverComesThereIsAnEnd) {
+TEST_P(ChangedBytes, WhateverComesThereIsAnEnd) {
     hearthPacketFile out;
     ASSERT_TRUE(out.storeAllModel(path, false));
     const std::string whole = load(path);
@@ -71,12 +74,11 @@ TEST_F(HostileScene, WhateverComesThereIsAnEnd) {
     readBytes(whole);
     const qx::LiveMemory before = qx::liveMemory();
     int read = 0, refused = 0;
-    for (size_t at = packets; at < whole.size(); ++at)
-        for (const unsigned char change : {0x01, 0x02, 0xFF}) {
-            std::string damaged = whole;
-            damaged[at] = static_cast<char>(damaged[at] ^ change);
-            (readBytes(damaged) == hpfGood ? read : refused)++;
-        }
+    for (size_t at = packets; at < whole.size(); ++at) {
+        std::string damaged = whole;
+        damaged[at] = static_cast<char>(damaged[at] ^ GetParam());
+        (readBytes(damaged) == hpfGood ? read : refused)++;
+    }
     EXPECT_GT(read, 100);
     EXPECT_GT(refused, 100);
     EXPECT_EQ(qx::liveMemory(), before);

@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/transform.h"
 
 namespace {
@@ -33,6 +34,15 @@ Surface turned(Surface s, double angle) {
 }
 Surface plane(double size = 20) {
     return moved(makePlane(4, size), -size / 2, -size / 2, 0);
+}
+
+/// With four sides of this width, along the z axis.
+Surface squareTube(double width, double from, double to) {
+    const double h = width / 2, up[3] = {0, 0, 1};
+    Spline outline(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+    const double corners[5][3] = {{-h, -h, from}, {h, -h, from}, {h, h, from}, {-h, h, from}, {-h, -h, from}};
+    for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 3, outline->cv(i));
+    return Surface(zq_srf_extr_bs(outline.get(), up, to - from, 0, 1));
 }
 
 std::string listed(const zq_Hsegs& header) {
@@ -106,6 +116,11 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
         {"an edge that stops just above", makePlane(4, 10),
          moved(tilted(makePlane(4, 10), pi / 2), 0, 5, 5e-5), 1, 0, 10},
         {"corner to corner", makePlane(4, 10), moved(makePlane(4, 10), 10, 10, 0), 0, 1, 0},
+        {"a plane across a square tube", plane(), squareTube(2, -4, 4), 1, 0, 8},
+        {"a plane along its edges", turned(tilted(plane(), pi / 2), pi / 4), squareTube(2, -4, 4), 2, 0, 16},
+        {"a square tube through a round one", squareTube(1, -4, 4), tilted(makeTube(2, -4, 4), pi / 2), 2, 0,
+         2 * (2 + 4 * std::asin(0.25) * 2)},
+        {"square tubes that cross", squareTube(1, -4, 4), tilted(squareTube(2, -4, 4), pi / 2), 2, 0, 8},
         {"spheres, across a seam", makeSphere(2), moved(makeSphere(2), 2, 0, 0), 2, 0, 2 * pi * std::sqrt(3)},
     };
     for (const auto& c : cases) {

@@ -272,6 +272,11 @@ const std::vector<Program::Action> Program::edits = {
         const std::unique_ptr<VoBlendPoint> point = anyBlendPoint(p);
         const std::unique_ptr<VoSurface> surface = p.anySurface();
         if (!point || !surface) return;
+        const std::unique_ptr<VoCurveOnSurface> drawn(surface->firstCurveOnSurface());
+        if (drawn && p.below(2)) {
+            point->attachConstraint(drawn.get(), 0.5 * static_cast<double>(p.below(4)));
+            return;
+        }
         std::vector<double> u(std::max(surface->uNumberOfKnots(), 1)),
             v(std::max(surface->vNumberOfKnots(), 1));
         surface->uKnotVector(u.data()), surface->vKnotVector(v.data());
@@ -324,6 +329,7 @@ const std::vector<Program::Action> Program::edits = {
         if (!member) return;
         p.below(4) ? member->addToCluster(cluster.get(), 0.25 * static_cast<double>(p.below(6)))
                    : member->removeFromCluster(cluster.get());
+        if (node) bringUpdates(*node);
     },
 
     // ---- More curves and surfaces

@@ -166,6 +166,8 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
             states.push_back(scene_test::dumpScene());
 
             // Some steps back, and forward again. A step that changed nothing may have left a trace in the history or not.
+            // What depends on others may be built anew then, and what handlers did in answer would be for good.
+            Program* const editing = std::exchange(editor, nullptr);
             size_t at = states.size() - 1;
             for (int back = 0; back < 3 && VoUndo::undo(); ++back) {
                 const std::string now = scene_test::dumpScene();
@@ -177,6 +179,7 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
             while (VoUndo::redo()) {
             }
             ASSERT_EQ(scene_test::dumpScene(), states.back()) << "redo";
+            editor = editing;
         }
         ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
         VoUndo::clear();

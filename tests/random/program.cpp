@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
+#include "scene/symmetry/check.h"
 #include "universe/universe.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
@@ -147,6 +148,7 @@ void Program::check() {
 
     std::set<const Dag_node*> there, seen;
     collect(VO_getWorld(), there);
+    for (const Dag_node* node : there) EXPECT_EQ(MO_symm_check_node(node), 0) << "half a reflection";
     there.erase(VO_getWorld());
     std::vector<std::unique_ptr<VoDagNode>> found;
     walk(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), found);

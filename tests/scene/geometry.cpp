@@ -2,6 +2,7 @@
 
 #include "../answered.h"
 #include "application/redraw.h"
+#include "application/undo.h"
 #include "base/undo.h"
 #include "events/events.h"
 #include "scene.h"
@@ -109,6 +110,45 @@ TEST_F(Geometry, LikeReplacesLikeInPlace) {
         EXPECT_EQ(heightOf(DAG_get_zq_spline(node)), 5);
     }
     MSG_disconnect_dag_replace_geometry_pre(noteRange);
+}
+
+/// Programs change the old geometry when they hear that other comes.
+TEST_F(Geometry, UndoTakesBackWhatListenersDidBefore) {
+    Dag_node* node = show(DAG_new_surface_node(newSurface(2)));
+    const auto lift = [](int, Dag_node* surface, int) {
+        static constinit bool isLifting = false;
+        if (VO_undo_is_active() || std::exchange(isLifting, true)) return;
+        const double position[] = {0, 0, 7, 1};
+        DAG_move_surface_cv(surface, 0, 0, position);
+        isLifting = false;
+    };
+    const std::vector<double> before = DAG_get_zq_surface(node)->cvs;
+    MSG_connect_dag_replace_geometry_pre(lift);
+    edit([&] { DAG_replace_zq_surface(node, newSurface(3)); });
+    MSG_disconnect_dag_replace_geometry_pre(lift);
+    const std::vector<double> after = DAG_get_zq_surface(node)->cvs;
+    for (int i = 0; i < 2; ++i) {
+        undo();
+        EXPECT_EQ(DAG_get_zq_surface(node)->cvs, before);
+        redo();
+        EXPECT_EQ(DAG_get_zq_surface(node)->cvs, after);
+    }
+}
+
+TEST_F(Geometry, ListenersAreToldOfWhatOneBeforeThemDeleted) {
+    static std::string told;
+    Dag_node* node = show(DAG_new_surface_node(newSurface()));
+    const auto remove = [](int, Dag_node* node) { DAG_delete_node(node); };
+    const auto look = [](int, Dag_node*) { told += "looked "; };
+    const auto note = [](int, Dag_node*) { told += "freed "; };
+    MSG_connect_dag_modified_geometry(remove);
+    MSG_connect_dag_modified_geometry(look);
+    MSG_connect_dag_destroyed(note);
+    MSG_send_dag_modified_geometry(node);
+    MSG_disconnect_dag_modified_geometry(remove);
+    MSG_disconnect_dag_modified_geometry(look);
+    MSG_disconnect_dag_destroyed(note);
+    EXPECT_EQ(told, "looked freed ");
 }
 
 TEST_F(Geometry, DescribedCurvesAreNeverReplacedInPlace) {

@@ -1,7 +1,7 @@
 // Shaders made of others, what plug-ins keep with them, and what is left of them when one goes.
 #include "shading/combined_shaders.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <random>
 #include <set>
@@ -10,6 +10,7 @@
 #include "../scene/shapes.h"
 #include "base/undo.h"
 #include "events/events.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/look/render_info.h"
@@ -17,6 +18,7 @@
 #include "shading/assignment.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
+#include "shading/usage.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -45,7 +47,8 @@ class CombinedShaders : public Scene {
     std::string worn() const { return names(DAG_get_render_info(node, true)->shaders); }
     static std::string positions(const AR_SwitchShaderInfo* switched) {
         std::string all;
-        for (const AR_ShaderSlot* slot : switched->positions) all += slot->shader()->name;
+        for (const int32_t number : switched->members.positions())
+            all += std::next(switched->members.begin(), number)->shader()->name;
         return all;
     }
     AR_LayeredShaderInfo* layered() {
@@ -147,12 +150,12 @@ TEST_F(CombinedShaders, EveryShaderThatIsWornIsInTheList) {
         std::set<const AR_ShaderInfo*> filed;
         for (TiteratorShaderList each(false); each.notAtEnd(); each.next())
             if (each.shader()) filed.insert(each.shader());
-        const auto check = [&](const std::list<AR_ShaderSlot>& slots) {
+        const auto check = [&](const auto& slots) {
             for (const AR_ShaderSlot& slot : slots) ASSERT_TRUE(filed.contains(slot.shader())) << step;
         };
         check(layers->members);
         check(choice->members);
-        ASSERT_EQ(choice->members.size(), choice->positions.size());
+        ASSERT_EQ(choice->members.size(), choice->members.positions().size());
         for (Dag_node* each : nodes) {
             if (DAG_test_state(each, DAG_STATE_DELETED)) continue;
             check(DAG_get_render_info(each, true)->shaders);
@@ -175,6 +178,76 @@ TEST_F(CombinedShaders, SwitchingMovesAMemberToTheEnd) {
     EXPECT_EQ(positions(copy.get()), "CAB");
     EXPECT_EQ(Ir_switchshader_get_next_shader(copy.get(), shaders[1]), shaders[0]);
     EXPECT_FALSE(Ir_switchshader_get_next_shader(copy.get(), shaders[2]));
+}
+
+/// Beside two plain lists to which the same is done.
+TEST_F(CombinedShaders, PositionsOutliveWhateverMoves) {
+    std::mt19937 random(4);
+    std::vector<AR_ShaderInfo*> all, order, places;
+    for (int i = 0; i < 8; ++i) {
+        all.push_back(Ir_new_shader(nullptr));
+        all.back()->name = std::string(1, static_cast<char>('a' + i));
+        Ir_new_shader_entry(all.back());
+    }
+    auto* choice = new AR_SwitchShaderInfo;
+    Ir_new_shader_entry(choice);
+    for (int step = 0; step < 2000; ++step) {
+        AR_ShaderInfo* shader = all[random() % all.size()];
+        const auto at = std::ranges::find(order, shader);
+        const bool isMember = at != order.end();
+        switch (random() % 5) {
+            case 0:
+                EXPECT_EQ(Ir_add_shader_to_switchshader(choice, shader), !isMember);
+                if (!isMember) order.push_back(shader), places.push_back(shader);
+                break;
+            case 1:
+                EXPECT_EQ(Ir_switch_remove_member(choice, shader), isMember);
+                std::erase(order, shader), std::erase(places, shader);
+                break;
+            case 2:
+                Ir_switchshader_activate_shader_by_info_without_reorder(choice, shader);
+                if (isMember) std::rotate(at, at + 1, order.end());
+                break;
+            default: {
+                Ir_switchshader_activate_shader_by_info(choice, shader);
+                if (!isMember) break;
+                std::vector<ptrdiff_t> kept;
+                for (AR_ShaderInfo* each : order)
+                    kept.push_back(std::ranges::find(places, each) - places.begin());
+                std::rotate(at, at + 1, order.end());
+                for (size_t i = 0; i < order.size(); ++i) places[kept[i]] = order[i];
+            }
+        }
+        std::string wanted;
+        for (const AR_ShaderInfo* each : places) wanted += each->name;
+        ASSERT_EQ(positions(choice), wanted) << step;
+        ASSERT_TRUE(std::ranges::equal(choice->members, order, {}, &AR_ShaderSlot::shader)) << step;
+    }
+}
+
+TEST_F(CombinedShaders, WhatIsUsedIsFoundForManyAtOnce) {
+    AR_LayeredShaderInfo* layers = layered();
+    AR_SwitchShaderInfo* choice = switched();
+    AR_ShaderInfo *worn = Ir_new_shader(nullptr), *needed = Ir_new_shader(nullptr),
+                  *spare = Ir_new_shader(nullptr);
+    for (AR_ShaderInfo* each : {worn, needed, spare}) Ir_new_shader_entry(each);
+    worn->plugins.obtain("uses").connect(&needed->plugins.obtain("shade"));
+    Dag_node* other = DAG_new_surface_node(newSurface());
+    DAG_insert_below(VO_getWorld(), other);
+    Ir_assign_switch_shader(node, choice);
+    Ir_assign_shader_to_node(other, worn);
+
+    std::vector<IR_ShaderEntry*> all, singly;
+    for (TiteratorShaderList each(false); each.notAtEnd(); each.next()) all.push_back(each.current());
+    std::ranges::copy_if(all, std::back_inserter(singly), Ir_shader_entry_is_used);
+    std::vector<IR_ShaderEntry*> unused = all;
+    EXPECT_EQ(Ir_partition_used_entries(unused), singly);
+    EXPECT_EQ(singly.size(), 6U) << "the three, what shows one of them, and two that need each other";
+    EXPECT_TRUE(std::ranges::count(unused, layers->entry) && std::ranges::count(unused, spare->entry));
+
+    PK_pick_item(ITEM_NODE, node, nullptr);
+    EXPECT_THAT(Ir_collect_entries_on_picked_objects(all),
+                testing::UnorderedElementsAre(shaders[2]->entry, choice->entry));
 }
 
 TEST_F(CombinedShaders, PluginsConnectShaders) {

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <set>
 
 #include "../scene/scene.h"
@@ -126,6 +127,37 @@ TEST_F(Lights, ShineOnLinkedObjects) {
     EXPECT_TRUE(two->lights.empty());
     ASSERT_EQ(copy->lights.size(), 1U);
     EXPECT_EQ(copy->lights[0].light, b);
+}
+
+/// Whatever is linked and unlinked, both ends know the same, and where they stand at each other.
+TEST_F(Lights, KnowWhatTheyAreLinkedTo) {
+    std::mt19937 random(2);
+    std::vector<AR_LightInfo*> lights;
+    std::vector<std::unique_ptr<AR_ObjectInfo>> objects;
+    for (int i = 0; i < 12; ++i) lights.push_back(make_light(AR_LightType::Point, 0, 0, 0));
+    for (int i = 0; i < 5; ++i) objects.emplace_back(IR_newRenderInfo(nullptr));
+    std::set<std::pair<const AR_ObjectInfo*, const AR_LightInfo*>> linked;
+    for (int step = 0; step < 2000; ++step) {
+        AR_LightInfo* light = lights[random() % lights.size()];
+        AR_ObjectInfo* object = objects[random() % objects.size()].get();
+        if (random() % 2) {
+            IR_link_object_light(object, light);
+            linked.emplace(object, light);
+        } else {
+            IR_unlink_object_light(object, light);
+            linked.erase({object, light});
+        }
+        size_t count = 0;
+        for (const auto& each : objects)
+            for (const AR_LightLink& link : each->lights) {
+                ASSERT_TRUE(linked.contains({each.get(), link.light})) << step;
+                const AR_ObjectLink& back = link.light->look->objects.at(link.place);
+                ASSERT_TRUE(back.object == each.get() && &each->lights.at(back.place) == &link) << step;
+                ASSERT_EQ(IR_find_light_link(each.get(), link.light), &link);
+                ++count;
+            }
+        ASSERT_EQ(count, linked.size());
+    }
 }
 
 TEST_F(Lights, ShowWhatMattersForTheirKind) {

@@ -81,7 +81,7 @@ TEST_F(MergedShaders, OnlyWhatIsWorthItComes) {
     DAG_insert_beside(VO_getWorld(), DAG_new_node("wheel"));
     AR_ShaderInfo* steel = makeShader("steel", 7);
     Ir_map_texture(steel->entry, "color", Ir_CreateTexture("file"));
-    auto& images = steel->color.texture->data.as<AR_FileTexture>()->objectImages;
+    auto& images = steel->color.texture->data.as<AR_FileTexture>()->objectImages.list();
     images = {{"wheel", "tyre.tif"}, {"door", "door.tif"}};
     auto* switched = new AR_SwitchShaderInfo;
     switched->uuid = standing->uuid;

@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
+#include "base/join.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 
 using namespace nurbs;
 
@@ -180,18 +184,18 @@ int zq_bs_merge(zq_spline* a, zq_spline** b) {
 
 int zq_crv_bs_merge(double t, zq_curve* curve) {
     if (!curve || !curve->first) return -1;
-    zq_spline* piece = curve->first;
-    while (piece->next != curve->first) {
+    bool isSound = true;
+    zq_for_ring(curve->first, [&](const zq_spline* piece) { isSound &= nurbs::isSound(piece); });
+    if (!isSound) return -1;
+    std::vector<zq_spline*> pieces;
+    zq_empty_ring(curve->first, [&](zq_spline* piece) { pieces.push_back(piece); });
+    pieces = joinNeighbours(std::span(pieces), [](zq_spline* piece, zq_spline* next) {
         double end[5], start[5];
-        zq_spline* next = piece->next;
-        double gap = 0;
-        if (zq_set_pt_soe_bs(piece, 1, end) != 0 || zq_set_pt_soe_bs(next, 0, start) != 0) return -1;
-        for (int c = 0; c < curve->dim; ++c) gap += (end[c] - start[c]) * (end[c] - start[c]);
-        if (gap > ZQ_tol_dist2 || zq_bs_merge(piece, &next) != 0)
-            piece = next;
-        else
-            --curve->pieces;
-    }
+        return zq_set_pt_soe_bs(piece, 1, end) == 0 && zq_set_pt_soe_bs(next, 0, start) == 0 &&
+               zq_v_dist2(end, start, piece->dim) <= ZQ_tol_dist2 && zq_bs_merge(piece, &next) == 0;
+    });
+    for (zq_spline* piece : pieces) zq_join_ring(curve->first, piece);
+    curve->pieces = static_cast<int>(pieces.size());
     zq_set_form_crv_invalid(curve);
     zq_boxdel(curve);
     return zq_crv_re_par(t, curve);

@@ -5,6 +5,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/node_store.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
@@ -164,8 +165,7 @@ int zq_bs_rem_kn_red(zq_spline* spline, double tolerance) {
     if (gone.empty()) return 1;
     bound.leave(p);
     setPolygon(*spline, std::move(p));
-    if (spline->nodes)
-        for (const int point : gone) pointsRemoved(*spline, point, 1);
+    pointsRemoved(*spline, gone);
     return 1;
 }
 

@@ -87,24 +87,18 @@ bool agree(const zq_spline& a, double endA, Side sideA, const zq_spline& b, doub
     return product >= cosine;
 }
 
-/// Every knot line that may carry an edge: does the normal turn there?
-bool isSmoothAcross(const zq_surface& s, bool acrossV) {
-    const zq_surface::Direction &across = acrossV ? s.v : s.u, &along = acrossV ? s.u : s.v;
-    for (int i = across.degree; i < across.degree - 1 + across.spans; ++i) {
-        const double t = across.knots[i];
-        if (across.degree > 1 && (t != across.knots[i - across.degree + 1])) continue;
-        const int samples = 2 * along.spans + along.degree;
-        for (int k = 0; k <= samples; ++k) {
-            const double a = along.start() + (along.end() - along.start()) * k / samples;
-            const double u = acrossV ? a : t, v = acrossV ? t : a;
-            double before[3], after[3];
-            if (zq_eval2_normal(u, v, &s, acrossV ? ZQ_BEFORE_V : ZQ_BEFORE_U, before) != 0) continue;
-            if (zq_eval2_normal(u, v, &s, ZQ_AFTER, after) != 0) continue;
-            if (before[0] * after[0] + before[1] * after[1] + before[2] * after[2] < ZQ_tol_parall)
-                return false;
-        }
+bool hasEdgeAt(const zq_surface& s, bool acrossV, double t) {
+    const zq_surface::Direction& along = acrossV ? s.u : s.v;
+    const int samples = 2 * along.spans + along.degree;
+    for (int k = 0; k <= samples; ++k) {
+        const double a = along.start() + (along.end() - along.start()) * k / samples;
+        const double u = acrossV ? a : t, v = acrossV ? t : a;
+        double before[3], after[3];
+        if (zq_eval2_normal(u, v, &s, acrossV ? ZQ_BEFORE_V : ZQ_BEFORE_U, before) != 0) continue;
+        if (zq_eval2_normal(u, v, &s, ZQ_AFTER, after) != 0) continue;
+        if (before[0] * after[0] + before[1] * after[1] + before[2] * after[2] < ZQ_tol_parall) return true;
     }
-    return true;
+    return false;
 }
 
 // Comparison
@@ -219,6 +213,17 @@ std::vector<double> nurbs::kinks(const zq_spline* spline, double cosine) {
     return found;
 }
 
+std::vector<double> nurbs::creases(const zq_surface& s, bool v) {
+    std::vector<double> found;
+    const zq_surface::Direction& across = v ? s.v : s.u;
+    for (int i = across.degree; i < across.degree - 1 + across.spans; ++i) {
+        const double t = across.knots[i];
+        const bool mayHaveEdge = across.degree == 1 || t == across.knots[i - across.degree + 1];
+        if (mayHaveEdge && hasEdgeAt(s, v, t)) found.push_back(t);
+    }
+    return found;
+}
+
 int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine) {
     if (!isSound(spline)) return 0;
     if (spline->form != ZQ_FORM_PERIODIC && zq_q_bs_endknot(t, spline)) return 1;
@@ -253,7 +258,7 @@ int zq_q_G1(const zq_ob* object) {
         }
         case ZqKind::Surface: {
             const auto& s = *static_cast<const zq_surface*>(object);
-            return zq_check(&s) == 0 && isSmoothAcross(s, false) && isSmoothAcross(s, true);
+            return zq_check(&s) == 0 && nurbs::creases(s, false).empty() && nurbs::creases(s, true).empty();
         }
         case ZqKind::Face:
             return zq_q_G1(static_cast<const zq_face*>(object)->surface);

@@ -13,6 +13,8 @@ int zq_q_node_G1(const zq_cnode* node, double cosine);
 namespace nurbs {
 /// All inner knots of a spline where it turns by more.
 std::vector<double> kinks(const zq_spline* spline, double cosine);
+/// All inner knots in u, or v, along which a surface has an edge somewhere: its normal turns by more than `ZQ_tol_parall` allows.
+std::vector<double> creases(const zq_surface& surface, bool v);
 }  // namespace nurbs
 /// The same for every knot and joint of a spline, a curve, a surface or a face's surface, with `ZQ_tol_parall`.
 int zq_q_G1(const zq_ob* object);

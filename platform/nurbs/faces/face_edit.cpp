@@ -10,6 +10,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/faces/seams.h"
+#include "nurbs/faces/stitch.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -28,6 +29,7 @@ void forEdges(zq_face* face, Visit visit) {
 
 /// The faces of the ring that lie on this face's surface.
 std::vector<zq_face*> facesOnSurface(zq_face* face) {
+    if (face->surface && face->surface->shares == 1) return {face};
     std::vector<zq_face*> faces;
     zq_for_ring(face, [&](zq_face* other) {
         if (other->surface == face->surface) faces.push_back(other);
@@ -173,6 +175,55 @@ int ZQI_update3dBoundaries(zq_face* faces) {
 }
 int ZQI_updateNull3dBoundaries(zq_face* faces) {
     return drawSpaceCurves(faces, false);
+}
+
+namespace {
+
+bool staysInPlace(const zq_tedge* edge, double tolerance) {
+    const TrimCurve curve(edge);
+    double uv[2], first[3], p[3];
+    if (!curve || !curve.at(curve.start(), uv, first)) return false;
+    for (const double f : {0.25, 0.5, 0.75, 1.0})
+        if (!curve.at(std::lerp(curve.start(), curve.end(), f), uv, p) || zq_v_dist(p, first, 3) > tolerance)
+            return false;
+    return true;
+}
+
+/// False, and no change, where the edge would leave its course in space.
+bool leadTo(zq_tedge* edge, bool last, const double* uv, double tolerance) {
+    ZqOwned<zq_curve> moved(zq_copy(edge->pedge));
+    moveEnd(moved.get(), last, uv);
+    const TrimCurve before(edge), after(moved.get(), edge->boundary->face->surface);
+    for (const double f : {0.0, 0.25, 0.5, 0.75, 1.0}) {
+        const double t = std::lerp(before.start(), before.end(), f);
+        double at[2], p[3], q[3];
+        if (!before.at(t, at, p) || !after.at(t, at, q) || zq_v_dist(p, q, 3) > tolerance) return false;
+    }
+    zq_db_crv(&edge->pedge);
+    edge->pedge = moved.release();
+    zq_db_crv(&edge->edge);
+    return true;
+}
+
+}  // namespace
+
+void nurbs::closeTinyEdges(zq_face* face, double tolerance) {
+    std::vector<zq_tedge*> tiny;
+    forEdges(face, [&](zq_tedge* edge) {
+        const zq_tedge *before = edge->prev, *behind = edge->next;
+        if (edge->twin || !before->twin || !behind->twin || before->twin == behind) return;
+        if (!zq_q_te_sing(edge) && staysInPlace(edge, tolerance)) tiny.push_back(edge);
+    });
+    for (zq_tedge* edge : tiny) {
+        double from[2], to[2];
+        if (!endOf(edge->pedge, false, from) || !endOf(edge->pedge, true, to)) continue;
+        const double middle[2] = {0.5 * (from[0] + to[0]), 0.5 * (from[1] + to[1])};
+        if (!leadTo(edge->prev, true, middle, tolerance)) continue;
+        if (leadTo(edge->next, false, middle, tolerance))
+            delete edge;
+        else
+            leadTo(edge->prev, true, from, tolerance);
+    }
 }
 
 int qxZQ::zqCleanupFace(zq_face* face) {

@@ -31,6 +31,7 @@ struct Box {
     void include(const double* p) {
         for (int c = 0; c < 2; ++c) min[c] = std::min(min[c], p[c]), max[c] = std::max(max[c], p[c]);
     }
+    void include(const Box& other) { include(other.min), include(other.max); }
 };
 
 void addSpans(const zq_tedge* edge, std::vector<SpanRef>& spans) {
@@ -152,15 +153,19 @@ void cross(const double (*bezier)[3], int degree, const double* p, const double*
 
 constexpr int kMaxHalvings = 50;
 
+Box hullOf(const SpanRef& s) {
+    Box hull;
+    for (int i = 0; i <= s.curve.degree; ++i) {
+        const double *cv = s.cv(i), w = s.rational() ? 1 / cv[s.curve.dim] : 1, q[2] = {cv[0] * w, cv[1] * w};
+        hull.include(q);
+    }
+    return hull;
+}
+
 Crossings crossingsOf(const std::vector<SpanRef>& spans, const double* p, double tolerance) {
     Crossings found;
     for (const SpanRef& s : spans) {
-        Box hull;
-        for (int i = 0; i <= s.curve.degree; ++i) {
-            const double *cv = s.cv(i), w = s.rational() ? 1 / cv[s.curve.dim] : 1,
-                         q[2] = {cv[0] * w, cv[1] * w};
-            hull.include(q);
-        }
+        const Box hull = hullOf(s);
         if (p[1] < hull.min[1] - tolerance || p[1] > hull.max[1] + tolerance ||
             p[0] > hull.max[0] + tolerance)
             continue;
@@ -315,11 +320,31 @@ std::vector<bool> holesAmong(const FaceLoops& loops) {
     const size_t n = loops.all().size();
     std::vector<bool> holes(n);
     if (n < 2) return holes;
-    std::vector<std::vector<SpanRef>> spans(n);
-    for (size_t i = 0; i < n; ++i) addSpans(loops.all()[i], spans[i]);
+    struct Loop {
+        std::vector<SpanRef> spans;
+        Box hull;
+        size_t place;
+    };
+    std::vector<Loop> all(n);
     for (size_t i = 0; i < n; ++i) {
-        for (size_t k = 0; k < n; ++k)
-            if (k != i && liesWithin(spans[i], spans[k])) holes[i] = !holes[i];
+        all[i].place = i;
+        addSpans(loops.all()[i], all[i].spans);
+        for (const SpanRef& span : all[i].spans) all[i].hull.include(hullOf(span));
+    }
+    // Only loops whose hulls meet can lie in each other.
+    std::ranges::sort(all, {}, [](const Loop& loop) { return loop.hull.min[1]; });
+    const auto look = [&](const Loop& loop, const Loop& other) {
+        if (liesWithin(loop.spans, other.spans)) holes[loop.place] = !holes[loop.place];
+    };
+    std::vector<const Loop*> open;
+    for (const Loop& loop : all) {
+        std::erase_if(open, [&](const Loop* other) { return other->hull.max[1] < loop.hull.min[1]; });
+        for (const Loop* other : open) {
+            if (other->hull.max[0] < loop.hull.min[0] || other->hull.min[0] > loop.hull.max[0]) continue;
+            look(loop, *other);
+            look(*other, loop);
+        }
+        open.push_back(&loop);
     }
     return holes;
 }

@@ -16,17 +16,23 @@ struct Neighbour {
 };
 using Neighbours = std::vector<std::vector<Neighbour>>;
 
-/// Only faces whose boxes are close along x meet at all.
+/// Only faces whose boxes are close along the longest way through all of them meet at all.
 Neighbours joinAll(const std::vector<zq_face*>& faces, double tolerance, int checkpoints) {
     std::vector<size_t> order(faces.size());
     std::iota(order.begin(), order.end(), size_t{0});
     std::erase_if(order, [&](size_t i) { return !zq_box(faces[i]); });
-    std::ranges::sort(order, {}, [&](size_t i) { return zq_box(faces[i])->min[0]; });
+    zq_mmbox all;
+    zq_set_box_init(&all, 3);
+    for (const size_t i : order) zq_box_box_join(&all, zq_box(faces[i]), &all, 3);
+    int axis = 0;
+    for (const int c : {1, 2})
+        if (all.max[c] - all.min[c] > all.max[axis] - all.min[axis]) axis = c;
+    std::ranges::sort(order, {}, [&](size_t i) { return zq_box(faces[i])->min[axis]; });
     Neighbours neighbours(faces.size());
     std::vector<size_t> open;
     for (const size_t i : order) {
-        const double start = zq_box(faces[i])->min[0] - tolerance;
-        std::erase_if(open, [&](size_t j) { return zq_box(faces[j])->max[0] < start; });
+        const double start = zq_box(faces[i])->min[axis] - tolerance;
+        std::erase_if(open, [&](size_t j) { return zq_box(faces[j])->max[axis] < start; });
         for (const size_t j : open) {
             int sameSide = 0;
             if (joinFaces(faces[i], faces[j], tolerance, checkpoints, sameSide) == 0) continue;
@@ -55,6 +61,7 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
         zq_face_join_seams(face, tolerance, checkpoints);
     }
     const Neighbours neighbours = joinAll(faces, tolerance, checkpoints);
+    for (zq_face* face : faces) closeTinyEdges(face, tolerance);
 
     std::vector<ZqOwned<zq_shell>> shells;
     std::vector<bool> isDone(faces.size(), false);

@@ -12,6 +12,9 @@ namespace nurbs {
 std::vector<ZqOwned<zq_shell>> stitched(const std::vector<zq_face*>& faces, double tolerance,
                                         int checkpoints);
 
+/// Edges that never leave the place where they start and have no neighbour, between two that have one, go: those meet there.
+void closeTinyEdges(zq_face* face, double tolerance);
+
 /// Joins the edges of two faces, and answers how many. For each whose normals lie on one side `sameSide` grows, for others it falls.
 int joinFaces(zq_face* a, zq_face* b, double tolerance, int checkpoints, int& sameSide);
 

@@ -158,7 +158,7 @@ class FunctionSearch final : public SpanSearch {
         return worst;
     }
     /// Between the places that are looked at the error may be a little larger.
-    static constexpr double kUnseen = 1.08;
+    static constexpr double kUnseen = 1.12;
 
     bool valueAt(double t, double* out) const {
         return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });

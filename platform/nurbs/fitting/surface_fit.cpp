@@ -310,6 +310,7 @@ Direction nurbs::spacedEvenly(const Direction& d, EvenSpans even) {
 
 zq_surface* nurbs::rebuilt(const zq_surface& surface, EvenSpans u, EvenSpans v, double* deviation) {
     if (!isSound(&surface) || surface.dim != 3) return nullptr;
+    if ((u.spans > 0 && u.degree > kMaxDegree) || (v.spans > 0 && v.degree > kMaxDegree)) return nullptr;
     const Direction alongU = spacedEvenly(surface.u, u), alongV = spacedEvenly(surface.v, v);
     const ZqOwned<zq_surface> like(
         zq_bld_srf(3, alongU.degree, alongV.degree, alongU.spans, alongV.spans, 0, alongU.form, alongV.form));

@@ -96,12 +96,14 @@ std::vector<Stretch> Findings::result() {
     }
 
     const size_t first = found.size();
-    for (const Stretch& place : m_places) {
-        // The same place was found next to this one, or at the start of a closed curve.
+    for (size_t k = 0; k < m_places.size(); ++k) {
+        const Stretch& place = m_places[k];
+        // The same place was found next to this one, or, for the last ones, at the start of a closed curve.
         const size_t count = found.size();
+        const bool isLast = k + kNeighbours >= m_places.size();
         bool isKnown = false;
         for (size_t i = first; i < count && !isKnown; ++i) {
-            if (i >= first + kNeighbours && i + kNeighbours < count) i = count - kNeighbours;
+            if (i >= first + (isLast ? kNeighbours : 0) && i + kNeighbours < count) i = count - kNeighbours;
             isKnown = keepsTogether(found[i].from, place.from);
             if (isKnown && place.distance < found[i].distance) found[i] = place;
         }

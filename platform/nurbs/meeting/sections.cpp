@@ -1,12 +1,15 @@
 #include "nurbs/meeting/sections.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/fitting/hermite.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
+#include "nurbs/meeting/smooth_parts.h"
 #include "nurbs/meeting/surface_pair.h"
 #include "nurbs/meeting/surface_seeds.h"
 #include "nurbs/numbers/vectors.h"
@@ -200,29 +203,82 @@ std::unique_ptr<zq_Hsegs> zq_bld_ssxh(const zq_surface* a, const zq_surface* b, 
     return header;
 }
 
+namespace {
+
+int meetWithin(zq_Hsegs& header) {
+    zq_db_Hsegs_contents(&header);
+    const int status = Sections(header).run();
+    if (status != ZQ_SECTION_DONE) return status;
+    const SurfacePair pair(*header.surface1, *header.surface2, header.tolerance);
+    const Ridge ridge(pair);
+    for (zq_xseg& segment : header.segments)
+        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
+            return ZQ_SECTION_UNFINISHED;
+    return ZQ_SECTION_DONE;
+}
+
+/// A branch that only just dips into a surface can get lost between its edge and the tolerance. With a finer one it doesn't.
+int meetSmooth(zq_Hsegs& header) {
+    const double tolerance = header.tolerance;
+    int status = meetWithin(header);
+    for (const double finer : {0.1, 0.01}) {
+        if (status != ZQ_SECTION_UNFINISHED) break;
+        header.tolerance = finer * tolerance;
+        status = meetWithin(header);
+    }
+    header.tolerance = tolerance;
+    return status;
+}
+
+bool areApart(const zq_surface* a, const zq_surface* b, double tolerance) {
+    const zq_mmbox *boxA = zq_box(a), *boxB = zq_box(b);
+    for (int i = 0; i < 3; ++i)
+        if (boxA->min[i] > boxB->max[i] + tolerance || boxB->min[i] > boxA->max[i] + tolerance) return true;
+    return false;
+}
+
+int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second) {
+    const auto partsOf = [](const zq_surface* surface, const SmoothParts& parts) {
+        std::vector<const zq_surface*> all;
+        for (const auto& part : parts.parts) all.push_back(part.get());
+        if (parts.isWhole()) all.push_back(surface);
+        return all;
+    };
+    const auto others = partsOf(header.surface2, second);
+    for (const zq_surface* a : partsOf(header.surface1, first))
+        for (const zq_surface* b : others) {
+            if (areApart(a, b, header.tolerance)) continue;
+            const auto found = zq_bld_ssxh(a, b, header.tolerance);
+            if (const int status = meetSmooth(*found); status != ZQ_SECTION_DONE) return status;
+            std::move(found->segments.begin(), found->segments.end(), std::back_inserter(header.segments));
+            header.touches.insert(header.touches.end(), found->touches.begin(), found->touches.end());
+        }
+    joinOverEdges(header, first, second);
+    return ZQ_SECTION_DONE;
+}
+
+}  // namespace
+
 int zq_x_srf_srf_eps(zq_Hsegs* header) {
     if (!isUsable(header)) return ZQ_SECTION_BAD_INPUT;
     zq_db_Hsegs_contents(header);
-    const int status = Sections(*header).run();
-    return status == ZQ_SECTION_DONE ? zq_xss_3cvs(header) : status;
+    const SmoothParts first(*header->surface1), second(*header->surface2);
+    if (first.isWhole() && second.isWhole()) return meetSmooth(*header);
+    return meetPartByPart(*header, first, second);
 }
 
 std::unique_ptr<zq_Hsegs> zq_bld_xss_Hsegs(const zq_surface* a, const zq_surface* b, double tolerance,
                                            int* error) {
     auto header = zq_bld_ssxh(a, b, tolerance);
-    const int status = isUsable(header.get()) ? Sections(*header).run() : ZQ_SECTION_BAD_INPUT;
+    const int status = zq_x_srf_srf_eps(header.get());
     if (error) *error = status;
     return header;
 }
 
 int zq_xss_3cvs(zq_Hsegs* header) {
     if (!isUsable(header)) return ZQ_SECTION_BAD_INPUT;
-    const SurfacePair pair(*header->surface1, *header->surface2, header->tolerance);
-    const Ridge ridge(pair);
-    for (zq_xseg& segment : header->segments)
-        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
-            return ZQ_SECTION_UNFINISHED;
-    return ZQ_SECTION_DONE;
+    const bool areDrawn = std::ranges::all_of(header->segments, &zq_xseg::space);
+    return areDrawn ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
 }
 
 void zq_db_Hsegs_contents(zq_Hsegs* header) {

@@ -62,7 +62,7 @@ enum ZqSectionStatus {
 std::unique_ptr<zq_Hsegs> zq_bld_ssxh(const zq_surface* a, const zq_surface* b, double tolerance);
 int zq_x_srf_srf_eps(zq_Hsegs* header);
 
-/// The same in two steps: the branches as traced points, then their three curves.
+/// The same in one call; `zq_xss_3cvs` then says whether every branch has its three curves.
 std::unique_ptr<zq_Hsegs> zq_bld_xss_Hsegs(const zq_surface* a, const zq_surface* b, double tolerance,
                                            int* error = nullptr);
 int zq_xss_3cvs(zq_Hsegs* header);

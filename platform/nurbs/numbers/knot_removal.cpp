@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 
 namespace nurbs {
 
@@ -40,34 +41,109 @@ int lastKnot(const std::vector<double>& knots, double t) {
     return static_cast<int>(std::upper_bound(knots.begin(), knots.end(), t) - knots.begin()) - 1;
 }
 
+/// A polygon, and for each point its number in the polygon that it comes from. `moved` tells for each knot how far the curve
+/// has moved there.
+struct Numbered {
+    Polygon p;
+    std::vector<int> numbers;
+    std::vector<double> moved;
+
+    /// Some of another one's knots, with the points that have the same places in their row.
+    void append(const Numbered& from, size_t begin, size_t end) {
+        const auto add = [&](auto& to, const auto& part, size_t size) {
+            const auto at = [&](size_t i) { return part.begin() + std::min(i * size, part.size()); };
+            to.insert(to.end(), at(begin), at(end));
+        };
+        add(p.knots, from.p.knots, 1), add(moved, from.moved, 1);
+        add(p.cvs, from.p.cvs, p.size), add(numbers, from.numbers, 1);
+    }
+    void dropFirst(size_t count) {
+        p.knots.erase(p.knots.begin(), p.knots.begin() + count);
+        p.cvs.erase(p.cvs.begin(), p.cvs.begin() + count * p.size);
+        moved.erase(moved.begin(), moved.begin() + count);
+        numbers.erase(numbers.begin(), numbers.begin() + count);
+    }
+};
+
 class Reduction {
  public:
-    explicit Reduction(Polygon& p) : m_p(p), m_moved(p.knots.size(), 0.0) {}
+    explicit Reduction(Polygon& p) : m_result(p), m_all{std::move(p), {}, {}} {
+        m_all.numbers.resize(m_all.p.cvCount());
+        std::iota(m_all.numbers.begin(), m_all.numbers.end(), 0);
+        m_all.moved.resize(m_all.p.knots.size());
+    }
+    ~Reduction() { m_result = std::move(m_all.p); }
 
-    void run(double allowed) {
-        for (int knot = m_p.degree; knot < m_p.degree - 1 + m_p.spans;)
-            if (!remove(knot, allowed)) ++knot;
+    /// Tries one knot after the other. `allowed` tells how far the curve may move for the knot at a place; less than 0 where it
+    /// has to stay. What lies behind a knot moves up with it, so no more than a part is at hand at a time.
+    template <class Allowed>
+    void run(Allowed allowed) {
+        const int margin = 2 * m_all.p.degree, atATime = 500;
+        Numbered done, part;
+        done.p.size = part.p.size = m_all.p.size, part.p.degree = m_all.p.degree;
+        size_t next = 0;
+        const size_t end = m_all.p.knots.size();
+        for (int knot = 0;;) {
+            if (next < end && knot + margin >= static_cast<int>(part.p.knots.size())) {
+                const int passed = std::max(0, knot - margin);
+                done.append(part, 0, passed);
+                part.dropFirst(passed);
+                knot -= passed;
+                part.append(m_all, next, std::min(end, next + atATime));
+                next = std::min(end, next + atATime);
+                part.p.spans = static_cast<int>(part.p.knots.size()) - 2 * part.p.degree + 1;
+            } else if (knot >= static_cast<int>(part.p.knots.size())) {
+                break;
+            } else if (!remove(part, knot, allowed(part.p, knot))) {
+                ++knot;
+            }
+        }
+        done.append(part, 0, part.p.knots.size());
+        done.p.degree = m_all.p.degree;
+        done.p.spans = static_cast<int>(done.p.knots.size()) - 2 * done.p.degree + 1;
+        m_all = std::move(done);
     }
 
-    const std::vector<int>& gone() const { return m_gone; }
-
- private:
-    bool remove(int knot, double allowed) {
-        const auto from = m_moved.begin() + std::max(0, knot - m_p.degree);
-        const auto to = m_moved.begin() + std::min<int>(knot + m_p.degree, m_moved.size());
-        const double before = *std::max_element(from, to);
+    /// In every period.
+    bool removeCopyOf(double t, double allowed) {
         int point = 0;
-        const double moved = removeKnot(m_p, knot, allowed - before, &point);
-        if (moved < 0) return false;
-        std::fill(from, to, before + moved);
-        m_moved.erase(m_moved.begin() + knot);
-        m_gone.push_back(point);
+        if (removeCopy(m_all.p, true, t, allowed, &point) < 0) return false;
+        m_all.numbers.erase(m_all.numbers.begin() + std::clamp(point, 0, m_all.p.cvCount()));
+        m_all.moved.resize(m_all.p.knots.size());
         return true;
     }
 
-    Polygon& m_p;
-    std::vector<double> m_moved;
-    std::vector<int> m_gone;
+    const Polygon& polygon() const { return m_all.p; }
+
+    std::vector<int> gone() const {
+        std::vector<int> gone;
+        int next = 0;
+        const auto skipTo = [&](int number) {
+            for (; next < number; ++next) gone.push_back(next);
+            ++next;
+        };
+        for (const int number : m_all.numbers) skipTo(number);
+        return gone;
+    }
+
+ private:
+    static bool remove(Numbered& part, int knot, double allowed) {
+        if (allowed < 0) return false;
+        const int degree = part.p.degree;
+        const auto from = part.moved.begin() + std::max(0, knot - degree);
+        const auto to = part.moved.begin() + std::min<int>(knot + degree, part.moved.size());
+        const double before = *std::max_element(from, to);
+        int point = 0;
+        const double moved = removeKnot(part.p, knot, allowed - before, &point);
+        if (moved < 0) return false;
+        std::fill(from, to, before + moved);
+        part.moved.erase(part.moved.begin() + knot);
+        part.numbers.erase(part.numbers.begin() + point);
+        return true;
+    }
+
+    Polygon& m_result;
+    Numbered m_all;
 };
 
 }  // namespace
@@ -92,8 +168,32 @@ double removeCopy(Polygon& p, bool periodic, double t, double allowed, int* poin
 std::vector<int> removeRedundant(Polygon& p, double allowed) {
     Reduction reduction(p);
     // Knots that mean nothing go first, so that they don't use up what others need.
-    reduction.run(allowed * 1e-3);
-    reduction.run(allowed);
+    reduction.run([&](const Polygon&, int) { return allowed * 1e-3; });
+    reduction.run([&](const Polygon&, int) { return allowed; });
+    return reduction.gone();
+}
+
+std::vector<int> removeMultiples(Polygon& p, bool periodic, double allowed) {
+    Reduction reduction(p);
+    double from = -HUGE_VAL, to = HUGE_VAL;
+    if (periodic) {
+        // Next to the joint every copy of a knot has its say.
+        const std::vector<double> knots = innerKnots(reduction.polygon(), 0);
+        const size_t near = std::min<size_t>(3 * reduction.polygon().degree, knots.size());
+        for (size_t i = 0; i < knots.size(); ++i) {
+            if (i == near && i + near < knots.size()) i = knots.size() - near;
+            while (multiplicity(reduction.polygon(), knots[i], 0) > 1 &&
+                   reduction.removeCopyOf(knots[i], allowed)) {
+            }
+        }
+        if (knots.size() <= 2 * near) return reduction.gone();
+        from = knots[near - 1], to = knots[knots.size() - near];
+    }
+    reduction.run([&](const Polygon& part, int knot) {
+        const double t = part.knots[knot];
+        const bool isCopy = knot + 1 < static_cast<int>(part.knots.size()) && part.knots[knot + 1] == t;
+        return isCopy && t > from && t < to ? allowed : -1;
+    });
     return reduction.gone();
 }
 

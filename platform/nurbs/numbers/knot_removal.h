@@ -1,5 +1,7 @@
 // Taking knots away within a tolerance: the same for splines and for the rows of surfaces.
 #pragma once
+#include <cmath>
+
 #include "nurbs/numbers/polygon.h"
 
 namespace nurbs {
@@ -32,11 +34,15 @@ class RemovalBound {
 double removeCopy(Polygon& p, bool periodic, double t, double allowed, int* point);
 
 /// Removes knots one after the other, those that mean nothing first. How far each span has moved already is kept, so
-/// that the sum stays allowed. Answers the points that went, in the order they did.
+/// that the sum stays allowed. Answers the points that went, ascending, as they were counted before.
 std::vector<int> removeRedundant(Polygon& p, double allowed);
 
-/// Removes knots in excess of the degree. Several points in a row have the same knots there, and only one counts.
+/// Removes knots in excess of the degree. Several points in a row have the same knots there, and only one counts. Answers the
+/// points that went, in the order they did.
 std::vector<int> removeExcess(Polygon& p);
+
+/// The same only for copies of inner knots: one of each stays. Without `allowed` it does whatever that does to the shape.
+std::vector<int> removeMultiples(Polygon& p, bool periodic, double allowed = HUGE_VAL);
 
 /// The distinct values among the knots inside the domain.
 std::vector<double> innerKnots(const Polygon& p, double tolerance);

@@ -132,7 +132,7 @@ void removeRedundantRows(zq_surface& s, bool v, double tolerance) {
     bound.leave(p);
     setPolygon(s, v, std::move(p));
     if (s.nodes)
-        for (const int row : gone) rowsRemoved(s, v, row, 1);
+        for (auto row = gone.rbegin(); row != gone.rend(); ++row) rowsRemoved(s, v, *row, 1);
 }
 
 void clamp(zq_surface& s, bool v) {

@@ -42,6 +42,7 @@ struct Cl_Cluster {
     Cl_Cluster_node* members = nullptr;  ///< owned
     Cl_Cluster_node* resting = nullptr;  ///< owned; see there
     uint64_t age = 0;                    ///< younger clusters have higher numbers
+    uint64_t search = 0;                 ///< the last one that found it
     bool isListed = false;               ///< in the scene
     std::map<uint64_t, Cl_Shape*>
         shapes;  ///< that it moves or has moved, in the order in which it came to them
@@ -59,6 +60,7 @@ void fields(Io& io, Cl_Cluster& cluster) {
     io("members", cluster.members, ByHand);
     io("resting", cluster.resting, ByHand);
     io("age", cluster.age, ByHand);
+    io("search", cluster.search, ByHand);
     io("isListed", cluster.isListed, ByHand);
     io("shapes", cluster.shapes, ByHand);
     io("told", cluster.told, ByHand);

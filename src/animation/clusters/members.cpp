@@ -29,12 +29,22 @@ using Clusters = std::vector<Cl_Cluster*>;
 
 namespace {
 
-void add(Clusters& clusters, Cl_Cluster* cluster) {
-    if (std::ranges::find(clusters, cluster) == clusters.end()) clusters.push_back(cluster);
-}
+/// Clusters that a search finds, each once. One search has to end before the next begins.
+class Found {
+ public:
+    void add(Cl_Cluster* cluster) {
+        if (std::exchange(cluster->search, m_number) != m_number) all.push_back(cluster);
+    }
+    Clusters all;
+
+ private:
+    static inline uint64_t s_last = 0;
+    const uint64_t m_number = ++s_last;
+};
 
 void sort(Clusters& clusters) {
-    std::ranges::sort(clusters, std::ranges::greater(), &Cl_Cluster::age);
+    const auto isNewer = [](const Cl_Cluster* a, const Cl_Cluster* b) { return a->age > b->age; };
+    if (!std::ranges::is_sorted(clusters, isNewer)) std::ranges::sort(clusters, isNewer);
 }
 
 Dag_node* nodeOf(int kind, const void* item) {
@@ -66,18 +76,18 @@ Cl_Cluster_node* CL_find_member(const Cl_Cluster* cluster, int kind, const void*
 }
 
 Clusters CL_clusters_over(const Dag_node* node) {
-    Clusters clusters;
+    Found clusters;
     const auto addThoseOver = [&](const Dag_node* lowest) {
         for (const Dag_node* each = lowest; each; each = each->parent)
             for (const Dag_node* one = DAG_get_first_instance(const_cast<Dag_node*>(each)); one;
                  one = one->nextInstance)
                 if (one->hangers)
-                    for (Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, one)) add(clusters, cluster);
+                    for (Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, one)) clusters.add(cluster);
     };
     addThoseOver(node);
-    for (size_t i = 0; i < clusters.size(); ++i) addThoseOver(clusters[i]->node);
-    sort(clusters);
-    return clusters;
+    for (size_t i = 0; i < clusters.all.size(); ++i) addThoseOver(clusters.all[i]->node);
+    sort(clusters.all);
+    return std::move(clusters.all);
 }
 
 Clusters CL_clusters_in_branch(Dag_node* top) {
@@ -95,21 +105,23 @@ namespace {
 
 /// All that move the item or something below it.
 Clusters clustersAround(int kind, void* item) {
-    Clusters clusters = CL_clusters_over(nodeOf(kind, item));
+    const Clusters over = CL_clusters_over(nodeOf(kind, item));
+    Found clusters;
+    for (Cl_Cluster* cluster : over) clusters.add(cluster);
     if (kind != ITEM_NODE) {
         if (const Cl_Percent* percent = CL_get_percent(kind, item); percent && percent->mix)
             for (const Cl_Share& share : percent->mix->shares)
-                if (share.acts) add(clusters, share.cluster);
-        return clusters;
+                if (share.acts) clusters.add(share.cluster);
+        return std::move(clusters.all);
     }
     DAG_for_each_below(static_cast<Dag_node*>(item), [&](const Dag_node* node) {
         if (!node->hangers) return;
-        for (Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, node)) add(clusters, cluster);
+        for (Cl_Cluster* cluster : CL_clusters_of_item(ITEM_NODE, node)) clusters.add(cluster);
         if (const Cl_Shape* shape = CL_get_shape(node))
             for (const Cl_Pre_tm& frame : shape->frames)
-                if (frame.vertices) add(clusters, frame.cluster);
+                if (frame.vertices) clusters.add(frame.cluster);
     });
-    return clusters;
+    return std::move(clusters.all);
 }
 
 /// Whether what moves the node moves one of the clusters' nodes.
@@ -146,7 +158,7 @@ CL_Refusal CL_refuses(const Cl_Cluster* cluster, int kind, void* wanted) {
     if (kind == ITEM_NODE && leadsTo(node, {const_cast<Cl_Cluster*>(cluster)})) return CL_Refusal::Circle;
     const Clusters present = clustersAround(kind, item);
     Clusters enclosing = CL_clusters_over(cluster->node);
-    add(enclosing, const_cast<Cl_Cluster*>(cluster));
+    enclosing.push_back(const_cast<Cl_Cluster*>(cluster));
     if (std::ranges::find_first_of(present, enclosing) != present.end()) return CL_Refusal::IsMoved;
     const bool isTaken =
         cluster->isExclusive ? !present.empty() : std::ranges::any_of(present, &Cl_Cluster::isExclusive);

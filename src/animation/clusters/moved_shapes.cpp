@@ -160,8 +160,9 @@ double* CL_unmoved_position(int kind, void* vertex) {
 
 Cl_Pre_tm* CL_find_frame(Cl_Shape* shape, const Cl_Cluster* cluster) {
     if (!shape) return nullptr;
-    const auto frame = std::ranges::find(shape->frames, cluster, &Cl_Pre_tm::cluster);
-    return frame == shape->frames.end() ? nullptr : &*frame;
+    const auto frame = std::ranges::lower_bound(shape->frames, cluster->age, {},
+                                                [](const Cl_Pre_tm& each) { return each.cluster->age; });
+    return frame != shape->frames.end() && frame->cluster == cluster ? &*frame : nullptr;
 }
 
 void CL_put_frame(Cl_Pre_tm& frame, const AffineMatrix& matrix) {
@@ -216,9 +217,11 @@ void beginEvaluation(Cl_Shape& shape) {
 void computeMatrix(Cl_Shape& shape, Cl_Mix& mix) {
     mix.evaluation = evaluation;
     mix.former = std::exchange(mix.matrix, AffineMatrix());
-    for (const Cl_Share& share : mix.shares)
-        if (share.acts && isApplied)
-            mix.matrix.postMult(effect(*CL_find_frame(&shape, share.cluster), share.percentage));
+    if (isApplied)
+        CL_for_each_acting(shape, mix, [&](const Cl_Share& share, const Cl_Pre_tm& frame) {
+            const AffineMatrix moves = effect(frame, share.percentage);
+            if (moves != AffineMatrix()) mix.matrix.postMult(moves);
+        });
     mix.matrix.get(mix.rows);
 }
 
@@ -303,9 +306,14 @@ void takeStock(Cl_Shape& shape, const std::vector<Cl_Grid>& grids) {
     shape.order.clear();
     shape.moved.clear();
     for (Cl_Pre_tm& frame : shape.frames) frame.vertices = 0;
-    const auto count = [&](const Cl_Percent& percent) {
-        for (const Cl_Share& share : percent.mix->shares)
-            if (share.acts) ++CL_find_frame(&shape, share.cluster)->vertices;
+    const Cl_Mix* mix = nullptr;  // of the last vertices, which aren't counted yet
+    size_t alike = 0;
+    const auto count = [&](const Cl_Mix* next) {
+        if (mix != next && mix)
+            CL_for_each_acting(shape, *mix,
+                               [=](const Cl_Share&, Cl_Pre_tm& frame) { frame.vertices += alike; });
+        alike = mix == next ? alike + 1 : 1;
+        mix = next;
     };
     for (const Cl_Grid& grid : grids) {
         const auto nodes = grid.nodes();
@@ -317,10 +325,11 @@ void takeStock(Cl_Shape& shape, const std::vector<Cl_Grid>& grids) {
                 Cl_Percent* percent =
                     isOwn ? CL_get_percent(grid.kind, nodes[at + grid.firstColumn]) : nullptr;
                 if (percent && !percent->isMoved()) percent = nullptr;
-                if (percent) count(*percent);
+                if (percent) count(percent->mix.get());
                 shape.moved.push_back(percent);
             }
     }
+    count(nullptr);
     shape.recordsFreed = recordsFreed;
     shape.isStale = false;
 }

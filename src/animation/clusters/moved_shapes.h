@@ -58,7 +58,7 @@ struct Cl_Shape {
     Dag_node* node = nullptr;
     uint64_t number = 0;
     std::vector<Cl_Cluster*> over;  ///< see CL_clusters_over
-    std::vector<Cl_Pre_tm> frames;
+    std::vector<Cl_Pre_tm> frames;  ///< the eldest cluster comes first
     std::multimap<std::vector<Cl_Share>, std::weak_ptr<Cl_Mix>> mixes;
     size_t mixesToClean = 64;
 
@@ -133,6 +133,18 @@ void CL_for_each_vertex(const Dag_node* node, Visit visit);
 Cl_Shape* CL_new_shape(Dag_node* node);
 Cl_Percent* CL_new_percent(int kind, void* vertex);
 const qxLinear::AffineMatrix& CL_matrix_now(Cl_Shape& shape, Cl_Mix& mix);
+
+/// Calls `visit(share, frame)` for the clusters that act. Both are listed by age, the one from its other end.
+template <class Visit>
+void CL_for_each_acting(Cl_Shape& shape, const Cl_Mix& mix, Visit visit) {
+    auto frame = shape.frames.rbegin();
+    for (const Cl_Share& share : mix.shares) {
+        if (!share.acts) continue;
+        while (frame != shape.frames.rend() && frame->cluster != share.cluster) ++frame;
+        if (frame == shape.frames.rend()) return;
+        visit(share, *frame);
+    }
+}
 
 constexpr Cl_Place CL_moved(const Cl_Place& p, const qxLinear::AffineMatrix& m) {
     return {p[0] * m[0][0] + p[1] * m[1][0] + p[2] * m[2][0] + p[3] * m[3][0],

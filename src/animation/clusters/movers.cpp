@@ -18,36 +18,57 @@ bool isInOrder(const Cl_Cluster* a, const Cl_Cluster* b) {
 
 std::vector<Cl_Cluster*> moversOf(const Cl_Shape& shape, int kind, const void* vertex) {
     std::vector<Cl_Cluster*> movers = shape.over;
-    const auto add = [&](Cl_Cluster* cluster) {
-        if (std::ranges::find(movers, cluster) == movers.end()) movers.push_back(cluster);
-    };
     for (Cl_Cluster* cluster : CL_clusters_of_item(kind, vertex)) {
-        add(cluster);
-        std::ranges::for_each(CL_clusters_over(cluster->node), add);
+        movers.push_back(cluster);
+        std::ranges::copy(CL_clusters_over(cluster->node), std::back_inserter(movers));
     }
+    if (movers.size() == shape.over.size()) return movers;
     std::ranges::sort(movers, isInOrder);
+    movers.erase(std::unique(movers.begin(), movers.end()), movers.end());
     return movers;
 }
 
 /// Percentages of clusters that have let go of the vertex stay for their return.
 std::vector<Cl_Share> sharesOf(const std::vector<Cl_Cluster*>& movers, const Cl_Mix* former) {
     std::vector<Cl_Share> shares;
-    for (Cl_Cluster* cluster : movers) shares.push_back({cluster, 1, true});
-    if (!former) return shares;
-    for (const Cl_Share& old : former->shares) {
-        const auto share = std::ranges::find(shares, old.cluster, &Cl_Share::cluster);
-        if (share != shares.end())
-            share->percentage = old.percentage;
-        else if (old.percentage != 1)
-            shares.push_back({old.cluster, old.percentage, false});
+    shares.reserve(movers.size());
+    auto mover = movers.begin();
+    const auto addMoversBefore = [&](const Cl_Cluster* cluster) {
+        for (; mover != movers.end() && (!cluster || isInOrder(*mover, cluster)); ++mover)
+            shares.push_back({*mover, 1, true});
+    };
+    for (const Cl_Share& old : former ? std::span(former->shares) : std::span<const Cl_Share>()) {
+        addMoversBefore(old.cluster);
+        const bool acts = mover != movers.end() && *mover == old.cluster;
+        if (acts) ++mover;
+        if (acts || old.percentage != 1) shares.push_back({old.cluster, old.percentage, acts});
     }
-    std::ranges::sort(shares, isInOrder, &Cl_Share::cluster);
+    addMoversBefore(nullptr);
     return shares;
+}
+
+Cl_Pre_tm& frameFor(Cl_Shape& shape, Cl_Cluster* cluster) {
+    if (Cl_Pre_tm* frame = CL_find_frame(&shape, cluster)) return *frame;
+    const auto newer = std::ranges::upper_bound(shape.frames, cluster->age, {},
+                                                [](const Cl_Pre_tm& frame) { return frame.cluster->age; });
+    Cl_Pre_tm& frame = *shape.frames.emplace(newer);
+    frame.cluster = cluster;
+    CL_put_frame(frame, MO_true_global_affine(shape.node, true));
+    cluster->shapes.emplace(shape.number, &shape);
+    return frame;
 }
 
 std::shared_ptr<Cl_Mix> mixOf(Cl_Shape& shape, const std::vector<Cl_Share>& shares) {
     for (auto [known, last] = shape.mixes.equal_range(shares); known != last; ++known)
         if (auto mix = known->second.lock()) return mix;
+    size_t at = shape.frames.size();
+    for (const Cl_Share& share : shares) {
+        if (!share.acts) continue;
+        if (at > 0 && shape.frames[at - 1].cluster == share.cluster)
+            --at;
+        else
+            at = static_cast<size_t>(&frameFor(shape, share.cluster) - shape.frames.data());
+    }
     auto mix = std::make_shared<Cl_Mix>();
     mix->shares = shares;
     mix->acts = std::ranges::any_of(shares, &Cl_Share::acts);
@@ -59,57 +80,89 @@ std::shared_ptr<Cl_Mix> mixOf(Cl_Shape& shape, const std::vector<Cl_Share>& shar
     return mix;
 }
 
-Cl_Pre_tm& frameFor(Cl_Shape& shape, Cl_Cluster* cluster) {
-    if (Cl_Pre_tm* frame = CL_find_frame(&shape, cluster)) return *frame;
-    Cl_Pre_tm& frame = shape.frames.emplace_back();
-    frame.cluster = cluster;
-    CL_put_frame(frame, MO_true_global_affine(shape.node, true));
-    cluster->shapes.emplace(shape.number, &shape);
-    return frame;
+/// So many vertices go from one mix to another, either of which may be null.
+void countVertices(Cl_Shape& shape, const Cl_Mix* from, const Cl_Mix* to, size_t vertices) {
+    for (const Cl_Mix* mix : {to, from})
+        if (mix)
+            CL_for_each_acting(shape, *mix, [=](const Cl_Share&, Cl_Pre_tm& frame) {
+                frame.vertices += mix == to ? vertices : -vertices;
+            });
+    shape.isStale = true;
 }
 
 void putMix(Cl_Shape& shape, Cl_Percent& percent, const std::vector<Cl_Share>& shares) {
     const auto former = std::exchange(percent.mix, mixOf(shape, shares));
-    for (const Cl_Share& share : shares)
-        if (share.acts) ++frameFor(shape, share.cluster).vertices;
-    if (former)
-        for (const Cl_Share& share : former->shares)
-            if (Cl_Pre_tm* frame = share.acts ? CL_find_frame(&shape, share.cluster) : nullptr)
-                --frame->vertices;
-    shape.isStale = true;
+    countVertices(shape, former.get(), percent.mix.get(), 1);
 }
 
-bool findMovers(Cl_Shape& shape, int kind, void* vertex, CL_Arrival arrival) {
-    const std::vector<Cl_Cluster*> movers = moversOf(shape, kind, vertex);
-    Cl_Percent* percent = CL_get_percent(kind, vertex);
-    if (!percent && movers.empty()) return false;
-    const bool isNew = !percent;
-    if (isNew) {
-        percent = CL_new_percent(kind, vertex);
-        MO_get_cv_hpos(vertex, kind, percent->placed.data());
-        percent->unmoved = percent->placed;
-    }
-    const std::vector<Cl_Share> shares = sharesOf(movers, percent->mix.get());
-    if (percent->mix && percent->mix->shares == shares) return false;
+/// Finds out who moves the vertices of a shape, one after the other. Those side by side are mostly moved alike.
+class Search {
+ public:
+    Search(Cl_Shape& shape, CL_Arrival arrival) : m_shape(shape), m_arrival(arrival) {}
+    ~Search() { count(); }
+    Search(const Search&) = delete;
+    Search& operator=(const Search&) = delete;
 
-    const bool wasMoved = percent->isMoved();
-    putMix(shape, *percent, shares);
-    if (!percent->isMoved()) {
-        if (!wasMoved || percent->unmoved == percent->placed) return true;
-        percent->placed = percent->unmoved;
-        MO_setPW(vertex, kind, percent->unmoved.data());
-        shape.hasReleased = true;
-    } else if (!wasMoved) {
+    /// Whether others move it now.
+    bool look(int kind, void* vertex) {
+        Cl_Percent* percent = CL_get_percent(kind, vertex);
+        findMix(kind, vertex, percent ? percent->mix : nullptr);
+        if (!m_to || m_to == m_from) return false;
+        const bool isNew = !percent, wasMoved = percent && percent->isMoved();
+        if (isNew) {
+            percent = CL_new_percent(kind, vertex);
+            MO_get_cv_hpos(vertex, kind, percent->placed.data());
+            percent->unmoved = percent->placed;
+        }
+        percent->mix = m_to;
+        ++m_count;
+        if (percent->isMoved() && !wasMoved) comeTo(*percent, kind, vertex, isNew);
+        if (!percent->isMoved() && wasMoved) letGo(*percent, kind, vertex);
+        return true;
+    }
+
+ private:
+    void findMix(int kind, void* vertex, const std::shared_ptr<Cl_Mix>& former) {
+        const bool isMember = CL_item_memberships(kind, vertex);
+        if (m_to && m_from == former && !isMember && !m_isMember) return;
+        count();
+        m_isMember = isMember;
+        m_from = former;
+        const std::vector<Cl_Cluster*> movers = moversOf(m_shape, kind, vertex);
+        const std::vector<Cl_Share> shares = sharesOf(movers, former.get());
+        if (former ? former->shares == shares : movers.empty())
+            m_to = former;
+        else
+            m_to = mixOf(m_shape, shares);
+    }
+    void count() {
+        if (m_count) countVertices(m_shape, m_from.get(), m_to.get(), std::exchange(m_count, 0));
+    }
+
+    void comeTo(Cl_Percent& percent, int kind, void* vertex, bool isNew) {
         Cl_Place found;
         MO_get_cv_hpos(vertex, kind, found.data());
         // What returns, or comes from a file, has its unmoved place, unless it was edited meanwhile.
-        if (found != percent->placed) percent->unmoved = percent->placed = found;
-        if (isNew && arrival == CL_Arrival::Stays)
-            if (const auto back = CL_matrix_now(shape, *percent->mix).inverse())
-                percent->unmoved = CL_moved(found, *back);
+        if (found != percent.placed) percent.unmoved = percent.placed = found;
+        if (!isNew || m_arrival == CL_Arrival::Moves) return;
+        count();
+        if (const auto back = CL_matrix_now(m_shape, *percent.mix).inverse())
+            percent.unmoved = CL_moved(found, *back);
     }
-    return true;
-}
+    void letGo(Cl_Percent& percent, int kind, void* vertex) {
+        if (percent.unmoved == percent.placed) return;
+        percent.placed = percent.unmoved;
+        MO_setPW(vertex, kind, percent.unmoved.data());
+        m_shape.hasReleased = true;
+    }
+
+    Cl_Shape& m_shape;
+    const CL_Arrival m_arrival;
+    std::shared_ptr<Cl_Mix> m_from,
+        m_to;                 ///< of the last vertex, and of those before it that still have to be counted
+    bool m_isMember = false;  ///< it is in clusters by itself
+    size_t m_count = 0;
+};
 
 }  // namespace
 
@@ -131,8 +184,8 @@ bool CL_find_movers(Dag_node* node, CL_Arrival arrival) {
     if (!shape) shape = CL_new_shape(node);
     shape->over = over;
     bool hasChanged = false;
-    CL_for_each_vertex(
-        node, [&](int kind, void* vertex) { hasChanged |= findMovers(*shape, kind, vertex, arrival); });
+    Search search(*shape, arrival);
+    CL_for_each_vertex(node, [&](int kind, void* vertex) { hasChanged |= search.look(kind, vertex); });
     return hasChanged;
 }
 
@@ -144,7 +197,7 @@ bool CL_find_movers_of_vertex(int kind, void* vertex, CL_Arrival arrival) {
         shape = CL_new_shape(node);
         shape->over = CL_clusters_over(node);
     }
-    return !CL_are_vertices_left(node) && findMovers(*shape, kind, vertex, arrival);
+    return !CL_are_vertices_left(node) && Search(*shape, arrival).look(kind, vertex);
 }
 
 // ---- Percentages

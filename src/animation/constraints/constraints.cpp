@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <forward_list>
 #include <map>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -45,35 +46,50 @@ class Follower final : public Dependent {
     explicit Follower(Dag_node* node) : m_node(node) { all.insert(this); }
     ~Follower() override { all.erase(this); }
 
-    bool isThere() const override { return !constraints.empty() && !DAG_get_state_0040(m_node); }
+    bool isThere() const override { return !m_constraints.empty() && !DAG_get_state_0040(m_node); }
 
-    /// Tells on whom it depends, and follows anew.
-    void declare() {
-        m_links.clear();
-        if (constraints.empty()) return;
-        m_links.emplace_front(*this, DependenceLink::Reads, m_node);  // it may be taken away from its place
-        m_links.emplace_front(*this, DependenceLink::Makes, m_node);
-        for (const MO_constraint_s* each : constraints)
-            if (each->destination) m_links.emplace_front(*this, DependenceLink::Reads, each->destination);
+    void tie(MO_constraint_s* constraint) {
+        if (m_constraints.empty()) {
+            m_ownPlace.emplace_front(*this, DependenceLink::Reads,
+                                     m_node);  // it may be taken away from there
+            m_ownPlace.emplace_front(*this, DependenceLink::Makes, m_node);
+        }
+        m_constraints.insert(constraint);
+        findDestinationOf(constraint);
+    }
+    void release(MO_constraint_s* constraint) {
+        m_constraints.erase(constraint);
+        m_destinations.erase(constraint);
+        if (m_constraints.empty()) return m_ownPlace.clear();
         touch();
     }
+    /// It has another one, or none any more. The node follows anew.
+    void findDestinationOf(MO_constraint_s* constraint) {
+        m_destinations.erase(constraint);
+        if (constraint->destination)
+            m_destinations.try_emplace(constraint, *this, DependenceLink::Reads, constraint->destination);
+        touch();
+    }
+    const CN_Constraints& constraints() const { return m_constraints; }
 
-    std::vector<MO_constraint_s*> constraints;  ///< the newest first
     static inline std::unordered_set<Follower*> all;
 
  private:
     bool mayRun() const override { return isEnabled; }
     void run() override {
         const qxHearthBase::RecordsStay stay;
-        for (MO_constraint_s* each : constraints) CN_constraint_apply(*each);
-        const auto place = CN_point_goal(constraints);
+        for (MO_constraint_s* each : m_constraints) CN_constraint_apply(*each);
+        const auto place = CN_point_goal(m_constraints);
         bool isMoved = place && DU_set_world_position(m_node, *place);
-        if (const auto frame = CN_orientation_goal(constraints)) isMoved |= mo_lcl_axes_align(m_node, *frame);
+        if (const auto frame = CN_orientation_goal(m_constraints))
+            isMoved |= mo_lcl_axes_align(m_node, *frame);
         if (isMoved) MSG_send_dag_modified(m_node);
     }
 
     Dag_node* const m_node;
-    std::forward_list<DependenceLink> m_links;
+    CN_Constraints m_constraints;
+    std::forward_list<DependenceLink> m_ownPlace;
+    std::unordered_map<const MO_constraint_s*, DependenceLink> m_destinations;
 };
 
 Follower* followerAt(const Dag_node* node) {
@@ -123,7 +139,7 @@ void freeConstraint(MO_constraint_s* constraint) {
 
 void releaseHanger(Hanger* hanger) {
     auto* follower = static_cast<Follower*>(hanger->data);
-    const std::vector<MO_constraint_s*> constraints = std::move(follower->constraints);
+    const CN_Constraints constraints = follower->constraints();
     delete follower;
     for (MO_constraint_s* each : constraints) {
         api_notify_constraint_deleted(each);
@@ -148,21 +164,13 @@ class TieCommand final : public ModelCommand<TieCommand> {
  private:
     bool put(bool isTied) {
         Follower& follower = makeFollower(m_source);
-        if (isTied) {
-            const auto older = std::ranges::find_if(follower.constraints, [this](const auto* each) {
-                return each->number < m_constraint->number;
-            });
-            follower.constraints.insert(older, m_constraint);
-        } else {
-            api_notify_constraint_deleted(m_constraint);
-            std::erase(follower.constraints, m_constraint.get());
-        }
+        if (!isTied) api_notify_constraint_deleted(m_constraint);
+        isTied ? follower.tie(m_constraint) : follower.release(m_constraint);
         if (std::exchange(m_constraint->isTied, isTied) != isTied)
             if (const auto uses = usesOf.find(m_constraint->destination); uses != usesOf.end())
                 uses->second.tied += isTied ? 1 : size_t(-1);
-        DAG_set_xflag_0002(m_source, !follower.constraints.empty());
+        DAG_set_xflag_0002(m_source, !follower.constraints().empty());
         markTarget(m_constraint->destination);
-        follower.declare();
         MSG_send_dag_modified_constraint(m_source);
         return true;
     }
@@ -186,13 +194,32 @@ MO_constraint_s* newConstraint(const MO_constraint_s& like, Dag_node* source, in
 }
 
 MO_constraint_s* tie(const MO_constraint_s& like, Dag_node* source) {
-    const std::vector<MO_constraint_s*>& others = CN_node_constraints(source);
+    const CN_Constraints& others = CN_node_constraints(source);
     MO_constraint_s* constraint =
-        newConstraint(like, source, others.empty() ? 1 : others.front()->number + 1);
+        newConstraint(like, source, others.empty() ? 1 : (*others.begin())->number + 1);
     CN_constraint_apply(*constraint);
     const qxHearthBase::RecordsStay stay;
     qxHearthBase::runCommand<TieCommand>(constraint, true);
     return constraint->isTied ? constraint : nullptr;  // or a handler deleted it
+}
+
+/// One that isn't tied to a place on the destination.
+MO_constraint_s* findBetween(const Dag_node* source, const Dag_node* destination, CN_Kind kind) {
+    const auto isMeant = [=](const MO_constraint_s* each) {
+        return each->isTied && !each->parameters && each->kind == kind && each->source == source &&
+               each->destination == destination;
+    };
+    const CN_Constraints& ofSource = CN_node_constraints(source);
+    const auto uses = usesOf.find(destination);
+    if (uses == usesOf.end()) return nullptr;
+    // Either may have very many, but hardly both.
+    const auto& towards = uses->second.byAge;
+    if (ofSource.size() < towards.size()) {
+        const auto found = std::ranges::find_if(ofSource, isMeant);
+        return found == ofSource.end() ? nullptr : *found;
+    }
+    const auto found = std::ranges::find_if(towards | std::views::values, isMeant).base();
+    return found == towards.end() ? nullptr : found->second;
 }
 
 }  // namespace
@@ -207,9 +234,7 @@ MO_constraint_s* CN_make_constraint(CN_Kind kind, Dag_node* source, Dag_node* de
                                ? IK_constrained_node(source, kind == CN_Kind::Point)
                                : nullptr;
     if (!held || held == destination) return nullptr;
-    for (MO_constraint_s* each : CN_node_constraints(held))
-        if (!parameters && !each->parameters && each->kind == kind && each->destination == destination)
-            return each;
+    if (MO_constraint_s* known = parameters ? nullptr : findBetween(held, destination, kind)) return known;
     MO_constraint_s wanted;
     wanted.kind = kind;
     wanted.destination = destination;
@@ -223,7 +248,7 @@ void CN_constraint_delete(MO_constraint_s* constraint) {
 
 void CN_copy_constraints(const Dag_node* from, Dag_node* to) {
     if (!to || from == to) return;
-    const std::vector<MO_constraint_s*> constraints = CN_node_constraints(from);
+    const CN_Constraints constraints = CN_node_constraints(from);
     for (auto each = constraints.rbegin(); each != constraints.rend(); ++each)
         if ((*each)->destination && (*each)->destination != to) tie(**each, to);
 }
@@ -255,10 +280,10 @@ bool CN_set_up_axis(MO_constraint_s* constraint, int axis) {
 
 // ---- Finding them
 
-const std::vector<MO_constraint_s*>& CN_node_constraints(const Dag_node* node) {
-    static const std::vector<MO_constraint_s*> none;
+const CN_Constraints& CN_node_constraints(const Dag_node* node) {
+    static const CN_Constraints none;
     const Follower* follower = DAG_get_xflag_0002(node) ? followerAt(node) : nullptr;
-    return follower ? follower->constraints : none;
+    return follower ? follower->constraints() : none;
 }
 
 std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node) {
@@ -271,9 +296,9 @@ std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node) {
 
 MO_constraint_s* CN_next(const MO_constraint_s* constraint) {
     if (!constraint) return nullptr;
-    const std::vector<MO_constraint_s*>& all = CN_node_constraints(constraint->source);
-    const auto place = std::ranges::find(all, constraint);
-    return place == all.end() || place + 1 == all.end() ? nullptr : place[1];
+    const CN_Constraints& all = CN_node_constraints(constraint->source);
+    const auto next = all.upper_bound(const_cast<MO_constraint_s*>(constraint));
+    return next == all.end() ? nullptr : *next;
 }
 
 bool CN_node_is_turned(const Dag_node* node) {
@@ -312,7 +337,7 @@ void moveUses(Dag_node* from, Dag_node* to) {
     for (const auto& [age, each] : std::map(known->second.byAge)) {
         if (to && !each->parameters) continue;
         setDestination(*each, to);
-        if (Follower* follower = followerAt(each->source)) follower->declare();
+        if (each->isTied) followerAt(each->source)->findDestinationOf(each);
     }
 }
 

@@ -2,6 +2,7 @@
 // their weights. The update cycle moves the nodes, each behind those that it follows.
 #pragma once
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -72,8 +73,14 @@ bool CN_set_up_axis(MO_constraint_s* constraint, int axis);
 
 // ---- Finding them
 
-/// The newest first.
-const std::vector<MO_constraint_s*>& CN_node_constraints(const Dag_node* node);
+struct CN_NewestFirst {
+    bool operator()(const MO_constraint_s* a, const MO_constraint_s* b) const {
+        return a->number != b->number ? a->number > b->number : a->age > b->age;
+    }
+};
+using CN_Constraints = std::set<MO_constraint_s*, CN_NewestFirst>;
+
+const CN_Constraints& CN_node_constraints(const Dag_node* node);
 /// Those that name the node as their destination.
 std::vector<MO_constraint_s*> CN_constraints_towards(const Dag_node* node);
 MO_constraint_s* CN_next(const MO_constraint_s* constraint);

@@ -64,7 +64,7 @@ void CN_constraint_apply(MO_constraint_s& constraint) {
     }
 }
 
-std::optional<Point> CN_point_goal(const std::vector<MO_constraint_s*>& constraints) {
+std::optional<Point> CN_point_goal(const CN_Constraints& constraints) {
     Vector sum;
     double total = 0;
     for (const MO_constraint_s* each : constraints) {
@@ -93,7 +93,7 @@ std::optional<AffineMatrix> CN_aim_frame(const MO_constraint_s& constraint) {
     return frame;
 }
 
-std::optional<AffineMatrix> CN_orientation_goal(const std::vector<MO_constraint_s*>& constraints) {
+std::optional<AffineMatrix> CN_orientation_goal(const CN_Constraints& constraints) {
     Vector axes[3];
     double total = 0;
     for (const MO_constraint_s* each : constraints) {

@@ -9,8 +9,8 @@
 void CN_constraint_apply(MO_constraint_s& constraint);
 
 /// The place that the point constraints of a node agree on. None without any that counts.
-std::optional<qxLinear::Point> CN_point_goal(const std::vector<MO_constraint_s*>& constraints);
+std::optional<qxLinear::Point> CN_point_goal(const CN_Constraints& constraints);
 /// The frame that the orientation and aim constraints agree on.
-std::optional<qxLinear::AffineMatrix> CN_orientation_goal(const std::vector<MO_constraint_s*>& constraints);
+std::optional<qxLinear::AffineMatrix> CN_orientation_goal(const CN_Constraints& constraints);
 /// The frame of a node that points at its destination, as far upright as that allows.
 std::optional<qxLinear::AffineMatrix> CN_aim_frame(const MO_constraint_s& constraint);

@@ -1,6 +1,5 @@
 #include "animation/expressions/order.h"
 
-#include <algorithm>
 #include <iterator>
 #include <numeric>
 #include <utility>
@@ -111,6 +110,7 @@ bool AX_find_place(Aa_Channel* channel) {
     for (const Aa_Channel* source : sources)
         if (early.contains(source->order)) return false;
 
+    leave(channel);
     enterBefore(channel, next);
     for (const auto& [order, reader] : early) {
         const bool isWaiting = leave(reader);

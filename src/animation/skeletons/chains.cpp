@@ -9,6 +9,8 @@
 #include "animation/skeletons/skeletons.h"
 #include "animation/skeletons/solving.h"
 #include "commands/history.h"
+#include "construction/dependence.h"
+#include "construction/node_history.h"
 #include "events/events.h"
 #include "nurbs/records.h"
 #include "scene/flags.h"
@@ -48,12 +50,12 @@ bool canFollow(Dag_node* root, Dag_node* curve) {
     const zq_spline* spline = DAG_get_type(curve) == DAG_CURVE || DAG_get_type(curve) == DAG_CURVE_2
                                   ? DAG_get_zq_spline(curve)
                                   : nullptr;
-    return spline && spline->spans > 0 && !MO_cmd_node_has_history(curve) && !isAtOrAbove(root, curve);
+    return spline && spline->spans > 0 && !mo_history_exists(curve) && !isAtOrAbove(root, curve);
 }
 
 bool canBeRoot(Dag_node* joint, IK_Kind kind) {
     return !CN_node_is_turned(joint) && (kind != IK_SINGLE || IK_joint_is_ball(joint)) &&
-           !DU_has_type17_curve_below(joint);
+           (IK_item_root_handle(joint) || !DU_has_type17_curve_below(joint));  // or it moves already
 }
 
 /// The topmost joint that others leave free.
@@ -141,7 +143,8 @@ IK_handle* IK_handle_create(Dag_node* root, Dag_node* end, IK_Kind kind, IK_Goal
     }
     IK_handle_place(handle);
     MSG_send_dag_modified(handle->node);
-    handle->isTouched = false;                                            // the chain stays as it is
+    handle->isTouched = false;
+    if (kind != IK_SPLINE) handle->solver->settle();                      // the chain stays as it is
     return DAG_get_ik_handle(handle->node) == handle ? handle : nullptr;  // a handler may have deleted it
 }
 

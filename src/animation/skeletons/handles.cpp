@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -24,46 +25,64 @@ using qxHearthBase::Touched;
 
 namespace {
 
-/// By root, end and curve, in the order in which they were made. Handles that the history holds are listed, too.
-std::unordered_map<const Dag_node*, std::vector<IK_handle*>> handlesOf;
+/// What a node is for a handle, beside IK_Role.
+constexpr uint32_t kCurve = 4;
 
-std::array<Dag_node**, 3> nodesOf(IK_handle* handle) {
-    return {&handle->root, &handle->end_effector, &handle->curve};
+/// A node may have very many handles, and is asked for those of one kind that have one use for it.
+struct Use {
+    IK_Kind kind;
+    uint32_t role;
+    uint64_t age;
+    auto operator<=>(const Use&) const = default;
+};
+/// Handles that the history holds are listed, too.
+std::unordered_map<const Dag_node*, std::map<Use, IK_handle*>> handlesOf;
+
+struct Named {
+    Dag_node*& node;
+    uint32_t role;
+};
+std::array<Named, 3> nodesOf(IK_handle* handle) {
+    return {{{handle->root, IK_HITEM_ROOT}, {handle->end_effector, IK_HITEM_EE}, {handle->curve, kCurve}}};
 }
 
 void list(IK_handle* handle) {
-    for (Dag_node** node : nodesOf(handle)) {
-        if (!*node) continue;
-        std::vector<IK_handle*>& known = handlesOf[*node];
-        if (std::ranges::find(known, handle) == known.end()) known.push_back(handle);
-    }
+    static constinit uint64_t last = 0;
+    if (!handle->age) handle->age = ++last;
+    for (const auto& [node, role] : nodesOf(handle))
+        if (node) handlesOf[node].emplace(Use{handle->kind, role, handle->age}, handle);
 }
 
 void unlist(IK_handle* handle) {
-    for (Dag_node** node : nodesOf(handle)) {
-        const auto known = handlesOf.find(*node);
+    for (const auto& [node, role] : nodesOf(handle)) {
+        const auto known = handlesOf.find(node);
         if (known == handlesOf.end()) continue;
-        std::erase(known->second, handle);
+        known->second.erase({handle->kind, role, handle->age});
         if (known->second.empty()) handlesOf.erase(known);
     }
+}
+
+std::vector<IK_handle*> handlesAlong(const Dag_node* curve) {
+    std::vector<IK_handle*> handles;
+    if (const auto known = handlesOf.find(curve); known != handlesOf.end())
+        for (const auto& [use, handle] : known->second)
+            if (use.role == kCurve) handles.push_back(handle);
+    return handles;
 }
 
 void onNodeDestroyed(int, Dag_node* node) {
     const auto known = handlesOf.extract(node);
     if (!known) return;
-    for (IK_handle* handle : known.mapped()) {
-        for (Dag_node** named : nodesOf(handle))
-            if (*named == node) *named = nullptr;
+    for (const auto& [use, handle] : known.mapped()) {
+        for (const Named& named : nodesOf(handle))
+            if (named.node == node) named.node = nullptr;
         IK_follow(handle);
     }
 }
 
 /// What the node held is on another one now: the curve, but not the joint.
 void onInstanced(int, Dag_node* node, Dag_node* instance) {
-    const auto known = handlesOf.find(node);
-    if (known == handlesOf.end()) return;
-    for (IK_handle* handle : std::vector(known->second)) {
-        if (handle->curve != node) continue;
+    for (IK_handle* handle : handlesAlong(node)) {
         unlist(handle);
         handle->curve = instance;
         list(handle);
@@ -85,10 +104,9 @@ void freeHandle(IK_handle* handle) {
 
 /// Without its curve a handle has nothing to do.
 static void onNodeDeleted(int, Dag_node* node) {
-    const auto known = handlesOf.find(node);
-    if (known == handlesOf.end() || VO_undo_is_active()) return;
-    for (const IK_handle* handle : std::vector(known->second))
-        if (handle->curve == node && isInScene(handle)) DAG_delete_node(handle->node);
+    if (VO_undo_is_active()) return;
+    for (const IK_handle* handle : handlesAlong(node))
+        if (isInScene(handle)) DAG_delete_node(handle->node);
 }
 
 void IK_listen() {
@@ -223,22 +241,42 @@ void IK_put_chain(IK_handle* handle, Dag_node* root, Dag_node* curve) {
 
 // ---- Finding them
 
+namespace {
+
+/// Calls `visit` with the elder handles of each kind and role, the newest first, until it answers true.
+template <class Visit>
+void eachUse(const Dag_node* joint, uint32_t roles, uint32_t kinds, uint64_t age, Visit visit) {
+    const auto known = handlesOf.find(joint);
+    if (known == handlesOf.end()) return;
+    for (const IK_Kind kind : {IK_SINGLE, IK_MULTI, IK_SPLINE})
+        for (const uint32_t role : {IK_HITEM_EE, IK_HITEM_ROOT}) {
+            if (!(kinds & kind) || !(roles & role)) continue;
+            const auto first = known->second.lower_bound({kind, role, 0});
+            auto at = known->second.lower_bound({kind, role, age});
+            while (at != first)
+                if (IK_handle* handle = (--at)->second; isInScene(handle) && visit(handle)) break;
+        }
+}
+
+}  // namespace
+
 std::vector<IK_handle*> IK_handles_at(const Dag_node* joint, uint32_t roles, uint32_t kinds) {
     std::vector<IK_handle*> found;
-    const auto known = handlesOf.find(joint);
-    if (known == handlesOf.end()) return found;
-    for (auto at = known->second.rbegin(); at != known->second.rend(); ++at) {
-        IK_handle* handle = *at;
-        const bool isOne = ((roles & IK_HITEM_EE) && handle->end_effector == joint) ||
-                           ((roles & IK_HITEM_ROOT) && handle->root == joint);
-        if (isOne && (handle->kind & kinds) && isInScene(handle)) found.push_back(handle);
-    }
+    eachUse(joint, roles, kinds, UINT64_MAX,
+            [&](IK_handle* handle) { return found.push_back(handle), false; });
+    std::ranges::sort(found, std::ranges::greater(), &IK_handle::age);
+    found.erase(std::unique(found.begin(), found.end()), found.end());  // some begin where they end
     return found;
 }
 
-IK_handle* IK_item_find_handle(const Dag_node* joint, uint32_t kinds, uint32_t roles) {
-    const std::vector<IK_handle*> handles = IK_handles_at(joint, roles, kinds);
-    return handles.empty() ? nullptr : handles.front();
+IK_handle* IK_item_find_handle(const Dag_node* joint, uint32_t kinds, uint32_t roles,
+                               const IK_handle* after) {
+    IK_handle* newest = nullptr;
+    eachUse(joint, roles, kinds, after ? after->age : UINT64_MAX, [&](IK_handle* handle) {
+        if (!newest || handle->age > newest->age) newest = handle;
+        return true;
+    });
+    return newest;
 }
 
 IK_handle* IK_item_one_joint_handle(const Dag_node* joint) {

@@ -25,6 +25,7 @@ struct IK_handle {
     Dag_node* root = nullptr;
     Dag_node* end_effector = nullptr;  ///< the root again for handles of a single joint
     IK_Kind kind = IK_SINGLE;
+    uint64_t age = 0;  ///< elder ones have smaller numbers
 
     bool wantsPosition = true;
     bool wantsOrientation = false;  ///< multi-chain handles only
@@ -58,6 +59,7 @@ void fields(Io& io, IK_handle& handle) {
     io("root", handle.root, ByHand);
     io("end_effector", handle.end_effector, ByHand);
     io("kind", handle.kind, ByHand);
+    io("age", handle.age, ByHand);
     io("wantsPosition", handle.wantsPosition);
     io("wantsOrientation", handle.wantsOrientation);
     io("isDisabled", handle.isDisabled);
@@ -100,8 +102,9 @@ inline bool IK_is_one_joint(const IK_handle* handle) {
 /// The handles that a joint has one of the roles for, the newest first.
 std::vector<IK_handle*> IK_handles_at(const Dag_node* joint, uint32_t roles = IK_HITEM_BOTH,
                                       uint32_t kinds = IK_ANY);
-/// The first of them, or null.
-IK_handle* IK_item_find_handle(const Dag_node* joint, uint32_t kinds, uint32_t roles);
+/// The first of them, or the one behind `after`. Null when there is none.
+IK_handle* IK_item_find_handle(const Dag_node* joint, uint32_t kinds, uint32_t roles,
+                               const IK_handle* after = nullptr);
 inline IK_handle* IK_item_ee_handle(const Dag_node* joint, uint32_t kinds = IK_ANY) {
     return IK_item_find_handle(joint, kinds, IK_HITEM_EE);
 }

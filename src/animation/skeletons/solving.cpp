@@ -181,23 +181,30 @@ bool solveSpline(IK_handle& handle) {
     return isMoved;
 }
 
+/// The topmost joint from which chains lead to the handle's, each by a joint that it shares with the next.
+Dag_node* topOfChains(const IK_handle& handle) {
+    Dag_node* top = handle.root;
+    while (true) {
+        const std::vector<IK_handle*> above = IK_handles_through(top, IK_MULTI, 0);
+        if (above.empty()) return top;
+        top = above.back()->root;
+    }
+}
+
 /// Those that have to be solved together, as their chains share joints.
 std::vector<IK_handle*> solvedWith(IK_handle* handle) {
     if (handle->kind != IK_MULTI) return {handle};
-    std::vector<IK_handle*> others = IK_collect_branch_handles(AN_skeleton_root(handle->root));
-    std::erase_if(others, [=](const IK_handle* each) { return each->kind != IK_MULTI || each == handle; });
-    std::vector<IK_handle*> together = {handle};
-    std::unordered_set<const Dag_node*> joints;
-    for (size_t i = 0; i < together.size(); ++i) {
-        for (const Dag_node* joint : AN_joint_chain(together[i]->root, together[i]->end_effector))
-            joints.insert(joint);
-        const auto rest = std::ranges::partition(others, [&](const IK_handle* each) {
-            return std::ranges::none_of(AN_joint_chain(each->root, each->end_effector),
-                                        [&](const Dag_node* joint) { return joints.contains(joint); });
-        });
-        together.insert(together.end(), rest.begin(), rest.end());
-        others.erase(rest.begin(), rest.end());
-    }
+    std::vector<IK_handle*> together;
+    std::vector<Dag_node*> joints = {DAG_get_first_instance(topOfChains(*handle))};
+    std::unordered_set<const Dag_node*> seen(joints.begin(), joints.end());
+    for (size_t i = 0; i < joints.size(); ++i)
+        for (Dag_node* joint = joints[i]; joint; joint = DAG_get_next_instance(joint))
+            for (IK_handle* each : IK_handles_at(joint, IK_HITEM_ROOT, IK_MULTI)) {
+                together.push_back(each);
+                for (Dag_node* next : AN_joint_chain(each->root, each->end_effector))
+                    if (seen.insert(DAG_get_first_instance(next)).second)
+                        joints.push_back(DAG_get_first_instance(next));
+            }
     return together;
 }
 
@@ -236,7 +243,12 @@ class Solver final : public Dependent {
     void forget(const void*) override { declare(); }
     void run() override {
         const qxHearthBase::RecordsStay stay;
-        const std::vector<IK_handle*> handles = solvedWith(m_handle);
+        // One that nobody pulls at goes with the others.
+        const std::vector<IK_handle*> handles =
+            leads(*m_handle) ? solvedWith(m_handle) : std::vector{m_handle};
+        std::vector<Dependent*> solvers;
+        for (const IK_handle* each : handles) solvers.push_back(each->solver.get());
+        runFor(solvers);
         for (const IK_handle* each : handles)
             for (Dag_node* joint : AN_joint_chain(each->root, each->end_effector))
                 if (AN_joint_clamp_to_limits(joint, AN_ROTATIONS | AN_TRANSLATIONS))
@@ -247,8 +259,9 @@ class Solver final : public Dependent {
         else if (leads(*m_handle))
             isMoved = m_handle->kind == IK_SINGLE ? solveSingle(*m_handle) : solveSpline(*m_handle);
         for (IK_handle* each : handles) each->isTouched = false;
-        if (isMoved)
-            for (const IK_handle* each : handles) MSG_send_dag_modified(each->root);
+        std::unordered_set<const Dag_node*> told;
+        for (const IK_handle* each : handles)
+            if (isMoved && told.insert(each->root).second) MSG_send_dag_modified(each->root);
         for (IK_handle* each : handles)
             if (DAG_get_ik_handle(each->node) == each) IK_handle_place(each);
     }

@@ -201,9 +201,10 @@ namespace {
 
 /// The one behind it among those that begin or end at the joint.
 IK_handle* handleAfter(const VoJoint* joint, const VoIKHandle* handle) {
-    const std::vector<IK_handle*> all = IK_handles_at(nodeOf(joint));
-    const auto place = std::ranges::find(all, recordOf<IK_handle>(handle));
-    return place == all.end() || place + 1 == all.end() ? nullptr : place[1];
+    const auto* record = recordOf<IK_handle>(handle);
+    const Dag_node* node = nodeOf(joint);
+    if (!record || (record->root != node && record->end_effector != node)) return nullptr;
+    return IK_item_find_handle(node, IK_ANY, IK_HITEM_BOTH, record);
 }
 
 }  // namespace
@@ -224,8 +225,8 @@ VoIKHandle* VoJoint::endEffectorHandle() const {
 }
 VoStatusCode VoJoint::applyIteratorToRootHandles(VoIterator* iterator, int& result) const {
     if (!of(this)) return kInvalidWrapper;
-    const std::vector<IK_handle*> all = IK_handles_at(nodeOf(this));
-    return api::walk(VoFriend::constructIKHandle(all.empty() ? nullptr : all.front()), iterator, result,
+    IK_handle* first = IK_item_find_handle(nodeOf(this), IK_ANY, IK_HITEM_BOTH);
+    return api::walk(VoFriend::constructIKHandle(first), iterator, result,
                      [this](const VoIKHandle& handle) { return nextRootHandle(&handle); });
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 
+#include "animation/actions.h"
 #include "api/core/dictionary.h"
 #include "api/core/friend.h"
 #include "application/application.h"
@@ -59,6 +60,17 @@ int geometryDeleted(Spline_surface* geometry) {
         if (object->kind == ZqKind::Shell) invalidateTrims(DAG_ss_get_zq_shell(geometry)->first);
     }
     return invalidate(VoHashKey(geometry));
+}
+
+/// Whoever holds the surface of a node holds the one that takes its place.
+int surfaceExchanged(Spline_surface* surface, Spline_surface* successor) {
+    struct Holders final : VoDictionaryIterator {
+        explicit Holders(Spline_surface* s) : key(s) {}
+        int func(VoHashable* wrapper) override { return VoFriend::setHashKey(wrapper, key), 0; }
+        VoHashKey key;
+    } holders(successor);
+    VoFriend::applyToAll(VoHashKey(surface), holders);
+    return 0;
 }
 
 int contentsDeleted(Dag_node* node) {
@@ -171,6 +183,13 @@ constinit bool areInstalled = false;
 
 }  // namespace
 
+bool api::isWrapped(const Spline_surface* record) {
+    struct : VoDictionaryIterator {
+        int func(VoHashable*) override { return 1; }
+    } first;
+    return VoFriend::applyToAll(VoHashKey(record), first) == 1;
+}
+
 void invalidateBehindPrograms(int event) {
     for (const Listener& listener : kListeners)
         if (areInstalled && listener.event == event) listener.listen(false), listener.listen(true);
@@ -183,6 +202,7 @@ void installDeletionHooks() {
     api_set_node_deleted_hook(nodeDeleted);
     api_set_contents_deleted_hook(contentsDeleted);
     api_set_spline_surface_deleted_hook(geometryDeleted);
+    api_set_exchanged_surface_deleted_hook(surfaceExchanged);
     VO_setModelThread();
     api_set_trim_deleted_hook(trimDeleted);
     for (const Listener& listener : kListeners) listener.listen(true);
@@ -192,7 +212,11 @@ void installDeletionHooks() {
     api_set_layer_deleted_hook(layerDeleted);
     api_set_keyframe_deleted_hook(
         [](Aa_Action* action, int handle) { return invalidate(VoHashKey(action, handle)); });
-    api_set_keyframes_deleted_hook(nullptr);  // the keyframes' class knows what is in a list
+    api_set_keyframes_deleted_hook([](Aa_Action* action, Aa_KeyframeList* keys) {
+        for (size_t i = 0; i < keys->count(); ++i)
+            api_notify_keyframe_deleted(action, static_cast<int>((*keys)[i]));
+        return 0;
+    });
     api_set_set_member_deleted_hook(setMemberDeleted);
 }
 

@@ -14,6 +14,7 @@
 #include "application/undo.h"
 #include "events/asks.h"
 #include "events/events.h"
+#include "scene/flags.h"
 #include "scene/node.h"
 #include "system/nesting.h"
 
@@ -223,11 +224,18 @@ struct StillThere {
     std::shared_ptr<VoObject> wrapper;
 };
 
+/// The groups that show a reflected leaf twice aren't there for programs.
+template <class Arg>
+bool isOfReflection([[maybe_unused]] const Arg& arg) {
+    if constexpr (std::is_same_v<Arg, Dag_node*>) return DAG_get_symmetric(arg);
+    return false;
+}
+
 template <class How, int type, int event, class... Args>
 void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
-    if (nesting::Silence::now()) return;
+    if (nesting::Silence::now() || (isOfReflection(args) || ...)) return;
     if constexpr (canWait<event, Args...>())
         if (nesting::Postponed::now())
             return nesting::Postponed::add([=, there = StillThere(args...)] {

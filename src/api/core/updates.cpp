@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "commands/history.h"
 #include "events/events.h"
 #include "vorel/VoUniverse.h"
 
@@ -33,6 +34,11 @@ void performGeometryUpdate(Dag_node* node, bool immediate, bool& pending) {
     if (!node) return;
     MSG_send_dag_modified_geometry(node);
     performUpdate(immediate, pending);
+}
+
+void performUnrecordedUpdate(Dag_node* node, bool immediate, bool& pending) {
+    MO_cmd_changes_for_good(node);
+    performGeometryUpdate(node, immediate, pending);
 }
 
 void performNodeUpdate(Dag_node* node, bool immediate, bool& pending) {

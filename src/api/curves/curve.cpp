@@ -13,6 +13,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/vectors.h"
+#include "scene/contents_swap.h"
 #include "scene/described/described_curves.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -59,8 +60,7 @@ VoStatusCode VoCurve::take(zq_spline* spline, Attributes* attributes) {
     if (!spline) return kNotCreated;
     DAG_prepare_zq_spline(spline);
     MO_attach_attribute(spline, attributes);
-    Spline_surface* record = DAG_new_spline_surface();
-    record->geometry = spline;
+    Spline_surface* record = DAG_new_free_record(spline);
     freeOwnRecord();
     if (setData(record)) return kSuccess;
     DAG_free_spline_surface(nullptr, record);  // there is no scene that it could belong to

@@ -1,6 +1,7 @@
 #include "vorel/VoCurveCV.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/blind_data.h"
 #include "api/core/guards.h"
@@ -138,6 +139,8 @@ VoStatusCode VoCurveCV::unaffectedPosition(double& x, double& y, double& z, doub
 VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const auto* vertex = recordOf<zq_cnode>(this);
     if (!vertex) return kInvalidWrapper;
+    if (!std::all_of(position, position + 4, [](double x) { return std::isfinite(x); }))
+        return kInvalidArgument;
     const int i = index();
     if (i < 0) return kFailure;
     const qxHearthBase::RecordsStay stay;

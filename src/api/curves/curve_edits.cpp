@@ -72,6 +72,7 @@ VoStatusCode VoCurve::setCVsUnaffectedPosition(const double CVs[][4]) {
     if (!record) return kInvalidWrapper;
     if (!CVs) return kInvalidArgument;
     if (!record->node) return kFailure;
+    if (!api::areSound({CVs, static_cast<size_t>(api::vertexCount(record))})) return kInvalidArgument;
     const std::vector<double*> positions = api::unaffectedPositions(DAG_ss_get_zq_spline(record));
     {
         const UnmovedPlacesEdit recorded(record->node);

@@ -17,6 +17,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
+#include "scene/contents_swap.h"
 #include "scene/described/described_curves.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
@@ -66,8 +67,7 @@ VoCurve* newCurve(zq_spline* spline, Attributes* attributes = nullptr) {
     if (!spline) return nullptr;
     DAG_prepare_zq_spline(spline);
     MO_attach_attribute(spline, attributes);
-    Spline_surface* record = DAG_new_spline_surface();
-    record->geometry = spline;
+    Spline_surface* record = DAG_new_free_record(spline);
     VoCurve* curve = VoFriend::constructCurve(record);
     if (!curve) DAG_free_spline_surface(nullptr, record);
     return curve;

@@ -56,7 +56,7 @@ VoStatusCode VoCurveOnSurface::deleteObject() {
     auto* curve = recordOf<MO_Curve_on_Surface>(this);
     if (!curve) return kInvalidWrapper;
     if (curve->surfaceNode)
-        DAG_delete_curve_on_surface_n(curve->surfaceNode, DAG_count_curves_on_surface(curve));
+        DAG_delete_curve_on_surface(curve);
     else
         MO_cos_free(&curve);
     return kSuccess;

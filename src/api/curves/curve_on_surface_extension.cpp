@@ -118,6 +118,11 @@ VoStatusCode VoCurveOnSurfaceExt::reverse(VoCurveOnSurface* curve) {
 }
 VoStatusCode VoCurveOnSurfaceExt::rotate(VoCurveOnSurface* curve, double* point, double* axis, double angle) {
     if (angle == 0 || !point || !axis) return kInvalidArgument;
+    // A curve that leaves the plane of the parameters would be squeezed back into it.
+    const qxLinear::Vector direction(axis), up = qxLinear::Vector::axis(2);
+    if (direction.length() > 0 &&
+        !(std::abs(qxLinear::rotate(up, qxLinear::Normal(direction), angle).z()) > 1 - 1e-12))
+        return kInvalidArgument;
     return change(curve, [&](zq_spline* spline) { return zq_rotate(spline, point, axis, angle) == 1; });
 }
 

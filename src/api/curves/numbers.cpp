@@ -20,10 +20,6 @@ void shareKnots(std::vector<double>& knots) {
         if (knots[i] - knots[i - 1] <= ZQ_tol_knot) knots[i] = knots[i - 1];
 }
 
-bool haveWeights(std::span<const double[4]> points) {
-    return std::ranges::all_of(points, [](const double* P) { return P[3] > ZQ_tol_dist; });
-}
-
 ZqForm kernelForm(curveFormType form) {
     return form == kPeriodic ? ZQ_FORM_PERIODIC : form == kClosed ? ZQ_FORM_CLOSED : ZQ_FORM_OPEN;
 }
@@ -46,7 +42,13 @@ bool equivalentPoint4(const double* a, const double* b) {
 bool areAscending(const double* knots, int count) {
     for (int i = 1; i < count; ++i)
         if (!(knots[i] >= knots[i - 1])) return false;
-    return true;
+    return std::isfinite(knots[0]) && std::isfinite(knots[count - 1]);
+}
+
+bool areSound(std::span<const double[4]> points) {
+    return std::ranges::all_of(points, [](const double* P) {
+        return P[3] > ZQ_tol_dist && std::all_of(P, P + 4, [](double x) { return std::isfinite(x); });
+    });
 }
 
 bool haveOpenEnds(const double* knots, int count) {
@@ -92,7 +94,7 @@ int SplineNumbers::check(const Errors& errors) const {
         default:
             return errors.form;
     }
-    return haveWeights(rows) ? 0 : errors.weight;
+    return areSound(rows) ? 0 : errors.weight;
 }
 
 zq_spline* SplineNumbers::make() const {
@@ -131,7 +133,7 @@ int FullSplineNumbers::check() const {
         default:
             return 14021;
     }
-    return haveWeights({points, static_cast<size_t>(pointCount)}) ? 0 : 14027;
+    return areSound({points, static_cast<size_t>(pointCount)}) ? 0 : 14027;
 }
 
 zq_spline* FullSplineNumbers::make() const {

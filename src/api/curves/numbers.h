@@ -1,5 +1,6 @@
 // Splines from the numbers that programs hand over: what can be wrong with them, and how they become knots and points.
 #pragma once
+#include <span>
 #include <vector>
 
 #include "nurbs/fwd.h"
@@ -47,6 +48,8 @@ struct FullSplineNumbers {
 // What both ends of a knot vector have to be like, and what isn't a number: falling knots, and empty first or last spans.
 bool areAscending(const double* knots, int count);
 bool haveOpenEnds(const double* knots, int count);
+/// Control vertices that are numbers and have a weight.
+bool areSound(std::span<const double[4]> points);
 
 /// All knots of a spline from those of its edit points: clamped, or repeated by the period. Neighbours within the tolerance
 /// become one.

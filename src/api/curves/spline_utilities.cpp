@@ -247,7 +247,7 @@ zq_spline* VoCurveExtFriend::divide(zq_spline* spline, double t) {
 
 zq_spline* VoCurveExtFriend::trim(const zq_spline* spline, double t0, double t1, bool keepDirection) {
     if (!nurbs::isSound(spline) || !(std::abs(t1 - t0) > ZQ_tol_knot)) return nullptr;
-    if (spline->form == ZQ_FORM_CLOSED && t0 > t1) {
+    if (spline->form != ZQ_FORM_PERIODIC && t0 > t1 && zq_q_bs_clsd(spline)) {
         const double cuts[] = {t1, t0};
         return MC_piece_between_cuts(spline, spline->end(), cuts);
     }

@@ -7,6 +7,7 @@
 #include "geometry/transforms.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
+#include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/matrices.h"
@@ -67,9 +68,7 @@ VoCurve* curveCopyFromZQSpline(const zq_spline* spline) {
     if (!spline) return nullptr;
     zq_spline* copy = zq_bs_copy(spline);
     DAG_prepare_zq_spline(copy);
-    Spline_surface* record = DAG_new_spline_surface();
-    record->geometry = copy;
-    VoCurve* curve = VoFriend::constructCurve(record);
+    VoCurve* curve = VoFriend::constructCurve(DAG_new_free_record(copy));
     VoCurveNode node;
     if (node.create(curve) == kSuccess) return curve;
     if (curve) curve->deleteObject();  // unless a message handler has deleted it with the node
@@ -85,7 +84,7 @@ bool editCurveOnSurface(MO_Curve_on_Surface* curve, const std::function<bool(zq_
     }
     zq_spline* copy = zq_bs_copy(curve->spline);
     if (!edit(copy)) return zq_delete(&copy), false;
-    DAG_replace_curve_on_surface_n(curve->surfaceNode, DAG_count_curves_on_surface(curve), copy);
+    DAG_replace_curve_on_surface(curve, copy);
     return true;
 }
 

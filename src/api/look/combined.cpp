@@ -2,6 +2,7 @@
 #include "api/look/combined.h"
 
 #include "api/look/entries.h"
+#include "shading/usage.h"
 
 namespace {
 

@@ -55,13 +55,7 @@ VoShader* lastMember(const Info* info) {
 }
 template <class Info>
 VoShader* memberBefore(const Info* info, const AR_ShaderInfo* shader) {
-    const AR_ShaderInfo* before = nullptr;
-    if (!info || !shader) return nullptr;
-    for (const AR_ShaderSlot& member : info->members) {
-        if (member.shader() == shader) return wrapperOf(before);
-        before = member.shader();
-    }
-    return nullptr;
+    return info ? wrapperOf(info->members.before(shader)) : nullptr;
 }
 
 /// While it lives the switch shader may come to show another member. Objects that wear it follow.

@@ -32,10 +32,7 @@ Dag_node* nodeShowing(VoObject* object) {
 
 /// Where the node stands among the objects of the light; null when it isn't linked.
 const AR_LightLink* linkBetween(Dag_node* node, const AR_LightInfo* light) {
-    const AR_ObjectInfo* info = DAG_get_render_info(node, false);
-    if (!info) return nullptr;
-    const auto link = std::ranges::find(info->lights, light, &AR_LightLink::light);
-    return link == info->lights.end() ? nullptr : &*link;
+    return IR_find_light_link(DAG_get_render_info(node, false), light);
 }
 
 VoObject* objectOn(Dag_node* node) {
@@ -44,13 +41,13 @@ VoObject* objectOn(Dag_node* node) {
                                                        node);
 }
 /// Those that an undo may bring back keep their links meanwhile.
-bool isShown(const AR_ObjectInfo* object) {
-    return object->node && !DAG_get_state_0040(object->node);
+bool isShown(const AR_ObjectLink& link) {
+    return link.object->node && !DAG_get_state_0040(link.object->node);
 }
 VoObject* firstFrom(const AR_LightLook* look, size_t place) {
     for (; place < look->objects.size(); ++place)
         if (isShown(look->objects[place]))
-            if (VoObject* object = objectOn(look->objects[place]->node)) return object;
+            if (VoObject* object = objectOn(look->objects[place].object->node)) return object;
     return nullptr;
 }
 
@@ -110,8 +107,8 @@ VoStatusCode VoLight::applyIteratorToLinkedObjects(VoIterator* iterator, int& re
     if (!look) return kInvalidWrapper;
     const qxHearthBase::RecordsStay stay;
     std::vector<Dag_node*> nodes;
-    for (const AR_ObjectInfo* object : look->objects)
-        if (isShown(object)) nodes.push_back(object->node);
+    for (const AR_ObjectLink& link : look->objects)
+        if (isShown(link)) nodes.push_back(link.object->node);
     for (Dag_node* node : nodes) {
         if (!isValid()) break;
         if (DAG_get_state_0040(node) || !linkBetween(node, look->light)) continue;

@@ -10,6 +10,7 @@
 #include "scene/item_kinds.h"
 #include "shading/shader_entries.h"
 #include "shading/shaders.h"
+#include "shading/usage.h"
 #include "vorel/VoTexture.h"
 
 namespace {

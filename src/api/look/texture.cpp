@@ -91,20 +91,12 @@ VoStatusCode VoTexture::setFilename(const char* name) {
         name ? name : "");
 }
 
-/// Where the object's image stands, or the end.
-template <class List>
-static auto find(List& images, const char* objectName) {
-    return std::ranges::find(images, objectName, &AR_ObjectImage::object);
-}
-
 VoStatusCode VoTexture::addPerObjectPixEntry(const char* objectName, const char* fileName) {
     if (!isValid()) return kInvalidWrapper;
     if (!objectName) return fail(51015);
     auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file) return fail(51018);
-    const auto found = find(file->objectImages, objectName);
-    AR_ObjectImage& entry = found == file->objectImages.end() ? file->objectImages.emplace_back() : *found;
-    entry = {objectName, fileName ? fileName : ""};
+    file->objectImages.put(objectName, fileName ? fileName : "");
     announceChange(api::textureOf(this));
     return kSuccess;
 }
@@ -113,8 +105,8 @@ VoStatusCode VoTexture::setPerObjectPixFilename(const char* objectName, const ch
     if (!objectName) return fail(51009);
     auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file) return fail(51012);
-    const auto found = find(file->objectImages, objectName);
-    if (found == file->objectImages.end()) return fail(51014);
+    AR_ObjectImage* found = file->objectImages.find(objectName);
+    if (!found) return fail(51014);
     found->image = fileName ? fileName : "";
     announceChange(api::textureOf(this));
     return kSuccess;
@@ -123,29 +115,29 @@ VoStatusCode VoTexture::removePerObjectPixEntry(const char* objectName) {
     if (!isValid() || !objectName) return kInvalidWrapper;
     auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file) return fail(51023);
-    if (file->objectImages.empty()) return fail(51025);
-    const auto found = find(file->objectImages, objectName);
-    if (found == file->objectImages.end()) return kSuccess;
-    file->objectImages.erase(found);
+    if (!file->objectImages.first()) return fail(51025);
+    if (!file->objectImages.find(objectName)) return kSuccess;
+    file->objectImages.erase(objectName);
     announceChange(api::textureOf(this));
     return kSuccess;
 }
 
+static const char* objectOf(const AR_ObjectImage* image) {
+    return image ? image->object.c_str() : nullptr;
+}
 const char* VoTexture::firstPerObjectPixEntry() const {
-    const auto* file = api::textureOf<AR_FileTexture>(this);
-    return file && !file->objectImages.empty() ? file->objectImages.front().object.c_str() : nullptr;
+    auto* file = api::textureOf<AR_FileTexture>(this);
+    return file ? objectOf(file->objectImages.first()) : nullptr;
 }
 const char* VoTexture::nextPerObjectPixEntry(const char* objectName) const {
-    const auto* file = api::textureOf<AR_FileTexture>(this);
-    if (!file || !objectName) return nullptr;
-    const auto end = file->objectImages.end(), found = find(file->objectImages, objectName);
-    return found == end || found + 1 == end ? nullptr : found[1].object.c_str();
+    auto* file = api::textureOf<AR_FileTexture>(this);
+    return file && objectName ? objectOf(file->objectImages.nextBehind(objectName)) : nullptr;
 }
 const char* VoTexture::getPerObjectPixFilename(const char* objectName) const {
-    const auto* file = api::textureOf<AR_FileTexture>(this);
+    auto* file = api::textureOf<AR_FileTexture>(this);
     if (!file || !objectName) return nullptr;
-    const auto found = find(file->objectImages, objectName);
-    return orNull(found == file->objectImages.end() ? file->image : found->image);
+    const AR_ObjectImage* found = file->objectImages.find(objectName);
+    return orNull(found ? found->image : file->image);
 }
 
 // ---- What it looks like

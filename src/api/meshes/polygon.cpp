@@ -107,7 +107,7 @@ VoStatusCode VoPolygon::append(int count, const int* vertices, int lostNode, VoS
     const std::span<const int> added(vertices, count);
     if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); })) return missing();
     for (const int vertex : added) polyset.appendVertex(polygon->index, vertex);
-    performGeometryUpdate(m_parent, m_immediate, m_pending);
+    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoPolygon::addVertex(int vertex) {
@@ -123,14 +123,14 @@ VoStatusCode VoPolygon::removeVertex(int corner) {
 VoStatusCode VoPolygon::removeVertices(int count, const int* corners) {
     const auto* polygon = recordOf<PS_Polygon>(this);
     if (!polygon) return kInvalidWrapper;
-    if (count < 0 || (count && !corners)) return kFailure;
+    if (count < 0 || count > numberOfVertices() || (count && !corners)) return kFailure;
     std::vector<int> removed(corners, corners + count);
     if (!std::ranges::all_of(removed, [&](int corner) { return has(cornersOf(this), corner); }))
         return kFailure;
     std::ranges::sort(removed, std::greater());  // so that the places of the others stay good
     removed.erase(std::ranges::unique(removed).begin(), removed.end());
     for (const int corner : removed) polygon->polyset->removeCorner(polygon->index, corner);
-    performGeometryUpdate(m_parent, m_immediate, m_pending);
+    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 

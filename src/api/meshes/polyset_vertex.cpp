@@ -79,7 +79,7 @@ VoStatusCode VoPolysetVertex::setUnaffectedPosition(double x, double y, double z
     if (!vertex) return kInvalidWrapper;
     if (!m_parent) return kFailure;
     vertex->position[0] = x, vertex->position[1] = y, vertex->position[2] = z;
-    performGeometryUpdate(m_parent, m_immediate, m_pending);
+    performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoPolysetVertex::setWorldPosition(double x, double y, double z, bool includeWorld) {

@@ -9,6 +9,7 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/surfaces/extension.h"
+#include "application/lists.h"
 #include "application/tolerances.h"
 #include "application/undo.h"
 #include "events/events.h"
@@ -211,15 +212,8 @@ class CleanUp {
     /// Curves on the surface that have no spans.
     static bool deletePoints(Dag_node* node) {
         bool any = false;
-        int n = 1;
-        for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(node); curve;) {
-            const MO_Curve_on_Surface* next = curve->next;
-            if (curve->spline && curve->spline->spans > 0)
-                ++n;
-            else
-                DAG_delete_curve_on_surface_n(node, n), any = true;
-            curve = next;
-        }
+        for (MO_Curve_on_Surface* curve : VO_ll_items(DAG_get_curves_on_surface(node)))
+            if (!curve->spline || curve->spline->spans < 1) DAG_delete_curve_on_surface(curve), any = true;
         return any;
     }
 

@@ -36,8 +36,7 @@ Dag_node* newNodeWith(Spline_surface* record, uint32_t type) {
     Dag_node* node = DAG_new_node(nullptr);
     {
         const nesting::Silence silence;  // programs hear of it when it is whole
-        record->node = node;
-        DAG_swap_contents(node, type, record);
+        DAG_show_record(node, record, type);
         pk_reset_display_toggles(node);
     }
     return showNew(node);

@@ -168,7 +168,7 @@ VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_make_joint(node);
-    return AN_get_joint(node) ? kSuccess : fail(20009);
+    return AN_get_joint(dagNode()) ? kSuccess : fail(20009);  // a handler may have deleted it
 }
 VoStatusCode VoDagNode::removeJoint() {
     Dag_node* node = dagNode();
@@ -198,7 +198,7 @@ VoStatusCode VoDagNode::doUpdates(bool on) {
 VoStatusCode VoDagNode::sendGeometryModifiedMessage() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    performGeometryUpdate(node, m_immediate, m_pending);
+    performUnrecordedUpdate(node, m_immediate, m_pending);
     return kSuccess;
 }
 

@@ -10,6 +10,8 @@
 #include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "commands/history.h"
+#include "construction/blend_curves.h"
+#include "construction/node_history.h"
 #include "geometry/surfaces/knot_breaks.h"
 #include "geometry/surfaces/node_cuts.h"
 #include "nurbs/boxes.h"
@@ -169,16 +171,11 @@ VoStatusCode VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach(VoDagNode* 
 
 bool VoDagNodeExt::hasHistory(const VoDagNode* wrapper) {
     const auto* node = recordOf<Dag_node>(wrapper);
-    return node && MO_cmd_node_has_reference(node);
+    return node && (MO_cmd_node_has_reference(node) || MO_blend_node_has_history(node));
 }
 
 void VoDagNodeExt::deleteHistory(VoDagNode* wrapper) {
-    auto* node = recordOf<Dag_node>(wrapper);
-    if (!node) return;
-    MO_cmd_delete_history_of(node, true);
-    std::vector<Dag_node*> all;
-    DAG_for_each_below(node, [&](Dag_node* each) { all.push_back(each); });
-    for (const Dag_node* each : all) MO_cmd_delete_users(each, NodeUse::Read);
+    mo_history_on_node_deleted(recordOf<Dag_node>(wrapper));
 }
 
 bool VoDagNodeExt::isRelativeAnimated(const VoDagNode* wrapper) {

@@ -49,7 +49,7 @@ VoStatusCode VoFaceNode::addFace(VoFace* face) {
     if (record->node) return kAlreadyCreated;
     if (!DAG_ss_get_zq_spline(record)) return fail(26000);
     if (!DAG_get_zq_spline(dagNode())) return fail(26001);
-    DAG_add_spline_record(dagNode(), record);
+    DAG_show_record(dagNode(), record, DAG_FACE);
     return kSuccess;
 }
 
@@ -61,8 +61,7 @@ VoStatusCode VoFaceNode::removeFace(VoFace* face) {
     if (!spline) return fail(26002);
     if (record != DAG_get_spline_surface(dagNode()) || !record->next) return fail(26003);
     // The node's own face waits for an undo: what the program goes on with is another one.
-    Spline_surface* alone = DAG_new_spline_surface();
-    alone->geometry = zq_copy(spline);
+    Spline_surface* alone = DAG_new_free_record(zq_copy(spline));
     DAG_delete_spline_surface_n(dagNode(), 1);
     return VoFriend::setDataOf(face, alone) ? kSuccess : kFailure;
 }

@@ -1,10 +1,11 @@
 #include "api/surfaces/parameters.h"
 
-#include <ranges>
 #include <vector>
 
 #include "api/surfaces/extension.h"
 #include "api/surfaces/trim_edges.h"
+#include "application/undo.h"
+#include "commands/history.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/curves/uv_clip.h"
@@ -45,6 +46,7 @@ VoStatusCode api::followLengths(Spline_surface* record, zq_surface* surface, zq_
     if (nurbs::editVertices(*surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     map.setAfter(surface);
     carryAlong(record, surface, faces, map);
+    if (record) MO_cmd_changes_for_good(record->node);
     if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }
@@ -75,13 +77,11 @@ bool api::cutDown(Spline_surface* record, const double part[4]) {
 
 void api::deleteCurvesBeside(const Spline_surface* record) {
     if (!record->node) return;
-    std::vector<int> beside;
-    int n = 0;
-    for (const MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next) {
-        ++n;
+    const qxHearthBase::RecordsStay stay;
+    std::vector<MO_Curve_on_Surface*> beside;
+    for (MO_Curve_on_Surface* curve = record->curvesOnSurface; curve; curve = curve->next)
         if (curve->spline &&
             MO_uv_curve_place(curve->spline, DAG_ss_get_zq_surface(record)) == UvPlace::Outside)
-            beside.push_back(n);
-    }
-    for (const int each : beside | std::views::reverse) DAG_delete_curve_on_surface_n(record->node, each);
+            beside.push_back(curve);
+    for (MO_Curve_on_Surface* curve : beside) DAG_delete_curve_on_surface(curve);
 }

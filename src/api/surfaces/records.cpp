@@ -6,6 +6,7 @@
 #include "construction/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
 #include "vorel/VoSurface.h"
 
@@ -14,9 +15,7 @@ namespace api {
 Spline_surface* newSurfaceRecord(zq_surface* surface) {
     if (!surface) return nullptr;
     DAG_prepare_zq_surface(surface);
-    Spline_surface* record = DAG_new_spline_surface();
-    DAG_ss_set_geometry_raw(record, surface);
-    return record;
+    return DAG_new_free_record(surface);
 }
 
 VoSurface* newSurface(zq_surface* surface) {

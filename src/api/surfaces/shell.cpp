@@ -7,6 +7,8 @@
 #include "api/surfaces/queries.h"
 #include "application/tolerances.h"
 #include "application/undo.h"
+#include "commands/history.h"
+#include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/faces.h"
@@ -78,6 +80,9 @@ VoStatusCode VoShell::addToShell(const VoTrimRegion* region, bool subTrim) {
     }
     VO_undo_call_unsupported("VoShell::addToShell", false);
     DAG_prepare_zq_shell(shell);
+    record->drawCache.reset();
+    MO_cmd_changes_for_good(record->node);
+    if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }
 

@@ -9,6 +9,7 @@
 #include "api/surfaces/extension.h"
 #include "api/surfaces/parameters.h"
 #include "api/surfaces/trim_edges.h"
+#include "commands/history.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/face_edit.h"
@@ -16,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/vertices.h"
+#include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 #include "vorel/VoShell.h"
@@ -28,8 +30,7 @@ using Ext = VoShellExt;
 VoShell* Ext::constructShell(zq_shell* shell) {
     if (!shell) return nullptr;
     DAG_prepare_zq_shell(shell);
-    Spline_surface* record = DAG_new_spline_surface();
-    DAG_ss_set_geometry_raw(record, shell);
+    Spline_surface* record = DAG_new_free_record(shell);
     VoShell* made = VoFriend::constructShell(record);
     if (recordOf<Spline_surface>(made)) return made;
     delete made;
@@ -94,6 +95,7 @@ VoStatusCode change(VoShell* wrapper, Edit edit) {
     zq_boxdel(shell);
     DAG_prepare_zq_shell(shell);
     record->drawCache.reset();
+    MO_cmd_changes_for_good(record->node);
     if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

@@ -1,8 +1,10 @@
 // VoStitchExt and VoNurbsPlaneIntersection
+#include <memory>
 #include <vector>
 
 #include "api/core/guards.h"
 #include "api/core/updates.h"
+#include "api/look/worn.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/stitch.h"
 #include "nurbs/build.h"
@@ -13,6 +15,7 @@
 #include "scene/shapes/geometry.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoNurbsPlaneIntersection.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoStitchExt.h"
 
 void VoStitchExt::stitchDagList(const std::list<VoDagNode*>& nodes, bool keepOriginals,
@@ -20,19 +23,26 @@ void VoStitchExt::stitchDagList(const std::list<VoDagNode*>& nodes, bool keepOri
                                 bool useConstructionGap, double tolerance, std::list<VoDagNode*>& result) {
     std::vector<Dag_node*> surfaces;
     std::list<VoDagNode*> others;
+    std::unique_ptr<VoShader> shader;  // the first that a surface wears
     for (VoDagNode* wrapper : nodes) {
         Dag_node* node = VoFriend::getDagNode(wrapper);
         if (!node) continue;
-        if (DAG_get_zq_surface(node))
-            surfaces.push_back(node);
-        else
+        if (!DAG_get_zq_surface(node)) {
             others.push_back(wrapper);
+            continue;
+        }
+        surfaces.push_back(node);
+        if (!shader) shader.reset(api::firstShader(api::infoOfGeometry(DAG_get_spline_surface(node))));
     }
     result = std::move(others);
     const StitchOptions options{keepOriginals, detachSingleCurveBoundaries, detachPeriodic,
                                 useConstructionGap, tolerance};
     const std::vector<Dag_node*> shells = qxDMA::stitchSurfaces(surfaces, options);
-    for (Dag_node* shell : shells) result.push_back(VoFriend::constructDagNode(shell));
+    std::vector<VoDagNode*> made;
+    for (Dag_node* shell : shells) made.push_back(VoFriend::constructDagNode(shell));
+    for (VoDagNode* shell : made)
+        if (shader) api::assignShader(VoFriend::getDagNode(shell), shader.get());
+    result.insert(result.end(), made.begin(), made.end());
     if (!shells.empty()) performUpdate();
 }
 

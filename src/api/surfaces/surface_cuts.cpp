@@ -45,13 +45,10 @@ VoSurface* Ext::divide(VoSurface* surface, int direction, double t) {
 
 namespace {
 
-/// The wrapper stands for what the node keeps.
 VoStatusCode cutNode(VoSurface* wrapper, const std::vector<double>& u, const std::vector<double>& v) {
     Dag_node* const node = VoFriend::getSurfaceDagNode(wrapper);
     Ext::periodicToNonPeriodic(wrapper);  // a periodic direction would only be opened
-    if (!MO_detach_surface_at_knots(node, u, v)) return kFailure;
-    VoFriend::setDataOf(wrapper, DAG_get_spline_surface(node));
-    return kSuccess;
+    return MO_detach_surface_at_knots(node, u, v) ? kSuccess : kFailure;
 }
 
 /// Cuts the surface down to what all of its faces use, and a share of that more on each side.
@@ -156,6 +153,7 @@ VoStatusCode Ext::removeMicroPatches(VoSurface* wrapper, double tolerance) {
     if (!api::removeMicroRows(record, surface, getFacePtr(wrapper), tolerance)) return kFailure;
     qxHearthBase::undoForget(record);
     record->drawCache.reset();
+    MO_cmd_changes_for_good(record->node);
     if (record->node) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

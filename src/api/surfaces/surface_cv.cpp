@@ -1,6 +1,7 @@
 #include "vorel/VoSurfaceCV.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "api/core/blind_data.h"
@@ -151,6 +152,7 @@ VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, do
 
 VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
     auto* vertex = vertexOf(this);
+    if (vertex && !std::isfinite(x + y + z + w)) return kInvalidArgument;
     double* kept = vertex && m_parent->node ? geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex) : nullptr;
     if (!kept) return setWorldPosition(x, y, z, w, false);
     {
@@ -174,6 +176,7 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double w, const VoTM& tm) {
     const auto* vertex = vertexOf(this);
     if (!vertex) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z + w)) return kInvalidArgument;
     double inverse[4][4], position[] = {x, y, z, w};
     if (!m_parent->node || !GM_matrix_invert(VoFriend::getMatrix(tm), inverse)) return kFailure;
     GM_trans_Pw(inverse, position);

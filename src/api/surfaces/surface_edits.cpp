@@ -48,6 +48,9 @@ VoStatusCode VoSurface::change(Report vertices, int error, Edit edit) {
 VoStatusCode VoSurface::setCVs(const double (*CVs)[4], int rowLength) {
     const zq_surface* surface = api::surfaceUnder(this);
     const int countU = api::CVsOf(surface, false), countV = api::CVsOf(surface, true);
+    for (int i = 0; i < countU; ++i)
+        if (!api::areSound({CVs + static_cast<size_t>(i) * rowLength, static_cast<size_t>(countV)}))
+            return kInvalidArgument;
     const auto write = [&](zq_surface& changed) {
         for (int i = 0; i < changed.u.cvCount(); ++i)
             for (int j = 0; j < changed.v.cvCount(); ++j) {

@@ -13,6 +13,7 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/splines.h"
 #include "vorel/VoCurve.h"
@@ -200,8 +201,7 @@ VoCurve* Ext::unaffected3DCopyNoReverse(const VoTrimCurve* curve, double toleran
     if (!spline) return nullptr;
     if (edge->reversed) zq_bs_dir_rev(spline);
     DAG_prepare_zq_spline(spline);
-    Spline_surface* record = DAG_new_spline_surface();
-    record->geometry = spline;
+    Spline_surface* record = DAG_new_free_record(spline);
     VoCurve* made = VoFriend::constructCurve(record, true);
     if (!made) DAG_free_spline_surface(nullptr, record);
     return made;

@@ -18,13 +18,16 @@
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
 #include "scene/node.h"
+#include "scene/shapes/geometry.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoPersistentID.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimRegionExt.h"
 
 VoTrimRegion::VoTrimRegion(Spline_surface* surface) : m_parent(surface) {}
-VoTrimRegion::~VoTrimRegion() = default;
+VoTrimRegion::~VoTrimRegion() {
+    if (m_ownsParent && isValid()) DAG_free_spline_surface(nullptr, m_parent);
+}
 
 VoObjectType VoTrimRegion::type() const {
     return kTrimRegionType;

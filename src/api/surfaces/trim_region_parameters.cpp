@@ -7,6 +7,7 @@
 #include "api/surfaces/parameters.h"
 #include "api/surfaces/queries.h"
 #include "api/surfaces/trim_edges.h"
+#include "commands/history.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/face_split.h"
@@ -64,6 +65,7 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     api::forgetEdgeSplines(face);
     Spline_surface* record = recordWith(region, face->surface);
     if (record && zq_domain(face->surface, after) == 0) carryAlong(record, face->surface, before, after);
+    if (record) MO_cmd_changes_for_good(record->node);
     if (record) MSG_send_dag_modified_geometry(record->node);
     return kSuccess;
 }

@@ -41,6 +41,7 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTrimRegion.h"
 
 // ---- Whether a face needs its boundary
 
@@ -388,7 +389,9 @@ VoSurface* VoSurface::untrimmedToTrimmedSurface() const {
 
 VoTrimRegion* VoSurface::trimSurfaceToRegion() const {
     const std::unique_ptr<VoSurface> copy(untrimmedToTrimmedSurface());
-    return copy ? copy->firstTrimRegion() : nullptr;
+    VoTrimRegion* const region = copy ? copy->firstTrimRegion() : nullptr;
+    if (region) region->m_ownsParent = true;
+    return region;
 }
 
 // ---- Curves on surface

@@ -1,5 +1,8 @@
 // A curve that is moved along a path, and on request the flat ends of the body that it makes.
 #pragma once
+#include <vector>
+
+#include "application/tolerances.h"
 #include "commands/command.h"
 #include "geometry/engines/extrude.h"
 
@@ -9,11 +12,14 @@ struct Extrude final : CommandOf<Extrude> {
     Input<MoContact> shape;
     Input<MoContact> path;
     Output<Dag_node*> surface;
+    bool takesAllCurves = false;                   ///< of the shape's node, in place of the one; without caps
+    std::vector<Output<Dag_node*>> otherSurfaces;  ///< of the others
     Output<Dag_node*> frontCap;
     Output<Dag_node*> backCap;
     ExtrudeForm form = ExtrudeForm::Tube;
     int32_t caps =
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
+    double tolerance = get_crv_fit_tolerance();  ///< of tubes
     bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
     bool isReversed = false;       ///< along the path
 
@@ -22,10 +28,13 @@ struct Extrude final : CommandOf<Extrude> {
         io("shape", shape);
         io("path", path);
         io("surface", surface);
+        io("takesAllCurves", takesAllCurves);
+        io("otherSurfaces", otherSurfaces);
         io("frontCap", frontCap);
         io("backCap", backCap);
         io("form", form, Range(ExtrudeForm::Tube, ExtrudeForm::Flat));
         io("caps", caps, Range(0, 2));
+        io("tolerance", tolerance, AtLeast(1e-6));
         io("decidesDirection", decidesDirection, NotCopied);
         io("isReversed", isReversed, NotCopied);
     }
@@ -33,6 +42,7 @@ struct Extrude final : CommandOf<Extrude> {
     int run() override;
 
  private:
+    bool build();
     bool showCap(Output<Dag_node*>& cap, const zq_spline& outline, const qxLinear::AffineMatrix& place,
                  const char* name);
 };

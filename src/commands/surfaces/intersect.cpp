@@ -31,8 +31,10 @@ int Intersect::run() {
             shownOnB.emplace_back(zq_bs_trim(part.from, part.to, onB[i].get()));
         }
     }
-    if (!isOnBoth) shownOnB.clear();
-    const bool isShown = showOn(target, onTarget, std::move(shownOnA));
-    showOn(first, onFirst, std::move(shownOnB));
-    return isShown ? 0 : 1;
+    if (!showOn(target, onTarget, std::move(shownOnA))) return 1;
+    if (!isOnBoth)
+        keepFirst(0, onFirst);
+    else if (!showOn(first, onFirst, std::move(shownOnB)))
+        return 1;
+    return 0;
 }

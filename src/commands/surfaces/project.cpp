@@ -3,8 +3,9 @@
 #include <utility>
 
 #include "commands/registry.h"
-#include "geometry/engines/project.h"
+#include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/world_copies.h"
+#include "nurbs/rings.h"
 
 namespace {
 
@@ -13,40 +14,48 @@ const CommandRow along(Project::kNumber, "Project", kRunsWhenTrimmed | kDependsO
 const CommandRow normal(ProjectNormal::kNumber, "ProjectNormal", kRunsWhenTrimmed | kDependsOnTrimStages,
                         makeCommand<ProjectNormal>);
 
-template <class Throw>
-UvCurves throwAll(const std::vector<Input<MoContact>>& curves, Dag_node* node, Throw throwOne) {
-    UvCurves all;
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
-    for (const Input<MoContact>& curve : curves)
-        if (const zq_spline* spline = surface ? curve->xyzCurve(true) : nullptr)
-            for (ZqOwned<zq_spline>& part : throwOne(*spline, *surface)) all.push_back(std::move(part));
-    return all;
-}
-
 }  // namespace
 
+template <class Kind>
+int ProjectionOf<Kind>::run() {
+    const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
+    if (!inWorld) return 1;
+    UvCurves onSurface;
+    for (const Input<MoContact>& curve : curves)
+        if (const zq_spline* spline = curve->xyzCurve(true))
+            for (ZqOwned<zq_spline>& part : this->self().thrown(*spline, *inWorld))
+                onSurface.push_back(std::move(part));
+
+    std::vector<ZqOwned<zq_spline>> inSpace;
+    if (isInSpace) {
+        const zq_spline* first = matchesInput ? curves.front()->xyzCurve(true) : nullptr;
+        const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
+        for (const ZqOwned<zq_spline>& curve : std::exchange(onSurface, {}))
+            if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
+                zq_for_ring(shown->first, [&](const zq_spline* part) {
+                    if (auto made = MO_uv_curve_in_space(*part, *inWorld, tolerance, wanted))
+                        inSpace.push_back(std::move(made));
+                });
+    }
+    if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace))
+                    : this->showOn(surface, results, std::move(onSurface))))
+        return 1;
+    isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
+    return 0;
+}
+
 int Project::validate() const {
-    if (curves.empty()) return -2;
-    return qxLinear::Vector(direction).length2() > 0 ? CommandOf::validate() : -3;
+    return qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
+}
+UvCurves Project::thrown(const zq_spline& curve, const zq_surface& onto) const {
+    return MO_project_along(curve, onto, qxLinear::Vector(direction), tolerance);
+}
+UvCurves ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
+    return MO_project_normal(curve, onto, tolerance);
 }
 
-int Project::run() {
-    const auto throwOne = [&](const zq_spline& curve, const zq_surface& onto) {
-        return MO_project_along(curve, onto, qxLinear::Vector(direction), tolerance);
-    };
-    return showOn(surface, results, throwAll(curves, surface, throwOne)) ? 0 : 1;
-}
-
-int ProjectNormal::validate() const {
-    return curves.empty() ? -2 : CommandOf::validate();
-}
-
-int ProjectNormal::run() {
-    const auto throwOne = [&](const zq_spline& curve, const zq_surface& onto) {
-        return MO_project_normal(curve, onto, tolerance);
-    };
-    return showOn(surface, results, throwAll(curves, surface, throwOne)) ? 0 : 1;
-}
+template struct ProjectionOf<Project>;
+template struct ProjectionOf<ProjectNormal>;
 
 static bool showsStatusInfo = true;
 

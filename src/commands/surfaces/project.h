@@ -3,47 +3,58 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "geometry/engines/project.h"
 
-/// Along a fixed direction.
-struct Project final : CommandOf<Project> {
-    static constexpr int kNumber = 3;
-
+/// What both ways to throw them have in common.
+template <class Kind>
+struct ProjectionOf : CommandOf<Kind> {
     std::vector<Input<MoContact>> curves;
     Input<Dag_node*> surface;
     std::vector<Output<MO_Curve_on_Surface*>> results;
-    double direction[3] = {0, 0, -1};
     double tolerance = 0.01;
+
+    bool isInSpace = false;  ///< curves of their own are made, in place of such on the surface
+    std::vector<Output<Dag_node*>> curvesInSpace;
+    int32_t degree = 3;
+    int32_t spans = 0;          ///< so many even ones; 0: as many as the tolerance asks for, and cubic
+    bool matchesInput = false;  ///< degree and spans are those of the first curve
 
     template <class Io>
     void fields(Io& io) {
         io("curves", curves);
         io("surface", surface);
         io("results", results);
-        io("direction", direction);
         io("tolerance", tolerance, AtLeast(1e-6));
+        io("isInSpace", isInSpace);
+        io("curvesInSpace", curvesInSpace);
+        io("degree", degree, Range(1, 9));
+        io("spans", spans, Range(0, 10000));
+        io("matchesInput", matchesInput);
     }
-    int validate() const override;
+    int validate() const override { return curves.empty() ? -2 : CommandOf<Kind>::validate(); }
     int run() override;
 };
 
-/// Along the surface's normals.
-struct ProjectNormal final : CommandOf<ProjectNormal> {
-    static constexpr int kNumber = 5;
+/// Along a fixed direction.
+struct Project final : ProjectionOf<Project> {
+    static constexpr int kNumber = 3;
 
-    std::vector<Input<MoContact>> curves;
-    Input<Dag_node*> surface;
-    std::vector<Output<MO_Curve_on_Surface*>> results;
-    double tolerance = 0.01;
+    double direction[3] = {0, 0, -1};
 
     template <class Io>
     void fields(Io& io) {
-        io("curves", curves);
-        io("surface", surface);
-        io("results", results);
-        io("tolerance", tolerance, AtLeast(1e-6));
+        ProjectionOf::fields(io);
+        io("direction", direction);
     }
     int validate() const override;
-    int run() override;
+    UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
+};
+
+/// Along the surface's normals.
+struct ProjectNormal final : ProjectionOf<ProjectNormal> {
+    static constexpr int kNumber = 5;
+
+    UvCurves thrown(const zq_spline& curve, const zq_surface& onto) const;
 };
 
 /// Whether tools may tell of their projections on the status line; at first they may. Answers what was set before.

@@ -1,18 +1,22 @@
 // Curves that turn about an axis, and the surfaces that they leave behind.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "commands/command.h"
 #include "geometry/engines/revolve.h"
 
-struct Revolve final : CommandOf<Revolve> {
+struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     static constexpr int kNumber = 12;
 
     std::vector<Input<MoContact>> profiles;
     std::vector<Output<Dag_node*>> surfaces;  ///< the pieces of the first profile, then those of the next
-    double point[3] = {0, 0, 0};              ///< on the axis
+    /// Two give the axis. Five make the profile, see MO_revolve_profile_arc.
+    std::vector<Input<qx::Reference<qxDMD::Point>>> points;
+    double arcFrom = -std::numbers::pi / 4, arcTo = std::numbers::pi / 4;  ///< the part of that profile
+    double point[3] = {0, 0, 0};                                           ///< on the axis
     double direction[3] = {0, 0, 1};
-    RevolveSweep sweep;
+    std::optional<Input<Dag_node*>> axisNode;  ///< point and direction move with it
     int32_t pieces = 1;  ///< equal ones, for each profile
     double tolerance = 0.001;
 
@@ -20,16 +24,26 @@ struct Revolve final : CommandOf<Revolve> {
     void fields(Io& io) {
         io("profiles", profiles);
         io("surfaces", surfaces);
+        io("points", points);
+        io("arcFrom", arcFrom);
+        io("arcTo", arcTo);
         io("point", point);
         io("direction", direction);
-        io("from", sweep.from);
-        io("to", sweep.to);
-        io("pitch", sweep.pitch);
-        io("degree", sweep.degree, Range(2, 7));
+        io("axisNode", axisNode);
+        io("from", from);
+        io("to", to);
+        io("pitch", pitch);
+        io("degree", degree, Range(2, 7));
         io("pieces", pieces, Range(1, 100));
         io("tolerance", tolerance, AtLeast(0));
     }
 
     int validate() const override;
     int run() override;
+
+ private:
+    bool isArc() const { return profiles.empty() && points.size() == 5; }
+    RevolveAxis axis() const;
+    /// Null for one that can't be turned.
+    ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, int32_t piece) const;
 };

@@ -1,22 +1,26 @@
 #include "commands/surfaces/skin.h"
 
-#include "commands/registry.h"
+#include "commands/commands.h"
 #include "geometry/curves/chains.h"
 
 namespace {
 
-const CommandRow row(Skin::kNumber, "Skin", kPlainCommand, makeCommand<Skin>);
+const CommandRow row(Skin::kNumber, "Skin", kKeepsDirection | kRestoresDirections, makeCommand<Skin>);
+const CommandRow betweenTwo(Skin::kBetweenTwo, "Skin", kKeepsDirection | kRestoresDirections,
+                            makeCommand<Skin>);
 
 }  // namespace
 
 int Skin::validate() const {
-    return sections.size() < 2 ? -2 : CommandOf::validate();
+    const bool isBetweenTwo = command() && command()->row.number == kBetweenTwo;
+    if (sections.size() < 2 || (isBetweenTwo && sections.size() > 2)) return -2;
+    return CommandOf::validate();
 }
 
 int Skin::run() {
     std::vector<const zq_spline*> curves;
     for (const Input<MoContact>& section : sections) curves.push_back(section->xyzCurve(true));
-    return show(surface, MO_skin_surface(curves, options).release(), "skin") ? 0 : 1;
+    return show(surface, MO_skin_surface(curves, *this).release(), "skin") ? 0 : 1;
 }
 
 bool Skin::replace(const CommandThing& input, const CommandThing& replacement) {

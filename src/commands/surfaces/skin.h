@@ -5,22 +5,22 @@
 #include "commands/command.h"
 #include "geometry/engines/skin.h"
 
-struct Skin final : CommandOf<Skin> {
+struct Skin final : CommandOf<Skin>, SkinOptions {
     static constexpr int kNumber = 9;
+    static constexpr int kBetweenTwo = 13;  ///< the same kind, for exactly two curves
 
     std::vector<Input<MoContact>> sections;
     Output<Dag_node*> surface;
-    SkinOptions options;
 
     template <class Io>
     void fields(Io& io) {
         io("sections", sections);
         io("surface", surface);
-        io("linear", options.isLinear);
-        io("closed", options.isClosed);
-        io("even", options.isEven);
-        io("tolerance", options.tolerance, AtLeast(0));
-        io("subdivisions", options.subdivisions, Range(1, 1000));
+        io("linear", isLinear);
+        io("closed", isClosed);
+        io("even", isEven);
+        io("tolerance", tolerance, AtLeast(0));
+        io("subdivisions", subdivisions, Range(1, 1000));
     }
 
     int validate() const override;

@@ -41,17 +41,12 @@ Regions regionsOf(const Dag_node* surface, UvPoints points) {
     for (const MO_Curve_on_Surface* curve : cuttingCurves(surface)) curves.push_back(curve->spline);
     if (curves.empty()) return found;
 
-    const auto cut = [&](const zq_face* face) {
-        for (UvRegion& region : MO_uv_regions(face, curves, get_cos_gap())) {
-            const bool isPicked = !MO_uv_region_points(region, points).empty();
-            (isPicked ? found.picked : found.others).push_back(std::move(region));
-        }
-    };
-    if (const zq_face* faces = DAG_get_first_trim_region(surface)) {
-        zq_for_ring(faces, cut);
-    } else {
-        const ZqOwnedFaces whole(zq_face_srf(DAG_get_zq_surface(surface)));
-        cut(whole.get());
+    ZqOwnedFaces whole;
+    const zq_face* faces = DAG_get_first_trim_region(surface);
+    if (!faces) whole.reset(zq_face_srf(DAG_get_zq_surface(surface)));
+    for (UvRegion& region : MO_uv_regions(faces ? faces : whole.get(), curves, get_cos_gap())) {
+        const bool isPicked = !MO_uv_region_points(region, points).empty();
+        (isPicked ? found.picked : found.others).push_back(std::move(region));
     }
     return found;
 }

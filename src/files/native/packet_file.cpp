@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <ctime>
+#include <memory>
+#include <new>
 #include <utility>
 
 #include "application/application.h"
@@ -241,6 +243,12 @@ VO_Universe* hearthPacketFile::readHearthPackets(ioBufferedStreamInput& stream, 
     const auto registry = makePacketRegistry(&read);
     context->associateRegistry(registry.get());
     const AtWork atWork(&read.universe());
+    // What doesn't fit into the memory has to go again, and that takes memory too. Until then nobody touches it.
+    const std::unique_ptr<char[]> reserve(new (std::nothrow) char[size * (header.getCompressed() ? 10 : 5)]);
+    if (!reserve) {
+        m_status = hpfNoRoom;
+        return nullptr;
+    }
 
     context->readFile(&read);
     setStatusFromContext(context->getStatus());

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <vector>
 
-#include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "geometry/curves/builders.h"
 #include "nurbs/build.h"
@@ -12,6 +11,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/splines.h"
 
@@ -55,7 +55,7 @@ zq_spline* MO_connect_piece(MO_Connection how, const zq_spline* first, const zq_
     Gap gap;
     if (!MC_unit_tangent_at(first, first->end(), 0, gap.from.data(), gap.arriving.data()) ||
         !MC_unit_tangent_at(second, second->start(), 1, gap.to.data(), gap.leaving.data()) ||
-        distance(gap.from, gap.to) <= get_crv_fit_tolerance())
+        distance(gap.from, gap.to) <= ZQ_tol_dist)
         return nullptr;
 
     if (how == CONNECT_ROUND) {

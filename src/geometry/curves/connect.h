@@ -9,7 +9,7 @@ enum MO_Connection : int {
 };
 
 /// What goes between them. `reach` is how far the ends may run on; where they meet further off, or turn back, the corner is
-/// cut off. Null where they meet already, or have no direction.
+/// cut off. Null where they meet to the last digits, or have no direction.
 zq_spline* MO_connect_piece(MO_Connection how, const zq_spline* first, const zq_spline* second, double reach);
 
 /// Joins the second one to the first, which takes it over. False, and both stay as they are, when they can't be joined.

@@ -6,7 +6,7 @@
 #include <numeric>
 #include <optional>
 
-#include "geometry/curves/join.h"
+#include "base/join.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"

@@ -7,6 +7,7 @@
 #include "geometry/curves/samples.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 
@@ -34,10 +35,8 @@ bool besideOf(const MO_FilletSide& side, const Vector& normal, Beside& out) {
 void step(MO_FilletSide& side, double by) {
     const double start = side.curve->start(), end = side.curve->end();
     side.t += std::clamp(by, (start - end) / 4, (end - start) / 4);
-    if (side.curve->form > ZQ_FORM_OPEN) {
-        if (side.t < start) side.t += end - start;
-        if (side.t > end) side.t -= end - start;
-    }
+    const bool isOutside = side.t < start || side.t > end;
+    if (isOutside && zq_q_bs_clsd(side.curve)) side.t += side.t < start ? end - start : start - end;
     side.t = std::clamp(side.t, start, end);
 }
 

@@ -12,22 +12,34 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/splines.h"
 
 using qxLinear::Vector;
 
-std::vector<CurveStretch> MC_self_intersection_pairs(const zq_spline* spline) {
-    std::vector<CurveStretch> loops;
-    if (!nurbs::isSound(spline) || spline->dim > 3) return loops;
+std::optional<std::vector<zq_ccxd>> MC_self_meetings(const zq_spline* spline) {
+    if (!nurbs::isSound(spline) || spline->dim > 3) return std::nullopt;
     const ZqOwned<zq_curve> curve(zq_crv_bs(zq_bs_copy(spline)));
     const auto header = zq_bld_ccxh(curve.get(), nullptr);
-    if (!header || zq_x_crv_self(header.get()) != 0) return loops;
-    for (const zq_ccxd& hit : header->hits)
-        if (hit.t1 < hit.t2 && !(hit.t1 <= spline->start() && hit.t2 >= spline->end()))
-            loops.push_back({hit.t1, hit.t2});
+    if (!header || zq_x_crv_self(header.get()) != 0) return std::nullopt;
+    std::erase_if(header->hits, [&](const zq_ccxd& hit) {
+        return !(hit.t1 < hit.t2) || (hit.t1 <= spline->start() && hit.t2 >= spline->end());
+    });
+    return std::move(header->hits);
+}
+
+namespace {
+
+std::vector<CurveStretch> loopsAt(const std::vector<zq_ccxd>& meetings) {
+    std::vector<CurveStretch> loops;
+    for (const zq_ccxd& at : meetings) loops.push_back({at.t1, at.t2});
     return loops;
+}
+
+}  // namespace
+
+std::vector<CurveStretch> MC_self_intersection_pairs(const zq_spline* spline) {
+    return loopsAt(MC_self_meetings(spline).value_or(std::vector<zq_ccxd>()));
 }
 
 namespace {
@@ -122,9 +134,23 @@ ZqOwned<zq_spline> joined(const zq_spline& whole, std::span<const CurveStretch> 
 
 }  // namespace
 
+ZqOwned<zq_spline> MC_join_stretches(const zq_spline& spline, const std::vector<CurveStretch>& kept,
+                                     bool closed, double radius) {
+    if (kept.empty()) return nullptr;
+    ZqOwned<zq_spline> result = joined(spline, kept, {LOOPS_JOINED, radius});
+    const bool isSeamCut = kept.front().from > spline.start() || kept.back().to < spline.end();
+    if (result && closed && radius > 0 && isSeamCut &&
+        !merge(result.get(), MC_round_corner(result.get(), result.get(), radius)))
+        return nullptr;
+    if (result && closed)
+        zq_bs_join_ends(result.get(), result.get());  // crossings are as exact as the tolerance
+    return result;
+}
+
 int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut, double radius) {
-    if (!nurbs::isSound(spline)) return -1;
-    std::vector<CurveStretch> loops = MC_self_intersection_pairs(spline);
+    const auto meetings = MC_self_meetings(spline);
+    if (!meetings) return -1;
+    std::vector<CurveStretch> loops = loopsAt(*meetings);
     if (loops.empty()) return 0;
     closed |= spline->form > ZQ_FORM_OPEN;
     const ZqOwned<zq_spline> whole(zq_bs_copy(spline));

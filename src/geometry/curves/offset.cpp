@@ -1,19 +1,24 @@
 #include "geometry/curves/offset.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "application/tolerances.h"
-#include "geometry/curves/join.h"
+#include "base/join.h"
+#include "base/tasks.h"
 #include "geometry/curves/loops.h"
+#include "geometry/curves/offset_trim.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polynomials.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
@@ -62,6 +67,20 @@ class ExactOffset {
         }
         const Vector moved = place->point + side * m_distance;
         std::copy_n(moved.data(), m_curve.dim, out);
+        return true;
+    }
+
+    /// Its derivative, where that can be told.
+    bool slopeAt(double t, double* out) const {
+        double d[3 * 3];
+        if (!m_polynomials || !m_frames.empty()) return false;
+        m_polynomials->at(t, d);
+        const Vector side = cross(m_normal, Vector(d + 3)), turn = cross(m_normal, Vector(d + 6));
+        const double length = side.length();
+        if (!(length > 1e-8 * (1 + Vector(d).length()))) return false;
+        const Vector unit = side / length;
+        const Vector slope = Vector(d + 3) + (turn - unit * dot(unit, turn)) * (m_distance / length);
+        std::copy_n(slope.data(), 3, out);
         return true;
     }
 
@@ -161,26 +180,74 @@ class ExactOffset {
     bool m_isUsable = true;
 };
 
+/// With joints at the knots that occur so often.
+std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction exact, int leastCopies,
+                                     double tolerance, int mostSpans, double* deviation) {
+    const auto end = std::ranges::lower_bound(curve.knots, exact.to);
+    for (auto knot = std::ranges::upper_bound(curve.knots, exact.from); knot < end;) {
+        const auto next = std::upper_bound(knot, end, *knot);
+        if (next - knot >= leastCopies) exact.joints.push_back(*knot);
+        knot = next;
+    }
+    auto polygon = nurbs::fitFunction(exact, tolerance, mostSpans, deviation);
+    if (polygon && polygon->spans > mostSpans) polygon.reset();
+    return polygon;
+}
+
+int spansWithDoubleKnots(int spans) {
+    return std::max(2 * spans, 8);
+}
+
 /// The offset changes its speed where the curve's curvature jumps, and a little at every other knot. There it stays smooth,
 /// unless that takes more spans than double knots do.
-std::optional<nurbs::Polygon> fitted(const zq_spline& curve, nurbs::FittedFunction& exact, double tolerance,
-                                     int mostSpans, double* deviation) {
-    const std::span<const double> knots(curve.knots.data() + curve.degree, curve.spans - 1);
-    const auto fit = [&](int leastCopies, int most) {
-        exact.joints.clear();
-        for (auto knot = knots.begin(); knot != knots.end();) {
-            const auto next = std::upper_bound(knot, knots.end(), *knot);
-            if (next - knot >= leastCopies) exact.joints.push_back(*knot);
-            knot = next;
-        }
-        auto polygon = nurbs::fitFunction(exact, tolerance, most, deviation);
-        if (polygon && polygon->spans > most) polygon.reset();
-        return polygon;
+std::optional<nurbs::Polygon> fitted(const zq_spline& curve, const nurbs::FittedFunction& exact,
+                                     double tolerance, int mostSpans, double* deviation) {
+    const int withDoubleKnots = spansWithDoubleKnots(curve.spans), smooth = curve.degree - 1;
+    if (auto made = fitted(curve, exact, smooth, tolerance, std::min(withDoubleKnots, mostSpans), deviation))
+        return made;
+    if (auto made = fitted(curve, exact, 1, tolerance, mostSpans, deviation)) return made;
+    return mostSpans > withDoubleKnots ? fitted(curve, exact, smooth, tolerance, mostSpans, deviation)
+                                       : std::nullopt;
+}
+
+/// The same for long curves that take double knots: parts of them at the same time, with the right direction where they meet.
+std::optional<nurbs::Polygon> fittedInParts(const zq_spline& curve, const ExactOffset& offset,
+                                            const nurbs::FittedFunction& exact, double tolerance,
+                                            int mostSpans, double* deviation) {
+    constexpr int kPart = 32;
+    if (exact.periodic || curve.spans < 2 * kPart) return std::nullopt;
+    // Between knots the offset is as smooth as can be.
+    std::vector<double> bounds{exact.from};
+    const double* knot = curve.knots.data() + curve.degree - 1;
+    for (int i = kPart; i + kPart / 2 < curve.spans; i += kPart) {
+        while (i + 1 < curve.spans && !(knot[i] < knot[i + 1])) ++i;
+        bounds.push_back(std::midpoint(knot[i], knot[i + 1]));
+    }
+    bounds.push_back(exact.to);
+    const size_t count = bounds.size() - 1;
+    std::vector<std::array<double, 3>> slopes(bounds.size());
+    for (size_t i = 0; i <= count; ++i)
+        if (!offset.slopeAt(bounds[i], slopes[i].data())) return std::nullopt;
+
+    const int most = static_cast<int>(static_cast<double>(mostSpans) * 2 * kPart / curve.spans);
+    const auto part = [&](size_t i, int leastCopies, int spans, double* off) {
+        nurbs::FittedFunction some = exact;
+        some.from = bounds[i], some.to = bounds[i + 1];
+        some.startDerivative = slopes[i].data(), some.endDerivative = slopes[i + 1].data();
+        return fitted(curve, some, leastCopies, tolerance, spans, off);
     };
-    const int withDoubleKnots = std::max(2 * curve.spans, 8);
-    if (auto smooth = fit(curve.degree - 1, std::min(withDoubleKnots, mostSpans))) return smooth;
-    if (auto jointed = fit(1, mostSpans)) return jointed;
-    return mostSpans > withDoubleKnots ? fit(curve.degree - 1, mostSpans) : std::nullopt;
+    if (part(0, curve.degree - 1, spansWithDoubleKnots(kPart), nullptr)) return std::nullopt;
+    std::vector<std::optional<nurbs::Polygon>> parts(count);
+    std::vector<double> off(count);
+    qxUtil::parallelFor(count, 1, [&](size_t i) { parts[i] = part(i, 1, most, &off[i]); });
+    if (!std::ranges::all_of(parts, [](const auto& made) { return made.has_value(); })) return std::nullopt;
+
+    nurbs::Polygon whole = std::move(*parts[0]);
+    for (size_t i = 1; i < count; ++i) nurbs::append(whole, *parts[i]);
+    nurbs::removeMultiples(whole, false, 1e-3 * ZQ_tol_dist);
+    if (whole.spans > mostSpans) return std::nullopt;
+    if (deviation) *deviation = std::ranges::max(off);
+    return whole;
 }
 
 }  // namespace
@@ -199,9 +266,10 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     function.periodic = segment->form == ZQ_FORM_PERIODIC;
     constexpr int kFewest = 8;
     const int mostSpans = std::max(kFewest, static_cast<int>(offset.spanFactor * segment->spans));
-    std::optional<nurbs::Polygon> polygon;
     double place[3];
     if (!exact.at(function.from, place)) return nullptr;
+    std::optional<nurbs::Polygon> polygon =
+        fittedInParts(*segment, exact, function, offset.tolerance, mostSpans, deviation);
     // With too few spans for the tolerance, the nearest that they can do.
     constexpr int kAttempts = 40;
     double tolerance = offset.tolerance;
@@ -258,16 +326,22 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
 
 namespace {
 
+/// Whether one piece ends where the next one starts, as nearly as was asked for.
+bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& offset) {
+    double end[3], start[3];
+    return zq_set_pt_soe_bs(piece, 1, end) == 0 && zq_set_pt_soe_bs(next, 0, start) == 0 &&
+           zq_v_dist(end, start, piece->dim) <=
+               std::max(ZQ_tol_dist, std::min(get_crv_fit_tolerance(), offset.tolerance));
+}
+
 /// Joins the pieces that meet, and with a connection the others, too.
 void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
     pieces = joinNeighbours(std::span(pieces), [&](ZqOwned<zq_spline>& a, ZqOwned<zq_spline>& b) {
-        double end[3], start[3];
-        if (zq_set_pt_soe_bs(a.get(), 1, end) != 0 || zq_set_pt_soe_bs(b.get(), 0, start) != 0) return false;
-        const bool isMeeting = zq_v_dist(end, start, a->dim) <= get_crv_fit_tolerance();
-        if (!isMeeting && offset.connection == CONNECT_DIRECTLY) return false;
+        const bool meets = isMeeting(a.get(), b.get(), offset);
+        if (!meets && offset.connection == CONNECT_DIRECTLY) return false;
         zq_spline* next = b.release();
-        const bool isJoined = MO_connect_curves(isMeeting ? CONNECT_DIRECTLY : offset.connection, a.get(),
-                                                &next, 4 * offset.distance);
+        const bool isJoined = MO_connect_curves(meets ? CONNECT_DIRECTLY : offset.connection, a.get(), &next,
+                                                4 * offset.distance);
         b.reset(next);
         return isJoined;
     });
@@ -275,54 +349,86 @@ void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
 
 /// A single piece of a closed curve runs on to its own start.
 void close(zq_spline* piece, const MC_Offset& offset) {
-    if (offset.connection == CONNECT_DIRECTLY) return;
-    zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, 4 * offset.distance);
-    if (bridge && zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
-}
-
-}  // namespace
-
-ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
-    return MC_offset_bs(
-        spline, offset,
-        [&](const zq_spline& segment, double* off) { return MC_offset_segment(&segment, offset, off); },
-        deviation);
-}
-
-ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               double* deviation) {
-    if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
-    const bool isClosed = zq_q_bs_clsd(spline);
-    std::vector<ZqOwned<zq_spline>> pieces;
-    double worst = 0;
-    if (spline->degree == 1) {
-        pieces.emplace_back(zq_bs_copy(spline));
-        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) return nullptr;
-    } else {
-        constexpr double kCorner = 0.9999;  // more than a degree
-        const ZqOwned<zq_curve> segments(MC_split_at_kinks(spline, kCorner));
-        if (!segments) return nullptr;
-        bool isWhole = true;
-        zq_for_ring(segments->first, [&](const zq_spline* segment) {
-            double off = 0;
-            pieces.push_back(move(*segment, &off));
-            isWhole &= pieces.back() != nullptr;
-            worst = std::max(worst, off);
-        });
-        if (!isWhole) return nullptr;
-        join(pieces, offset);
-        if (isClosed && pieces.size() == 1) close(pieces.front().get(), offset);
+    if (!isMeeting(piece, piece, offset)) {
+        zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, 4 * offset.distance);
+        if (!bridge) return;
+        if (zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
     }
-    if (deviation) *deviation = worst;
+    if (isMeeting(piece, piece, offset)) zq_bs_join_ends(piece, piece);
+}
 
-    ZqOwned<zq_curve> result(zq_bld_crv(spline->dim));
+/// The offset of all segments in as few pieces as possible.
+std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
+                                            const MC_MoveSegment& move, double& deviation) {
+    std::vector<ZqOwned<zq_spline>> pieces;
+    if (spline.degree == 1) {
+        pieces.emplace_back(zq_bs_copy(&spline));
+        if (!MO_offset_control_polygon(pieces.front().get(), offset.normal, offset.distance)) pieces.clear();
+        return pieces;
+    }
+    constexpr double kCorner = 0.9999;  // more than a degree
+    const ZqOwned<zq_curve> segments(MC_split_at_kinks(&spline, kCorner));
+    if (!segments) return pieces;
+    bool isWhole = true;
+    zq_for_ring(segments->first, [&](const zq_spline* segment) {
+        double off = 0;
+        pieces.push_back(move(*segment, &off));
+        isWhole &= pieces.back() != nullptr;
+        deviation = std::max(deviation, off);
+    });
+    if (!isWhole) return {};
+    join(pieces, offset);
+    if (pieces.size() == 1 && zq_q_bs_clsd(&spline)) close(pieces.front().get(), offset);
+    return pieces;
+}
+
+ZqOwned<zq_curve> curveOf(std::vector<ZqOwned<zq_spline>>& pieces, int dim) {
+    if (pieces.empty()) return nullptr;
+    ZqOwned<zq_curve> result(zq_bld_crv(dim));
     for (ZqOwned<zq_spline>& piece : pieces) {
-        if (offset.cutLoops)
-            MC_cut_self_intersections(piece.get(), isClosed && pieces.size() == 1, LOOPS_JOINED,
-                                      offset.cornerRadius);
         zq_set_form_bs(piece.get());
         zq_crv_app_bs(result.get(), piece.release());
     }
     zq_set_form_crv(result.get());
     return result;
+}
+
+bool canOffset(const zq_spline* spline) {
+    return nurbs::isSound(spline) && spline->dim >= 2 && spline->dim <= 3;
+}
+
+}  // namespace
+
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation) {
+    const auto move = [&](const zq_spline& segment, double* off) {
+        return MC_offset_segment(&segment, offset, off);
+    };
+    if (!offset.planar || offset.distance == 0) return MC_offset_bs(spline, offset, move, deviation);
+    if (!canOffset(spline)) return nullptr;
+    double worst = 0;
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    if (deviation) *deviation = worst;
+    if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
+
+    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
+    const MC_OffsetCheck check(*spline, isClosed, offset, worst);
+    std::vector<ZqOwned<zq_spline>> standing;
+    for (ZqOwned<zq_spline>& piece : pieces)
+        std::ranges::move(MC_trim_offset(std::move(piece), isClosed, check, offset.cornerRadius),
+                          std::back_inserter(standing));
+    return curveOf(standing, spline->dim);
+}
+
+ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
+                               double* deviation) {
+    if (!canOffset(spline)) return nullptr;
+    double worst = 0;
+    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, worst);
+    if (deviation) *deviation = worst;
+    const bool isClosed = pieces.size() == 1 && zq_q_bs_clsd(pieces.front().get());
+    if (offset.cutLoops)
+        for (const ZqOwned<zq_spline>& piece : pieces)
+            if (MC_cut_self_intersections(piece.get(), isClosed, LOOPS_JOINED, offset.cornerRadius) < 0)
+                return nullptr;
+    return curveOf(pieces, spline->dim);
 }

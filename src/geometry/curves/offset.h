@@ -24,10 +24,13 @@ struct MC_Offset {
 
 /// The offset in one piece where it hangs together. `deviation` (may be null) tells how far it is off at most, corners
 /// aside. Null for unusable curves, and for those that run along the normal.
+///
+/// In a plane, a closed curve keeps what no part of it is nearer to than the distance, which can be several rings. Of an
+/// open one loops go, and ends that have turned round. Null where nothing is left then, or no one curve.
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, double* deviation = nullptr);
 
 /// The same where something else moves the parts between corners, as on surfaces. The distance then only tells how far these may
-/// run on until they meet again.
+/// run on until they meet again, and loops are all that goes.
 using MC_MoveSegment = std::function<ZqOwned<zq_spline>(const zq_spline& segment, double* deviation)>;
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
                                double* deviation = nullptr);

@@ -192,7 +192,7 @@ class OffsetOnSurface {
         const int count = m_curve.cvCount();
         const std::vector<Side> sides = sidesOf(m_curve);
         if (sides.empty()) return nullptr;
-        const bool isClosed = m_curve.form > ZQ_FORM_OPEN;
+        const bool isClosed = zq_q_bs_clsd(&m_curve);
         ZqOwned<zq_spline> made(zq_bs_copy(&m_curve));
         Walk walk(m_surface, m_offset.way, m_offset.distance);
         walk.steps = 32;

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "geometry/curves/curve_ends.h"
-#include "geometry/curves/join.h"
+#include "base/join.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"

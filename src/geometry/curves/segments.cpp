@@ -6,6 +6,7 @@
 #include "geometry/curves/pieces.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
@@ -62,7 +63,7 @@ zq_spline* MC_piece_between_cuts(const zq_spline* curve, double t, std::span<con
     const auto behind = std::ranges::upper_bound(cuts, t);
     double from = behind == cuts.begin() ? curve->start() : behind[-1];
     double to = behind == cuts.end() ? curve->end() : *behind;
-    const bool crossesSeam = curve->form > ZQ_FORM_OPEN && (behind == cuts.begin() || behind == cuts.end());
+    const bool crossesSeam = (behind == cuts.begin() || behind == cuts.end()) && zq_q_bs_clsd(curve);
     if (!crossesSeam) {
         const bool isWhole = from <= curve->start() && to >= curve->end();
         return isWhole || from == to ? nullptr : MC_bs_segment(from, to, curve);

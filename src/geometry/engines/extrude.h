@@ -14,6 +14,7 @@ struct Extruded {
     qxLinear::AffineMatrix end;   ///< takes the curve to the last section
 };
 
-/// The path's start lies in `centre` of the curve; it is where the path begins, but for `TubeAbout`.
+/// The path's start lies in `centre` of the curve; it is where the path begins, but for `TubeAbout`. Tubes stay within the
+/// tolerance; others are exact. Nothing where the curve or the path is a mere point.
 Extruded MO_extrude_surface(const zq_spline& profile, const zq_spline& path, ExtrudeForm form,
-                            const qxLinear::Point& centre);
+                            const qxLinear::Point& centre, double tolerance);

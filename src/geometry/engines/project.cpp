@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "geometry/curves/pieces.h"
+#include "geometry/curves/refit.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/closest/pullback.h"
@@ -31,34 +33,83 @@ double reach(const zq_spline& curve, const zq_surface& surface) {
 
 // ---- Along normals
 
+/// The nearest place of the surface. Where that is an edge and not the foot of a perpendicular, the curve misses.
+struct Foot {
+    double t;
+    bool hits;
+    Point from, place;
+};
+
+/// Finds the stretches of a curve on which the foot moves without a leap: over a valley it goes from one side to the other at
+/// once.
 class Normals {
  public:
-    Normals(const zq_spline& curve, const zq_surface& surface) : m_curve(curve), m_surface(surface) {}
+    struct Stretch {
+        double from, to;
+    };
 
-    /// The nearest place of the surface is the foot of a perpendicular, and not its edge.
-    bool hit(double t) const {
-        double point[4], uv[2], foot[4], normal[4];
-        zq_eval1_0(t, &m_curve, point);
-        if (!zq_cls_pt_srf(&m_surface, point, uv)) return false;
-        zq_eval2_0normal(uv[0], uv[1], &m_surface, foot, normal);
-        const Vector way = Point(point) - Point(foot);
-        const double length = way.length();
-        constexpr double kNear = 1e-4;
-        const double kAligned = std::cos(qxLinear::toRadians(0.1));
-        return length <= kNear || std::abs(dot(way, Vector(normal))) >= kAligned * length;
-    }
-    /// Where one side hits and the other doesn't, the last place that does.
-    double edge(double hitting, double missing) const {
-        for (int i = 0; i < 50; ++i) {
-            const double middle = (hitting + missing) / 2;
-            (hit(middle) ? hitting : missing) = middle;
+    Normals(const zq_spline& curve, const zq_surface& surface, double tolerance)
+        : m_curve(curve), m_surface(surface), m_tolerance(tolerance), m_range(curve.end() - curve.start()) {}
+
+    /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
+    std::vector<Stretch> stretches(const Stretch& part, int samples) {
+        m_found.clear();
+        Foot last = at(part.from);
+        begin(last);
+        for (int i = 1; i <= samples; ++i) {
+            const Foot next = at(std::lerp(part.from, part.to, static_cast<double>(i) / samples));
+            follow(last, next);
+            last = next;
         }
-        return hitting;
+        end(last);
+        return m_found;
     }
 
  private:
+    Foot at(double t) const {
+        double point[4], uv[2], place[4], normal[4];
+        zq_eval1_0(t, &m_curve, point);
+        Foot foot{t, false, Point(point), {}};
+        if (!zq_cls_pt_srf(&m_surface, point, uv)) return foot;
+        zq_eval2_0normal(uv[0], uv[1], &m_surface, place, normal);
+        foot.place = Point(place);
+        const Vector way = foot.from - foot.place;
+        const double length = way.length();
+        constexpr double kNear = 1e-4;
+        const double kAligned = std::cos(qxLinear::toRadians(0.1));
+        foot.hits = length <= kNear || std::abs(dot(way, Vector(normal))) >= kAligned * length;
+        return foot;
+    }
+
+    bool areTogether(const Foot& a, const Foot& b) const {
+        constexpr double kFast = 4;
+        if (a.hits != b.hits || !a.hits) return a.hits == b.hits;
+        return distance(a.place, b.place) <= kFast * distance(a.from, b.from) + m_tolerance;
+    }
+
+    /// Notes what happens between two places.
+    void follow(const Foot& from, const Foot& to) {
+        if (areTogether(from, to)) return;
+        if (to.t - from.t > 1e-12 * m_range) {
+            const Foot middle = at(std::midpoint(from.t, to.t));
+            follow(from, middle);
+            follow(middle, to);
+        } else {
+            end(from);
+            begin(to);
+        }
+    }
+    void begin(const Foot& foot) {
+        if (foot.hits) m_found.push_back({foot.t, foot.t});
+    }
+    void end(const Foot& foot) {
+        if (foot.hits) m_found.back().to = foot.t;
+    }
+
     const zq_spline& m_curve;
     const zq_surface& m_surface;
+    const double m_tolerance, m_range;
+    std::vector<Stretch> m_found;
 };
 
 }  // namespace
@@ -85,27 +136,33 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
-    const Normals normals(curve, surface);
-    const int samples = std::clamp(16 * curve.spans, 64, 4096);
-    const auto at = [&](int i) {
-        return std::lerp(curve.start(), curve.end(), static_cast<double>(i) / samples);
+    Normals normals(curve, surface, tolerance);
+    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples,
+                               int tries) -> void {
+        for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
+            zq_spline* uv = nullptr;
+            if (!(stretch.to > stretch.from)) continue;
+            if (rma_pullback(&surface, &curve, stretch.from, nullptr, nullptr, stretch.to, nullptr, nullptr,
+                             tolerance, 0, &uv) == 0)
+                found.emplace_back(uv);
+            else if (tries > 0)
+                again(again, stretch, 4 * samples, tries - 1);  // there is a leap that wasn't seen
+        }
     };
-    double from = 0;
-    bool isHitting = false;
-    const auto close = [&](double to) {
-        zq_spline* uv = nullptr;
-        if (to > from && rma_pullback(&surface, &curve, from, nullptr, nullptr, to, nullptr, nullptr,
-                                      tolerance, 0, &uv) == 0)
-            found.emplace_back(uv);
-    };
-    for (int i = 0; i <= samples; ++i) {
-        const bool hits = normals.hit(at(i));
-        if (hits && !isHitting) from = i == 0 ? at(0) : normals.edge(at(i), at(i - 1));
-        if (!hits && isHitting) close(normals.edge(at(i - 1), at(i)));
-        isHitting = hits;
-    }
-    if (isHitting) close(curve.end());
+    const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
+    throwPart(throwPart, {curve.start(), curve.end()}, std::clamp(samples, 256, 4096), 4);
     return found;
+}
+
+ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
+                                        nurbs::EvenSpans wanted) {
+    const ZqOwned<zq_curve> fitted(zq_crv_fit_bs_uv(&uvCurve, &surface, tolerance));
+    if (!fitted) return nullptr;
+    ZqOwned<zq_spline> curve(zq_bs_copy(fitted->first));
+    if (wanted.spans <= 0) return curve;
+    ZqOwned<zq_spline> even(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, wanted.degree, wanted.spans, 0, ZQ_FORM_OPEN, 1));
+    return even && MC_bs_mvls_fit_crv(curve.get(), even.get(), 3) >= 0 ? std::move(even) : nullptr;
 }
 
 bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,

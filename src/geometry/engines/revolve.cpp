@@ -2,16 +2,36 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <optional>
 
+#include "nurbs/curves/conics.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+bool isOnAxis(const zq_spline& curve, const Point& point, const Vector& direction) {
+    for (int i = 0; i < curve.cvCount(); ++i) {
+        const double* cv = curve.cv(i);
+        const double weight = curve.rational ? cv[curve.dim] : 1;
+        const Point place(cv[0] / weight, cv[1] / weight, cv[2] / weight);
+        if (cross(place - point, direction).length() > ZQ_tol_dist) return false;
+    }
+    return true;
+}
+
+}  // namespace
 
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance) {
     qxLinear::Vector direction = axis.direction;
     const bool isTurn = std::isfinite(sweep.from) && std::isfinite(sweep.to) && sweep.from != sweep.to;
-    if (!isTurn || !direction.normalize()) return nullptr;
+    if (!isTurn || !direction.normalize() || isOnAxis(profile, axis.point, direction)) return nullptr;
     const double* const point = axis.point.data();
     ZqOwned<zq_surface> surface(
         std::abs(sweep.pitch) <= ZQ_tol_dist
@@ -21,4 +41,51 @@ ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAx
     if (surface)
         zq_srf_up_mu_mv(surface.get(), surface->u.degree, std::max<int>(sweep.degree, surface->v.degree));
     return surface;
+}
+
+// ---- The profile that points make
+
+namespace {
+
+struct Circle {
+    Point centre;
+    Vector normal;
+    double radius;
+};
+
+std::optional<Circle> circleThrough(const Point& a, const Point& b, const Point& c) {
+    double centre[3], normal[3], radius;
+    if (!nurbs::circleThrough(a.data(), b.data(), c.data(), centre, normal, &radius)) return std::nullopt;
+    return Circle{Point(centre), Vector(normal), radius};
+}
+
+}  // namespace
+
+ZqOwned<zq_spline> MO_revolve_profile_arc(const std::array<Point, 5>& points, const RevolveAxis& axis,
+                                          double from, double to) {
+    Vector up = axis.direction;
+    if (!up.normalize()) return nullptr;
+    const auto height = [&](int i) { return dot(points[i] - points[0], up); };
+    const double level =
+        std::midpoint(std::min({0., height(1), height(2)}), std::max({0., height(1), height(2)}));
+    const auto levelled = [&](int i) { return points[i] + up * (level - height(i)); };
+    const std::optional<Circle> round = circleThrough(levelled(0), levelled(1), levelled(2));
+    if (!round) return nullptr;
+
+    Vector aside = points[3] - points[4];
+    aside -= up * dot(aside, up);
+    const Point low = points[3] - aside * 0.5, high = points[4] + aside * 0.5;
+    const auto placeOn = [&](const Circle& circle) {
+        Vector out = low - circle.centre;
+        out -= circle.normal * dot(out, circle.normal);
+        out.normalize();
+        return circle.centre + out * circle.radius;
+    };
+    const Point first = placeOn(*round);
+    const Point onAxis = axis.point + up * dot(first - axis.point, up);
+    const Point place = placeOn({onAxis, up, distance(first, onAxis)});
+    const std::optional<Circle> bulge = circleThrough(low, place, high);
+    if (!bulge) return nullptr;
+    return ZqOwned<zq_spline>(
+        zq_bs_carc_ang(bulge->centre.data(), bulge->normal.data(), bulge->radius, place.data(), from, to));
 }

@@ -1,5 +1,6 @@
 // A curve that turns about an axis.
 #pragma once
+#include <array>
 #include <numbers>
 
 #include "base/linear/points.h"
@@ -17,6 +18,12 @@ struct RevolveSweep {
     int32_t degree = 2;  ///< about the axis; never below 2
 };
 
-/// u runs along the curve, v about the axis, by the angle. Null for an axis without direction, and for no turn at all.
+/// u runs along the curve, v about the axis, by the angle. Null for an axis without direction, for no turn at all, and for a curve on the axis.
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance);
+
+/// A profile for bodies that bulge both ways. The first three points say how the body is round about the axis, the other two how it is
+/// along that: the arc's circle passes them, moved over one another, and between them the circle that the others make. From there
+/// its angles count. Null where there is no such arc.
+ZqOwned<zq_spline> MO_revolve_profile_arc(const std::array<qxLinear::Point, 5>& points,
+                                          const RevolveAxis& axis, double from, double to);

@@ -27,6 +27,56 @@ double meanProduct(const std::vector<double>& values, int factors) {
     return sums[factors] / count;
 }
 
+/// How much of its control points' ways a place goes, and its derivatives, from the point `first` on.
+struct PlaceShares {
+    PlaceShares(const zq_spline& curve, double t, int order)
+        : first(nurbs::findSpan(curve.knots.data(), curve.degree, curve.spans, t)), count(curve.degree + 1) {
+        std::vector<double> basis((order + 1) * count), weighted((order + 1) * (count + 1));
+        rows.resize((order + 1) * count);
+        nurbs::basisDerivatives(curve.knots.data(), curve.degree, first, t, order, basis.data());
+        for (int k = 0; k <= order; ++k)
+            for (int i = 0; i < count; ++i) {
+                const double weight = curve.rational > 0 ? curve.cv(first + i)[curve.dim] : 1;
+                const double share = basis[k * count + i] * weight;
+                weighted[k * (count + 1) + i] = share;
+                weighted[k * (count + 1) + count] += share;
+            }
+        nurbs::divideByWeight(weighted.data(), order, count, rows.data());
+    }
+    double* row(int order) { return rows.data() + order * count; }
+
+    const int first, count;
+    std::vector<double> rows;
+};
+
+/// Changes what the control points follow as little as it takes for some sums of them.
+class Correction {
+ public:
+    explicit Correction(std::vector<double>& follow) : m_follow(follow) {}
+
+    /// The sum of these shares is to be `wanted`, and what was asked for before stays.
+    bool ask(const double* shares, int first, int count, double wanted) {
+        std::vector<double> row(m_follow.size());
+        std::copy_n(shares, count, row.begin() + first);
+        const int size = static_cast<int>(row.size());
+        const double missing = wanted - zq_v_dot(row.data(), m_follow.data(), size),
+                     length = zq_v_len(row.data(), size);
+        for (const auto& before : m_rows)
+            zq_V_AmbB(row.data(), zq_v_dot(row.data(), before.data(), size), before.data(), row.data(), size);
+        const double left = zq_v_len(row.data(), size);
+        constexpr double kNothing = 1e-9;
+        if (!(left > kNothing * length)) return std::abs(missing) <= kNothing;
+        zq_V_aA(1 / left, row.data(), row.data(), size);
+        for (int i = 0; i < size; ++i) m_follow[i] += missing / left * row[i];
+        m_rows.push_back(std::move(row));
+        return true;
+    }
+
+ private:
+    std::vector<double>& m_follow;
+    std::vector<std::vector<double>> m_rows;  ///< at right angles to each other, of length 1
+};
+
 }  // namespace
 
 MC_ShapeEdit::MC_ShapeEdit(zq_spline* curve, int degree, bool atEnd)
@@ -44,17 +94,27 @@ bool MC_ShapeEdit::moveEnd(const Vector& way, bool keepTangent) {
     const double still = m_atEnd ? curve.start() : curve.end(), moved = m_atEnd ? curve.end() : curve.start();
     // The falloff is x^n for x from 0 at the end that stays to 1, or n x^(n-1) - (n-1) x^n, which is level at 1.
     const int n = m_degree;
+    std::vector<double> follow;
     for (int i = 0; i < curve.cvCount(); ++i) {
         std::vector<double> places;
         for (int k = 0; k < curve.degree; ++k)
             places.push_back((curve.knots[i + k] - still) / (moved - still));
         double share = meanProduct(places, n);
         if (keepTangent && n > 1) share = n * meanProduct(places, n - 1) - (n - 1) * share;
-        moveCv(curve, i, way * share);
+        follow.push_back(share);
     }
+    // Weights bend the falloff, and with it what an end does that lies between control points.
+    const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC, isLevel = keepTangent && n > 1;
+    PlaceShares there(curve, moved, isLevel), here(curve, still, 0);
+    Correction correction(follow);
+    if (!correction.ask(there.row(0), there.first, there.count, 1) ||
+        (isLevel && !correction.ask(there.row(1), there.first, there.count, 0)) ||
+        (!isPeriodic && !correction.ask(here.row(0), here.first, here.count, 0)))
+        return false;
+    for (int i = 0; i < curve.cvCount(); ++i) moveCv(curve, i, way * follow[i]);
     // A periodic curve goes on as it begins, or the other way round.
     const int period = curve.spans * curve.stride(), overlap = curve.degree * curve.stride();
-    if (curve.form == ZQ_FORM_PERIODIC) {
+    if (isPeriodic) {
         const auto begin = curve.cvs.begin();
         if (m_atEnd)
             std::copy_n(begin + period, overlap, begin);
@@ -68,23 +128,11 @@ bool MC_ShapeEdit::moveEnd(const Vector& way, bool keepTangent) {
 MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extraPoints) : m_curve(curve) {
     if (!nurbs::isSound(curve) || curve->dim > 3 || !(t >= curve->start() && t <= curve->end())) return;
     const int degree = curve->degree, count = degree + 1;
-    const int span = nurbs::findSpan(curve->knots.data(), degree, curve->spans, t);
     const int order = std::clamp(continuity, 0, std::min(2, degree - 1));
-
-    // How much of each control point's way the place goes, and the derivatives of that.
-    std::vector<double> basis(3 * count), weighted(3 * (count + 1)), shares(3 * count);
-    nurbs::basisDerivatives(curve->knots.data(), degree, span, t, order, basis.data());
-    for (int k = 0; k <= order; ++k)
-        for (int i = 0; i < count; ++i) {
-            const double weight = curve->rational > 0 ? curve->cv(span + i)[curve->dim] : 1;
-            const double share = basis[k * count + i] * weight;
-            weighted[k * (count + 1) + i] = share;
-            weighted[k * (count + 1) + count] += share;
-        }
-    nurbs::divideByWeight(weighted.data(), order, count, shares.data());
+    PlaceShares shares(*curve, t, order);
 
     // The least moves that bring the place there and leave the derivatives alone: the shares, less what they do to those.
-    double* moves = shares.data();
+    double* moves = shares.row(0);
     for (int k = 1; k <= order; ++k) {
         double* row = moves + k * count;
         for (int j = 1; j < k; ++j)
@@ -101,7 +149,7 @@ MC_PointDrag::MC_PointDrag(zq_spline* curve, double t, int continuity, int extra
 
     // Further points follow their neighbour, ever less.
     const int extra = std::max(extraPoints, 0);
-    m_first = span - extra;
+    m_first = shares.first - extra;
     for (int i = -extra; i < count + extra; ++i) {
         const int outside = std::max({-i, i - degree, 0});
         m_shares.push_back(least[std::clamp(i, 0, degree)] * (1 - outside / (extra + 1.0)));

@@ -11,6 +11,7 @@
 #include "construction/contact.h"
 #include "geometry/curves/picked_places.h"
 #include "geometry/curves/refit.h"
+#include "geometry/reshape.h"
 #include "geometry/surfaces/boundary_rows.h"
 #include "geometry/surfaces/edge_samples.h"
 #include "geometry/surfaces/joint_neighbours.h"
@@ -112,31 +113,25 @@ class Moving {
         return row;
     }
 
-    /// Gives the node its new shape. Answers whether its control vertices are new ones.
+    /// Gives the node its new shape. Answers whether it has other control vertices.
     bool store() {
         Dag_node* node = m_contact.node();
         double matrix[4][4];
         m_contact.instance().inverseWorldMatrixArray(matrix);
-        const zq_ob* before;
-        const zq_ob* after;
+        bool hasNewVertices = false;
         if (m_contact.isFreeCurve()) {
-            const int number = m_contact.contact().curveNumber;
-            Spline curve(zq_bs_srf_e(m_surface.get(), 0));
+            const Spline curve(zq_bs_srf_e(m_surface.get(), 0));
             MO_transform_zq_spline(matrix, curve.get());
-            before = DAG_get_spline_n(node, number);
-            DAG_replace_zq_spline_n(node, number, curve.release());
-            after = DAG_get_spline_n(node, number);
+            hasNewVertices = MO_reshape_curve(node, m_contact.contact().curveNumber, *curve);
         } else {
             MO_transform_zq_surface(matrix, m_surface.get());
-            before = DAG_get_zq_surface(node);
             keepOtherRows(*DAG_get_zq_surface(node));
             zq_set_formuv(m_surface.get());
             zq_set_poleuv(m_surface.get());
-            DAG_replace_zq_surface(node, m_surface.release());
-            after = DAG_get_zq_surface(node);
+            hasNewVertices = MO_reshape_surface(node, *m_surface);
         }
         m_contact.clearCurves();
-        return before != after;
+        return hasNewVertices;
     }
 
  private:

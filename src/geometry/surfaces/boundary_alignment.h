@@ -20,8 +20,8 @@ enum MS_AlignStatus : int {
 struct BoundaryAlignment {
     int status = ALIGN_DONE;
     JointAlignment joint;  ///< as it has become; curves have only a gap
-    /// The node got new control vertices, for knots were added or a degree raised: who kept the old ones has to look again.
-    /// Otherwise they are the same ones, in other places.
+    /// The node got control vertices beside those that it had, for knots were added or a degree raised: who counts them has to look
+    /// again.
     bool newVertices[2] = {false, false};
 };
 

@@ -10,6 +10,7 @@
 
 #include "application/redraw.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/kernel_records.h"
@@ -37,18 +38,9 @@ namespace {
 // ---- Changes, each of which has a way back but for rounding
 
 void turnSurface(Spline_surface* record, UvChange change) {
-    zq_surface* surface = DAG_ss_get_zq_surface(record);
     double d[4];
-    if (zq_domain(surface, d) != 0) return;
-    if (change == UvChange::Swap) zq_srf_trns(surface);
-    const bool u = change == UvChange::ReverseU || change == UvChange::ReverseBoth;
-    const bool v = change == UvChange::ReverseV || change == UvChange::ReverseBoth;
-    nurbs::editVertices(
-        *surface, {u ? Vertices::Reverse : Vertices::Keep, v ? Vertices::Reverse : Vertices::Keep}, [&] {
-            if (u) zq_srf_rev_dir_u(surface), zq_srf_chv_lnu(surface, d[0], d[2]);
-            if (v) zq_srf_rev_dir_v(surface), zq_srf_chv_lnv(surface, d[1], d[3]);
-            return true;
-        });
+    if (zq_domain(DAG_ss_get_zq_surface(record), d) != 0) return;
+    MO_turn_surface(DAG_ss_get_zq_surface(record), change);
     MO_remap_uv(record, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
 }
 
@@ -213,6 +205,20 @@ Change shellTurned(const zq_shell* shell) {
 
 }  // namespace
 
+void MO_turn_surface(zq_surface* surface, UvChange change) {
+    double d[4];
+    if (zq_domain(surface, d) != 0) return;
+    if (change == UvChange::Swap) zq_srf_trns(surface);
+    const bool u = change == UvChange::ReverseU || change == UvChange::ReverseBoth;
+    const bool v = change == UvChange::ReverseV || change == UvChange::ReverseBoth;
+    nurbs::editVertices(
+        *surface, {u ? Vertices::Reverse : Vertices::Keep, v ? Vertices::Reverse : Vertices::Keep}, [&] {
+            if (u) zq_srf_rev_dir_u(surface), zq_srf_chv_lnu(surface, d[0], d[2]);
+            if (v) zq_srf_rev_dir_v(surface), zq_srf_chv_lnv(surface, d[1], d[3]);
+            return true;
+        });
+}
+
 bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
     if (const zq_shell* shell = DAG_get_zq_shell(node))
         return runCommand<ParametersCommand>(node, shellTurned(shell));
@@ -228,6 +234,7 @@ bool mo_srf_node_reverse_dir(Dag_node* node, UvChange change) {
                             [](zq_surface&) { return true; });
     runCommand<ParametersCommand>(
         node, [=](Dag_node* each, bool) { turnSurface(DAG_get_spline_surface(each), change); });
+    MO_cmd_record_node_direction(node, change);
     if (change == UvChange::Swap) {
         MO_cmd_follow_exchange(node);
         return true;

@@ -7,7 +7,7 @@
 
 #include "base/linear.h"
 #include "geometry/curves/curves_on_surface.h"
-#include "geometry/curves/join.h"
+#include "base/join.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"

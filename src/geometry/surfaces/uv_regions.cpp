@@ -190,11 +190,12 @@ void forEdges(const zq_face* face, Visit visit) {
     zq_for_ring(face->outer, [&](const zq_boundary* boundary) { zq_for_ring(boundary->first, visit); });
 }
 
-/// Faces that lie on both sides of a closed surface's seam are one region, and their edges there are twins.
+/// Faces that lie on both sides of a closed surface's seam are one region, and their edges there are twins. Where one of them has been
+/// cut at a place where the other hasn't, edges have several neighbours and no twin.
 std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::vector<zq_face*>& faces,
                                         double tolerance) {
     struct Edge {
-        double middle;
+        double from, to;
         size_t face;
         zq_tedge* edge;
     };
@@ -210,18 +211,20 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
                 forEdges(faces[i], [&](zq_tedge* edge) {
                     const zq_mmbox& box = *zq_box(edge);
                     if (std::abs(box.min[v] - side) <= tolerance && std::abs(box.max[v] - side) <= tolerance)
-                        edges.push_back({(box.min[!v] + box.max[!v]) / 2, i, edge});
+                        edges.push_back({box.min[!v], box.max[!v], i, edge});
                 });
-            std::ranges::sort(edges, {}, &Edge::middle);
+            std::ranges::sort(edges, {}, &Edge::from);
             return edges;
         };
-        const std::vector<Edge> ends = edgesAlong(d.end());
-        for (const Edge& start : edgesAlong(d.start())) {
-            const double slack = 10 * tolerance;
-            const auto end = std::ranges::lower_bound(ends, start.middle - slack, {}, &Edge::middle);
-            if (end == ends.end() || end->middle > start.middle + slack) continue;
-            groups.join(start.face, end->face);
-            start.edge->twin = end->edge;
+        const double slack = 10 * tolerance;
+        const std::vector<Edge> starts = edgesAlong(d.start()), ends = edgesAlong(d.end());
+        for (auto start = starts.begin(), end = ends.begin(); start != starts.end() && end != ends.end();) {
+            if (std::min(start->to, end->to) - std::max(start->from, end->from) > slack) {
+                groups.join(start->face, end->face);
+                if (std::abs(start->from - end->from) <= slack && std::abs(start->to - end->to) <= slack)
+                    start->edge->twin = end->edge;
+            }
+            ++(start->to < end->to ? start : end);
         }
     }
     std::vector<zq_face*> rings(faces.size());
@@ -232,11 +235,9 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
     return regions;
 }
 
-}  // namespace
-
-std::vector<UvRegion> MO_uv_regions(const zq_face* given, std::span<const zq_spline* const> uvCurves,
-                                    double gap) {
-    if (!given || !given->surface) return {};
+/// What the curves cut one face into.
+std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* const> uvCurves, double gap,
+                              double& tolerance) {
     const ZqOwnedFaces face(
         zq_bld_face(nullptr, nullptr, nullptr, given->surface, given->flipNormal, given->type));
     if (given->outer) {
@@ -258,10 +259,24 @@ std::vector<UvRegion> MO_uv_regions(const zq_face* given, std::span<const zq_spl
         addCurve(uvCurves[i], static_cast<int>(i) + 1, *given->surface, bounds, cutters);
 
     const double size = std::max(bounds.max[0] - bounds.min[0], bounds.max[1] - bounds.min[1]);
-    const double tolerance = std::max(1e-8 * size, ZQ_tol_knot);
-    findMeetings(cutters, tolerance);
-    closeGaps(cutters, given->surface, gap, tolerance);
-    return joinedAcrossSeams(*given->surface, MO_uv_net_faces(*face, cutters, tolerance), tolerance);
+    const double its = std::max(1e-8 * size, ZQ_tol_knot);
+    tolerance = std::max(tolerance, its);
+    findMeetings(cutters, its);
+    closeGaps(cutters, given->surface, gap, its);
+    return MO_uv_net_faces(*face, cutters, its);
+}
+
+}  // namespace
+
+std::vector<UvRegion> MO_uv_regions(const zq_face* faces, std::span<const zq_spline* const> uvCurves,
+                                    double gap) {
+    if (!faces || !faces->surface) return {};
+    std::vector<zq_face*> parts;
+    double tolerance = 0;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        std::ranges::copy(partsOf(face, uvCurves, gap, tolerance), std::back_inserter(parts));
+    });
+    return joinedAcrossSeams(*faces->surface, parts, tolerance);
 }
 
 std::vector<std::pair<double, double>> MO_uv_region_points(

@@ -10,6 +10,7 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 namespace {
@@ -101,6 +102,7 @@ void layer_move_nodes_to_default(std::span<const int> layers) {
     for (const int number : layers)
         if (layer_table_valid_number(number)) leaving[number] = true;
 
+    const nesting::Postponed messages;
     std::vector<Dag_node*> reflected;
     visitScene([&](Dag_node* node) {
         if (!leaving[LY_node_layer_number(node)]) return false;

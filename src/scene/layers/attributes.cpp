@@ -9,6 +9,7 @@
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
 #include "scene/layers/places.h"
+#include "scene/undo.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
@@ -257,6 +258,7 @@ class LayerSymmetryCommand final : public ModelCommand<LayerSymmetryCommand> {
 void layer_set_symmetric(LayerTable& table, MO_Layer& layer, bool on) {
     if (layer.has(LY_SYMMETRIC) == on) return;
     if (table.loading) return switchSymmetry(table, layer, on);
+    dag_undo_rearranging();  // nodes that steps bring back to the layer are reflected or not, as it was then
     runCommand<LayerSymmetryCommand>(&table, &layer, on, layer.symmetryPlane);
 }
 

@@ -7,6 +7,7 @@
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 
@@ -101,7 +102,7 @@ class LayerPlaceCommand final : public ModelCommand<LayerPlaceCommand> {
     }
     bool apply() override {
         put(*m_table, *m_layer, *m_to);
-        for (Dag_node* node : std::exchange(m_strays, {})) DAG_set_layer_id(node, m_layer->number);
+        for (Dag_node* node : std::exchange(m_strays, {})) putStray(node, m_layer->number);
         return true;
     }
     bool undo() override {
@@ -116,8 +117,12 @@ class LayerPlaceCommand final : public ModelCommand<LayerPlaceCommand> {
     void shelterStrays() {
         for (Dag_node* node : layer_nodes_on(m_layer->number)) {
             m_strays.emplace_back(this, node);
-            DAG_set_layer_id(node, 0);
+            putStray(node, 0);
         }
+    }
+    static void putStray(Dag_node* node, int layer) {
+        DAG_set_layer_id(node, layer);
+        MO_symm_stray_moved(node);
     }
 
     Touched<LayerTable> m_table;

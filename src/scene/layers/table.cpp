@@ -15,6 +15,7 @@
 #include "scene/layers/layers.h"
 #include "scene/layers/places.h"
 #include "scene/symmetry/symmetry_upkeep.h"
+#include "scene/undo.h"
 #include "scene/walks/walkers.h"
 #include "universe/names.h"
 #include "universe/universe.h"
@@ -78,8 +79,9 @@ int create(LayerTable& table, bool folder) {
 void moveLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
     const bool foldersWere = LY_folders_symmetric(layer);
     placeLayer(table, layer, to);
-    if (LY_folders_symmetric(layer) != foldersWere && !table.loading && &table == VO_getLayerData())
-        MO_symm_follow_layer(layer);
+    if (LY_folders_symmetric(layer) == foldersWere || table.loading || &table != VO_getLayerData()) return;
+    dag_undo_rearranging();
+    MO_symm_follow_layer(layer);
 }
 
 /// What is on the layers goes first: when the deletion is undone, the layers are back before it.

@@ -122,6 +122,7 @@ DagTransform DAG_transform_sum(const DagTransform& a, const DagTransform& b) {
 }
 
 AffineMatrix DAG_transform_to_matrix(const DagTransform& t) {
+    if (t == DagTransform()) return {};  // as most nodes have it
     AffineMatrix matrix = rotationStage(t);
     matrix.translate(Vector(t.scalePivotPlusTranslation));
     matrix.scale(t.scale[0], t.scale[1], t.scale[2]);

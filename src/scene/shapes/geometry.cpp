@@ -16,6 +16,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "scene/asks.h"
+#include "scene/contents_swap.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/hanging/hangers.h"
@@ -196,6 +197,7 @@ void DAG_free_spline_surface(Dag_node* node, Spline_surface* ss, bool deleteGeom
     if (ss->tessData) sceneAsks.freeTessellation(ss->tessData);
     if (ss->renderInfo) sceneAsks.freeRenderInfo(ss->renderInfo);
     free_hanger_list(ss->hangers);
+    DAG_forget_record(ss);
     qxHearthBase::undoForget(ss);
     qx::freeRecord(ss);
 }

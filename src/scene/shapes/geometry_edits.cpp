@@ -1,4 +1,7 @@
 // The edits that put geometry on nodes, replace it and take it away, and their commands.
+#include <memory>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "application/lists.h"
@@ -43,7 +46,8 @@ void showNewGeometry(Dag_node* node) {
 void linkRecord(Dag_node* node, Spline_surface* ss, Spline_surface* before, uint32_t type) {
     auto* list = static_cast<Spline_surface*>(node->down);
     VO_ll_insert(list, ss, before);
-    DAG_put_contents(node, type, list);
+    if (list != node->down || type != DAG_get_type(node)) return DAG_put_contents(node, type, list);
+    ss->node = DAG_get_first_instance(node);  // the others belong to it already
 }
 
 void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
@@ -77,10 +81,15 @@ void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
 
 namespace {
 
+constexpr bool holdsSurface(uint32_t type) {
+    return type == DAG_SURFACE || type == DAG_SURFACE_WITH_CURVES || type == DAG_SURFACE_TRIMMED;
+}
+
 class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
  public:
     SwapContentsCommand(qxUndo::Group* group, Dag_node* node, uint32_t type, void* contents)
         : ModelCommand(group), m_node(this, node), m_type(type), m_contents(this, contents) {
+        tellBefore();
         Touched(this, node->down);
     }
     ~SwapContentsCommand() override {
@@ -91,11 +100,20 @@ class SwapContentsCommand final : public ModelCommand<SwapContentsCommand> {
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_bytes; }
 
  private:
+    /// The first time while the command is made: what listeners change in answer comes before it in the history, too.
+    void tellBefore() {
+        const qxHearthBase::RecordsStay stay;
+        if (m_contents) MSG_send_dag_replace_geometry_pre(m_node, 0);
+        // A listener deleted it, or made a group of it.
+        m_isVoid = DAG_get_state_0040(m_node) || DAG_get_first_child(m_node);
+    }
     bool exchange() {
+        if (hasBeenDone() && !m_isVoid) tellBefore();
         if (m_isVoid) return true;
         const bool hadContents = m_node->down, getsContents = m_contents;
-        if (getsContents) MSG_send_dag_replace_geometry_pre(m_node, 0);
-        if (DAG_get_state_0040(m_node)) return m_isVoid = true;  // a listener deleted it
+        if (hadContents && getsContents && holdsSurface(m_type) && holdsSurface(DAG_get_type(m_node)))
+            api_notify_exchanged_surface_deleted(DAG_get_spline_surface(m_node),
+                                                 static_cast<Spline_surface*>(m_contents.get()));
         api_notify_contents_deleted(m_node);
         for (Spline_surface* ss = DAG_get_spline_surface(m_node); ss; ss = ss->next)
             releaseRecord(m_node, ss);
@@ -135,31 +153,61 @@ void DAG_swap_contents(Dag_node* node, uint32_t type, void* contents) {
 
 namespace {
 
-/// A further spline makes a curve a face.
-class AddSplineCommand final : public ModelCommand<AddSplineCommand> {
+/// The node shows a record more.
+class AddRecordCommand final : public ModelCommand<AddRecordCommand> {
  public:
-    AddSplineCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss)
-        : ModelCommand(group), m_node(this, node), m_record(this, ss), m_type(DAG_get_type(node)) {}
-    ~AddSplineCommand() override {
-        if (lastWasUndoIt()) DAG_free_spline_surface(m_node, m_record);
+    AddRecordCommand(qxUndo::Group* group, Dag_node* node, Spline_surface* ss, uint32_t type, bool wasThere)
+        : ModelCommand(group),
+          m_node(this, node),
+          m_record(this, ss),
+          m_type(type),
+          m_formerType(DAG_get_type(node)),
+          m_wasThere(wasThere) {}
+    ~AddRecordCommand() override {
+        if (!lastWasUndoIt()) return;
+        if (!m_wasThere)
+            DAG_free_spline_surface(m_node, m_record);
+        else if (alone.erase(m_record) && !sceneAsks.isHeldByProgram(m_record))
+            DAG_free_spline_surface(nullptr, m_record);
     }
     bool apply() override {
-        linkRecord(m_node, m_record, nullptr, DAG_FACE);
+        alone.erase(m_record);
+        if (m_wasThere && hasBeenDone()) exchangeRenderInfo();
+        linkRecord(m_node, m_record, nullptr, m_type);
         DAG_return_cvs(m_record->geometry);
         return announce();
     }
     bool undo() override {
-        api_notify_spline_surface_deleted(m_record);
+        if (!m_wasThere) api_notify_spline_surface_deleted(m_record);
         releaseRecord(m_node, m_record);
-        unlinkRecord(m_node, m_record, m_type);
+        unlinkRecord(m_node, m_record, m_formerType);
+        if (m_wasThere) leaveAlone();
         return announce();
     }
     size_t getNumBytesUsed() const override {
         return sizeof(*this) + (lastWasUndoIt() ? DAG_geometry_bytes(m_record) : 0);
     }
 
+    /// Records that an undo has given back to whoever had them before they were shown.
+    static inline std::unordered_set<const Spline_surface*> alone;
+
  private:
+    void exchangeRenderInfo() {
+        AR_ObjectInfo* const other = m_renderInfo.release();
+        m_renderInfo.reset(std::exchange(m_record->renderInfo, other));
+    }
+    void leaveAlone() {
+        exchangeRenderInfo();
+        MO_cos_list_set_surface_node(m_record->curvesOnSurface, nullptr);
+        m_record->node = nullptr;
+        alone.insert(m_record);
+    }
     bool announce() {
+        if (!m_node->down) {
+            MSG_send_dag_modified(m_node);
+            dag_undo_refresh(m_node);
+            return true;
+        }
         MSG_send_dag_modified_geometry(m_node);
         showNewGeometry(m_node);
         return true;
@@ -167,7 +215,13 @@ class AddSplineCommand final : public ModelCommand<AddSplineCommand> {
 
     Touched<Dag_node> m_node;
     Touched<Spline_surface> m_record;
-    uint32_t m_type;
+    uint32_t m_type, m_formerType;
+    bool m_wasThere;  ///< before the step, and has to outlive its undo
+    struct FreeRenderInfo {
+        void operator()(AR_ObjectInfo* info) const { sceneAsks.freeRenderInfo(info); }
+    };
+    /// What the record has on the node, while it isn't there.
+    std::unique_ptr<AR_ObjectInfo, FreeRenderInfo> m_renderInfo;
 };
 
 }  // namespace
@@ -177,7 +231,7 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
     if (!spline || (type != DAG_GROUP_EMPTY && type != DAG_CURVE && type != DAG_FACE)) return false;
     DAG_prepare_zq_spline(spline);
     if (DAG_get_spline_surface(node)) {
-        runCommand<AddSplineCommand>(node, newRecord(node, spline));
+        runCommand<AddRecordCommand>(node, newRecord(node, spline), DAG_FACE, false);  // as a curve becomes
     } else {
         DAG_swap_contents(node, type == DAG_GROUP_EMPTY ? uint32_t(DAG_CURVE) : type,
                           newRecord(node, spline));
@@ -185,9 +239,37 @@ bool DAG_add_zq_spline(Dag_node* node, zq_spline* spline) {
     return true;
 }
 
-void DAG_add_spline_record(Dag_node* node, Spline_surface* ss) {
+namespace {
+
+/// Free records that were made in a step, with the step's number.
+std::unordered_map<const Spline_surface*, uint64_t> madeInStep;
+
+/// Of the open one, or 0.
+uint64_t stepNumber() {
+    uint64_t number = 0;
+    if (qxHearthBase::undoGetGroup()) qxUndo::getInstalledManager()->declareUse(number);
+    return number;
+}
+
+}  // namespace
+
+Spline_surface* DAG_new_free_record(zq_ob* geometry) {
+    Spline_surface* ss = newRecord(nullptr, geometry);
+    if (const uint64_t step = stepNumber()) madeInStep.emplace(ss, step);
+    return ss;
+}
+
+void DAG_show_record(Dag_node* node, Spline_surface* ss, uint32_t type) {
+    const auto made = madeInStep.extract(ss);
+    const bool wasThere = !made || made.mapped() != stepNumber();
+    if (!qxHearthBase::undoGetGroup() && AddRecordCommand::alone.contains(ss)) qxHearthBase::undoForget(ss);
     ss->node = node;
-    runCommand<AddSplineCommand>(node, ss);
+    runCommand<AddRecordCommand>(node, ss, type, wasThere);
+}
+
+void DAG_forget_record(const Spline_surface* ss) {
+    madeInStep.erase(ss);
+    AddRecordCommand::alone.erase(ss);
 }
 
 // ---- New nodes
@@ -250,18 +332,24 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
     ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, Change... change)
         : ModelCommand(group), m_record(this, ss), m_change(std::move(change)...) {
         Touched(this, ss->node);
+        tellBefore();
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
     size_t getNumBytesUsed() const override { return sizeof(*this) + m_change.bytes(); }
 
  private:
+    /// As above.
+    void tellBefore() {
+        const qxHearthBase::RecordsStay stay;
+        const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
+        MSG_send_dag_replace_geometry_pre(m_record->node, sameRange);
+        m_isVoid = DAG_get_state_0040(m_record->node);
+    }
     bool exchange() {
+        if (hasBeenDone() && !m_isVoid) tellBefore();
         if (m_isVoid) return true;
         Dag_node* node = m_record->node;
-        const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
-        MSG_send_dag_replace_geometry_pre(node, sameRange);
-        if (DAG_get_state_0040(node)) return m_isVoid = true;  // a listener deleted it
         if (m_change.takesNodesAlong()) DAG_release_cvs(node, m_record->geometry);
         m_record->drawCache.reset();
         m_change.exchange(m_record->geometry);

@@ -114,6 +114,13 @@ MO_Curve_on_Surface* lastCurveOn(const Spline_surface* ss) {
     return lately = VO_ll_last(isKnown ? lately : ss->curvesOnSurface);
 }
 
+/// Whether the curve makes its surface one with curves: edges of a trim don't.
+bool showsOn(const Spline_surface& surface, const MO_Curve_on_Surface& cos) {
+    const Trim_info* trims = surface.trimInfo.get();
+    if (cos.flags & COS_TRIM_EDGE) return !trims || (!trims->face && trims->selectors.empty());
+    return !(cos.flags & COS_INTERNAL);
+}
+
 /// Puts a curve into its surface's list, or takes it out. The node's type follows.
 class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
  public:
@@ -135,7 +142,9 @@ class SurfaceCurveCommand final : public ModelCommand<SurfaceCurveCommand> {
         m_adds ? link() : unlink();
         const Trim_info* trims = DAG_get_trim_face(m_surface->node, true);
         if (!trims->face && trims->selectors.empty()) m_curve->flags &= ~COS_TRIM_EDGE;
-        DAG_put_type(m_surface->node, DAG_type_of_surface(m_surface));
+        if (showsOn(*m_surface, *m_curve))
+            DAG_put_type(m_surface->node,
+                         m_adds ? uint32_t(DAG_SURFACE_WITH_CURVES) : DAG_type_of_surface(m_surface));
         return announce();
     }
     bool undo() override {
@@ -237,37 +246,36 @@ bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     return true;
 }
 
-namespace {
-
-void deleteCurve(MO_Curve_on_Surface* cos) {
+void DAG_delete_curve_on_surface(MO_Curve_on_Surface* cos) {
+    if (!cos || !cos->surfaceNode) return;
     runCommand<SurfaceCurveCommand>(surfaceRecord(cos->surfaceNode), cos, cos->prev, false);
 }
-
-}  // namespace
-
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n) {
-    if (MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n)) deleteCurve(cos);
+    DAG_delete_curve_on_surface(DAG_get_curve_on_surface_n(node, n));
 }
 
 void DAG_delete_curves_on_surface(Dag_node* node) {
-    while (DAG_get_curves_on_surface(node)) DAG_delete_curve_on_surface_n(node, 1);
+    while (MO_Curve_on_Surface* cos = DAG_get_curves_on_surface(node)) DAG_delete_curve_on_surface(cos);
 }
 
 void DAG_delete_loose_curves_on_surface() {
     PK_clear_picks();
     const auto deleteLooseOnes = [](Dag_node* node) {
         for (MO_Curve_on_Surface* cos : VO_ll_items(DAG_get_curves_on_surface(node)))
-            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos)) deleteCurve(cos);
+            if (!sceneAsks.isCurveInUse(cos) && !MO_cos_is_trim_boundary(cos))
+                DAG_delete_curve_on_surface(cos);
     };
     for (Dag_node* top = VO_getWorld(); top; top = top->next) DAG_for_each_below(top, deleteLooseOnes);
 }
 
-void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
-    MO_Curve_on_Surface* cos = DAG_get_curve_on_surface_n(node, n);
-    if (!cos || !spline || cos->spline == spline) return;
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline) {
+    if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends);
+}
+void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline) {
+    DAG_replace_curve_on_surface(DAG_get_curve_on_surface_n(node, n), spline);
 }
 
 // ---- Records
@@ -371,7 +379,7 @@ void MO_cos_take(MO_Curve_on_Surface* cos) {
     VO_undo_call_unsupported("MO_cos_take");
     VO_ll_remove(surfaceRecord(node)->curvesOnSurface, cos);
     cos->surfaceNode = nullptr;
-    DAG_update_trim_info(node);
+    followTypes(node);
     dag_undo_refresh(node);
 }
 
@@ -473,11 +481,8 @@ void DAG_delete_trim_info(Dag_node* node) {
 uint32_t DAG_type_of_surface(const Spline_surface* ss) {
     const Trim_info* trims = ss->trimInfo.get();
     const bool hasFaces = trims && trims->face, hasSelectors = trims && !trims->selectors.empty();
-    for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next) {
-        const bool counts =
-            cos->flags & COS_TRIM_EDGE ? !hasFaces && !hasSelectors : !(cos->flags & COS_INTERNAL);
-        if (counts) return DAG_SURFACE_WITH_CURVES;
-    }
+    for (const MO_Curve_on_Surface* cos = ss->curvesOnSurface; cos; cos = cos->next)
+        if (showsOn(*ss, *cos)) return DAG_SURFACE_WITH_CURVES;
     return hasFaces || (hasSelectors && trims->stageCount > 0) ? DAG_SURFACE_TRIMMED : DAG_SURFACE;
 }
 

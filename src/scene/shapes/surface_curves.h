@@ -53,12 +53,14 @@ bool MO_cos_is_trim_boundary(const MO_Curve_on_Surface* cos);
 MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spline);
 /// The same for a record that lies on no surface yet. False where it can't lie there.
 bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos);
+void DAG_delete_curve_on_surface(MO_Curve_on_Surface* cos);
 void DAG_delete_curve_on_surface_n(Dag_node* node, int n);
 void DAG_delete_curves_on_surface(Dag_node* node);
 /// Deletes, in the whole scene, the curves that nothing has been made of.
 void DAG_delete_loose_curves_on_surface();
 /// A spline of equal degree and span count lends its values to the one that is there; another one replaces it.
 /// Nothing happens, and the spline stays the caller's, where there is no such curve.
+void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline);
 void DAG_replace_curve_on_surface_n(Dag_node* node, int n, zq_spline* spline);
 
 // ---- Curves on surface: the records, without undo

@@ -1,6 +1,7 @@
 #include "scene/symmetry/symmetry_upkeep.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -289,15 +290,45 @@ void restore() {
     DAG_restore_symmetric_leaves(std::exchange(lifted, {}));
 }
 
+// Undo and redo know of the leaves that lay on a layer in their steps. Others have come for good.
+std::unordered_set<int> replayedLayers;
+std::unordered_set<const Dag_node*> replayedStrays;
+
+void settleAfterReplay() {
+    const auto layers = std::exchange(replayedLayers, {});
+    const auto strays = std::exchange(replayedStrays, {});
+    if (layers.empty() && strays.empty()) return;
+    const qxHearthBase::Unrecorded unrecorded;
+    const nesting::Postponed messages;
+    for (Dag_node* leaf : find(VO_getWorld(), true, [&](const Dag_node* node) {
+             return MO_symm_node_may_be_symmetric(node) &&
+                    (MO_symm_state(node) != SymmetryState::None) != isOnSymmetricLayer(node) &&
+                    (layers.contains(LY_node_layer_number(node)) || strays.contains(node));
+         }))
+        MO_symm_assign_layer(leaf);
+}
+
 void followTheOriginal(Dag_node* node) {
     if (isMirror(node) && !VO_undo_is_active()) MO_symm_mirror_transform(node);
 }
 
 }  // namespace
 
+void MO_symm_stray_moved(const Dag_node* node) {
+    replayedStrays.insert(node);
+}
+
 void MO_symm_listen() {
     MSG_connect_dag_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
     MSG_connect_dag_group_modified([](int, Dag_node* node, bool) { followTheOriginal(node); });
+    MSG_connect_layer_symmetry_modified([](int, int layer) {
+        if (VO_undo_is_active()) replayedLayers.insert(layer);
+    });
+    const auto whenEnded = [](int, bool ended) {
+        if (ended) settleAfterReplay();
+    };
+    MSG_connect_undo_called(whenEnded);
+    MSG_connect_redo_called(whenEnded);
     MSG_connect_post_retrieve([](int) { MO_symm_refresh_layers(); });
     MSG_connect_pre_store([](int, const char*, int) {
         restore();

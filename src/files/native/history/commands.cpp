@@ -12,6 +12,7 @@ namespace {
 bool isStored(const hpfWriteInterface& out, const MO_Command& command) {
     for (const MO_CmdReference* list : {command.constructors, command.targets})
         for (const MO_CmdReference* entry = list; entry; entry = entry->next) {
+            if (entry->point) continue;  // it is stored with the command
             const Dag_node* node = entry->curve ? entry->curve->surfaceNode : entry->node;
             if (!node || !out.stores(node) || !out.io.isReferenceDefined(node)) return false;
         }

@@ -1,4 +1,6 @@
 // Construction points in files, with those who hold them. What they lie on is there by then.
+#include "files/native/history/points.h"
+
 #include <algorithm>
 
 #include "construction/points_in_space.h"
@@ -178,6 +180,11 @@ const hpfPacketKind points("qx.ht.points.point", [](hpfReadInterface& read) {
 });
 
 }  // namespace
+
+bool isGroundStored(const ioWriteContext& io, const Point& point) {
+    const auto* grounded = dynamic_cast<const GroundedPoint*>(point.base().get());
+    return !grounded || isGroundIn(io, *grounded);
+}
 
 namespace qxDMD {
 

@@ -1,7 +1,5 @@
 // Who wears which shader: layered and switch shaders, and the objects of the scene. All of them stand in the file by then.
 #include <list>
-#include <set>
-#include <unordered_map>
 #include <vector>
 
 #include "files/native/order.h"
@@ -21,7 +19,7 @@ namespace {
 
 // ---- Members
 
-void writeMembers(hpfWriteInterface& out, const void* combined, const std::list<AR_ShaderSlot>& members) {
+void writeMembers(hpfWriteInterface& out, const void* combined, const AR_ShaderMembers& members) {
     out.io.writeReference(combined);
     for (const AR_ShaderSlot& member : members) {
         out.io(true);
@@ -41,27 +39,11 @@ const hpfPacketKind layeredMembers("qx.ht.layeredShader.members", [](hpfReadInte
     readMembers(read, Ir_add_shader_to_layeredshader);
 });
 
-/// The members in the order of their positions, as numbers of the list.
-std::vector<int32_t> positionsOf(const AR_SwitchShaderInfo& switched) {
-    std::unordered_map<const AR_ShaderSlot*, int32_t> numbers;
-    for (const AR_ShaderSlot& member : switched.members)
-        numbers.emplace(&member, static_cast<int32_t>(numbers.size()));
-    std::vector<int32_t> positions;
-    for (const AR_ShaderSlot* member : switched.positions) positions.push_back(numbers.at(member));
-    return positions;
-}
-
 const hpfPacketKind switchMembers("qx.ht.switchShader.members", [](hpfReadInterface& read) {
     auto* switched = readMembers(read, Ir_add_shader_to_switchshader);
     std::vector<int32_t> positions;
     read.io(positions);
-    if (!switched) return;
-    const std::vector<AR_ShaderSlot*> members = switched->positions;
-    std::vector<AR_ShaderSlot*> ordered;
-    for (const int32_t number : positions)
-        if (number >= 0 && number < std::ssize(members)) ordered.push_back(members[number]);
-    if (std::set(ordered.begin(), ordered.end()).size() == members.size() && ordered.size() == members.size())
-        switched->positions = ordered;
+    if (switched) switched->members.setPositions(positions);
 });
 
 // ---- Objects
@@ -85,8 +67,7 @@ void writeLook(hpfWriteInterface& out, const AR_ObjectInfo& object) {
 
 template <class Combined>
 Combined* withMember(Combined* combined, const AR_ShaderInfo* shader) {
-    const auto isIt = [=](const AR_ShaderSlot& member) { return member.shader() == shader; };
-    return combined && std::ranges::any_of(combined->members, isIt) ? combined : nullptr;
+    return combined && combined->members.contains(shader) ? combined : nullptr;
 }
 
 /// What the file lacks is left out. An object that would have nothing keeps the default shader.
@@ -161,7 +142,7 @@ void hpfStoreWornShaders(hpfWriteInterface& out, VO_Universe& universe) {
         if (const AR_SwitchShaderInfo* switched = each.switchShader()) {
             out.io.startPacket(switchMembers.name, nullptr);
             writeMembers(out, switched, switched->members);
-            out.io(positionsOf(*switched));
+            out.io(switched->members.positions());
             out.io.endPacket();
         }
     }

@@ -98,7 +98,7 @@ void hpfStoreSkeletons(hpfWriteInterface& out, VO_Universe& universe) {
             handles.push_back(handle);
         std::ranges::copy(CN_node_constraints(node), std::back_inserter(constraints));
     }
-    std::ranges::sort(handles, {}, [](const IK_handle* handle) { return handle->solver->age(); });
+    std::ranges::sort(handles, {}, &IK_handle::age);
     std::ranges::sort(constraints, {}, &MO_constraint_s::age);
     for (const IK_handle* handle : handles) writeHandle(out, *handle);
     for (const MO_constraint_s* constraint : constraints) writeConstraint(out, *constraint);

@@ -1,0 +1,173 @@
+#include "nurbs/meeting/smooth_parts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <list>
+#include <span>
+
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surfaces.h"
+
+namespace nurbs {
+
+namespace {
+
+/// By halves, so that nothing is copied often. `cuts` has both ends.
+void cutUp(ZqOwned<zq_surface> surface, bool v, std::span<const double> cuts,
+           std::vector<ZqOwned<zq_surface>>& parts) {
+    if (cuts.size() == 2) return parts.push_back(std::move(surface));
+    const size_t middle = cuts.size() / 2;
+    ZqOwned<zq_surface> behind(zq_copy(surface.get()));
+    partIn(*surface, v, cuts.front(), cuts[middle]);
+    partIn(*behind, v, cuts[middle], cuts.back());
+    cutUp(std::move(surface), v, cuts.first(middle + 1), parts);
+    cutUp(std::move(behind), v, cuts.subspan(middle), parts);
+}
+
+}  // namespace
+
+SmoothParts::SmoothParts(const zq_surface& surface) {
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& direction = v ? surface.v : surface.u;
+        cuts[v] = creases(surface, v);
+        cuts[v].insert(cuts[v].begin(), direction.start());
+        cuts[v].push_back(direction.end());
+    }
+    if (cuts[0].size() == 2 && cuts[1].size() == 2) return;
+    std::vector<ZqOwned<zq_surface>> strips;
+    cutUp(ZqOwned<zq_surface>(zq_copy(&surface)), false, cuts[0], strips);
+    for (ZqOwned<zq_surface>& strip : strips) cutUp(std::move(strip), true, cuts[1], parts);
+}
+
+namespace {
+
+class Joining {
+ public:
+    Joining(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second)
+        : m_header(header), m_cuts{&first.cuts[0], &first.cuts[1], &second.cuts[0], &second.cuts[1]} {}
+
+    void run() {
+        for (zq_xseg& segment : m_header.segments)
+            if (!isKnown(segment)) m_found.push_back(std::move(segment));
+        for (auto segment = m_found.begin(); segment != m_found.end(); ++segment)
+            while (extend(segment)) {
+            }
+        m_header.segments.assign(std::move_iterator(m_found.begin()), std::move_iterator(m_found.end()));
+        auto& touches = m_header.touches;
+        // What a branch ends in on one side of an edge may look like a touch from the other.
+        std::erase_if(touches, [&](const zq_xtouch& t) {
+            return std::ranges::any_of(m_header.segments, [&](const zq_xseg& s) {
+                return isNear(t.point, s.points.front().place) || isNear(t.point, s.points.back().place);
+            });
+        });
+        for (size_t i = 0; i < touches.size(); ++i)
+            touches.erase(
+                std::remove_if(touches.begin() + static_cast<ptrdiff_t>(i) + 1, touches.end(),
+                               [&](const zq_xtouch& t) { return isNear(t.point, touches[i].point); }),
+                touches.end());
+    }
+
+ private:
+    using Point = zq_xseg::Point;
+
+    bool isNear(const double* a, const double* b) const {
+        return zq_v_dist(a, b, 3) <= 4 * m_header.tolerance;
+    }
+    static double parameter(const Point& p, int i) { return i < 2 ? p.uv1[i] : p.uv2[i - 2]; }
+    static bool isSame(double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; }
+    bool isOnCut(const Point& p, int i) const {
+        return std::ranges::any_of(*m_cuts[i], [&](double cut) { return isSame(parameter(p, i), cut); });
+    }
+    bool isOnEdge(const Point& p, int i) const {
+        const double t = parameter(p, i);
+        return isOnCut(p, i) && !isSame(t, m_cuts[i]->front()) && !isSame(t, m_cuts[i]->back());
+    }
+    bool isAlongCut(const zq_xseg& segment) const {
+        const Point& start = segment.points.front();
+        for (int i = 0; i < 4; ++i)
+            if (isOnCut(start, i) && std::ranges::all_of(segment.points, [&](const Point& p) {
+                    return isSame(parameter(p, i), parameter(start, i));
+                }))
+                return true;
+        return false;
+    }
+    /// The part on the other side of an edge has the same branch.
+    bool isKnown(const zq_xseg& segment) const {
+        if (!isAlongCut(segment)) return false;
+        const double* a = segment.points.front().place;
+        const double* b = segment.points.back().place;
+        return std::ranges::any_of(m_found, [&](const zq_xseg& other) {
+            const double* c = other.points.front().place;
+            const double* d = other.points.back().place;
+            const double lengths = segment.points.back().length - other.points.back().length;
+            return isAlongCut(other) && std::abs(lengths) <= 4 * m_header.tolerance &&
+                   ((isNear(a, c) && isNear(b, d)) || (isNear(a, d) && isNear(b, c)));
+        });
+    }
+
+    /// Both lie on one edge, and not on two sides of a seam.
+    bool isJoint(const Point& a, const Point& b) const {
+        if (!isNear(a.place, b.place)) return false;
+        for (int i = 0; i < 4; ++i)
+            if (isOnEdge(a, i) && isSame(parameter(a, i), parameter(b, i))) return true;
+        return false;
+    }
+
+    /// Joins another one, which goes, to a segment's end or start. False when none continues it.
+    bool extend(std::list<zq_xseg>::iterator segment) {
+        std::vector<Point>& points = segment->points;
+        segment->closed |= points.size() > 2 && isJoint(points.back(), points.front());
+        if (segment->closed) return false;
+        for (auto other = std::next(segment); other != m_found.end(); ++other) {
+            if (other->closed || other->tangent != segment->tangent) continue;
+            const Point &first = other->points.front(), &last = other->points.back();
+            if (isJoint(points.front(), first) || isJoint(points.front(), last)) reverse(*segment);
+            if (isJoint(points.back(), last)) reverse(*other);
+            if (!isJoint(points.back(), other->points.front())) continue;
+            append(*segment, *other);
+            m_found.erase(other);
+            return true;
+        }
+        return false;
+    }
+
+    static void reverse(zq_xseg& segment) {
+        const double length = segment.points.back().length;
+        std::ranges::reverse(segment.points);
+        for (Point& p : segment.points) {
+            p.length = length - p.length;
+            for (double* way : {p.duv1, p.duv2}) way[0] = -way[0], way[1] = -way[1];
+            for (double& x : p.direction) x = -x;
+        }
+        for (zq_curve* curve : {segment.curve1, segment.curve2, segment.space}) zq_crv_dir_rev(curve);
+    }
+    static void append(zq_xseg& segment, zq_xseg& other) {
+        const double length = segment.points.back().length;
+        for (Point& p : other.points) p.length += length, segment.points.push_back(p);
+        zq_curve* const own[] = {segment.curve1, segment.curve2, segment.space};
+        zq_curve* const more[] = {other.curve1, other.curve2, other.space};
+        for (int i = 0; i < 3; ++i) {
+            double before[2], added[2];
+            zq_domain(own[i], before), zq_domain(more[i], added);
+            zq_crv_chv_ln(more[i], before[1], before[1] + added[1] - added[0]);
+            zq_crv_combine(own[i], more[i]);
+        }
+    }
+
+    zq_Hsegs& m_header;
+    std::list<zq_xseg> m_found;
+    const std::vector<double>* const m_cuts[4];
+};
+
+}  // namespace
+
+void joinOverEdges(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second) {
+    Joining(header, first, second).run();
+}
+
+}  // namespace nurbs

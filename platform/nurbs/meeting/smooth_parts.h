@@ -1,0 +1,25 @@
+// Surfaces with edges inside meet part by part: no branch can be followed over an edge, where its direction leaps.
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "nurbs/build.h"
+#include "nurbs/meeting/sections.h"
+
+namespace nurbs {
+
+/// The parts of a surface between its edges, each with the parameters that it has there.
+struct SmoothParts {
+    explicit SmoothParts(const zq_surface& surface);
+
+    bool isWhole() const { return parts.empty(); }  ///< there are no edges, and the surface is its only part
+    std::vector<ZqOwned<zq_surface>> parts;
+    std::vector<double>
+        cuts[2];  ///< their borders in u and v, from the surface's first parameter to its last
+};
+
+/// Puts together what the parts of two surfaces have in common: branches that run on over an edge become one, with a piece of their
+/// curves for each part. What lies along an edge or a seam was found on both sides, and stays once.
+void joinOverEdges(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second);
+
+}  // namespace nurbs

@@ -1,0 +1,66 @@
+#include "commands/directions.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/memory.h"
+#include "commands/history.h"
+#include "geometry/surfaces/parameter_edits.h"
+#include "nurbs/build.h"
+#include "scene/hanging/hangers.h"
+#include "scene/shapes/geometry.h"
+
+namespace {
+
+/// Hangs on the node, as 0 or 1: u and v are exchanged first, then turned round.
+struct Turns {
+    int32_t reverseU = 0, reverseV = 0, swap = 0;
+    bool operator==(const Turns&) const = default;
+
+    void add(UvChange change) {
+        if (change == UvChange::Swap) std::swap(reverseU, reverseV), swap ^= 1;
+        if (change == UvChange::ReverseU || change == UvChange::ReverseBoth) reverseU ^= 1;
+        if (change == UvChange::ReverseV || change == UvChange::ReverseBoth) reverseV ^= 1;
+    }
+};
+
+template <class Turn>
+void forEachTurn(const Dag_node* node, Turn turn) {
+    const Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
+    if (!hanger) return;
+    const Turns& turns = *static_cast<const Turns*>(hanger->data);
+    if (turns.swap) turn(UvChange::Swap);
+    if (turns.reverseU) turn(UvChange::ReverseU);
+    if (turns.reverseV) turn(UvChange::ReverseV);
+}
+
+bool isRestored(const MO_Command* maker) {
+    return maker->keepsDirection && maker->row.traits & kRestoresDirections && !maker->isActing();
+}
+
+}  // namespace
+
+void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
+    if (std::ranges::none_of(MO_cmd_users(node, NodeUse::Made), isRestored)) return;
+    Hanger* hanger = DAG_find_hanger(node, HL_REVERSED_SURFACE);
+    Turns turns = hanger ? *static_cast<const Turns*>(hanger->data) : Turns();
+    turns.add(change);
+    if (hanger) DAG_delete_hanger(node, hanger);
+    if (turns == Turns()) return;
+    auto* record = qx::newRecord<Turns>();
+    *record = turns;
+    DAG_add_hanger(node, HL_REVERSED_SURFACE, -1, record);
+}
+
+void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made) {
+    forEachTurn(node, [=](UvChange change) { MO_turn_surface(made, change); });
+}
+
+void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces) {
+    double d[4];
+    if (zq_domain(DAG_get_zq_surface(node), d) != 0) return;
+    forEachTurn(node, [&](UvChange change) {
+        MO_trim_faces_remap_uv(faces, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
+    });
+}

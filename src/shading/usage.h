@@ -1,0 +1,12 @@
+// Whether anything wears a shader, layered shader or switch shader.
+#pragma once
+#include <vector>
+
+struct IR_ShaderEntry;
+
+/// Some object wears it, or another one that plug-ins have connected to it. What a switch shader might show counts as worn.
+bool Ir_shader_entry_is_used(const IR_ShaderEntry* entry);
+/// The same for many at once: those that are used leave the list and are answered. It costs a look at each object.
+std::vector<IR_ShaderEntry*> Ir_partition_used_entries(std::vector<IR_ShaderEntry*>& candidates);
+/// The same for what the picked objects wear themselves.
+std::vector<IR_ShaderEntry*> Ir_collect_entries_on_picked_objects(std::vector<IR_ShaderEntry*>& candidates);

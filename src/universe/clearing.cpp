@@ -1,0 +1,62 @@
+#include "universe/clearing.h"
+
+#include <vector>
+
+#include "application/undo.h"
+#include "events/events.h"
+#include "picking/pick_lists.h"
+#include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/construction_plane.h"
+#include "scene/sets/sets.h"
+#include "scene/symmetry/symmetry_upkeep.h"
+#include "system/nesting.h"
+#include "universe/universe.h"
+
+namespace {
+
+bool staysAlways(const Dag_node* node) {
+    switch (DAG_get_type(node)) {
+        case DAG_LIGHT:
+        case DAG_CAMERA_EYE:
+        case DAG_CAMERA_VIEW:
+        case DAG_CAMERA_UP:
+        case DAG_TEXTURE:
+        case DAG_HANDLE:
+            return true;
+        default:
+            return false;
+    }
+}
+
+/// Instances go together. Answers whether nothing is left of the row.
+bool deleteShapes(Dag_node* first) {
+    std::vector<Dag_node*> row;
+    for (Dag_node* node = first; node; node = node->next)
+        if (!node->prevInstance) row.push_back(node);
+    bool isAllGone = true;
+    for (Dag_node* node : row) {
+        if (DAG_get_state_0040(node)) continue;
+        const bool goes = !staysAlways(node) && deleteShapes(DAG_get_first_child(node));
+        if (goes) DAG_delete_ichain(node);
+        isAllGone = isAllGone && goes;
+    }
+    return isAllGone;
+}
+
+}  // namespace
+
+void DU_clear_scene_keep_lights() {
+    if (!VO_getWorld()) return;
+    VO_undo_call_unsupported("DU_clear_scene_keep_lights");
+    const qxHearthBase::Unrecorded unrecorded;
+    const nesting::Postponed messages;
+    MO_cplane_reset();
+    PK_clear_picks();
+    MSG_send_delete_all(1);
+    ST_deleteAllSets();
+    MO_symm_suspend();
+    deleteShapes(DAG_get_next(VO_getWorld()));
+    MO_symm_resume();
+    MSG_send_delete_all(0);
+}
