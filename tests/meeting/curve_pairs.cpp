@@ -47,7 +47,7 @@ class Maker {
             return moved(std::move(circle), distance * std::cos(towards), distance * std::sin(towards));
         };
         const double e = kTolerance;
-        switch (number(13)) {
+        switch (number(15)) {
             case 0: {
                 const double d = std::abs(r - s) + real(0.05, 0.95) * (r + s - std::abs(r - s));
                 return {"circles that cross", circleAt(r, 0, angle), circleAt(s, d, angle), {2}};
@@ -119,6 +119,21 @@ class Maker {
                         turned(makeArc(r), angle + start),
                         {0, r * (M_PI / 2 - start)}};
             }
+            case 12: {
+                // The joint lies within the arc.
+                const double from = real(0.1, 1.4);
+                return {"a circle and its arc",
+                        turned(makeCircle(r), angle + from),
+                        turned(makeArc(r), angle),
+                        {0, r * M_PI / 2}};
+            }
+            case 13: {
+                const double end = real(0.1, 4), next = end + real(0.01, 1);
+                return {"a line that is left and crossed soon after",
+                        turned(makeLine({-3, 0, 0}, {6, 0, 0}), angle),
+                        turned(makePolygon({{-2, 0}, {end, 0}, {next, 0.2}, {next, -0.2}}), angle),
+                        {1, end + 2}};
+            }
             default: {
                 const double high = real(0.1, 2);
                 return {
@@ -152,6 +167,12 @@ class Maker {
     static Spline turned(Spline s, double angle) {
         const double origin[3] = {}, axis[3] = {0, 0, 1};
         zq_rotate(s.get(), origin, axis, angle);
+        return s;
+    }
+    static Spline makePolygon(const std::vector<std::array<double, 2>>& corners) {
+        const int spans = static_cast<int>(corners.size()) - 1;
+        Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= spans; ++i) std::copy_n(corners[i].data(), 2, s->cv(i));
         return s;
     }
     /// A quarter of a circle about the origin.

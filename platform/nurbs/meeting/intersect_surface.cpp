@@ -35,7 +35,7 @@ class SurfacePartner : public Partner {
     /// Whether the surface is within the tolerance, where that shows at once from a place nearby.
     bool isNear(const Vector3& point, const Place& from, SurfacePoint& found) const {
         const Window whole = {{start(0), start(1)}, {end(0), end(1)}};
-        found = walkDown(m_surface, point.data(), whole, from[0], from[1], 1e-3 * m_tolerance);
+        found = walkDown(m_surface, point.data(), whole, from[0], from[1], accuracyOf(m_tolerance));
         return found.distance <= m_tolerance;
     }
 

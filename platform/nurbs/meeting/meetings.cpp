@@ -44,6 +44,11 @@ void Findings::addPlace(double t, const Partner::Place& other, double distance) 
 void Findings::addStretch(std::vector<Stretch::End> places) {
     places.front().other = m_partner.besideJoint(places.front().other, places[1].other);
     places.back().other = m_partner.besideJoint(places.back().other, places[places.size() - 2].other);
+    // Places on the joint have parameters on either side, and nothing lies between.
+    const double least = 1e-9 * (places.back().t - places.front().t);
+    const auto note = [&](const Stretch::End& from, const Stretch::End& to) {
+        if (to.t - from.t > least) m_stretches.push_back({from, to, 0, true});
+    };
     Stretch::End from = places.front();
     for (size_t i = 1; i < places.size(); ++i) {
         Stretch::End low = places[i - 1], high = places[i];
@@ -57,10 +62,10 @@ void Findings::addStretch(std::vector<Stretch::End> places) {
                 break;
             (m_partner.isOverJoint(low.other, middle.other) ? high : low) = middle;
         }
-        m_stretches.push_back({from, low, 0, true});
+        note(from, low);
         from = high;
     }
-    m_stretches.push_back({from, places.back(), 0, true});
+    note(from, places.back());
 }
 
 namespace {
@@ -89,7 +94,7 @@ std::vector<Stretch> Findings::result() {
                                  length(m_curve.at(sample.end.t) - m_curve.at(samples.back().end.t));
                 samples.push_back(sample);
             }
-        if (isOverlap(samples))
+        if (isOverlap(run, samples))
             found.insert(found.end(), run.begin(), run.end());
         else
             found.push_back(touchIn(run, samples));
@@ -129,18 +134,21 @@ void Findings::dropBeside(const Stretch& part) {
     if (m_isClosed && !m_places.empty() && belongs(m_places.front())) m_places.erase(m_places.begin());
 }
 
-/// Where a stretch ends only because the arcs were halved there, it goes on.
+/// Whether a stretch goes on where another one ended. Further round a closed curve they may keep together as well.
+bool Findings::goesOn(const Stretch& last, const Stretch& next) const {
+    return next.from.t - last.to.t < 0.5 * (m_curve.end() - m_curve.start()) &&
+           keepsTogether(last.to, next.from);
+}
+
+/// Where a stretch ends only because the arcs were halved there, it goes on; at a joint of the partner a new one begins.
 void Findings::joinStretches() {
     std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
     std::vector<Stretch> joined;
-    const double half = 0.5 * (m_curve.end() - m_curve.start());
     for (const Stretch& next : m_stretches) {
-        const auto last = joined.rend() - std::max<std::ptrdiff_t>(0, joined.size() - kNeighbours);
-        const auto before = std::find_if(joined.rbegin(), last, [&](const Stretch& s) {
-            return next.from.t - s.to.t < half && !m_partner.isOverJoint(s.to.other, next.from.other) &&
-                   keepsTogether(s.to, next.from);
-        });
-        if (before == last)
+        const auto last = joined.rbegin() + std::min<std::ptrdiff_t>(kNeighbours, joined.size());
+        const auto before =
+            std::find_if(joined.rbegin(), last, [&](const Stretch& s) { return goesOn(s, next); });
+        if (before == last || m_partner.isOverJoint(before->to.other, next.from.other))
             joined.push_back(next);
         else if (next.to.t > before->to.t)
             before->to = next.to;
@@ -151,10 +159,10 @@ void Findings::joinStretches() {
 std::vector<Findings::Run> Findings::runs() const {
     std::vector<Run> runs;
     for (const Stretch& next : m_stretches) {
-        const auto from = runs.end() - std::min<std::ptrdiff_t>(kNeighbours, runs.size());
-        const auto before = std::find_if(
-            from, runs.end(), [&](const Run& run) { return keepsTogether(run.back().to, next.from); });
-        if (before == runs.end())
+        const auto last = runs.rbegin() + std::min<std::ptrdiff_t>(kNeighbours, runs.size());
+        const auto before =
+            std::find_if(runs.rbegin(), last, [&](const Run& run) { return goesOn(run.back(), next); });
+        if (before == last)
             runs.push_back({next});
         else
             before->push_back(next);
@@ -163,6 +171,14 @@ std::vector<Findings::Run> Findings::runs() const {
     if (m_isClosed && runs.size() > 1 && keepsTogether(runs.back().back().to, runs.front().front().from)) {
         runs.back().insert(runs.back().end(), runs.front().begin(), runs.front().end());
         runs.erase(runs.begin());
+    }
+    // On a joint or a pole the partner has other parameters for the same place.
+    for (Run& run : runs) {
+        const auto isPlace = [&](const Stretch& s) {
+            return length(m_curve.at(s.to.t) - m_curve.at(s.from.t)) <= m_tolerance &&
+                   s.to.t - s.from.t < 0.5 * (m_curve.end() - m_curve.start());
+        };
+        if (!std::all_of(run.begin(), run.end(), isPlace)) std::erase_if(run, isPlace);
     }
     return runs;
 }
@@ -176,14 +192,22 @@ Findings::Sample Findings::sampleAt(double t, const Stretch& part) const {
     return sample;
 }
 
-bool Findings::isOverlap(const std::vector<Sample>& samples) const {
+/// Nothing is left of a closed curve where the partners could part.
+bool Findings::isAllRound(const Run& run) const {
+    double covered = 0;
+    for (const Stretch& part : run) covered += part.to.t - part.from.t;
+    return m_isClosed && covered > 0.99 * (m_curve.end() - m_curve.start());
+}
+
+bool Findings::isOverlap(const Run& run, const std::vector<Sample>& samples) const {
     if (samples.back().run <= 4 * m_tolerance) return false;
+    if (isAllRound(run)) return true;
     const auto ends = [&](const Sample& s) { return endsAt(s.end.t) || m_partner.endsAt(s.end.other); };
     if (ends(samples.front()) && ends(samples.back())) return true;
     double least = HUGE_VAL, most = 0;
     for (const Sample& s : samples) least = std::min(least, s.gap), most = std::max(most, s.gap);
     // A touch of second order is this close for a thirtieth of its length, one of sixth order for a third.
-    const double close = least + std::max(1e-3 * (most - least), 1e-4 * m_tolerance);
+    const double close = least + std::max(1e-3 * (most - least), accuracyOf(m_tolerance));
     double together = 0;
     for (size_t i = 1; i < samples.size(); ++i)
         if (samples[i - 1].gap <= close && samples[i].gap <= close)
@@ -234,16 +258,21 @@ bool Findings::keepsTogether(const Stretch::End& a, const Stretch::End& b) const
     double way = b.t - a.t;
     if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain)
         way += way < 0 ? domain : -domain;
-    constexpr int kSteps = 8;
-    for (const int i : {4, 1, 7, 2, 6, 3, 5}) {
-        if (way == 0) break;
-        double t = a.t + way * i / kSteps;
+    const auto isTogether = [&](double run) {
+        double t = a.t + way * run;
         t = t < start ? t + domain : t > end ? t - domain : t;
         Partner::Place place;
         double distance;
-        if (!m_partner.nearest(m_curve.at(t), a.other, b.other, Partner::Way::Short, place, distance) ||
-            distance > m_tolerance)
-            return false;
+        return m_partner.nearest(m_curve.at(t), a.other, b.other, Partner::Way::Short, place, distance) &&
+               distance <= m_tolerance;
+    };
+    if (way != 0) {
+        for (const int eighths : {4, 1, 7, 2, 6, 3, 5})
+            if (!isTogether(eighths / 8.)) return false;
+        // A long overlap on the way leaves the gap next to an end.
+        const double size = std::abs(way) * std::max(length(m_curve.at(a.t, 1)), length(m_curve.at(b.t, 1)));
+        for (double run = 1. / 16; run * size > m_tolerance; run *= 0.5)
+            if (!isTogether(run) || !isTogether(1 - run)) return false;
     }
     // One place of the curve can be two of a partner that crosses itself there.
     return length(m_partner.at(m_partner.halfway(a.other, b.other)) - m_partner.at(a.other)) <=

@@ -32,6 +32,11 @@ inline double reachOf(double tolerance) {
     return tolerance * (1 - 1. / 1024);
 }
 
+/// How exactly partners tell a distance.
+inline double accuracyOf(double tolerance) {
+    return 1e-3 * tolerance;
+}
+
 /// Partners that cross at more than this angle neither touch nor follow each other for long: asking would be a waste.
 constexpr double kSteep = 0.05;
 
@@ -95,9 +100,11 @@ class Findings {
 
     bool endsAt(double t) const { return !m_isClosed && (t == m_curve.start() || t == m_curve.end()); }
     void dropBeside(const Stretch& part);
+    bool goesOn(const Stretch& last, const Stretch& next) const;
     void joinStretches();
     std::vector<Run> runs() const;
-    bool isOverlap(const std::vector<Sample>& samples) const;
+    bool isOverlap(const Run& run, const std::vector<Sample>& samples) const;
+    bool isAllRound(const Run& run) const;
     Sample sampleAt(double t, const Stretch& part) const;
     Stretch touchIn(const Run& run, const std::vector<Sample>& samples) const;
     bool keepsTogether(const Stretch::End& a, const Stretch::End& b) const;
