@@ -24,7 +24,8 @@ class VOREL_API VoChannel : public VoObject {
     VoObject* copyWrapper() const override;
     VoStatusCode deleteObject() override;
 
-    /// Fields have the numbers that VoAnimatable tells. kFailure when the object can't have such a channel, or has one.
+    /// Fields have the numbers that VoAnimatable tells. kFailure when the object can't have such a channel, or has one, and for
+    /// curves that something runs along.
     VoStatusCode create(VoAnimatable* object, int field, VoAction* action,
                         VoTripleComponent component = kTripleX);
     /// Numbers, fields of other objects ("car:X_Translate", "..:Y_Scale" of the group around this one), `frame`, the usual
@@ -53,7 +54,7 @@ class VOREL_API VoChannel : public VoObject {
 
     int parameter() const;  ///< the field's number, -1 without one
     const char* parameterName() const;
-    VoObject* animatedItem() const;
+    VoObject* animatedItem() const;  ///< null while it is deleted
 
     /// The field gets the value of that time, and keeps it.
     double eval(double time) const;

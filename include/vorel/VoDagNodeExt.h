@@ -99,6 +99,7 @@ class VOREL_API VoDagNodeExt {
     /// The node's identifier, 36 characters and a zero, or as four numbers. kFailure when it has none.
     static VoStatusCode getUniqueIdentifier(const VoDagNode* node, char text[37]);
     static VoStatusCode getUniqueIdentifier(const VoDagNode* node, unsigned int id[4]);
+    /// Can't be undone.
     static VoStatusCode setUniqueIdentifier(VoDagNode* node, const unsigned int id[4]);
     /// See VoDagNode::version. `modified`: the node has changed since.
     static VoStatusCode getVersionNumber(const VoDagNode* node, unsigned int& version, bool& modified);

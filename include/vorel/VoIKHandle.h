@@ -5,7 +5,8 @@
 //     std::unique_ptr<VoIKHandleNode> grip(arm.handleNode());
 //     grip->setWorldTranslation(40, 20, 110);
 //
-// When the chain is moved otherwise, the node follows it, unless it is animated or constrained itself. Handles take no channels;
+// A chain bends from the rest pose of its joints (VoJoint::setRestPose): one that rests straight stays so, and only points at the
+// node. When the chain is moved otherwise, the node follows it, unless it is animated or constrained itself. Handles take no channels;
 // their nodes do. All changes can be undone.
 #pragma once
 #include "vorel/VoAnimatable.h"

@@ -9,7 +9,7 @@ class VOREL_API VoKeyframe : public VoObject {
 
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
-    /// The action goes with its last key.
+    /// The keys beside it adapt. The action goes with its last key.
     VoStatusCode deleteObject() override;
 
     double location() const;  ///< in frames

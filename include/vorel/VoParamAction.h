@@ -26,7 +26,7 @@ class VOREL_API VoParamAction : public VoAction {
     /// Without types, the keys are flat. kInvalidArgument, and no key, where one stands at such a time already.
     VoStatusCode addKeyframeRange(int count, const double* times, const double* values, bool recompute = true,
                                   const VoTangentType* in = nullptr, const VoTangentType* out = nullptr);
-    /// Both ends included.
+    /// Both ends included. The keys beside them adapt.
     VoStatusCode deleteKeyframeRange(double from, double to);
 
     VoKeyframe* firstKeyframe() const;

@@ -1,5 +1,5 @@
 // A selection set: objects gathered under a name. Nodes, control vertices, vertices of polysets and cameras can be in sets;
-// VoSettable puts them there. Sets come in the order of their names.
+// VoSettable puts them there. Sets come in the order of their names. They are made, renamed and deleted for good.
 #pragma once
 #include "vorel/VoObject.h"
 

@@ -1,4 +1,5 @@
 // What can be in selection sets. A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
+// Who comes into a set and who leaves it can be undone.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"
@@ -12,7 +13,8 @@ class VOREL_API VoSettable {
     virtual ~VoSettable();
 
     /// kInSet when it is there already, kGroupInSet or kPartInSet when something around or below it is. An exclusive set takes
-    /// nothing that is in any set (kInSet), others nothing that is in an exclusive one (kInExclusiveSet). Can't be undone.
+    /// nothing that is in any set (kInSet), others nothing that is in an exclusive one (kInExclusiveSet). kInvalidArgument for
+    /// vertices of what a command makes: they are others each time.
     VoStatusCode addToSet(VoSet* set);
     /// kNotInSet when it isn't there.
     VoStatusCode removeFromSet(VoSet* set);

@@ -5,7 +5,7 @@ enum VoTangentType : int {
     kTangentSmooth = 0,
     kTangentLinear = 1,  ///< towards the neighbour
     kTangentFlat = 2,
-    kTangentStep = 3,  ///< the value holds until the next key
+    kTangentStep = 3,  ///< the value holds until the next key; arriving, the same as smooth
     kTangentSlow = 4,
     kTangentInOut = 5,
     kTangentFast = 6,

@@ -33,6 +33,22 @@ Aa_ParamCurve* Aa_param_curve(Aa_Action* action) {
     return action && action->kind == Aa_Action::ParamCurve ? static_cast<Aa_ParamCurve*>(action) : nullptr;
 }
 
+// While scenes become one, channels of both can have the same number.
+bool Aa_ChannelList::add(Aa_Channel* channel) {
+    const auto [first, last] = std::ranges::equal_range(m_channels, channel->serial, {}, &Aa_Channel::serial);
+    if (std::find(first, last, channel) != last) return false;
+    m_channels.insert(last, channel);
+    return true;
+}
+
+bool Aa_ChannelList::remove(const Aa_Channel* channel) {
+    const auto [first, last] = std::ranges::equal_range(m_channels, channel->serial, {}, &Aa_Channel::serial);
+    const auto place = std::find(first, last, channel);
+    if (place == last) return false;
+    m_channels.erase(place);
+    return true;
+}
+
 Aa_ParamCurve* Aa_action_create() {
     if (!AN_data()) return nullptr;
     auto* curve = new Aa_ParamCurve;
@@ -58,7 +74,7 @@ void Aa_action_delete(Aa_Action* action) {
     if (Aa_ParamCurve* curve = Aa_param_curve(action)) api_notify_keyframes_deleted(curve, &curve->keys);
     api_notify_action_deleted(action);
     while (!action->channels.empty()) {
-        Aa_Channel* channel = action->channels.begin()->second;
+        Aa_Channel* channel = action->channels[0];
         if (channel->data() == Aa_Channel::Keyframed && Aa_channel_first_action(channel) != action)
             Aa_channel_remove_warp(channel, action);
         else

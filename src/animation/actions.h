@@ -1,7 +1,7 @@
 // Actions: named curves over time that channels take their values from. One can drive any number of fields.
 #pragma once
 #include <cstdint>
-#include <map>
+#include <deque>
 #include <string>
 
 #include "animation/keyframes.h"
@@ -17,6 +17,19 @@ enum Aa_OutOfRange : uint8_t {
     AA_LINEAR = 8,     ///< on along the tangent
     AA_IDENTITY = 16,  ///< a frame more, one more
     AA_CYCLE_WITH_OFFSET = 32,
+};
+
+/// Channels in the order in which they were made.
+class Aa_ChannelList {
+ public:
+    bool add(Aa_Channel* channel);           ///< false when it is there already
+    bool remove(const Aa_Channel* channel);  ///< false when it isn't
+    size_t size() const { return m_channels.size(); }
+    bool empty() const { return m_channels.empty(); }
+    Aa_Channel* operator[](size_t place) const { return m_channels[place]; }
+
+ private:
+    std::deque<Aa_Channel*> m_channels;
 };
 
 struct Aa_Action {
@@ -48,7 +61,7 @@ struct Aa_Action {
     Aa_OutOfRange before = AA_CONSTANT;
     Aa_OutOfRange after = AA_CONSTANT;
 
-    std::map<uint64_t, Aa_Channel*> channels;  ///< that take their value from it, in the order they were made
+    Aa_ChannelList channels;  ///< that take their value from it
     AnimationData* scene = nullptr;
     Aa_Action* next = nullptr;  ///< in the scene, the newest first
     Aa_Action* prev = nullptr;

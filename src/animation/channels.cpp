@@ -73,11 +73,11 @@ void release(const std::vector<Aa_Action*>& actions) {
 }
 
 void refer(Aa_Channel* channel, Aa_Action* action) {
-    if (action->channels.emplace(channel->serial, channel).second && channel->home) action->beUsed(true);
+    if (action->channels.add(channel) && channel->home) action->beUsed(true);
 }
 
 void unrefer(Aa_Channel* channel, Aa_Action* action) {
-    if (action->channels.erase(channel->serial) && channel->home) action->beUsed(false);
+    if (action->channels.remove(channel) && channel->home) action->beUsed(false);
 }
 
 /// Takes away what drives the channel, and answers the actions that it used.
@@ -457,14 +457,14 @@ void VO_mergeAnimation(VO_Merge& merge) {
     for (Aa_Channel* channel : channels) AX_unregister(channel);
     for (Aa_Channel* channel : channels) {
         const std::vector<Aa_Action*> used = Aa_channel_actions(channel);
-        for (Aa_Action* action : used) action->channels.erase(channel->serial);
+        for (Aa_Action* action : used) action->channels.remove(channel);
         AI_Item item = channel->item;
         const AI_Field* field = channel->field;
         if (item.kind == ITEM_UNIVERSE) item.record = &merge.target;
         std::unique_ptr<Aa_Channel> owner = detach(channel);
         channel->scene = &target;
         channel->serial = ++target.lastSerial;
-        for (Aa_Action* action : used) action->channels.emplace(channel->serial, channel);
+        for (Aa_Action* action : used) action->channels.add(channel);
         if (item && !AI_find_channel_for_field(item, field->id))
             attach(target, std::move(owner), item, field);
         else

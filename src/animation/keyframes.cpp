@@ -184,6 +184,7 @@ size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
 }
 
 bool Aa_KeyframeList::moveKey(uint32_t key, float time) {
+    if (const auto place = findKey(key); place && at(*place).time == time) return true;
     if (!std::isfinite(time) || findKeyByTime(time) || !detach(key)) return false;
     Aa_keyframe_record(key)->time = time;
     addKey(key);

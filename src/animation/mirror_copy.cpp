@@ -120,6 +120,7 @@ class MirrorCopy {
 
  private:
     Dag_node* copyBranch(Dag_node* source) {
+        m_pairs.lift(source);
         MO_DupOptions options;
         options.copyAnimation = true;
         const size_t before = m_copied.size();
@@ -134,6 +135,7 @@ class MirrorCopy {
         }
         if (!copy) return nullptr;
         DAG_insert_beside(source, copy);
+        m_pairs.lift(copy);
         for (size_t i = before; i < m_copied.size(); ++i) {
             const auto [from, to] = m_copied[i];
             m_copyOf.emplace(from, to);
@@ -203,6 +205,7 @@ class MirrorCopy {
         CN_constraint_delete(&constraint);
     }
 
+    LiftedPairs m_pairs;
     const OwnSpace m_own;
     const MO_MirrorSurfaces m_surfaces;
     AffineMatrix m_world;
@@ -215,10 +218,9 @@ class MirrorCopy {
 bool MO_mirror_copy(MO_MirrorRequest& request) {
     if (!request.source || request.copy) return false;
     const nesting::Postponed messages;
-    DAG_allow_symmetry(false);
+    MirrorCopy copy(request);
     dag_copy_registry_acquire();
-    request.copy = MirrorCopy(request).run(request.source);
+    request.copy = copy.run(request.source);
     qxDMD::endAttributeCloneMap();
-    DAG_allow_symmetry(true);
     return request.copy;
 }

@@ -33,13 +33,20 @@ constinit const RecordKinds recordKinds = {
     .ofVolumeLight = [](const AR_LightInfo* light) { return light->look ? light->look->volume.shape : -1; },
 };
 
+/// The channels of deleted things wait with them.
+static Aa_Channel* fromThereOn(Aa_Channel* channel) {
+    while (channel && AI_is_resting(channel->item)) channel = Aa_next_channel(channel);
+    return channel;
+}
+
 constinit const SceneRecords sceneRecords = {
     .actions = {[] {
                     const AnimationData* data = VO_getAnimationData();
                     return data ? data->firstAction : nullptr;
                 },
                 [](const Aa_Action* action) { return action->next; }},
-    .channels = {Aa_first_channel, Aa_next_channel},
+    .channels = {[] { return fromThereOn(Aa_first_channel()); },
+                 [](const Aa_Channel* channel) { return fromThereOn(Aa_next_channel(channel)); }},
     .cameras = {[] { return CAM_next_listed(nullptr); }, CAM_next_listed},
     .clouds = {notBuilt, notBuilt},  // clouds/
     .clusters = {CL_first_cluster, CL_next_cluster},

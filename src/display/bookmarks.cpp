@@ -41,12 +41,12 @@ void VB_set_mask(ViewBookMarkGroup& group, ViewBookMarkGroup::Aspect aspect, boo
 bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group) {
     const auto* const bookmarks = VO_getBookmarks();
     if (!bookmarks || !group) return false;
-    const auto place = std::ranges::find(*bookmarks, bookmark, &std::shared_ptr<ViewBookMark>::get);
+    const size_t place = VB_place(*bookmarks, bookmark);
     const auto& groups = *VO_getBookmarkGroups();
     const auto found = std::ranges::find_if(groups, [=](const auto& each) { return each->name == group; });
-    if (place == bookmarks->end() || found == groups.end()) return false;
-    (*place)->group = *found;
-    (*place)->tabName = (*found)->name;
+    if (place == bookmarks->size() || found == groups.end()) return false;
+    (*bookmarks)[place]->group = *found;
+    (*bookmarks)[place]->tabName = (*found)->name;
     return true;
 }
 

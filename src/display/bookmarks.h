@@ -74,5 +74,17 @@ void VB_rename_group(ViewBookMarkGroup& group, const char* name);
 /// Announces groups that change by it.
 void VB_set_mask(ViewBookMarkGroup& group, ViewBookMarkGroup::Aspect aspect, bool on);
 
+/// Where a record stands in the scene's list; the list's size for one that isn't there. Most ask for one after the other: the search
+/// starts where the last one ended.
+template <class Record>
+size_t VB_place(const std::vector<std::shared_ptr<Record>>& all, const Record* record) {
+    static size_t last = 0;
+    for (size_t tried = 0; tried < all.size(); ++tried) {
+        const size_t place = (last + tried) % all.size();
+        if (all[place].get() == record) return last = place;
+    }
+    return all.size();
+}
+
 /// Of the first group with that very name. False when there is none, or no such bookmark in the scene.
 bool VB_assign_group_by_name(const ViewBookMark* bookmark, const char* group);

@@ -7,57 +7,68 @@
 #include "universe/universe.h"
 #include "universe/windows.h"
 
-namespace {
+CameraList::Numbers::const_iterator CameraList::find(const AR_camera_info* camera) const {
+    const auto number = m_numbers.find(camera);
+    return number == m_numbers.end() ? m_byNumber.end() : m_byNumber.find(number->second);
+}
 
-int32_t freeNumber(const CameraList& list, const CameraList* other) {
-    int32_t number = 1;
-    while (list.byNumber.contains(number) || (other && other->byNumber.contains(number))) ++number;
+bool CameraList::add(int32_t number, AR_camera_info* camera) {
+    if (m_byNumber.contains(number) || !m_numbers.emplace(camera, number).second) return false;
+    return m_byNumber.emplace(number, camera).second;
+}
+
+void CameraList::remove(const AR_camera_info* camera) {
+    const auto entry = find(camera);
+    if (entry == m_byNumber.end()) return;
+    m_lowestFree = std::min(m_lowestFree, entry->first);
+    m_byNumber.erase(entry);
+    m_numbers.erase(camera);
+}
+
+int32_t CameraList::freeNumber(const CameraList* other) const {
+    while (m_byNumber.contains(m_lowestFree)) ++m_lowestFree;
+    int32_t number = m_lowestFree;
+    while (m_byNumber.contains(number) || (other && other->m_byNumber.contains(number))) ++number;
     return number;
 }
-
-auto find(CameraList& list, const AR_camera_info* camera) {
-    return std::ranges::find(list.byNumber, camera, [](const auto& entry) { return entry.second; });
-}
-
-}  // namespace
 
 int32_t CAM_create(AR_camera_info* camera, const VO_Universe* other) {
     if (!camera || !VO_getUniverse()) return 0;
     if (const int32_t number = CAM_find_id(camera)) return number;
     if (!VO_getCameras()) VO_setCameras(std::make_shared<CameraList>());
     CameraList& list = *VO_getCameras();
-    const int32_t number = freeNumber(list, other ? other->cameras.get() : nullptr);
-    list.byNumber.emplace(number, camera);
+    const int32_t number = list.freeNumber(other ? other->cameras.get() : nullptr);
+    list.add(number, camera);
     return number;
 }
 
 int32_t CAM_find_id(const AR_camera_info* camera) {
-    CameraList* list = VO_getCameras();
-    if (!list || !camera) return 0;
-    const auto entry = find(*list, camera);
-    return entry == list->byNumber.end() ? 0 : entry->first;
+    const CameraList* list = VO_getCameras();
+    if (!list) return 0;
+    const auto entry = list->find(camera);
+    return entry == list->byNumber().end() ? 0 : entry->first;
 }
 
 AR_camera_info* CAM_find_by_id(int32_t number) {
     const CameraList* list = VO_getCameras();
-    const auto entry = list ? list->byNumber.find(number) : decltype(list->byNumber.end())();
-    return list && entry != list->byNumber.end() ? entry->second : nullptr;
+    if (!list) return nullptr;
+    const auto entry = list->byNumber().find(number);
+    return entry == list->byNumber().end() ? nullptr : entry->second;
 }
 
 AR_camera_info* CAM_next_listed(const AR_camera_info* camera) {
-    CameraList* list = VO_getCameras();
+    const CameraList* list = VO_getCameras();
     if (!list) return nullptr;
-    auto entry = camera ? find(*list, camera) : list->byNumber.begin();
-    if (camera && entry != list->byNumber.end()) ++entry;
-    entry = std::find_if(entry, list->byNumber.end(), [](const auto& each) { return each.second->eyeNode; });
-    return entry == list->byNumber.end() ? nullptr : entry->second;
+    const auto end = list->byNumber().end();
+    auto entry = camera ? list->find(camera) : list->byNumber().begin();
+    if (camera && entry != end) ++entry;
+    entry = std::find_if(entry, end, [](const auto& each) { return CAM_is_in_scene(each.second); });
+    return entry == end ? nullptr : entry->second;
 }
 
 void CAM_unlist(const AR_camera_info* camera) {
     for (VO_Universe* universe = VO_getFirstUniverse(); universe; universe = universe->next)
-        if (universe->cameras)
-            std::erase_if(universe->cameras->byNumber,
-                          [=](const auto& entry) { return entry.second == camera; });
+        if (universe->cameras) universe->cameras->remove(camera);
 }
 
 /// A camera whose number is taken gets another one, and the animation of its windows follows.
@@ -66,10 +77,10 @@ void VO_mergeCameras(VO_Merge& merge) {
     if (!coming) return;
     if (!merge.target.cameras) merge.target.cameras = std::make_shared<CameraList>();
     CameraList& list = *merge.target.cameras;
-    for (const auto& [number, camera] : coming->byNumber) {
-        if (list.byNumber.emplace(number, camera).second) continue;
-        const int32_t other = freeNumber(list, coming.get());
-        list.byNumber.emplace(other, camera);
+    for (const auto& [number, camera] : coming->byNumber()) {
+        if (list.add(number, camera)) continue;
+        const int32_t other = list.freeNumber(coming.get());
+        list.add(other, camera);
         VO_remapWindowKeyframes(&merge.source, number, other);
     }
 }

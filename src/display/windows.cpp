@@ -25,7 +25,7 @@ void setVorelCurrentWindow(VO_Window* window) {
     currentWindow = window;
 }
 
-/// Cameras that windows had before those that undo brings back first; the latest in front.
+/// Cameras that windows had before those that undo brings back first; the latest at the end.
 using Absence = std::pair<VO_Window*, AR_camera_info*>;
 static std::vector<Absence> absentEarlier;
 
@@ -74,10 +74,11 @@ AR_camera_info* cameraInsteadOf(const AR_camera_info* camera) {
 }
 
 AR_camera_info* takeEarlier(const VO_Window* window) {
-    const auto place = std::ranges::find(absentEarlier, window, &Absence::first);
-    if (place == absentEarlier.end()) return nullptr;
-    AR_camera_info* const camera = place->second;
-    absentEarlier.erase(place);
+    const auto latest = std::find_if(absentEarlier.rbegin(), absentEarlier.rend(),
+                                     [window](const Absence& each) { return each.first == window; });
+    if (latest == absentEarlier.rend()) return nullptr;
+    AR_camera_info* const camera = latest->second;
+    absentEarlier.erase(std::next(latest).base());
     return camera;
 }
 
@@ -91,8 +92,7 @@ void WIN_show_camera(AR_camera_info* camera, bool show) {
             window.camera = camera;
             window.absentCamera = takeEarlier(&window);
         } else {
-            if (window.absentCamera)
-                absentEarlier.insert(absentEarlier.begin(), {&window, window.absentCamera});
+            if (window.absentCamera) absentEarlier.emplace_back(&window, window.absentCamera);
             window.absentCamera = camera;
             const bool isPerspective = (window.flags & (WIN_PERSPECTIVE | WIN_CHILD)) == WIN_PERSPECTIVE;
             window.camera = isPerspective ? cameraInsteadOf(camera) : nullptr;

@@ -31,7 +31,8 @@ std::vector<Dag_node*> reflectedLeaves() {
     return leaves;
 }
 
-void endSymmetry(const std::vector<Dag_node*>& reflected) {
+void endSymmetry() {
+    const std::vector<Dag_node*> reflected = reflectedLeaves();  // others may have come since
     std::vector<int> numbers;
     for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next())
         if (isMeant(walk.current())) numbers.push_back(LY_layer_number(walk.current()));
@@ -58,12 +59,11 @@ int MO_symm_make_real_all() {
         Dag_node* group;  ///< the original's
     };
     std::vector<Copy> copies;
-    const std::vector<Dag_node*> leaves = reflectedLeaves();
-    for (Dag_node* leaf : leaves) {
+    for (Dag_node* leaf : reflectedLeaves()) {
         Dag_node* group = MO_symm_parent(leaf);
         if (Dag_node* copy = MO_symm_create_geometry(leaf)) copies.push_back({copy, group});
     }
-    endSymmetry(leaves);
+    endSymmetry();
 
     std::unordered_map<Dag_node*, Dag_node*> groups;
     for (const auto& [copy, original] : copies) {

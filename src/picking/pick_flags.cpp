@@ -20,7 +20,7 @@
 
 namespace {
 
-/// Nodes with marks. Those that have left the scene since may not exist any more.
+/// Nodes that got marks since all were last worked out. Those that have left the scene may not exist any more.
 std::vector<Dag_node*> markedNodes;
 constinit size_t listedBefore = 0;  ///< when all marks were last worked out
 std::unordered_set<const Dag_node*> goneNodes;
@@ -356,7 +356,7 @@ void settleControlNodes(const Pick_item* from) {
 
 /// Null when all marks have to be worked out.
 const PickChanges* changesToMark() {
-    const PickChanges* changes = isAllOld || !goneNodes.empty() ? nullptr : PK_unmarked_changes();
+    const PickChanges* changes = isAllOld ? nullptr : PK_unmarked_changes();
     if (!changes || (!changes->first && changes->unpicked.empty())) return nullptr;
     return changes->unpicked.empty() || !haveSharedMarks ? changes : nullptr;
 }
@@ -394,7 +394,10 @@ void renewMarks() {
     for (const auto& [node, word, hadPartMarks] : std::exchange(before, {})) {
         node->pickWord &= ~kIsNoted;
         const bool isListed = wereChanged && (word || hadPartMarks);
-        if (hasMarks(node) && !isListed) markedNodes.push_back(node);
+        if (hasMarks(node) && !isListed) {
+            markedNodes.push_back(node);
+            goneNodes.erase(node);  // that was another one at the same address, or it has come back
+        }
         if (node->pickWord != word || hadPartMarks || hasPartMarks(node)) changed.push_back(node);
     }
     // The list of marked nodes also names some that have none any more. That may not go on for ever.
@@ -437,10 +440,10 @@ void DAG_pick_flags_pending() {
 }
 
 void DAG_forget_pick_flags(Dag_node* node) {
-    if (!hasMarks(node) && !isRunning) return;
+    if (hasMarks(node)) isAllOld = true;
     node->pickWord = 0;
     node->state &= ~DAG_STATE_PICK_CHANGED;
-    goneNodes.insert(node);
+    if (!markedNodes.empty() || isRunning) goneNodes.insert(node);
 }
 
 namespace {

@@ -253,6 +253,18 @@ void makeRoomFor(PickList& list, const Pick_item& item) {
     if (list.first && !unpickAround(list, isNode ? node->parent : node) && isNode) unpickWithin(list, node);
 }
 
+/// False when nothing was picked.
+bool unpickAll() {
+    PickList& list = listOfMode();
+    if (!list.first) return false;
+    api_notify_pick_list_deleted();
+    if (state.mode == PickListMode::Active) PickCursor::loseAll();
+    PK_free_unpick_list();
+    std::swap(list, unpickedOfMode());
+    areChangesPlain = false;
+    return true;
+}
+
 /// A camera can't be picked while one of its nodes is a template.
 bool isTemplated(const Pick_item& item) {
     if (item.kind() != ITEM_CAMERA) return false;
@@ -278,14 +290,16 @@ bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* 
     pickingThread = std::this_thread::get_id();
     item->isBoundToPath = path;
     item->serial = MO_next_model_serial();
-    if (!mayJoin(listOfMode(), *item)) PK_unpick_all();
+    const bool isAlone = !mayJoin(listOfMode(), *item) && unpickAll();
     makeRoomFor(listOfMode(), *item);
     item->order = ++lastPick;
     if (state.mode != PickListMode::Active) areChangesPlain = false;
     if (!unmarked.first) unmarked.first = item.get();
     listOfMode().add(std::move(item));
     ++changes;
-    return true;
+    // Who hears of it may delete the object: it has to be on the list by then, to leave it.
+    if (isAlone) MSG_send_pick_list_modified();
+    return !isAlone || PK_is_picked(kind, object, parent);
 }
 
 bool PK_unpick_item(int32_t kind, void* object, Dag_node* parent) {
@@ -312,13 +326,7 @@ bool PK_is_object_picked(const void* object) {
 }
 
 bool PK_unpick_all() {
-    PickList& list = listOfMode();
-    if (!list.first) return false;
-    api_notify_pick_list_deleted();
-    if (state.mode == PickListMode::Active) PickCursor::loseAll();
-    PK_free_unpick_list();
-    std::swap(list, unpickedOfMode());
-    areChangesPlain = false;
+    if (!unpickAll()) return false;
     MSG_send_pick_list_modified();
     return true;
 }
@@ -451,10 +459,16 @@ void PK_listen() {
 }
 
 void PK_unpick_node(Dag_node* node) {
+    const std::vector<Pick_item*> items = active.picked.back().byNode.find(node, isAnything);
+    const bool isPlain = items.size() == 1 && !isPart(items[0]) && !current.picked.back().first;
+    if (isPlain) noteUnpicked(*items[0]);
+    const bool werePlain = areChangesPlain;
     if (!forget(&PickList::byNode, node, isAnything)) return;
     ++changes;
-    DAG_pick_flags_pending();
-    if (VO_undo_is_active()) return;  // announced once, when all is undone or redone
+    if (VO_undo_is_active()) return DAG_pick_flags_pending();  // announced once, when all is undone or redone
+    // One node after the other may be deleted: its marks go, and those of the others stay.
+    areChangesPlain = isPlain && werePlain && !PK_lists_empty();
+    if (!areChangesPlain) DAG_pick_flags_pending();
     dag_send_pick_flags_modified();
     DAG_flush_pick_list_modified();
 }

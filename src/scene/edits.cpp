@@ -171,6 +171,12 @@ Target outsidePairs(const Target& target) {
     return {DAG_get_last_instance(target.anchor->parent), Target::Behind};
 }
 
+/// A reflected leaf that moves gets another pair where it comes to. The one that it was in doesn't stay behind.
+void leavePair(const Target& target, Dag_node* leaf) {
+    if (SymmetryPaused::now() || target.anchor == leaf || MO_symm_state(leaf) != SymmetryState::Whole) return;
+    if (isPossible(DagRun(leaf, DagRange::Node), target)) MO_symm_instance_node(leaf);
+}
+
 /// What comes below a template becomes one.
 void templateLike(Dag_node* parent, const DagRun& run) {
     if (DAG_get_templated(parent)) run.forEach([](Dag_node* node) { DAG_set_templated(node, true); });
@@ -193,6 +199,7 @@ void followLayers(const DagRun& run, DagRange range) {
 void insert(const Target& wanted, Dag_node* node, DagRange range) {
     if (!areThere(wanted, node)) return;
     const nesting::Postponed messages;
+    leavePair(wanted, node);
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;
@@ -227,6 +234,7 @@ void keepWorldPlacement(const DagRun& run, Dag_node* newParent) {
 void group(const Target& wanted, Dag_node* node, DagRange range, bool keepWorldPosition, bool sendMessages) {
     if (!areThere(wanted, node)) return;
     const nesting::Postponed messages;
+    leavePair(wanted, node);
     const Target target = outsidePairs(wanted);
     const DagRun run(node, range);
     if (!isPossible(run, target)) return;

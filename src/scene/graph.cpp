@@ -104,6 +104,24 @@ void shareContents(const DagRun& run, const Dag_node* source) {
     });
 }
 
+bool isInstance(const DagPlace& place) {
+    return place.isInstanceOfPrev || place.isInstanceOfNext;
+}
+
+/// Something at or below the nodes is picked, or follows what is.
+bool havePickMarks(const DagRun& run) {
+    bool found = false;
+    run.forEach([&](const Dag_node* node) {
+        found |= DAG_is_pick_word_set(node) || DAG_test_state(node, DAG_STATE_PICK_CHANGED);
+    });
+    return found;
+}
+
+/// Nodes that come back may follow what is picked; others only get marks from the group that they come to.
+bool getPickMarks(const DagPlace& place) {
+    return VO_undo_is_active() || isInstance(place) || DAG_test_pick_word(place.parent, ~PICK_COUNT);
+}
+
 }  // namespace
 
 void TalgorithmDag::moveChildren(Dag_node* from, Dag_node* to) {
@@ -149,7 +167,7 @@ void TalgorithmDag::insert(const DagRun& run, const DagPlace& place) const {
         if (!place.next) place.parent->lastChild = run.last;
     }
     layer_set_reparenting(true);
-    if (!PK_lists_empty()) DAG_pick_flags_pending();
+    if (!PK_lists_empty() && (getPickMarks(place) || havePickMarks(run))) DAG_pick_flags_pending();
     run.forEach([&](Dag_node* node) {
         node->parent = place.parent;
         MO_mark_float_matrices_stale(node);
@@ -171,7 +189,7 @@ void TalgorithmDag::prune(const DagRun& run) const {
     run.first->prev = nullptr;
     run.last->next = nullptr;
 
-    if (place.isInstanceOfPrev || place.isInstanceOfNext) {
+    if (isInstance(place)) {
         if (!place.isInstanceOfPrev) moveChildren(run.first, place.next);
         if (place.isInstanceOfPrev) place.prev->nextInstance = run.last->nextInstance;
         if (place.isInstanceOfNext) place.next->prevInstance = run.first->prevInstance;
@@ -183,7 +201,7 @@ void TalgorithmDag::prune(const DagRun& run) const {
         });
     }
 
-    if (!PK_lists_empty()) DAG_pick_flags_pending();
+    if (!PK_lists_empty() && (isInstance(place) || havePickMarks(run))) DAG_pick_flags_pending();
     run.forEach([](Dag_node* node) {
         node->parent = nullptr;
         node->state &= ~DAG_STATE_DOOMED;

@@ -87,7 +87,7 @@ void VO_mergeHangers(VO_Merge& merge) {
 void VO_mergeSets(VO_Merge& merge) {
     if (!merge.source.sets) return;
     if (!merge.target.sets) merge.target.sets = std::make_shared<SetList>();
-    std::vector<std::unique_ptr<Set>>& all = merge.target.sets->sets;
+    auto& all = merge.target.sets->sets;
     for (std::unique_ptr<Set>& set : merge.source.sets->sets) {
         if (set->name.empty()) set->name = "set";
         enterName(set->name);

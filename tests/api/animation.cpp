@@ -21,6 +21,7 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoUndo.h"
 #include "vorel/VoViewFrame.h"
 
 namespace {
@@ -68,6 +69,38 @@ TEST_F(Animation, AnActionStaysWhicheverOfItsKeysGoes) {
         ASSERT_EQ(Key(action.firstKeyframe())->deleteObject(), kSuccess);
     }
     EXPECT_EQ(action.eval(0), kCount - 1);
+}
+
+TEST_F(Animation, LinesStayStraightWhenAKeyBetweenThemGoes) {
+    VoParamAction action;
+    for (const auto& [time, value] : {std::pair(0, 0), {1, 50}, {2, 90}, {10, 10}})
+        ASSERT_EQ(action.addKeyframe(time, value, true, kTangentLinear, kTangentLinear), kSuccess);
+    EXPECT_EQ(action.deleteKeyframeRange(1, 1), kSuccess);
+    EXPECT_NEAR(action.eval(1), 45, 1e-4);
+    const Key first(action.firstKeyframe()), second(first->next());
+    EXPECT_EQ(second->setLocation(2), kSuccess) << "where it is";
+    EXPECT_EQ(second->deleteObject(), kSuccess);
+    EXPECT_NEAR(action.eval(4), 4, 1e-4);
+}
+
+TEST_F(Animation, ChannelsOfDeletedThingsAreNotMet) {
+    VoParamAction action;
+    action.addKeyframe(0, 5);
+    const Group gone = make("gone"), here = make("here");
+    VoChannel rests, drives;
+    ASSERT_EQ(rests.create(gone.get(), 0, &action), kSuccess);
+    ASSERT_EQ(drives.create(here.get(), 0, &action), kSuccess);
+    VoUndo::clear();
+    {
+        const VoUndoStep step("delete");
+        gone->deleteObject();
+    }
+    const std::unique_ptr<VoChannel> first(VoUniverse::firstChannel());
+    EXPECT_TRUE(VoAreEqual(first.get(), &drives));
+    EXPECT_EQ(VoUniverse::nextChannel(first.get()), nullptr);
+    EXPECT_EQ(rests.animatedItem(), nullptr);
+    ASSERT_TRUE(VoUndo::undo());
+    EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoChannel>(VoUniverse::firstChannel()).get(), &rests));
 }
 
 TEST_F(Animation, KeysGoWithTheirAction) {
@@ -324,9 +357,14 @@ TEST_F(Animation, ThingsRunAlongCurves) {
 
     VoParamAction action;
     action.addKeyframe(0, 1);
-    ASSERT_EQ(VoChannel().create(&track, 0, &action), kSuccess);
+    EXPECT_EQ(VoChannel().create(&track, 0, &action), kFailure) << "the train relies on it";
+    VoCurve other;
+    VoCurveNode moving;
+    ASSERT_EQ(other.createLine(from, to), kSuccess);
+    ASSERT_EQ(moving.create(&other), kSuccess);
+    ASSERT_EQ(VoChannel().create(&moving, 0, &action), kSuccess);
     VoMotionAction second;
-    EXPECT_EQ(second.create(&track), kFailure) << "it moves itself";
+    EXPECT_EQ(second.create(&moving), kFailure) << "it moves itself";
     EXPECT_EQ(VoStatusHandler::statusErrorNumber(), 36001);
 }
 

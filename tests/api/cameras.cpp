@@ -177,6 +177,28 @@ TEST_F(Cameras, OfWindowsAlongAnAxisSeeTheirBounds) {
     EXPECT_FALSE(universe->world->next) << "no node is left";
 }
 
+TEST_F(Cameras, AreMetWhileTheyAreInTheScene) {
+    const auto count = [] {
+        int met = 0;
+        for (std::unique_ptr<VoPerspectiveCamera> each(VoUniverse::firstCamera()); each;
+             each.reset(VoUniverse::nextCamera(each.get())))
+            ++met;
+        return met;
+    };
+    VoPerspectiveCamera stays;
+    ASSERT_EQ(stays.create(), kSuccess);
+    const int before = count();
+    {
+        const VoUndoStep step("new camera");
+        ASSERT_EQ(VoPerspectiveCamera().create(), kSuccess);
+    }
+    EXPECT_EQ(count(), before + 1);
+    VoUndo::undo();
+    EXPECT_EQ(count(), before);
+    VoUndo::redo();
+    EXPECT_EQ(count(), before + 1);
+}
+
 TEST_F(Cameras, ReportWhatIsMissing) {
     VoWindow perspective;
     perspective.create(VoWindow::kWindowPerspective);

@@ -133,13 +133,14 @@ VoSurface* strip(bool kinked) {
                                      reinterpret_cast<const double(*)[4]>(points.data()));
 }
 
-/// A tube whose seam is as smooth as the rest of it.
-VoSurface* periodicTube() {
-    surface_tests::Arrays arrays{{3, 1}, {kPeriodic, kOpen}, {{0, 1, 2, 3, 4, 5, 6}, {0, 1}}, {6, 2}, {},
+/// A tube whose seam is like the rest of it.
+VoSurface* periodicTube(int degree, int sides, int turns = 1) {
+    surface_tests::Arrays arrays{{degree, 1}, {kPeriodic, kOpen}, {{0}, {0, 1}}, {sides * turns, 2}, {},
                                  true};
-    for (int i = 0; i < 6; ++i)
+    for (int i = 0; i < sides * turns; ++i)
         for (const double z : {0.0, 5.0}) {
-            const double angle = i * std::numbers::pi / 3;
+            if (z == 0) arrays.knots[0].push_back(i + 1);
+            const double angle = 2 * std::numbers::pi * i / sides;
             arrays.points.push_back({3 * std::cos(angle), 3 * std::sin(angle), z, 1});
         }
     auto surface = std::make_unique<VoSurface>();
@@ -161,7 +162,9 @@ TEST_F(CleanUp, MendsTheShelf) {
          },
          1, 1},
         {"tube", [] { return Ext::createCylinder(kOrigin, kTop, 1); }, 2, 4},
-        {"smooth tube", periodicTube, 2, 2},
+        {"smooth tube", [] { return periodicTube(3, 6); }, 2, 2},
+        {"smooth tube that goes round twice", [] { return periodicTube(3, 6, 2); }, 4, 4},
+        {"square tube", [] { return periodicTube(1, 4); }, 4, 4},
         {"cone", [] { return Ext::createCone(kOrigin, 0, kTop, 1); }, 2, 4},
         {"ball", [] { return Ext::createSphere(kOrigin, 2); }, 4, 8},
         {"ring", [] { return Ext::createTorus(kOrigin, kUp, 5, 1); }, 4, 16},
@@ -184,6 +187,18 @@ TEST_F(CleanUp, MendsTheShelf) {
             EXPECT_EQ(clean(wanted), 0) << "nothing is left to do";
             VoUniverse::deleteAll();
         }
+}
+
+TEST_F(CleanUp, GivesParametersAsTheyShouldBe) {
+    for (const int degree : {1, 3}) {
+        const auto tube = show(periodicTube(degree, 6));
+        const Wanted wanted{.breaks = false, .closed = false, .poles = false};
+        EXPECT_EQ(clean(wanted), 1);
+        const std::unique_ptr<VoSurface> surface(tube->surface());
+        EXPECT_EQ(surface->uForm(), kClosed) << degree;
+        EXPECT_EQ(clean(wanted), 0);
+        VoUniverse::deleteAll();
+    }
 }
 
 TEST_F(CleanUp, MendsTrimmedSurfaces) {

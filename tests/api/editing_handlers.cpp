@@ -4,8 +4,11 @@
 
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoSurface.h"
+#include "vorel/VoSurfaceNode.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #include "wrappers.h"
@@ -132,6 +135,46 @@ TEST_F(EditingHandlers, DeleteWhatIsBeingMade) {
             replay();
         }
         EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
+    }
+}
+
+/// Programs hear of the surface and its pieces alone, and what they do then comes back with the step.
+TEST_F(EditingHandlers, DeleteWhatIsBeingCut) {
+    const double knots[] = {0, 1, 2};
+    double points[9][4];
+    for (int i = 0; i < 9; ++i)
+        points[i][0] = i / 3, points[i][1] = i % 3, points[i][2] = i % 2, points[i][3] = 1;
+    const auto count = [] {
+        int nodes = 0;
+        for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode()))
+            ++nodes;
+        return nodes;
+    };
+    for (const int type : {int(kDagDeletedMessage), int(kDagBeforeGeometryReplacedMessage),
+                           int(kDagGeometryReplacedMessage), int(kDagInsertedMessage)}) {
+        SCOPED_TRACE(type);
+        VoSurface surface;
+        ASSERT_EQ(surface.create(1, 1, kOpen, kOpen, 3, 3, knots, knots, 3, 3, points), kSuccess);
+        VoSurfaceNode node;
+        ASSERT_EQ(node.create(&surface), kSuccess);
+        int told = 0;
+        listen(type, [&](VoDagNode* each) {
+            ++told;
+            each->deleteObject();
+        });
+        {
+            const VoUndoStep step("cut");
+            VoDagNodeExt::detachMultiKnots(&node, true, 1.5);
+        }
+        listen(0, nullptr);
+        EXPECT_EQ(told == 0, type == kDagDeletedMessage);
+        const int left = count();
+        ASSERT_TRUE(VoUndo::undo());
+        EXPECT_EQ(count(), 1);
+        ASSERT_TRUE(VoUndo::redo());
+        EXPECT_EQ(count(), left);
+        VoUndo::clear();
+        VoUniverse::deleteAll();
     }
 }
 

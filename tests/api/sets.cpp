@@ -59,6 +59,20 @@ TEST_F(Sets, HoldThingsOnce) {
     EXPECT_EQ(instance->asGroupNodePtr()->removeFromSet(parts.get()), kSuccess);
 }
 
+TEST_F(Sets, TakeMembersInAndLetThemGoUndoably) {
+    const Group car = make("car");
+    const auto parts = newSet("parts");
+    VoUndo::clear();
+    {
+        const VoUndoStep step("add");
+        ASSERT_EQ(car->addToSet(parts.get()), kSuccess);
+    }
+    VoUndo::undo();
+    EXPECT_TRUE(parts->isEmpty());
+    VoUndo::redo();
+    EXPECT_FALSE(parts->isEmpty());
+}
+
 TEST_F(Sets, AreWalked) {
     const Group node = make("node"), other = make("other");
     const auto b = newSet("b"), a = newSet("a"), c = newSet("c");

@@ -157,6 +157,28 @@ TEST_F(SkeletonsOfPrograms, ConstraintsAreSetUpAsAsked) {
     EXPECT_FALSE(VoIsValid(&turn));
 }
 
+TEST_F(SkeletonsOfPrograms, WhatIsConstrainedFollowsEachChangeAtOnce) {
+    const Group cup = make("cup"), hand = make("hand"), table = make("table");
+    hand->setTranslation(10, 0, 0);
+    table->setTranslation(30, 0, 0);
+    VoPointConstraint held, stands;
+    const struct {
+        std::function<VoStatusCode()> change;
+        double x;
+        VoStatusCode status = kSuccess;
+    } steps[] = {{[&] { return held.create(cup.get(), hand.get()); }, 10},
+                 {[&] { return stands.create(cup.get(), table.get()); }, 20},
+                 {[&] { return held.setWeight(6); }, 15},
+                 {[&] { return held.setWeight(NAN); }, 15, kInvalidArgument},
+                 {[&] { return held.setOn(false); }, 30},
+                 {[&] { return held.setOn(true); }, 15},
+                 {[&] { return stands.deleteObject(); }, 10}};
+    for (const auto& [change, x, status] : steps) {
+        EXPECT_EQ(change(), status) << x;
+        EXPECT_NEAR(at(*cup)[0], x, 1e-5);
+    }
+}
+
 TEST_F(SkeletonsOfPrograms, HandlesHaveTheSettingsOfTheirKind) {
     VoIKHandle arm;
     ASSERT_EQ(arm.createSingle(joints[0].get(), joints[2].get()), kSuccess);

@@ -78,6 +78,8 @@ TEST_F(Transforms, BringPointsToTheGroupAndToTheWorld) {
     Place angles;
     copy.rotation(angles.x, angles.y, angles.z);
     expectNear(angles, {0, 0, 90});
+    columns[3][0] = 0.1;
+    EXPECT_EQ(VoDagNodeExt::setTransformation(&copy, columns), kFailure) << "a perspective";
 }
 
 TEST_F(Transforms, StayWhilePivotsMove) {

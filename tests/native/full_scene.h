@@ -195,7 +195,7 @@ inline void showEverything() {
     MO_Layer& layer = *layer_table_find(table, first);
     layer_set_name(table, layer, "chrome");
     const LayerColour colour = {10, 20, 30, 40};
-    layer_set_colour(layer, &colour);
+    layer_set_colour(table, layer, &colour);
     layer.symmetryPlane = {.origin = {0, 0.1, 0}, .normal = {1, 0, 0}};
     layer_set_pickable(table, *layer_table_find(table, second), false);
     layer_table_set_creation_layer(table, second);

@@ -461,4 +461,36 @@ TEST_F(Picks, BearListenersThatPickAndDelete) {
     EXPECT_EQ(children(), "node");
 }
 
+TEST_F(Picks, MarksOfNodesThatAreGoneAreLeftAlone) {
+    Dag_node* gone = make("gone");
+    Dag_node* stays = make("stays");
+    pick(gone), pick(stays);
+    announced();
+    PK_unpick_node(gone);
+    DAG_delete_node(gone);  // and freed, with no step open
+    EXPECT_TRUE(DAG_is_picked_any(stays));
+    DAG_refresh_all_pick_flags();
+    Dag_node* next = make("next");  // likely where the other one was
+    pick(next);
+    EXPECT_THAT(announced(), testing::Contains("next"));
+    PK_unpick_item(ITEM_NODE, next, DAG_get_parent(next));
+    EXPECT_THAT(announced(), testing::Contains("next"));
+    EXPECT_FALSE(DAG_is_picked_any(next));
+}
+
+TEST_F(Picks, LetGoOfWhatAListenerDeletesWhileItIsPicked) {
+    static Dag_node* picked;
+    Dag_node* surface = show(DAG_new_surface_node(newSurface(), "surface"));
+    MO_Curve_on_Surface* curve = DAG_create_curve_on_surface(surface, newSpline());
+    PK_pick_item(ITEM_CURVE_ON_SURFACE, curve, surface);
+    picked = make("node");
+    const auto listener = [](int) {
+        if (picked) DAG_delete_node(std::exchange(picked, nullptr));
+    };
+    MSG_connect_pick_list_modified(listener);
+    EXPECT_FALSE(pick(picked)) << "the curve is unpicked for it, and that is announced";
+    MSG_disconnect_pick_list_modified(listener);
+    EXPECT_TRUE(PK_lists_empty());
+}
+
 }  // namespace

@@ -85,6 +85,15 @@ TEST_F(Categories, GetNamesOfTheirOwn) {
     EXPECT_TRUE(MO_category_set_description(first, std::string(80, 'x').c_str()));
 }
 
+TEST_F(Categories, LetGoOfTheirLayersUnderTheNameOfOneThatFindsThem) {
+    MO_Category* body = MO_category_new("body");
+    MO_category_add_member(body, 4);
+    MO_category_set_name(body, "Selected Layers of the body");
+    EXPECT_THAT(MO_category_members(MO_first_category()), ElementsAre(1, 5));
+    MO_category_delete(body);
+    EXPECT_TRUE(MO_layer_visible_by_categories(4));
+}
+
 /// Each layer is shown while one of its categories is on; without any, while the uncategorized ones are shown.
 TEST_F(Categories, ShowTheirLayers) {
     std::mt19937 engine(7);

@@ -14,6 +14,7 @@
 #include "scene/layers/assignment.h"
 #include "scene/layers/cache.h"
 #include "scene/node.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -183,6 +184,55 @@ TEST_F(Layers, ComeBackWithTheirNodesWhenADeletionIsUndone) {
     EXPECT_EQ(LY_layer_count(), 5);
     redo();
     EXPECT_EQ(tree(), "0 5");
+}
+
+TEST_F(Layers, AreSetAsTheyWereWhenAChangeIsUndone) {
+    makeTree();
+    LY_set_current(5);
+    constexpr uint32_t kMarks = LY_SYMMETRY_ON_MARK | LY_SYMMETRY_OFF_MARK;
+    const auto state = [] {
+        std::string text = std::to_string(LY_current_layer_number());
+        for (LayerWalker walk(LY_first_layer(), true); walk.notAtEnd(); walk.next()) {
+            const MO_Layer& layer = *walk.current();
+            const LayerColour* colour = LY_own_custom_color(&layer);
+            text += '\n' + layer.name + ' ' + std::to_string(layer.flags & ~kMarks) + ' ' +
+                    std::to_string(colour ? (*colour)[0] : -1) + ' ' +
+                    std::to_string(layer.symmetryPlane.origin[2]);
+        }
+        return text;
+    };
+    const LayerColour red = {255}, blue = {0, 0, 255};
+    const double origin[3] = {0, 0, 7}, normal[3] = {1, 0, 0};
+    const std::function<void()> changes[] = {
+        [] { LY_hide_of(5); },  // it was the current one
+        [] { LY_show_of(5); },
+        [] { LY_make_unpickable_of(3); },
+        [] { LY_set_snappable_of(3, true); },
+        [] { LY_set_playback_of(4, false); },
+        [] { LY_set_in_layers_bar_of(4, false); },
+        [&] { LY_set_custom_color_of(3, &red); },
+        [&] { LY_set_custom_color_of(3, &blue); },
+        [] { LY_set_custom_color_of(3, nullptr); },
+        [] { LY_set_name(3, "chrome"), LY_set_name(4, "chrome"); },
+        [] { LY_set_symmetric_of(3, true); },
+        [&] { LY_set_symmetry_plane(3, origin, normal); },
+        [] { LY_create(true); },
+        [] { LY_delete_layer_of(6); },
+    };
+    std::vector<std::string> states = {state()};
+    for (const auto& change : changes) {
+        edit(change);
+        states.push_back(state());
+        EXPECT_NE(states.back(), states[states.size() - 2]) << states.size();
+    }
+    for (size_t i = states.size() - 1; i-- > 0;) {
+        undo();
+        EXPECT_EQ(state(), states[i]) << i;
+    }
+    for (size_t i = 1; i < states.size(); ++i) {
+        redo();
+        EXPECT_EQ(state(), states[i]) << i;
+    }
 }
 
 TEST_F(Layers, AreRedoneSafelyAfterChangesOutsideTheHistory) {

@@ -6,6 +6,7 @@
 #include "nurbs/records.h"
 #include "scene.h"
 #include "scene/asks.h"
+#include "scene/copies/duplicate.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
@@ -73,6 +74,29 @@ TEST_F(Symmetry, APairShowsTheLeafAndItsReflection) {
 
 bool isReflected(const Dag_node* leaf) {
     return MO_symm_state(leaf) == SymmetryState::Whole;
+}
+
+TEST_F(Symmetry, AMovedLeafLeavesNoPairBehind) {
+    MO_symm_refresh_layers();
+    Dag_node* other = make("other");
+    const std::string before = dumpScene();
+    edit([&] { DAG_insert_below(other, leaves[0]); });
+    edit([&] { DAG_group_general(other, leaves[1], true, true); });
+    EXPECT_EQ(children(),
+              "group other(left_sym(spline) right_sym(spline) left_sym#2(spline#2) right_sym#2(spline#2))");
+    for (int i = 0; i < 2; ++i) undo();
+    EXPECT_EQ(dumpScene(), before);
+}
+
+TEST_F(Symmetry, CopiesOfReflectedLeavesLeaveTheOthersAlone) {
+    MO_symm_refresh_layers();
+    const Dag_node* pair = leaves[0]->parent;
+    MO_DupOptions options;
+    for (const bool instance : {false, true}) {
+        for (const Dag_node* copy : MO_duplicate_nodes({&leaves[1], 1}, instance, &options))
+            EXPECT_TRUE(isReflected(instance ? DAG_get_first_child(DAG_get_first_child(copy)) : copy));
+        EXPECT_EQ(leaves[0]->parent, pair);
+    }
 }
 
 TEST_F(Symmetry, ComesBackWithTheLastPermission) {

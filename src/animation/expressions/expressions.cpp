@@ -31,10 +31,10 @@ AA_Status AX_channel_set_expression(Aa_Channel* channel, RR_ExpPtr tree) {
     channel->baseValue.reset();
     for (Aa_Action* action : Aa_channel_actions(channel)) {
         std::erase(used, action);
-        if (action->channels.emplace(channel->serial, channel).second && channel->home) action->beUsed(true);
+        if (action->channels.add(channel) && channel->home) action->beUsed(true);
     }
     for (Aa_Action* action : used) {
-        if (!action->channels.erase(channel->serial)) continue;
+        if (!action->channels.remove(channel)) continue;
         if (channel->home) action->beUsed(false);
         Aa_action_release(action);
     }

@@ -23,7 +23,7 @@ void write(const AI_Item& item, std::span<AI_Value> values) {
     for (const AI_Value& each : values) {
         VO_Window* const window = windowOf(item);
         AR_camera_info* const camera = CAM_find_by_id(AI_whole_number(each.value));
-        if (camera && !camera->eyeNode) continue;  // deleted, and undo may bring it back
+        if (camera && !CAM_is_in_scene(camera)) continue;  // undo or redo may bring it back
         if (std::exchange(window->camera, camera) != camera) MSG_send_window_camera_changed(window);
     }
 }

@@ -1,4 +1,6 @@
 // Where a chain is copied from its root to its end, the copy gets a handle like that of the original.
+#include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
 #include "animation/copies.h"
@@ -42,10 +44,12 @@ void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
 
 void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions* options) {
     const auto all = std::exchange(copied, {});
-    if (!IK_world_has_handles()) return;
-    const Copies copies(all.begin(), all.end());
+    std::vector<const IK_handle*> handles;
     for (const auto& [from, to] : all)
-        for (const IK_handle* handle : IK_handles_at(from, IK_HITEM_EE)) copyHandle(*handle, copies, options);
+        std::ranges::copy(IK_handles_at(from, IK_HITEM_EE), std::back_inserter(handles));
+    if (handles.empty()) return;
+    const Copies copies(all.begin(), all.end());
+    for (const IK_handle* handle : handles) copyHandle(*handle, copies, options);
 }
 
 }  // namespace

@@ -113,5 +113,5 @@ int VoAction::numChannelReferences() const {
 VoChannel* VoAction::channelReference(int number) const {
     const auto* action = recordOf<Aa_Action>(this);
     if (!action || number < 1 || number > std::ssize(action->channels)) return nullptr;
-    return VoFriend::constructChannel(std::next(action->channels.begin(), number - 1)->second);
+    return VoFriend::constructChannel(action->channels[number - 1]);
 }

@@ -1,6 +1,7 @@
 #include "vorel/VoChannel.h"
 
 #include "animation/channels.h"
+#include "animation/constraints/constraints.h"
 #include "animation/expressions/expressions.h"
 #include "animation/frame.h"
 #include "api/core/guards.h"
@@ -50,6 +51,11 @@ static bool canDrive(const AI_Item& item, int field) {
     double value;
     return AI_read(item, field, value) && AI_item_can_be_animated(item);
 }
+/// What runs along a path relies on its place and shape. Expressions answer for themselves.
+static bool canFollowAction(const AI_Item& item) {
+    return (item.kind != ITEM_NODE && item.kind != ITEM_CURVE_CV) ||
+           !DU_has_type17_curve_below(AI_node_of(item));
+}
 
 VoStatusCode VoChannel::create(VoAnimatable* object, int field, VoAction* action,
                                VoTripleComponent component) {
@@ -57,7 +63,7 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, VoAction* action
     if (!curve || !object) return kInvalidArgument;
     const AI_Item item = itemOf(object);
     if (!item) return kInvalidWrapper;
-    if (!canDrive(item, field)) return fail(7000);
+    if (!canDrive(item, field) || !canFollowAction(item)) return fail(7000);
     Aa_Channel* channel = Aa_channel_create(item, field);
     if (!channel) return fail(7001);
     if (Aa_channel_link(channel, curve, component) != AA_Status::Ok) {
@@ -87,7 +93,8 @@ VoStatusCode VoChannel::create(VoAnimatable* object, int field, const char* expr
 VoChannel* VoChannel::copy(VoAnimatable* object, int field) {
     const auto* channel = recordOf<Aa_Channel>(this);
     const AI_Item item = itemOf(object);
-    if (!channel || !canDrive(item, field) || AI_find_channel_for_field(item, field)) return nullptr;
+    const bool isFree = canDrive(item, field) && canFollowAction(item);
+    if (!channel || !isFree || AI_find_channel_for_field(item, field)) return nullptr;
     return VoFriend::constructChannel(Aa_channel_copy_to_item(channel, item, field, false));
 }
 VoStatusCode VoChannel::copyD(VoAnimatable* object, int field) {
@@ -167,6 +174,7 @@ VoObject* VoChannel::animatedItem() const {
     const auto* channel = recordOf<Aa_Channel>(this);
     if (!channel || !channel->item) return nullptr;
     const AI_Item& item = channel->item;
+    if (AI_is_resting(item)) return nullptr;
     return VoFriend::constructVorelObjectParentDagNode(item.kind, item.record, AI_node_of(item));
 }
 

@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <cmath>
 
 #include "animation/constraints/constraints.h"
 #include "animation/constraints/goals.h"
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "vorel/VoAimConstraint.h"
@@ -45,6 +47,12 @@ VoStatusCode goal(const VoConstraint* wrapper, CN_Kind kind, double (MO_constrai
     return kSuccess;
 }
 
+/// The source goes to where it belongs now.
+VoStatusCode follow() {
+    performUpdate();
+    return kSuccess;
+}
+
 }  // namespace
 
 VoConstraint::VoConstraint() = default;
@@ -58,7 +66,7 @@ VoStatusCode VoConstraint::deleteObject() {
     MO_constraint_s* constraint = of(this);
     if (!constraint) return kInvalidWrapper;
     CN_constraint_delete(constraint);
-    return kSuccess;
+    return follow();
 }
 
 bool VoConstraint::extractType(int& kind, void*& record, void*& parent) const {
@@ -79,7 +87,7 @@ VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destina
     if (!constraint || !setData(constraint)) return kFailure;
     CN_set_aim_axis(of(this), aim);
     CN_set_up_axis(of(this), up);
-    return kSuccess;
+    return follow();
 }
 
 VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destination, int kind, int aim,
@@ -89,13 +97,14 @@ VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destina
     if (from == to) return fail(13003, kInvalidArgument);
     const int parameters = parametersOf(to);
     if (!parameters) return fail(13004, kInvalidArgument);
+    const double place[2] = {uv[0], parameters == 2 ? uv[1] : 0};
+    if (!std::isfinite(place[0] + place[1])) return kInvalidArgument;
     MO_constraint_s* constraint = CN_make_constraint(static_cast<CN_Kind>(kind), from, to, parameters);
     if (!constraint || !setData(constraint)) return kFailure;
     CN_set_aim_axis(of(this), aim);
     CN_set_up_axis(of(this), up);
-    const double place[2] = {uv[0], parameters == 2 ? uv[1] : 0};
     change(of(this), &MO_constraint_s::uv, place);
-    return kSuccess;
+    return follow();
 }
 
 // ---- All kinds
@@ -106,7 +115,7 @@ bool VoConstraint::on() const {
 VoStatusCode VoConstraint::setOn(bool on) {
     if (!of(this)) return kInvalidWrapper;
     change(of(this), &MO_constraint_s::isOn, on);
-    return kSuccess;
+    return follow();
 }
 
 double VoConstraint::weight() const {
@@ -114,8 +123,9 @@ double VoConstraint::weight() const {
 }
 VoStatusCode VoConstraint::setWeight(double weight) {
     if (!of(this)) return kInvalidWrapper;
+    if (!std::isfinite(weight)) return kInvalidArgument;
     change(of(this), &MO_constraint_s::weight, weight);
-    return kSuccess;
+    return follow();
 }
 
 bool VoConstraint::isUVConstraint() const {
@@ -132,9 +142,10 @@ VoStatusCode VoConstraint::setUV(double uv[2]) {
     if (!uv) return kInvalidArgument;
     if (!of(this)) return kInvalidWrapper;
     if (!isUVConstraint()) return kFailure;
+    if (!std::isfinite(uv[0] + uv[1])) return kInvalidArgument;
     const double place[2] = {uv[0], uv[1]};
     change(of(this), &MO_constraint_s::uv, place);
-    return kSuccess;
+    return follow();
 }
 
 VoDagNode* VoConstraint::sourceNode() const {
@@ -214,7 +225,7 @@ VoStatusCode setAxis(const VoConstraint* wrapper, VoAimConstraintAxis axis,
                      bool (*set)(MO_constraint_s*, int)) {
     if (!of(wrapper)) return kInvalidWrapper;
     if (!isAxis(axis)) return kInvalidArgument;
-    return set(of(wrapper), axis - 1) ? kSuccess : kFailure;
+    return set(of(wrapper), axis - 1) ? follow() : kFailure;
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "vorel/VoIKHandle.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "animation/skeletons/solving.h"
 #include "api/core/guards.h"
@@ -41,6 +42,12 @@ VoIKHandlePositionType positionTypeOf(bool isByLength) {
     return isByLength ? kPositionArcLength : kPositionParametric;
 }
 
+/// The chain goes to where it belongs now.
+VoStatusCode follow() {
+    performUpdate();
+    return kSuccess;
+}
+
 }  // namespace
 
 VoIKHandle::VoIKHandle() = default;
@@ -64,9 +71,7 @@ bool VoIKHandle::extractType(int& kind, void*& record, void*& parent) const {
 // ---- Life
 
 VoStatusCode VoIKHandle::bind(IK_handle* handle) {
-    if (!handle || !setData(handle)) return kFailure;
-    performUpdate();
-    return kSuccess;
+    return handle && setData(handle) ? follow() : kFailure;
 }
 
 VoStatusCode VoIKHandle::createSingle(VoJoint* root, VoJoint* end) {
@@ -96,8 +101,7 @@ VoStatusCode VoIKHandle::createSpline(VoJoint* root, VoJoint* end, VoCurveNode* 
     if (rootHandle) return fail(27003, kInvalidArgument);
     if (const VoStatusCode status = createSpline(root, end, curve)) return status;
     rootHandle = VoFriend::constructIKHandle(IK_one_joint_handle_new(first, along));
-    performUpdate();
-    return kSuccess;
+    return follow();
 }
 
 VoStatusCode VoIKHandle::deleteObject() {
@@ -139,7 +143,7 @@ bool VoIKHandle::on() const {
 VoStatusCode VoIKHandle::setOn(bool on) {
     if (!of(this)) return kInvalidWrapper;
     IK_handle_set_disabled(of(this), !on);
-    return kSuccess;
+    return follow();
 }
 
 // ---- Chains that are solved together
@@ -153,7 +157,7 @@ VoStatusCode VoIKHandle::setGoalType(VoIKHandleGoalType goal) {
     if (!of(this)) return kInvalidWrapper;
     if (of(this, IK_SINGLE)) return fail(27006);
     if (!isGoal(goal)) return kInvalidArgument;
-    return IK_handle_set_goal_type(of(this), goalOf(goal)) ? kSuccess : fail(27007);
+    return IK_handle_set_goal_type(of(this), goalOf(goal)) ? follow() : fail(27007);
 }
 
 double VoIKHandle::weight() const {
@@ -163,8 +167,9 @@ double VoIKHandle::weight() const {
 VoStatusCode VoIKHandle::setWeight(double weight) {
     if (!of(this)) return kInvalidWrapper;
     if (!of(this, IK_MULTI)) return kFailure;
+    if (!std::isfinite(weight)) return kInvalidArgument;
     change(of(this), &IK_handle::weight, weight);
-    return kSuccess;
+    return follow();
 }
 
 // ---- Chains for themselves
@@ -177,7 +182,7 @@ VoStatusCode VoIKHandle::setRotationOrder(VoIKHandleRotationOrder order) {
     if (!of(this, IK_SINGLE)) return fail(27008);
     if (order < kRotationOrderX || order > kRotationOrderZ) return fail(27009);
     IK_handle_set_rotation_order(of(this), order - 1);
-    return kSuccess;
+    return follow();
 }
 
 VoStatusCode VoIKHandle::restRotation(double rotation[3]) const {
@@ -191,10 +196,11 @@ VoStatusCode VoIKHandle::setRestRotation(const double rotation[3]) {
     if (!of(this)) return fail(27010, kInvalidWrapper);
     if (!rotation) return kInvalidArgument;
     if (!of(this, IK_SINGLE)) return fail(27011, kInvalidWrapper);
+    if (!std::isfinite(rotation[0] + rotation[1] + rotation[2])) return kInvalidArgument;
     double degrees[3];
     std::copy_n(rotation, 3, degrees);
     change(of(this), &IK_handle::restRotation, degrees);
-    return kSuccess;
+    return follow();
 }
 VoStatusCode VoIKHandle::assumeRestRotation() {
     const IK_handle* handle = of(this);
@@ -206,7 +212,7 @@ VoStatusCode VoIKHandle::assumeRestRotation() {
     std::ranges::copy(handle->restRotation, transform.rotation);
     DAG_transform_set(handle->node, transform);
     MSG_send_dag_modified(handle->node);
-    return kSuccess;
+    return follow();
 }
 
 bool VoIKHandle::worldOrientation() const {
@@ -215,7 +221,7 @@ bool VoIKHandle::worldOrientation() const {
 VoStatusCode VoIKHandle::setWorldOrientation(bool on) {
     if (!of(this, IK_SINGLE)) return kFailure;
     change(of(this), &IK_handle::isWorldOriented, on);
-    return kSuccess;
+    return follow();
 }
 
 // ---- Chains on curves
@@ -228,7 +234,7 @@ VoStatusCode VoIKHandle::setPositionType(VoIKHandlePositionType type) {
     if (!of(this, IK_SPLINE)) return fail(27015);
     if (type != kPositionParametric && type != kPositionArcLength) return fail(27016);
     change(of(this), &IK_handle::isPlacedByLength, type == kPositionArcLength);
-    return kSuccess;
+    return follow();
 }
 
 VoIKHandleTwistType VoIKHandle::twistType() const {
@@ -239,7 +245,7 @@ VoStatusCode VoIKHandle::setTwistType(VoIKHandleTwistType type) {
     if (!of(this, IK_SPLINE)) return fail(27017);
     if (type < kTwistLinear || type > kTwistLevelEnds) return fail(27018);
     change(of(this), &IK_handle::spread, static_cast<IK_Spread>(type));
-    return kSuccess;
+    return follow();
 }
 
 VoIKHandlePositionType VoIKHandle::splineChainPosition(double* value) const {

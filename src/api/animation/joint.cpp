@@ -7,6 +7,7 @@
 #include "animation/skeletons/chains.h"
 #include "animation/skeletons/joints.h"
 #include "animation/skeletons/poses.h"
+#include "api/core/updates.h"
 #include "api/scene/walks.h"
 #include "events/events.h"
 #include "scene/node.h"
@@ -32,6 +33,7 @@ VoStatusCode edit(const VoJoint* wrapper, Edit edit) {
     edit(joint);
     AN_set_joint(nodeOf(wrapper), joint);
     MSG_send_dag_modified(nodeOf(wrapper));
+    performUpdate();
     return kSuccess;
 }
 
@@ -169,6 +171,8 @@ VoStatusCode VoJoint::restPose(double rotation[3], double translation[3]) const 
 VoStatusCode VoJoint::setRestPose(const double rotation[3], const double translation[3]) {
     if (!of(this)) return kInvalidWrapper;
     if (!rotation || !translation) return kInvalidArgument;
+    for (int i = 0; i < 3; ++i)
+        if (!std::isfinite(rotation[i] + translation[i])) return kInvalidArgument;
     return edit(this, [=](AN_Joint& joint) {
         const auto rest = [](AN_JointRange& range, const double* values) {
             for (int i = 0; i < 3; ++i) {
@@ -185,7 +189,9 @@ VoStatusCode VoJoint::assumeRestPose() {
     if (!of(this)) return kInvalidWrapper;
     const DagTransform before = DAG_transform_get(nodeOf(this));
     AN_joint_assume_rest_pose(nodeOf(this), AN_ROTATIONS | AN_TRANSLATIONS, false);
-    if (DAG_transform_get(nodeOf(this)) != before) MSG_send_dag_modified(nodeOf(this));
+    if (DAG_transform_get(nodeOf(this)) == before) return kSuccess;
+    MSG_send_dag_modified(nodeOf(this));
+    performUpdate();
     return kSuccess;
 }
 

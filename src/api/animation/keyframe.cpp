@@ -110,7 +110,9 @@ VoObject* VoKeyframe::copyWrapper() const {
 VoStatusCode VoKeyframe::deleteObject() {
     const Key key(this);
     if (!key) return kInvalidWrapper;
+    const bool isLast = key.curve->keys.count() == 1;
     Aa_delete_key(key.curve, key.number);
+    if (!isLast) Aa_recompute_tangents(key.curve);
     return kSuccess;
 }
 

@@ -94,6 +94,7 @@ VoStatusCode VoParamAction::deleteKeyframeRange(double from, double to) {
     if (!curve) return kInvalidWrapper;
     if (std::isnan(from) || std::isnan(to)) return kInvalidArgument;
     Aa_delete_keys(curve, static_cast<float>(from), static_cast<float>(to));
+    Aa_recompute_tangents(curve);
     return kSuccess;
 }
 

@@ -159,10 +159,8 @@ namespace {
 template <class Record>
 std::shared_ptr<Record> nextOf(const std::vector<std::shared_ptr<Record>>* all, const Record* record) {
     if (!all) return nullptr;
-    auto place = all->begin();
-    if (record) place = std::ranges::find(*all, record, &std::shared_ptr<Record>::get);
-    if (record && place != all->end()) ++place;
-    return place == all->end() ? nullptr : *place;
+    const size_t place = record ? VB_place(*all, record) + 1 : 0;
+    return place < all->size() ? (*all)[place] : nullptr;
 }
 
 }  // namespace

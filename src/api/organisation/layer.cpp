@@ -1,5 +1,7 @@
 #include "vorel/VoLayer.h"
 
+#include <cmath>
+
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "scene/layers/layers.h"
@@ -240,6 +242,9 @@ VoStatusCode write(int layer, PlanePart part, const double (&value)[3], int noPl
     Plane plane;
     if (!LY_get_symmetry_plane(layer, plane.origin, plane.normal)) return fail(noPlane);
     for (int i = 0; i < 3; ++i) (plane.*part)[i] = value[i];
+    const double length = std::hypot(plane.normal[0], plane.normal[1], plane.normal[2]);
+    const bool isPlane = length > 0 && std::isfinite(length + value[0] + value[1] + value[2]);
+    if (!isPlane) return fail(refused);
     if (!LY_set_symmetry_plane(layer, plane.origin, plane.normal)) return fail(refused);
     MO_symm_update_layer_mirrors(layer);
     return kSuccess;

@@ -1,8 +1,12 @@
 #include "vorel/VoSettable.h"
 
+#include <algorithm>
+
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
+#include "construction/blend_curves.h"
 #include "geometry/control_vertices.h"
+#include "scene/asks.h"
 #include "scene/sets/sets.h"
 #include "vorel/VoSet.h"
 #include "vorel/VoSetMember.h"
@@ -24,16 +28,29 @@ struct Member {
         if (type == ST_CURVE_CV || type == ST_SURFACE_CV) item = MO_cv_canonical_item(type, item, node);
     }
     bool isIn(const Set* set) const { return item && ST_itemInSet(set, type, item, node); }
+    /// Commands and blend curves replace their vertices each time that they run.
+    bool isMadeAnew() const {
+        if (type != ST_CURVE_CV && type != ST_SURFACE_CV) return false;
+        return sceneAsks.hasHistory(node) || MO_blend_curve_of_node(node);
+    }
 
     int type = 0;
     void* item = nullptr;
     Dag_node* node = nullptr;
 };
 
-/// From a set on, the first that holds the member.
-Set* holding(const Member& member, Set* set, Set* (*step)(const Set*)) {
-    while (set && !member.isIn(set)) set = step(set);
-    return set;
+std::vector<Set*> setsOf(const Member& member) {
+    return member.item ? ST_setsContainingItem(member.type, member.item, member.node) : std::vector<Set*>();
+}
+
+/// Of the sets that hold the member, the one behind another set, which needn't hold it, or before that. Null for null.
+Set* neighbour(const Member& member, const Set* set, bool isBehind) {
+    if (!set) return nullptr;
+    const std::vector<Set*> sets = setsOf(member);
+    auto place = isBehind ? std::ranges::upper_bound(sets, set->name, {}, &Set::name)
+                          : std::ranges::lower_bound(sets, set->name, {}, &Set::name);
+    if (isBehind) return place == sets.end() ? nullptr : *place;
+    return place == sets.begin() ? nullptr : *std::prev(place);
 }
 
 }  // namespace
@@ -43,13 +60,12 @@ VoStatusCode VoSettable::addToSet(VoSet* wrapper) {
     if (!set) return kInvalidArgument;
     const Member member(this);
     if (!member.item) return kFailure;
-    if (member.isIn(set)) return kInSet;
-    if (set->exclusive && ST_itemInAnySet(member.type, member.item, member.node)) return kInSet;
-    if (!set->exclusive && ST_itemInExclusiveSet(member.type, member.item, member.node))
-        return kInExclusiveSet;
-    switch (ST_addItem(set, member.type, member.item, member.node)) {
+    if (member.isMadeAnew()) return kInvalidArgument;
+    switch (ST_canHold(set, member.type, member.item, member.node)) {
         case ST_ADDED:
-            return kSuccess;
+            break;
+        case ST_PRESENT:
+            return kInSet;
         case ST_ANCESTOR_IS_MEMBER:
             return kGroupInSet;
         case ST_DESCENDANT_IS_MEMBER:
@@ -57,6 +73,11 @@ VoStatusCode VoSettable::addToSet(VoSet* wrapper) {
         default:
             return kNotCreated;
     }
+    if (set->exclusive && ST_itemInAnySet(member.type, member.item, member.node)) return kInSet;
+    if (!set->exclusive && ST_itemInExclusiveSet(member.type, member.item, member.node))
+        return kInExclusiveSet;
+    ST_addMembersUndoable(set, {{member.node, member.item, member.type}});
+    return member.isIn(set) ? kSuccess : kNotCreated;
 }
 
 VoStatusCode VoSettable::removeFromSet(VoSet* wrapper) {
@@ -71,9 +92,8 @@ VoStatusCode VoSettable::removeFromSet(VoSet* wrapper) {
 
 VoStatusCode VoSettable::removeFromAllSets() {
     const Member member(this);
-    for (Set* set = holding(member, ST_firstSet(), ST_nextSet); set;
-         set = holding(member, ST_nextSet(set), ST_nextSet))
-        ST_removeItemUndoable(set, member.type, member.item, member.node);
+    for (Set* set : setsOf(member))
+        if (ST_isSet(set)) ST_removeItemUndoable(set, member.type, member.item, member.node);
     return kSuccess;
 }
 
@@ -87,22 +107,23 @@ VoSetMember* VoSettable::isSetMember(const VoSet* wrapper) const {
 }
 
 VoSet* VoSettable::firstSet() const {
-    return VoFriend::constructSet(holding(Member(this), ST_firstSet(), ST_nextSet));
+    const std::vector<Set*> sets = setsOf(Member(this));
+    return VoFriend::constructSet(sets.empty() ? nullptr : sets.front());
 }
 VoSet* VoSettable::nextSet(const VoSet* set) const {
-    return VoFriend::constructSet(holding(Member(this), ST_nextSet(recordOf<Set>(set)), ST_nextSet));
+    return VoFriend::constructSet(neighbour(Member(this), recordOf<Set>(set), true));
 }
 VoSet* VoSettable::prevSet(const VoSet* set) const {
-    return VoFriend::constructSet(holding(Member(this), ST_prevSet(recordOf<Set>(set)), ST_prevSet));
+    return VoFriend::constructSet(neighbour(Member(this), recordOf<Set>(set), false));
 }
 
 VoStatusCode VoSettable::nextSetD(VoSet* set) const {
     if (!VoFriend::isValid(set)) return kInvalidArgument;
-    return api::moveOn(set, holding(Member(this), ST_nextSet(recordOf<Set>(set)), ST_nextSet));
+    return api::moveOn(set, neighbour(Member(this), recordOf<Set>(set), true));
 }
 VoStatusCode VoSettable::prevSetD(VoSet* set) const {
     if (!VoFriend::isValid(set)) return kInvalidArgument;
-    return api::moveOn(set, holding(Member(this), ST_prevSet(recordOf<Set>(set)), ST_prevSet));
+    return api::moveOn(set, neighbour(Member(this), recordOf<Set>(set), false));
 }
 
 VoStatusCode VoSettable::applyIteratorToSets(VoIterator* iterator, int& result) const {

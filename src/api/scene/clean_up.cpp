@@ -64,9 +64,9 @@ bool isNormal(const zq_surface& surface) {
         if (d->form == ZQ_FORM_PERIODIC || !runsFromZeroToOne(d->start(), d->end())) return false;
     return true;
 }
-bool closes(zq_surface* surface, double tolerance) {
+bool closes(const zq_surface* surface, double tolerance) {
     return std::ranges::any_of(std::array{1, 2}, [=](int direction) {
-        return VoSurfaceExtFriend::getSrfForm(surface, direction, tolerance) != kOpen &&
+        return VoSurfaceExtFriend::closes(surface, direction, tolerance) &&
                !VoSurfaceExtFriend::isZeroWidth(surface, direction, tolerance);
     });
 }
@@ -164,7 +164,9 @@ class CleanUp {
                                                 : m_wanted.breaks && cutAtBreaks(wrapper);
         const std::unique_ptr<VoSurface> surface(wrapper.surface());
         if (m_wanted.degenerate) isChanged |= deletePoints(node);
-        if (m_wanted.closed) isChanged |= VoSurfaceExt::splitClosedBasis(surface.get(), m_fit) == kSuccess;
+        // What goes round several times still closes after a cut.
+        while (m_wanted.closed && VoSurfaceExt::splitClosedBasis(surface.get(), m_fit) == kSuccess)
+            isChanged = true;
         if (m_wanted.doublePoles) isChanged |= VoSurfaceExt::splitDoublePoles(surface.get()) == kSuccess;
         if (m_wanted.parameters && !isNormal(*DAG_get_zq_surface(node)))
             isChanged |= VoSurfaceExt::normalizeParameters(surface.get()) == kSuccess;
@@ -175,8 +177,11 @@ class CleanUp {
         auto* node = recordOf<Dag_node>(&wrapper);
         bool isChanged = m_wanted.multipleKnots && MO_detach_at_multi_knots(node, ZQ_tol_knot);
         const std::unique_ptr<VoShell> shell(wrapper.shell());
-        if (m_wanted.closed && anyFace(node, [this](zq_surface& s) { return closes(&s, m_fit); }))
+        constexpr int kMostCuts = 8;  // a damaged face may refuse to be cut
+        for (int i = 0; m_wanted.closed && i < kMostCuts; ++i) {
+            if (!anyFace(node, [this](const zq_surface& s) { return closes(&s, m_fit); })) break;
             isChanged |= VoShellExt::splitClosedBasis(shell.get(), true, m_fit) == kSuccess;
+        }
         if (m_wanted.doublePoles) {
             const bool own = m_wanted.closed && m_wanted.shellPoles;
             isChanged |= VoShellExt::splitDoublePoles(shell.get(), own) == kSuccess;

@@ -7,6 +7,7 @@
 #include "animation/clusters/clusters.h"
 #include "animation/item_channels.h"
 #include "api/core/guards.h"
+#include "api/surfaces/extension.h"
 #include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "commands/history.h"
@@ -69,8 +70,7 @@ VoStatusCode VoDagNodeExt::convertToTrimmedSurfaceNode(VoDagNode*& node) {
     if (!shown) return kInvalidWrapper;
     const std::unique_ptr<VoSurface> whole(shown->surface());
     const auto isClosed = [&](int direction) {
-        const curveFormType form = VoSurfaceExt::getSrfForm(whole.get(), direction, 1e-5);
-        return form == kClosed || form == kPeriodic;
+        return VoSurfaceExtFriend::closes(VoFriend::getSurfacePtr(whole.get()), direction, 1e-5);
     };
     if (!whole || whole->trimmed() || !(isClosed(1) || isClosed(2))) return kFailure;
     const std::unique_ptr<VoSurface> surface(whole->untrimmedToTrimmedSurface());

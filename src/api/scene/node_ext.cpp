@@ -118,6 +118,8 @@ VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double tr
 VoStatusCode VoDagNodeExt::setTransformation(VoDagNode* wrapper, const double matrix[4][4]) {
     if (!wrapper || !matrix) return kInvalidArgument;
     if (!VoFriend::isValid(wrapper)) return kInvalidWrapper;
+    const double* last = matrix[3];
+    if (last[0] != 0 || last[1] != 0 || last[2] != 0 || last[3] != 1) return kFailure;  // a perspective
     const VoTM rows = VoTM(matrix).transpose();
     const AffineMatrix affine(VoFriend::getMatrix(rows));
     Point translation;

@@ -186,6 +186,12 @@ curveFormType VoSurfaceExtFriend::getSrfForm(zq_surface* surface, int direction,
     return formOf(*surface, direction == 2);
 }
 
+bool VoSurfaceExtFriend::closes(const zq_surface* surface, int direction, double tolerance) {
+    int forms[2] = {ZQ_FORM_OPEN, ZQ_FORM_OPEN};
+    zq_q_srfp(surface, ZQ_tol_knot, tolerance, &forms[0], &forms[1]);
+    return isDirection(direction) && forms[direction - 1] != ZQ_FORM_OPEN;
+}
+
 VoStatusCode VoSurfaceExtFriend::setForm(zq_surface* surface, curveFormType form, int direction) {
     if (!surface) return kInvalidWrapper;
     if (!isDirection(direction)) return kInvalidArgument;

@@ -80,7 +80,9 @@ VoStatusCode Ext::splitClosedBasis(VoSurface* surface, double tolerance) {
     auto* record = recordOf<Spline_surface>(surface);
     if (!record) return kInvalidWrapper;
     if (!record->node || !(tolerance > 0)) return kFailure;
-    const auto closes = [&](int direction) { return getSrfForm(surface, direction, tolerance) != kOpen; };
+    const auto closes = [&](int direction) {
+        return Friend::closes(surfaceUnder(surface), direction, tolerance);
+    };
     for (const int direction : {1, 2})
         if (closes(direction) && Friend::isZeroWidth(surfaceUnder(surface), direction, tolerance))
             return kFailure;

@@ -116,6 +116,14 @@ VoStatusCode Ext::isReallyRational(const VoSurface* surface, int* rational, doub
 
 namespace {
 
+/// A periodic direction of degree 1 has the knots and the vertices of a closed one.
+bool isSame(const zq_surface& a, const zq_surface& b) {
+    const auto arePeriodic = [](const zq_surface& s) {
+        return std::pair(s.u.form == ZQ_FORM_PERIODIC, s.v.form == ZQ_FORM_PERIODIC);
+    };
+    return arePeriodic(a) == arePeriodic(b) && zq_srf_compare(&a, &b, 0, 0, 0) == 0;
+}
+
 /// Runs an edit on the surface. What lies in its parameters stays, and they keep their range for that. Where nothing had to be changed
 /// there is no step to undo, and the surface goes on being what it was built as.
 template <class Edit>
@@ -133,7 +141,7 @@ VoStatusCode change(VoSurface* wrapper, Edit edit) {
             zq_srf_chv_lnu(&surface, before[0], before[2]);
             zq_srf_chv_lnv(&surface, before[1], before[3]);
         }
-        return status == kSuccess && zq_srf_compare(&surface, original, 0, 0, 0) != 0;
+        return status == kSuccess && !isSame(surface, *original);
     });
     return status;
 }

@@ -143,10 +143,19 @@ std::vector<double> multipleKnots(const zq_surface::Direction& d, double toleran
     return found;
 }
 
+/// They go on across the seam of a periodic direction.
+std::vector<double> creases(const zq_surface::Direction& d, double tolerance) {
+    std::vector<double> found = multipleKnots(d, tolerance);
+    const auto isAtSeam = [&](double knot) { return std::abs(knot - d.start()) < tolerance; };
+    if (d.form == ZQ_FORM_PERIODIC && (d.degree == 1 || std::ranges::count_if(d.knots, isAtSeam) > 1))
+        found.insert(found.begin(), d.start());
+    return found;
+}
+
 }  // namespace
 
 MultiKnots MS_multi_knots(const zq_surface& surface, double tolerance) {
-    return {multipleKnots(surface.u, tolerance), multipleKnots(surface.v, tolerance)};
+    return {creases(surface.u, tolerance), creases(surface.v, tolerance)};
 }
 
 int MS_remove_multiple_knots(zq_surface& surface, int directions, bool everywhere) {

@@ -43,15 +43,19 @@ struct Brink {
 
 class KnotLine {
  public:
-    KnotLine(const zq_surface& surface, bool inV, double t) : m_view(surface), m_inV(inV), m_t(t) {}
+    KnotLine(const zq_surface& surface, bool inV, double t) : m_view(surface), m_inV(inV), m_t(t) {
+        const zq_surface::Direction& d = nurbs::directionOf(surface, inV);
+        m_before = t == d.start() ? d.end() : t;
+    }
 
     Brink brink(double s, Side side) const {
         double d[18] = {};  // point, Pu, Pv, Puu, Puv, Pvv
         const Side other = Side::Right;
+        const double t = side == Side::Left ? m_before : m_t;
         if (m_inV)
-            nurbs::evaluate(m_view, s, m_t, 2, d, other, side);
+            nurbs::evaluate(m_view, s, t, 2, d, other, side);
         else
-            nurbs::evaluate(m_view, m_t, s, 2, d, side, other);
+            nurbs::evaluate(m_view, t, s, 2, d, side, other);
         const int along = m_inV ? 1 : 2, across = 3 - along;
         Brink brink{Point(d), Vector(d + 3 * along), Vector(d + 3 * across), {}, {}};
         brink.second[0] = Vector(d + (m_inV ? 9 : 15));
@@ -68,6 +72,7 @@ class KnotLine {
     const nurbs::SurfaceView m_view;
     const bool m_inV;
     const double m_t;
+    double m_before;  ///< the same place, but for a seam
 };
 
 bool isBroken(const Brink& a, const Brink& b, const MS_BreakLimits& limits) {
@@ -116,7 +121,7 @@ std::vector<double> placesAlong(const zq_surface& surface, bool inV, double t, c
     return places;
 }
 
-/// Inner knots that are multiple enough for what is asked.
+/// Knots that are multiple enough for what is asked: inner ones, and the seam of a periodic direction.
 std::vector<double> candidates(const zq_surface::Direction& d, const MS_BreakLimits& limits) {
     const int enough = std::max(limits.curvature ? d.degree - 1 : d.degree, 1);
     std::vector<double> found;
@@ -125,7 +130,8 @@ std::vector<double> candidates(const zq_surface::Direction& d, const MS_BreakLim
         const auto next =
             std::find_if(knot, d.knots.end(), [=](double each) { return each - t > ZQ_tol_knot; });
         const bool isInside = t > d.start() + ZQ_tol_knot && t < d.end() - ZQ_tol_knot;
-        if (isInside && next - knot >= enough) found.push_back(t);
+        const bool isSeam = d.form == ZQ_FORM_PERIODIC && std::abs(t - d.start()) <= ZQ_tol_knot;
+        if ((isInside || isSeam) && next - knot >= enough) found.push_back(isSeam ? d.start() : t);
         knot = next;
     }
     return found;

@@ -20,6 +20,7 @@ struct MS_BreakLimits {
     double step = 0;  ///< or places at this distance from each other, when it is more than 0
 };
 
-/// Lines of constant u, and of constant v, each once. Seams don't count, and with faces what lies outside of them.
+/// Lines of constant u, and of constant v, each once. The seam of a periodic direction is one of
+/// them, those of closed ones aren't. With faces, what lies outside of them doesn't count.
 MultiKnots MS_knot_breaks(const zq_surface& surface, const MS_BreakLimits& limits,
                           const zq_face* faces = nullptr);

@@ -31,12 +31,14 @@
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/graph.h"
 #include "scene/look/render_info.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -49,8 +51,14 @@ const Direction& directionOf(const Dag_node* node, bool v) {
 
 std::vector<double> innerLines(const Direction& d, std::span<const double> all) {
     std::vector<double> lines;
-    for (const double t : all)
-        if (t > d.start() + ZQ_tol_knot && t < d.end() - ZQ_tol_knot) lines.push_back(t);
+    const auto meets = [](double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; };
+    for (const double t : all) {
+        if (meets(t, d.start()) || meets(t, d.end())) {
+            if (d.form == ZQ_FORM_PERIODIC) lines.push_back(d.start());  // a seam is a line like any other
+        } else if (t > d.start() && t < d.end()) {
+            lines.push_back(t);
+        }
+    }
     std::ranges::sort(lines);
     const auto same = [](double a, double b) { return b - a <= ZQ_tol_knot; };
     lines.erase(std::unique(lines.begin(), lines.end(), same), lines.end());
@@ -353,12 +361,20 @@ void passContents(Dag_node* copy, Dag_node* node) {
     const uint32_t type = DAG_get_type(copy);
     void* contents = copy->down;
     {
+        const nesting::Silence silence;  // the copy was never in the scene
         const qxHearthBase::Unrecorded unrecorded;
         DAG_put_contents(copy, DAG_GROUP_EMPTY, nullptr);
         DAG_delete_node(copy);
     }
     DAG_swap_contents(node, type, contents);
     if (AR_ObjectInfo* info = DAG_get_render_info(node, false)) sceneAsks.renderInfoBelongsTo(info, node);
+}
+
+/// Pieces that are in no scene yet.
+void discard(std::span<const Piece> pieces) {
+    const nesting::Silence silence;
+    const qxHearthBase::Unrecorded unrecorded;
+    for (const Piece& piece : pieces) DAG_delete_node(piece.node);
 }
 
 /// Parts come behind their face in its ring. Answers whether there are any.
@@ -382,6 +398,7 @@ bool divideShellAtMultiKnots(Dag_node* shell, double tolerance) {
     Dag_node* copy = nullptr;
     bool isDivided = false;
     {
+        const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;
         copy = DAG_copy_node(shell);
         std::vector<zq_face*> faces;
@@ -414,11 +431,13 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     std::vector<double> lines[2] = {innerLines(directionOf(surface, false), u),
                                     innerLines(directionOf(surface, true), v)};
     if (lines[0].empty() && lines[1].empty()) return false;
+    const nesting::Postponed messages;
     MO_cmd_delete_history_of(surface, true);
 
     std::optional<Cutter> cutter;
     std::vector<Piece> pieces;
     {
+        const nesting::Silence silence;
         const qxHearthBase::Unrecorded unrecorded;
         cutter.emplace(surface);
         pieces = cutter->cut(lines);
@@ -426,6 +445,10 @@ bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, st
     if (pieces.empty()) return false;
     const Members members(surface);
     passContents(std::exchange(pieces[0].node, surface), surface);
+    if (DAG_get_state_0040(surface)) {  // by a program that has heard of that
+        discard(std::span(pieces).subspan(1));
+        return false;
+    }
     for (size_t i = 1; i < pieces.size(); ++i) {
         DAG_record_new_branch({pieces[i].node});
         DAG_insert_beside(pieces[i - 1].node, pieces[i].node);

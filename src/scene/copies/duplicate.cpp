@@ -1,7 +1,7 @@
 #include "scene/copies/duplicate.h"
 
-#include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 #include "base/linear/matrix.h"
 #include "nurbs/build.h"
@@ -96,11 +96,12 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
     std::vector<Dag_node*> copies;
     if (!options || options->numCopies < 1 || asked.empty()) return copies;
     const nesting::Postponed messages;
-    // While symmetry is off there are no reflected pairs: a group of one stands for what it reflects.
+    // A group of a pair stands for what it reflects.
     std::vector<Dag_node*> nodes;
+    std::unordered_set<const Dag_node*> known;
     for (Dag_node* node : asked) {
         Dag_node* leaf = DAG_get_symmetric(node) ? DAG_get_first_child(node) : node;
-        if (leaf && !std::ranges::count(nodes, leaf)) nodes.push_back(leaf);
+        if (leaf && known.insert(leaf).second) nodes.push_back(leaf);
     }
     if (nodes.empty()) return copies;
     bool possible = true;
@@ -111,7 +112,8 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
     if (!possible) return copies;
 
     MO_set_dup_transform(options);
-    DAG_allow_symmetry(false);
+    LiftedPairs pairs;
+    for (Dag_node* node : nodes) pairs.lift(node);
     int status = 0;
     for (int k = 1; k <= options->numCopies && !status; ++k) {
         dag_copy_registry_acquire();
@@ -126,11 +128,11 @@ std::vector<Dag_node*> MO_duplicate_nodes(std::span<Dag_node* const> asked, bool
                 Dag_node* copy = MO_duplicate_dag(node, instance, k, options, &status);
                 if (status) break;
                 copies.push_back(copy);
+                pairs.lift(copy);
             }
         }
         qxDMD::endAttributeCloneMap();
     }
-    DAG_allow_symmetry(true);
     if (failure) *failure = status;
     return copies;
 }

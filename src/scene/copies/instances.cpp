@@ -142,7 +142,8 @@ void giveOwnChildren(Dag_node* instance) {
 
 void MO_expand_instances(Dag_node* group) {
     const nesting::Postponed messages;
-    DAG_allow_symmetry(false);  // a copy of a pair reflects nothing
+    LiftedPairs pairs;
+    pairs.lift(group);
     std::vector<Dag_node*> open{group};
     while (!open.empty()) {
         Dag_node* node = open.back();
@@ -151,5 +152,4 @@ void MO_expand_instances(Dag_node* group) {
         if (DAG_get_prev_instance(node)) giveOwnChildren(node);
         for (Dag_node* child = DAG_get_first_child(node); child; child = child->next) open.push_back(child);
     }
-    DAG_allow_symmetry(true);
 }

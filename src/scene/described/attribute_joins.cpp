@@ -53,8 +53,8 @@ bool MO_join_node_attributes(Dag_node* first, Dag_node* second) {
     if (!MO_convert_attribute_list(&built, m) || !MO_attach_attribute(added, built))
         MO_free_attribute_list(built);
     MO_transform_zq_spline(m, added);
-    Attributes* list = attributesForPart(spline);
-    for (Attributes* record : VO_ll_items(attributesForPart(added))) VO_ll_append(list, record);
+    Attributes *const list = attributesForPart(spline), *last = list;
+    for (Attributes* record : VO_ll_items(attributesForPart(added))) last = VO_ll_append(last, record);
     const bool done = DAG_edit_zq_spline(
         DAG_get_spline_surface(first), Vertices::Keep,
         [&](zq_spline* whole) { return zq_bs_merge(whole, &added) == 0; }, list);

@@ -8,8 +8,10 @@
 #include "scene/asks.h"
 #include "scene/layers/cache.h"
 #include "scene/layers/notices.h"
+#include "scene/layers/places.h"
 #include "scene/undo.h"
 #include "scene/walks/walkers.h"
+#include "universe/names.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -20,21 +22,42 @@ namespace {
 
 constexpr int kPickability = 1, kSnappability = 16;  // what layer_state_modified says has changed
 
-/// Sets a flag that the default layer keeps as it is. False when nothing has changed.
-bool change(MO_Layer& layer, LayerFlag flag, bool on) {
-    if (layer.number == 0 || layer.has(flag) == on) return false;
-    layer.put(flag, on);
-    LayerCache_invalidate_subtree(layer);
-    return true;
-}
-
 void announceState(const LayerTable& table, const MO_Layer& layer, int kind) {
     announceWithContents(table, layer, [kind](int number) { MSG_send_layer_state_modified(number, kind); });
 }
 
-void changeMinor(const LayerTable& table, MO_Layer& layer, LayerFlag flag, bool on) {
-    if (change(layer, flag, on) && !table.loading)
-        MSG_send_layer_minor_attribute_modified(layer.number, flag);
+void announce(const LayerTable& table, const MO_Layer& layer, LayerFlag flag) {
+    if (flag == LY_INVISIBLE) return announceWithContents(table, layer, MSG_send_layer_visibility_modified);
+    if (flag == LY_ACTIVE) return announceState(table, layer, kPickability);
+    if (flag == LY_SNAPPABLE) return announceState(table, layer, kSnappability);
+    if (!table.loading) MSG_send_layer_minor_attribute_modified(layer.number, flag);
+}
+
+class LayerFlagCommand final : public ModelCommand<LayerFlagCommand> {
+ public:
+    LayerFlagCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, LayerFlag flag, bool on)
+        : ModelCommand(group), m_table(this, table), m_layer(this, layer), m_flag(flag), m_on(on) {}
+    bool apply() override { return put(m_on); }
+    bool undo() override { return put(!m_on); }
+
+ private:
+    bool put(bool on) {
+        m_layer->put(m_flag, on);
+        LayerCache_invalidate_subtree(*m_layer);
+        announce(*m_table, *m_layer, m_flag);
+        return true;
+    }
+
+    Touched<LayerTable> m_table;
+    Touched<MO_Layer> m_layer;
+    LayerFlag m_flag;
+    bool m_on;
+};
+
+/// The default layer keeps its flags as they are.
+void change(LayerTable& table, MO_Layer& layer, LayerFlag flag, bool on) {
+    if (layer.number != 0 && layer.has(flag) != on)
+        runLayerCommand<LayerFlagCommand>(table, &layer, flag, on);
 }
 
 bool someInsideShownByCategories(const MO_Layer& folder) {
@@ -103,22 +126,42 @@ int layer_table_creation_layer(LayerTable& table) {
     return table.creationLayer;
 }
 
-void layer_table_set_creation_layer(LayerTable& table, int number) {
+void makeCurrent(LayerTable& table, MO_Layer* layer) {
     MO_Layer* previous = layer_table_find(table, layer_table_creation_layer(table));
-    MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
-    if (!layer || layer == previous || layer->has(LY_FOLDER)) return;
-
     std::optional<LayerNotices> ofPrevious;
     if (previous) ofPrevious.emplace(table, *previous);
     LayerNotices ofLayer(table, *layer);
 
     if (previous) previous->put(LY_CONSTRUCTION, false);
     layer->put(LY_CONSTRUCTION, true);
-    table.creationLayer = number;
+    table.creationLayer = layer->number;
 
     ofLayer.send();
     if (ofPrevious) ofPrevious->send();
     if (!table.loading) MSG_send_constr_layer_changed(previous, layer);
+}
+
+namespace {
+
+class CurrentLayerCommand final : public ModelCommand<CurrentLayerCommand> {
+ public:
+    CurrentLayerCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* from, MO_Layer* to)
+        : ModelCommand(group), m_table(this, table), m_from(this, from), m_to(this, to) {}
+    bool apply() override { return makeCurrent(*m_table, m_to), true; }
+    bool undo() override { return makeCurrent(*m_table, m_from ? m_from : m_table->root), true; }
+
+ private:
+    Touched<LayerTable> m_table;
+    Touched<MO_Layer> m_from, m_to;
+};
+
+}  // namespace
+
+void layer_table_set_creation_layer(LayerTable& table, int number) {
+    MO_Layer* previous = layer_table_find(table, layer_table_creation_layer(table));
+    MO_Layer* layer = number == 0 ? table.root : layer_table_get_or_create(table, number);
+    if (layer && layer != previous && !layer->has(LY_FOLDER))
+        runLayerCommand<CurrentLayerCommand>(table, previous, layer);
 }
 
 // ---- Visibility
@@ -132,13 +175,11 @@ bool layer_is_invisible(const MO_Layer* layer) {
 void layer_set_invisible(LayerTable& table, MO_Layer& layer) {
     const MO_Layer* current = layer_table_find(table, layer_table_creation_layer(table));
     if (&layer == current || layer_is_below(current, &layer)) layer_table_set_creation_layer(table, 0);
-    if (!layer_is_invisible(&layer) && change(layer, LY_INVISIBLE, true))
-        announceWithContents(table, layer, MSG_send_layer_visibility_modified);
+    if (!layer_is_invisible(&layer)) change(table, layer, LY_INVISIBLE, true);
 }
 
 void layer_set_visible(LayerTable& table, MO_Layer& layer) {
-    if (change(layer, LY_INVISIBLE, false))
-        announceWithContents(table, layer, MSG_send_layer_visibility_modified);
+    change(table, layer, LY_INVISIBLE, false);
 }
 
 void layer_make_visible_with_parents(LayerTable& table, MO_Layer& layer) {
@@ -148,13 +189,12 @@ void layer_make_visible_with_parents(LayerTable& table, MO_Layer& layer) {
 // ---- Picking and snapping
 
 void layer_set_pickable(LayerTable& table, MO_Layer& layer, bool on) {
-    if (!change(layer, LY_ACTIVE, on)) return;
-    if (!on && layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
-    announceState(table, layer, kPickability);
+    if (!on && layer.number && layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    change(table, layer, LY_ACTIVE, on);
 }
 
 void layer_set_snappable(LayerTable& table, MO_Layer& layer, bool on) {
-    if (change(layer, LY_SNAPPABLE, on)) announceState(table, layer, kSnappability);
+    change(table, layer, LY_SNAPPABLE, on);
 }
 
 void layer_set_snappable_all(LayerTable& table, bool on) {
@@ -256,22 +296,76 @@ const LayerColour* layer_effective_colour(const MO_Layer* layer) {
     return outermost;
 }
 
-void layer_set_colour(MO_Layer& layer, const LayerColour* colour) {
+namespace {
+
+class LayerColourCommand final : public ModelCommand<LayerColourCommand> {
+ public:
+    LayerColourCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, const LayerColour* colour)
+        : ModelCommand(group), m_table(this, table), m_layer(this, layer), m_isOtherOn(colour) {
+        if (colour) m_other = *colour;
+    }
+    bool apply() override {
+        const bool on = std::exchange(m_isOtherOn, m_layer->has(LY_HAS_CUSTOM_COLOR));
+        m_layer->put(LY_HAS_CUSTOM_COLOR, on);
+        std::swap(m_layer->colour, m_other);
+        announceWithContents(*m_table, *m_layer, [](int number) {
+            MSG_send_layer_minor_attribute_modified(number, LY_HAS_CUSTOM_COLOR);
+        });
+        return true;
+    }
+    bool undo() override { return apply(); }
+
+ private:
+    Touched<LayerTable> m_table;
+    Touched<MO_Layer> m_layer;
+    bool m_isOtherOn;
+    LayerColour m_other{};
+};
+
+class LayerNameCommand final : public ModelCommand<LayerNameCommand> {
+ public:
+    LayerNameCommand(qxUndo::Group* group, LayerTable* table, MO_Layer* layer, std::string name)
+        : ModelCommand(group),
+          m_table(this, table),
+          m_layer(this, layer),
+          m_from(layer->name),
+          m_to(std::move(name)) {}
+    bool apply() override { return give(m_to); }
+    bool undo() override { return give(m_from); }
+
+ private:
+    bool give(const std::string& name) {
+        Ar_Release_Name(m_table->names.get(), m_layer->name.c_str());
+        nameLayer(*m_table, *m_layer, name);
+        if (!m_table->loading) MSG_send_layer_minor_attribute_modified(m_layer->number, 0);
+        return true;
+    }
+
+    Touched<LayerTable> m_table;
+    Touched<MO_Layer> m_layer;
+    std::string m_from, m_to;
+};
+
+}  // namespace
+
+void layer_set_colour(LayerTable& table, MO_Layer& layer, const LayerColour* colour) {
     if (layer.number == 0) return;
     const LayerColour* own = layer_colour(&layer);
     if (own == colour || (own && colour && *own == *colour)) return;
-    layer.put(LY_HAS_CUSTOM_COLOR, colour != nullptr);
-    if (colour) layer.colour = *colour;
-    for (const int number : layerNumbersFrom(layer))
-        MSG_send_layer_minor_attribute_modified(number, LY_HAS_CUSTOM_COLOR);
+    runLayerCommand<LayerColourCommand>(table, &layer, colour);
+}
+
+void layer_set_name(LayerTable& table, MO_Layer& layer, std::string_view name) {
+    if (layer.number == 0) return;
+    runLayerCommand<LayerNameCommand>(table, &layer, qxString::CString(std::string(name)).stripSpaces());
 }
 
 void layer_set_animatable(LayerTable& table, MO_Layer& layer, bool on) {
-    changeMinor(table, layer, LY_ANIMATABLE, on);
+    change(table, layer, LY_ANIMATABLE, on);
 }
 
 void layer_set_visible_in_layer_bar(LayerTable& table, MO_Layer& layer, bool on) {
-    changeMinor(table, layer, LY_SHOW_IN_LAYERS_BAR, on);
+    change(table, layer, LY_SHOW_IN_LAYERS_BAR, on);
 }
 
 void layer_copy_attributes(const MO_Layer& from, MO_Layer& to) {

@@ -192,10 +192,12 @@ bool MO_category_set_name(MO_Category* category, const char* name) {
     NameSpace* names = category->home.names.get();
     if (!category->name.empty() && !MO_category_is_builtin(category))
         Ar_Release_Name(names, category->name.c_str());
-    if (MO_category_name_is_builtin(wanted))
+    if (MO_category_name_is_builtin(wanted)) {
+        MO_category_set_members(category, {});  // it finds its layers itself from now on
         category->name = wanted;
-    else
+    } else {
         Ar_New_Name_Unique(names, wanted.c_str(), &category->name);
+    }
     return true;
 }
 

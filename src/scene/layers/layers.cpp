@@ -174,8 +174,10 @@ const LayerColour* LY_custom_color(int number) {
 }
 
 bool LY_set_custom_color(MO_Layer* layer, const LayerColour* colour) {
-    if (layer) layer_set_colour(*layer, colour);
-    return layer != nullptr;
+    LayerTable* table = VO_getLayerData();
+    if (!table || !layer) return false;
+    layer_set_colour(*table, *layer, colour);
+    return true;
 }
 
 bool LY_set_custom_color_of(int number, const LayerColour* colour) {

@@ -1,8 +1,18 @@
-// How changes of layers are announced, for the layer table's own use.
+// How changes of layers are recorded and announced, for the layer table's own use.
 #pragma once
 #include <optional>
+#include <utility>
 
+#include "application/undo.h"
 #include "scene/layers/table.h"
+
+/// A table that is loading belongs to nobody's history yet.
+template <class Command, class... Args>
+void runLayerCommand(LayerTable& table, Args&&... args) {
+    std::optional<qxHearthBase::Unrecorded> unrecorded;
+    if (table.loading) unrecorded.emplace();
+    qxHearthBase::runCommand<Command>(&table, std::forward<Args>(args)...);
+}
 
 /// Of the layer and everything inside it.
 std::vector<int> layerNumbersFrom(const MO_Layer& layer);

@@ -1,7 +1,5 @@
 #include "scene/layers/places.h"
 
-#include <optional>
-
 #include "application/lists.h"
 #include "application/undo.h"
 #include "events/deletions.h"
@@ -58,7 +56,7 @@ void enter(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {
 
 void leave(LayerTable& table, MO_Layer& layer) {
     api_notify_layer_deleted(layer.number);
-    if (layer.has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
+    if (layer.has(LY_CONSTRUCTION)) makeCurrent(table, table.root);
     while (MO_Layer* child = layer.firstChild) {  // it came in without a record
         layer_unlink(child);
         linkAfter(*child, layer);
@@ -155,9 +153,7 @@ LayerPlace endOfFolder(const LayerTable& table, MO_Layer* folder) {
 }
 
 void placeLayer(LayerTable& table, MO_Layer* layer, const LayerPlace& to) {
-    std::optional<qxHearthBase::Unrecorded> unrecorded;
-    if (table.loading) unrecorded.emplace();
-    qxHearthBase::runCommand<LayerPlaceCommand>(&table, layer, to);
+    runLayerCommand<LayerPlaceCommand>(table, layer, to);
 }
 
 void linkLayer(LayerTable& table, MO_Layer& layer, const LayerPlace& to) {

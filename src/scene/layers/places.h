@@ -30,3 +30,6 @@ void fileLayer(LayerTable& table, MO_Layer& layer);
 
 /// Gives the layer a name that no other has, in place of its old one. An empty one stands for the default name.
 void nameLayer(LayerTable& table, MO_Layer& layer, std::string_view name);
+
+/// Hands over from the layer that is current, without a record.
+void makeCurrent(LayerTable& table, MO_Layer* layer);

@@ -96,6 +96,7 @@ int removeAll(LayerTable& table, std::vector<MO_Layer*> layers) {
         for (const int number : numbers) sceneAsks.layerGone(number);
     }
     for (MO_Layer* layer : layers) {
+        if (layer->has(LY_CONSTRUCTION)) layer_table_set_creation_layer(table, 0);
         // What is left in a folder moves up, behind all that follows the folder.
         MO_Layer* after = layer->firstChild ? endOfFolder(table, layer->parent).after : nullptr;
         for (; MO_Layer* child = layer->firstChild; after = child)
@@ -291,15 +292,6 @@ void layer_table_insert_top(LayerTable& table, MO_Layer* layer) {
     linkLayer(table, *layer, endOfFolder(table, nullptr));
     for (MO_Layer* filed : layersFrom(layer, false)) fileLayer(table, *filed);
     LayerCache_invalidate_subtree(*layer);
-}
-
-// ---- Names
-
-void layer_set_name(LayerTable& table, MO_Layer& layer, std::string_view name) {
-    if (layer.number == 0) return;
-    Ar_Release_Name(table.names.get(), layer.name.c_str());
-    nameLayer(table, layer, qxString::CString(std::string(name)).stripSpaces());
-    if (!table.loading) MSG_send_layer_minor_attribute_modified(layer.number, 0);
 }
 
 // ---- Debugging

@@ -1,7 +1,6 @@
 // The layers of a universe: a tree of layers and folders, each with a number by which nodes refer to it, and the
 // current layer, where new objects go. This is the table itself; scene/layers/layers.h asks and changes that of the
-// current universe. Changes are announced unless the table is loading. Layers are made, moved, deleted and made symmetric
-// undoably; their other attributes and the choice of the current layer aren't recorded.
+// current universe. Changes are announced unless the table is loading, and can be undone, except which layers are selected.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -189,7 +188,7 @@ void layer_select_all(LayerTable& table, bool on);
 void layer_set_animatable(LayerTable& table, MO_Layer& layer, bool on);
 void layer_set_visible_in_layer_bar(LayerTable& table, MO_Layer& layer, bool on);
 /// Null takes the colour away.
-void layer_set_colour(MO_Layer& layer, const LayerColour* colour);
+void layer_set_colour(LayerTable& table, MO_Layer& layer, const LayerColour* colour);
 /// Spaces around the name go, an empty one becomes the default name, and a taken one is made unique.
 void layer_set_name(LayerTable& table, MO_Layer& layer, std::string_view name);
 /// Everything but name, number, identifier and place. The target stays current if it was.

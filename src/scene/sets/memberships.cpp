@@ -8,13 +8,6 @@
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 
-std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node) {
-    std::vector<Set*> sets;
-    for (Set* set = ST_firstSet(); set; set = ST_nextSet(set))
-        if (ST_itemInSet(set, type, item, node)) sets.push_back(set);
-    return sets;
-}
-
 bool ST_copyMemberships(int type, void* item, Dag_node* node, int sourceType, void* source,
                         Dag_node* sourceNode) {
     if (!item || (type != ST_NODE && !node)) return false;

@@ -1,12 +1,9 @@
-// What goes for all members of a set at once, and all sets of an item.
+// What goes for all members of a set at once, and for all sets of an item.
 #pragma once
-#include <vector>
 
 struct Dag_node;
 struct Set;
 
-/// In the order of their names.
-std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node);
 /// A new item joins all sets that hold its source: nothing else is asked. Answers whether there are any. Undoable.
 bool ST_copyMemberships(int type, void* item, Dag_node* node, int sourceType, void* source,
                         Dag_node* sourceNode);

@@ -1,7 +1,9 @@
 #include "scene/sets/sets.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "application/undo.h"
 #include "events/deletions.h"
@@ -16,7 +18,12 @@ using qxHearthBase::TouchedAll;
 
 namespace {
 
-using Sets = std::vector<std::unique_ptr<Set>>;
+using Sets = decltype(SetList::sets);
+
+// Scenes may go after static objects: these are never destroyed.
+
+/// The sets of all scenes.
+auto& alive = *new std::unordered_set<const Set*>;
 
 Sets& allSets() {
     static Sets none;
@@ -74,8 +81,15 @@ bool holdsSomethingBelow(const Set& set, Dag_node* top) {
     return found;
 }
 
+/// How many members of a set are the node, or belong to it.
+auto& membersByNode = *new std::map<std::pair<const Dag_node*, Set*>, int>;
+
+const Dag_node* nodeOf(const SetItem& member) {
+    return member.type == ST_NODE ? static_cast<Dag_node*>(member.item) : member.node;
+}
+
 /// The members that a thing is, which isn't a node itself: whoever hears of it doesn't always know whose it was.
-std::unordered_multimap<const void*, std::pair<Set*, Dag_node*>> partsByItem;
+auto& partsByItem = *new std::unordered_multimap<const void*, std::pair<Set*, Dag_node*>>;
 
 /// A set that may be gone when somebody comes back to it, and another one be at its address.
 class SetThen {
@@ -88,11 +102,25 @@ class SetThen {
     uint64_t m_serial;
 };
 
+/// Whoever hears that a member leaves one of them may delete others.
+std::vector<SetThen> setsThen(const Dag_node* node) {
+    const std::vector<Set*> sets = ST_setsWithNode(node);
+    return {sets.begin(), sets.end()};
+}
+
 // While something that left waits for an undo, its places in the sets wait with it.
 std::unordered_map<Dag_node*, std::vector<std::pair<SetThen, std::vector<SetItem>>>> waitingNodes;
 std::unordered_map<const void*, std::vector<std::pair<SetThen, Dag_node*>>> waitingParts;
 
+void note(Set& set, const SetItem& member) {
+    ++membersByNode[{nodeOf(member), &set}];
+    if (member.node) partsByItem.emplace(member.item, std::pair(&set, member.node));
+}
+
 void forget(Set& set, const SetItem& member) {
+    const auto count = membersByNode.find({nodeOf(member), &set});
+    if (--count->second == 0) membersByNode.erase(count);
+    if (!member.node) return;
     const auto [first, last] = partsByItem.equal_range(member.item);
     const auto place = std::find_if(
         first, last, [&](const auto& each) { return each.second == std::pair(&set, member.node); });
@@ -100,7 +128,7 @@ void forget(Set& set, const SetItem& member) {
 }
 
 void eraseMember(Set& set, const SetItem& member) {
-    if (set.items.erase(member) && member.node) forget(set, member);
+    if (set.items.erase(member)) forget(set, member);
 }
 
 /// Programs hold on to members.
@@ -110,14 +138,17 @@ void notifyDeleted(Set& set, const SetItem& member) {
 
 }  // namespace
 
+Set::Set() {
+    alive.insert(this);
+}
 Set::~Set() {
-    for (const SetItem& member : items)
-        if (member.node) forget(*this, member);
+    alive.erase(this);
+    for (const SetItem& member : items) forget(*this, member);
 }
 
 bool ST_insertMember(Set& set, const SetItem& member) {
     if (!set.items.insert(member).second) return false;
-    if (member.node) partsByItem.emplace(member.item, std::pair(&set, member.node));
+    note(set, member);
     return true;
 }
 
@@ -144,8 +175,9 @@ int ST_setCount() {
 }
 
 bool ST_isSet(const Set* set) {
-    return set &&
-           std::any_of(allSets().begin(), allSets().end(), [set](auto& other) { return other.get() == set; });
+    if (!alive.contains(set)) return false;
+    const auto place = placeOf(set->name);
+    return place != allSets().end() && place->get() == set;
 }
 
 Set* ST_findSet(const char* name) {
@@ -210,8 +242,8 @@ int ST_deleteEmptySets() {
 bool ST_canBeExclusive(const Set* set) {
     if (!set) return false;
     return set->exclusive || std::all_of(set->items.begin(), set->items.end(), [set](const SetItem& member) {
-               return std::none_of(allSets().begin(), allSets().end(), [&](auto& other) {
-                   return other.get() != set && other->items.count(member);
+               return std::ranges::none_of(ST_setsWithNode(nodeOf(member)), [&](const Set* other) {
+                   return other != set && other->items.contains(member);
                });
            });
 }
@@ -235,23 +267,40 @@ Dag_node* ST_memberNode(const SetItem& member) {
 bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node) {
     return set && set->items.count(keyOf(type, item, node));
 }
-bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
-    return std::any_of(allSets().begin(), allSets().end(),
-                       [&](auto& set) { return ST_itemInSet(set.get(), type, item, node); });
-}
-bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node) {
-    return std::any_of(allSets().begin(), allSets().end(), [&](auto& set) {
-        return set->exclusive && ST_itemInSet(set.get(), type, item, node);
-    });
+std::vector<Set*> ST_setsWithNode(const Dag_node* node) {
+    std::vector<Set*> sets;
+    for (auto at = membersByNode.lower_bound({node, nullptr});
+         at != membersByNode.end() && at->first.first == node; ++at)
+        if (ST_isSet(at->first.second)) sets.push_back(at->first.second);
+    std::ranges::sort(sets, {}, &Set::name);
+    return sets;
 }
 
-SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node) {
+std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node) {
+    std::vector<Set*> sets = ST_setsWithNode(nodeOf(keyOf(type, item, node)));
+    std::erase_if(sets, [&](const Set* set) { return !ST_itemInSet(set, type, item, node); });
+    return sets;
+}
+bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
+    return !ST_setsContainingItem(type, item, node).empty();
+}
+bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node) {
+    return std::ranges::any_of(ST_setsContainingItem(type, item, node), &Set::exclusive);
+}
+
+SetStatus ST_canHold(const Set* set, int type, void* item, Dag_node* node) {
     if (!set) return ST_NO_SET;
     if (!item || (type != ST_NODE && !node)) return ST_FAILED;
     if (ST_itemInSet(set, type, item, node)) return ST_PRESENT;
     auto* self = static_cast<Dag_node*>(item);
     if (isHeldByGroup(*set, type == ST_NODE ? DAG_get_parent(self) : node)) return ST_ANCESTOR_IS_MEMBER;
     if (type == ST_NODE && holdsSomethingBelow(*set, self)) return ST_DESCENDANT_IS_MEMBER;
+    return ST_ADDED;
+}
+
+SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node) {
+    const SetStatus status = ST_canHold(set, type, item, node);
+    if (status != ST_ADDED) return status;
     ST_insertMember(*set, keyOf(type, item, node));
     MSG_send_set_member_added(set, type, item);
     MSG_send_sel_set_modified_content(set);
@@ -300,7 +349,8 @@ bool ST_removeItem(Set* set, int type, void* item, Dag_node* node) {
 
 bool ST_removeFromAllSets(int type, void* item, Dag_node* node) {
     bool changed = false;
-    for (auto& set : allSets()) changed |= ST_removeItem(set.get(), type, item, node);
+    for (const SetThen then : setsThen(nodeOf(keyOf(type, item, node))))
+        changed |= ST_removeItem(then.now(), type, item, node);
     return changed;
 }
 
@@ -349,9 +399,11 @@ class SetPivotCommand final : public ModelCommand<SetPivotCommand> {
 };
 
 void nodeDeleted(int, Dag_node* node) {
-    for (auto& set : allSets()) {
+    for (const SetThen then : setsThen(node)) {
+        Set* const set = then.now();
+        if (!set) continue;
         std::vector<SetItem> members = membersOf(*set, ST_NODE, node, nullptr);
-        if (takeOut(*set, members)) waitingNodes[node].emplace_back(set.get(), std::move(members));
+        if (takeOut(*set, members)) waitingNodes[node].emplace_back(then, std::move(members));
     }
 }
 
@@ -416,7 +468,7 @@ void curveFreed(int, MO_Curve_on_Surface* curve) {
 
 /// What a node holds has moved to another, and its parts with it.
 void passParts(Dag_node* from, Dag_node* to) {
-    for (auto& set : allSets()) {
+    for (Set* set : ST_setsWithNode(from)) {
         const auto [first, last] = partsOf(*set, from);
         const std::vector<SetItem> parts(first, last);
         for (SetItem part : parts) {

@@ -2,6 +2,7 @@
 // vertices, lights, cameras). A universe keeps its sets in the order of their names.
 #pragma once
 #include <array>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <set>
@@ -48,7 +49,7 @@ void eachRecord(const SetItem& member, Visit visit) {
 }
 
 struct Set {
-    Set() = default;
+    Set();
     ~Set();
     Set(const Set&) = delete;
     Set& operator=(const Set&) = delete;
@@ -66,7 +67,7 @@ struct Set {
 
 /// What a universe keeps.
 struct SetList {
-    std::vector<std::unique_ptr<Set>> sets;
+    std::deque<std::unique_ptr<Set>> sets;
 };
 
 /// How adding a member ended.
@@ -112,9 +113,15 @@ bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node);
 bool ST_itemInAnySet(int type, void* item, Dag_node* node);
 bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node);
 
+/// In the order of their names, here and below. Those that hold the node or parts of it ...
+std::vector<Set*> ST_setsWithNode(const Dag_node* node);
+/// ... and those that hold this very item.
+std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node);
+
 /// Whatever else is in the set, and without a word to anybody: for sets that are read. False when it was there.
 bool ST_insertMember(Set& set, const SetItem& member);
-/// A thing is in a set once: neither beside a group that holds it, nor beside parts of its own.
+/// A thing is in a set once: neither beside a group that holds it, nor beside parts of its own. ST_ADDED where it can come in.
+SetStatus ST_canHold(const Set* set, int type, void* item, Dag_node* node);
 SetStatus ST_addItem(Set* set, int type, void* item, Dag_node* node);
 /// Takes out a member. A node that isn't one takes the parts of it that are, but for mesh vertices.
 bool ST_removeItem(Set* set, int type, void* item, Dag_node* node);

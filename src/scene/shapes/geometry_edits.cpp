@@ -612,9 +612,9 @@ Spline_surface* copyRecord(const Spline_surface* from, Dag_node* to) {
 }
 
 bool copyRecords(const Dag_node* from, Dag_node* to) {
-    Spline_surface* copies = nullptr;
+    Spline_surface *copies = nullptr, *last = nullptr;
     for (const Spline_surface* ss = DAG_get_spline_surface(from); ss; ss = ss->next)
-        VO_ll_append(copies, copyRecord(ss, to));
+        last = VO_ll_append(last ? last : copies, copyRecord(ss, to));
     if (!copies) return false;
     const uint32_t type = DAG_get_type(from);
     DAG_swap_contents(to, type == DAG_CURVE_2 ? uint32_t(DAG_CURVE) : type, copies);

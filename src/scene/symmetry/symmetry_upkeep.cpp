@@ -227,6 +227,26 @@ bool MO_symm_set_creation_allowed(bool allowed) {
     return std::exchange(creationAllowed, allowed);
 }
 
+void LiftedPairs::lift(Dag_node* node) {
+    if (!node) return;
+    m_branches.push_back(node);
+    const auto leaves =
+        find(node, false, [](const Dag_node* each) { return MO_symm_state(each) != SymmetryState::None; });
+    removePairs(leaves);
+    m_leaves.insert(m_leaves.end(), leaves.begin(), leaves.end());
+}
+
+LiftedPairs::~LiftedPairs() {
+    // They needn't lie in the branches any more: instances may have shared them with others.
+    std::erase_if(m_leaves,
+                  [](const Dag_node* leaf) { return DAG_get_state_0040(leaf) || !needsPair(leaf); });
+    MO_symm_set_creation_allowed(true);
+    makePairs(m_leaves);
+    MO_symm_set_creation_allowed(m_before);
+    for (Dag_node* branch : m_branches)
+        if (!DAG_get_state_0040(branch)) MO_symm_allow_subtree(branch);
+}
+
 // ---- For commands
 
 namespace {

@@ -1,6 +1,9 @@
 // Keeps the pairs of symmetry.h in step with the layers: what lies on a symmetric layer is shown reflected. Pairs can be
 // suspended, several times over. All of it can be undone, but for the counting where that isn't said.
 #pragma once
+#include <vector>
+
+#include "application/undo.h"
 
 struct Dag_node;
 struct MO_Layer;
@@ -74,6 +77,24 @@ bool MO_symm_suspend();
 bool MO_symm_resume();
 /// For tools that copy: pairs that are there stay. Answers the setting before.
 bool MO_symm_set_creation_allowed(bool allowed);
+
+/// Copies of pairs reflect nothing: whoever copies lifts the leaves out of theirs first. While one lives no pairs are made; at its
+/// end the leaves get theirs back. Costs what lies in the branches, not in the scene.
+class LiftedPairs {
+ public:
+    LiftedPairs() : m_before(MO_symm_set_creation_allowed(false)) {}
+    ~LiftedPairs();
+    LiftedPairs(const LiftedPairs&) = delete;
+    LiftedPairs& operator=(const LiftedPairs&) = delete;
+
+    /// The node, with everything below it. New ones are named too: they get pairs at the end.
+    void lift(Dag_node* node);
+
+ private:
+    const bool m_before;
+    std::vector<Dag_node*> m_branches, m_leaves;
+    const qxHearthBase::RecordsStay m_stay;
+};
 
 // ---- The same for commands: undo counts back
 

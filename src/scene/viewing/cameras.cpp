@@ -56,6 +56,10 @@ AR_camera_info* DAG_new_camera_record() {
     return camera;
 }
 
+bool CAM_is_in_scene(const AR_camera_info* camera) {
+    return camera->eyeNode && !DAG_get_state_0040(camera->eyeNode);
+}
+
 AR_camera_info* DAG_get_camera(const Dag_node* node) {
     return DAG_type_is_camera(DAG_get_type(node)) ? static_cast<AR_camera_info*>(node->down) : nullptr;
 }

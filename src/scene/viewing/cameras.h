@@ -112,6 +112,9 @@ void announceChange(AR_camera_info* camera);
 /// A camera without nodes, with the perspective gain that the options ask for.
 AR_camera_info* DAG_new_camera_record();
 
+/// False for one that has been deleted, or whose making has been undone.
+bool CAM_is_in_scene(const AR_camera_info* camera);
+
 /// Null for nodes that aren't a camera's.
 AR_camera_info* DAG_get_camera(const Dag_node* node);
 

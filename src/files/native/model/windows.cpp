@@ -64,14 +64,14 @@ void readCameraNumbers(hpfReadInterface& read) {
     auto list = std::make_shared<CameraList>();
     while (const int32_t number = read.io.getInt())
         if (auto* camera = const_cast<AR_camera_info*>(read.io.lookAtReference<AR_camera_info>()))
-            if (camera->eyeNode || camera->viewNode || camera->upNode) list->byNumber.emplace(number, camera);
+            if (camera->eyeNode || camera->viewNode || camera->upNode) list->add(number, camera);
     read.universe().cameras = std::move(list);
 }
 const hpfPacketKind cameraNumbers("qx.ht.cameraNumbers", readCameraNumbers);
 
 void writeCameraNumbers(hpfWriteInterface& out, const CameraList& list) {
     out.io.startPacket(cameraNumbers.name, nullptr);
-    for (const auto& [number, camera] : list.byNumber) {
+    for (const auto& [number, camera] : list.byNumber()) {
         out.io(number);
         out.io.writeReference(camera);
     }
@@ -102,7 +102,7 @@ void writeLayer(hpfWriteInterface& out, const Winlayer& layer) {
 }  // namespace
 
 void hpfStoreWindows(hpfWriteInterface& out, VO_Universe& universe) {
-    if (universe.cameras && !universe.cameras->byNumber.empty()) writeCameraNumbers(out, *universe.cameras);
+    if (universe.cameras && !universe.cameras->byNumber().empty()) writeCameraNumbers(out, *universe.cameras);
     if (!universe.windowLayers) return;
     const auto isStored = [&](const auto& layer) {
         const bool isKind = layer->number == WIN_MAIN_LAYER || layer->number >= WIN_FIRST_FLOATING_LAYER;
