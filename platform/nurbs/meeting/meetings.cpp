@@ -78,8 +78,10 @@ bool isBefore(const Stretch& a, const Stretch& b) {
 }  // namespace
 
 std::vector<Stretch> Findings::result() {
-    joinStretches();
     std::sort(m_places.begin(), m_places.end(), isBefore);
+    std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
+    dropWithin();
+    joinStretches();
     std::vector<Stretch> found;
     for (const Run& run : runs()) {
         for (const Stretch& part : run) dropBeside(part);
@@ -119,7 +121,17 @@ std::vector<Stretch> Findings::result() {
     return found;
 }
 
-/// A crossing that the search solved within a stretch, or next to its ends, belongs to the same meeting.
+/// A crossing that the search solved within a stretch belongs to the same meeting. Both are sorted.
+void Findings::dropWithin() {
+    std::erase_if(m_places, [&](const Stretch& place) {
+        auto part = std::upper_bound(m_stretches.begin(), m_stretches.end(), place, isBefore);
+        for (int i = 0; i < kNeighbours && part != m_stretches.begin(); ++i)
+            if ((--part)->to.t >= place.from.t && goesOn(*part, place)) return true;
+        return false;
+    });
+}
+
+/// So does one next to its ends.
 void Findings::dropBeside(const Stretch& part) {
     const auto begin = m_places.begin(), end = m_places.end();
     auto low = std::lower_bound(begin, end, part, isBefore);
@@ -127,8 +139,7 @@ void Findings::dropBeside(const Stretch& part) {
     low -= std::min<std::ptrdiff_t>(kNeighbours, low - begin);
     high += std::min<std::ptrdiff_t>(kNeighbours, end - high);
     const auto belongs = [&](const Stretch& place) {
-        const double t = place.from.t;
-        if (part.from.t <= t && t <= part.to.t) return goesOn(part, place);
+        if (part.from.t < place.from.t && place.from.t < part.to.t) return false;
         return keepsTogether(place.from, part.from) || keepsTogether(place.from, part.to);
     };
     m_places.erase(std::remove_if(low, high, belongs), high);
@@ -141,7 +152,7 @@ void Findings::dropBeside(const Stretch& part) {
 bool Findings::goesOn(const Stretch& last, const Stretch& next) const {
     const double t = next.from.t;
     // Further round a closed curve they may keep together as well.
-    if (t > last.to.t)
+    if (t >= last.to.t)
         return t - last.to.t < 0.5 * (m_curve.end() - m_curve.start()) && keepsTogether(last.to, next.from);
     Stretch::End same{t, {}};
     double distance;
@@ -152,17 +163,18 @@ bool Findings::goesOn(const Stretch& last, const Stretch& next) const {
 
 /// Where a stretch ends only because the arcs were halved there, it goes on; at a joint of the partner a new one begins.
 void Findings::joinStretches() {
-    std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
-    std::vector<Stretch> joined;
+    // Each with the part that it was last lengthened by: looking through all of it again and again would take long.
+    std::vector<Stretch> joined, latest;
     for (const Stretch& next : m_stretches) {
-        const auto last = joined.rbegin() + std::min<std::ptrdiff_t>(kNeighbours, joined.size());
-        const auto before =
-            std::find_if(joined.rbegin(), last, [&](const Stretch& s) { return goesOn(s, next); });
-        if (before != last && next.to.t <= before->to.t) continue;
-        if (before == last || m_partner.isOverJoint(before->to.other, next.from.other))
-            joined.push_back(next);
+        const size_t stop = joined.size() - std::min<size_t>(kNeighbours, joined.size());
+        size_t i = joined.size();
+        while (i > stop && !goesOn(latest[i - 1], next)) --i;
+        const bool isKnown = i > stop;
+        if (isKnown && next.to.t <= joined[i - 1].to.t) continue;
+        if (!isKnown || m_partner.isOverJoint(joined[i - 1].to.other, next.from.other))
+            joined.push_back(next), latest.push_back(next);
         else
-            before->to = next.to;
+            joined[i - 1].to = next.to, latest[i - 1] = next;
     }
     m_stretches.swap(joined);
 }
