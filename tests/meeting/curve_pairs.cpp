@@ -47,7 +47,7 @@ class Maker {
             return moved(std::move(circle), distance * std::cos(towards), distance * std::sin(towards));
         };
         const double e = kTolerance;
-        switch (number(15)) {
+        switch (number(16)) {
             case 0: {
                 const double d = std::abs(r - s) + real(0.05, 0.95) * (r + s - std::abs(r - s));
                 return {"circles that cross", circleAt(r, 0, angle), circleAt(s, d, angle), {2}};
@@ -133,6 +133,13 @@ class Maker {
                         turned(makeLine({-3, 0, 0}, {6, 0, 0}), angle),
                         turned(makePolygon({{-2, 0}, {end, 0}, {next, 0.2}, {next, -0.2}}), angle),
                         {1, end + 2}};
+            }
+            case 14: {
+                const double back = real(-1.9, 3.9);
+                return {"a line that is followed, then crossed",
+                        turned(makeLine({-2, 0, 0}, {4, 0, 0}), angle),
+                        turned(makePolygon({{-2, 0}, {4, 0}, {4, 3}, {back, 3}, {back, -2}}), angle),
+                        {1, 6}};
             }
             default: {
                 const double high = real(0.1, 2);

@@ -119,7 +119,8 @@ class CurveMeeting {
         std::erase_if(near, [&](const Arc& b) { return areApart(a, b); });
         const bool isSteep =
             std::all_of(near.begin(), near.end(), [&](const Arc& b) { return angleBetween(a, b) > kSteep; });
-        if (near.empty() || (!isSteep && follows(a, near))) return;
+        if (!isSteep) dropFollowed(a, near);
+        if (near.empty()) return;
         std::erase_if(near, [&](const Arc& b) {
             // Otherwise they could run side by side all along.
             const bool isCrossing = angleBetween(a, b) * std::min(a.size(), b.size()) > m_tolerance;
@@ -178,6 +179,30 @@ class CurveMeeting {
         m_findings.addPlace(st[0], {st[1], 0}, distance);
     }
 
+    /// A curve may run along one part of the other while another part turns back or crosses both.
+    void dropFollowed(const Arc& a, std::vector<Arc>& near) {
+        std::vector<std::vector<Arc>> strands;
+        for (Arc& arc : near) {
+            if (strands.empty() || !runsOn(strands.back(), arc)) strands.emplace_back();
+            strands.back().push_back(std::move(arc));
+        }
+        const bool isOverJoint = strands.size() > 1 && strands[0][0].from == m_b.start() &&
+                                 strands.back().back().to == m_b.end() &&
+                                 runsOn(strands.back(), strands[0][0]);
+        if (isOverJoint) {
+            std::move(strands[0].begin(), strands[0].end(), std::back_inserter(strands.back()));
+            strands.erase(strands.begin());
+        }
+        near.clear();
+        for (std::vector<Arc>& strand : strands)
+            if (!follows(a, strand)) std::move(strand.begin(), strand.end(), std::back_inserter(near));
+    }
+
+    /// Whether an arc goes on where others end, and leads on.
+    bool runsOn(const std::vector<Arc>& strand, const Arc& next) const {
+        return joins(strand.back(), next) && !canReturn(strand.back(), next);
+    }
+
     /// Notes an arc that keeps within the tolerance of its neighbours.
     bool follows(const Arc& a, const std::vector<Arc>& near) {
         const int samples = 2 * (a.spline->degree + near[0].spline->degree) + 2;
@@ -207,6 +232,13 @@ class CurveMeeting {
 
     /// Without a turn of a right angle a curve can't come back to itself.
     static bool canReturn(const Cone& directions) { return directions.angle > 1.5; }
+    static bool canReturn(const Arc& a, const Arc& b) {
+        std::vector<Vector3> steps;
+        for (const Arc* arc : {&a, &b})
+            for (size_t i = 1; i < arc->points.size(); ++i)
+                steps.push_back(arc->points[i] - arc->points[i - 1]);
+        return canReturn(coneOf(steps));
+    }
 
     void meetSelf(const Arc& a) {
         if (!canReturn(a.directions) || a.size() <= 4 * m_tolerance || !a.canHalve()) return;
@@ -219,11 +251,7 @@ class CurveMeeting {
 
     /// b goes on where a ends.
     void meetNeighbour(const Arc& a, const Arc& b) {
-        std::vector<Vector3> steps;
-        for (const Arc* arc : {&a, &b})
-            for (size_t i = 1; i < arc->points.size(); ++i)
-                steps.push_back(arc->points[i] - arc->points[i - 1]);
-        if (!canReturn(coneOf(steps)) || std::min(a.size(), b.size()) <= 4 * m_tolerance) return;
+        if (!canReturn(a, b) || std::min(a.size(), b.size()) <= 4 * m_tolerance) return;
         if (++m_steps >= m_mostSteps || !a.canHalve() || !b.canHalve()) return;
         const auto first = a.halves(), second = b.halves();
         const bool isSeam = a.from > b.from;

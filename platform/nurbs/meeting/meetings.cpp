@@ -70,15 +70,18 @@ void Findings::addStretch(std::vector<Stretch::End> places) {
 
 namespace {
 
+/// Of two that start together, the longer one.
 bool isBefore(const Stretch& a, const Stretch& b) {
-    return a.from.t < b.from.t;
+    return a.from.t < b.from.t || (a.from.t == b.from.t && a.to.t > b.to.t);
 }
 
 }  // namespace
 
 std::vector<Stretch> Findings::result() {
-    joinStretches();
     std::sort(m_places.begin(), m_places.end(), isBefore);
+    std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
+    dropWithin();
+    joinStretches();
     std::vector<Stretch> found;
     for (const Run& run : runs()) {
         for (const Stretch& part : run) dropBeside(part);
@@ -118,7 +121,17 @@ std::vector<Stretch> Findings::result() {
     return found;
 }
 
-/// A crossing that the search solved within a stretch, or next to its ends, belongs to the same meeting.
+/// A crossing that the search solved within a stretch belongs to the same meeting. Both are sorted.
+void Findings::dropWithin() {
+    std::erase_if(m_places, [&](const Stretch& place) {
+        auto part = std::upper_bound(m_stretches.begin(), m_stretches.end(), place, isBefore);
+        for (int i = 0; i < kNeighbours && part != m_stretches.begin(); ++i)
+            if ((--part)->to.t >= place.from.t && goesOn(*part, place)) return true;
+        return false;
+    });
+}
+
+/// So does one next to its ends.
 void Findings::dropBeside(const Stretch& part) {
     const auto begin = m_places.begin(), end = m_places.end();
     auto low = std::lower_bound(begin, end, part, isBefore);
@@ -126,6 +139,7 @@ void Findings::dropBeside(const Stretch& part) {
     low -= std::min<std::ptrdiff_t>(kNeighbours, low - begin);
     high += std::min<std::ptrdiff_t>(kNeighbours, end - high);
     const auto belongs = [&](const Stretch& place) {
+        if (part.from.t < place.from.t && place.from.t < part.to.t) return false;
         return keepsTogether(place.from, part.from) || keepsTogether(place.from, part.to);
     };
     m_places.erase(std::remove_if(low, high, belongs), high);
@@ -134,24 +148,33 @@ void Findings::dropBeside(const Stretch& part) {
     if (m_isClosed && !m_places.empty() && belongs(m_places.front())) m_places.erase(m_places.begin());
 }
 
-/// Whether a stretch goes on where another one ended. Further round a closed curve they may keep together as well.
+/// Whether a stretch goes on where another one ended, or lies within it.
 bool Findings::goesOn(const Stretch& last, const Stretch& next) const {
-    return next.from.t - last.to.t < 0.5 * (m_curve.end() - m_curve.start()) &&
-           keepsTogether(last.to, next.from);
+    const double t = next.from.t;
+    // Further round a closed curve they may keep together as well.
+    if (t >= last.to.t)
+        return t - last.to.t < 0.5 * (m_curve.end() - m_curve.start()) && keepsTogether(last.to, next.from);
+    Stretch::End same{t, {}};
+    double distance;
+    return m_partner.nearest(m_curve.at(t), last.from.other, last.to.other, Partner::Way::Direct, same.other,
+                             distance) &&
+           keepsTogether(same, next.from);
 }
 
 /// Where a stretch ends only because the arcs were halved there, it goes on; at a joint of the partner a new one begins.
 void Findings::joinStretches() {
-    std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
-    std::vector<Stretch> joined;
+    // Each with the part that it was last lengthened by: looking through all of it again and again would take long.
+    std::vector<Stretch> joined, latest;
     for (const Stretch& next : m_stretches) {
-        const auto last = joined.rbegin() + std::min<std::ptrdiff_t>(kNeighbours, joined.size());
-        const auto before =
-            std::find_if(joined.rbegin(), last, [&](const Stretch& s) { return goesOn(s, next); });
-        if (before == last || m_partner.isOverJoint(before->to.other, next.from.other))
-            joined.push_back(next);
-        else if (next.to.t > before->to.t)
-            before->to = next.to;
+        const size_t stop = joined.size() - std::min<size_t>(kNeighbours, joined.size());
+        size_t i = joined.size();
+        while (i > stop && !goesOn(latest[i - 1], next)) --i;
+        const bool isKnown = i > stop;
+        if (isKnown && next.to.t <= joined[i - 1].to.t) continue;
+        if (!isKnown || m_partner.isOverJoint(joined[i - 1].to.other, next.from.other))
+            joined.push_back(next), latest.push_back(next);
+        else
+            joined[i - 1].to = next.to, latest[i - 1] = next;
     }
     m_stretches.swap(joined);
 }

@@ -99,6 +99,7 @@ class Findings {
     static constexpr std::ptrdiff_t kNeighbours = 4;
 
     bool endsAt(double t) const { return !m_isClosed && (t == m_curve.start() || t == m_curve.end()); }
+    void dropWithin();
     void dropBeside(const Stretch& part);
     bool goesOn(const Stretch& last, const Stretch& next) const;
     void joinStretches();
