@@ -219,6 +219,15 @@ void setUpDisplay(Dag_node* node) {
     DAG_set_disp_draw_hull(node, isOn("mo_disp_crv_blend_hull"));
 }
 
+/// They differ by no more than rounding errors.
+bool areSame(const zq_spline& a, const zq_spline& b) {
+    const auto isNear = [](double x, double y) {
+        return std::abs(x - y) <= 1e-12 * std::max({std::abs(x), std::abs(y), 1.0});
+    };
+    return a.degree == b.degree && std::ranges::equal(a.knots, b.knots, isNear) &&
+           std::ranges::equal(a.cvs, b.cvs, isNear);
+}
+
 }  // namespace
 
 void MO_Blend_Curve::run() {
@@ -242,7 +251,9 @@ void MO_Blend_Curve::run() {
         double fromWorld[4][4];
         DagNodeInstance(node).inverseWorldMatrixArray(fromWorld);
         MO_transform_zq_spline(fromWorld, spline.get());
-        DAG_replace_zq_spline(node, spline.release());
+        DAG_prepare_zq_spline(spline.get());
+        const zq_spline* current = DAG_get_zq_spline(node);
+        if (!current || !areSame(*current, *spline)) DAG_replace_zq_spline(node, spline.release());
     } else {
         Dag_node* made = DAG_new_spline_node(spline.release(), "blend");
         setUpDisplay(made);

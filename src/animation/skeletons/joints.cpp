@@ -41,18 +41,20 @@ AN_Joint* AN_get_joint(const Dag_node* node) {
 
 void AN_make_joint(Dag_node* node) {
     if (!node || AN_get_joint(node)) return;
+    const qxHearthBase::RecordsStay stay;
     if (!DAG_find_hanger(node, HL_JOINT)) DAG_add_hanger(node, HL_JOINT, -1, qx::newRecord<AN_Joint>());
     DAG_set_joint(node, true);
     DAG_set_disp_skeleton(node, showsBones(node));
-    MSG_send_joint_modified(node);
+    if (!DAG_get_state_0040(node)) MSG_send_joint_modified(node);  // else a handler deleted it
 }
 
 void AN_remove_joint(Dag_node* node) {
     if (!DAG_get_joint(node)) return;
+    const qxHearthBase::RecordsStay stay;
     api_notify_joint_deleted(node);
     DAG_set_disp_skeleton(node, false);
     DAG_set_joint(node, false);
-    MSG_send_joint_modified(node);
+    if (!DAG_get_state_0040(node)) MSG_send_joint_modified(node);
 }
 
 namespace {

@@ -168,7 +168,7 @@ VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_make_joint(node);
-    return AN_get_joint(node) ? kSuccess : fail(20009);
+    return AN_get_joint(dagNode()) ? kSuccess : fail(20009);  // a handler may have deleted it
 }
 VoStatusCode VoDagNode::removeJoint() {
     Dag_node* node = dagNode();
