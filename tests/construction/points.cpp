@@ -158,7 +158,7 @@ TEST_F(Points, AreWhereTheyWereAfterARedo) {
         zq_bs_chv_ln(other.get(), 10, 50);
         DAG_replace_zq_spline(ground.line, other.release());
     });
-    edit([&] { point->setBase(new DagCurvePoint(DagNodeInstance(ground.line), 17)); });
+    edit([&] { point->setBase(new DagCurvePoint(DagNodeInstance(ground.line), 45)); });
     const qxLinear::Point before = point->position();
     undo(), undo();
     redo(), redo();
