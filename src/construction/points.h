@@ -78,6 +78,7 @@ class PointBase : public qx::ReferenceCount {
     /// Tells its points. Every change of what they can ask ends so.
     void notifyClients();
     virtual void placeChanged() { notifyClients(); }
+    bool hasPoints() const { return !m_clients.empty(); }
     static End endOf(const zq_spline* curve, double t);
 
     // While what it lies on is away, another base stands in for it.

@@ -37,9 +37,14 @@ struct GroundEvents {
         });
     }
 
+    /// While an undo has put its points elsewhere, it keeps its place on the shape: the redo that puts them back finds that as it was.
+    static void follow(GroundedPoint& point) {
+        VO_undo_is_active() && !point.hasPoints() ? point.placeChanged() : point.follow();
+    }
+
     static void changed(const void* ground) {
         forEach(ground, [](GroundedPoint& point) {
-            if (point.isThere()) point.follow();
+            if (point.isThere()) follow(point);
         });
     }
     /// Some stand in for others: all know of it before points are put from one to another.
@@ -48,7 +53,7 @@ struct GroundEvents {
         forEach(ground, [&](GroundedPoint& point) {
             if (point.groundTurned(ground, isAway)) points.emplace_back(&point);
         });
-        for (const auto& point : points) isAway ? point->leave() : point->follow();
+        for (const auto& point : points) isAway ? point->leave() : follow(*point);
         for (const auto& point : points) point->settle();
     }
     template <class Record>

@@ -150,6 +150,21 @@ TEST_F(Points, FollowTheirGround) {
     }
 }
 
+TEST_F(Points, AreWhereTheyWereAfterARedo) {
+    const Ground ground;
+    const Held point(new Point);
+    edit([&] {
+        ZqOwned<zq_spline> other(newSpline(3, 6, 50));
+        zq_bs_chv_ln(other.get(), 10, 50);
+        DAG_replace_zq_spline(ground.line, other.release());
+    });
+    edit([&] { point->setBase(new DagCurvePoint(DagNodeInstance(ground.line), 45)); });
+    const qxLinear::Point before = point->position();
+    undo(), undo();
+    redo(), redo();
+    EXPECT_LT(distance(point->position(), before), 1e-9);
+}
+
 TEST_F(Points, RestOnWhatIsLeft) {
     const Ground ground;
     const Held point = onCurve(ground, 0.5), companion = hold(nullptr);

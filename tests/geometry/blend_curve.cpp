@@ -207,6 +207,43 @@ TEST(BlendCurve, RunsCalmlyThroughPlainPoints) {
     }
 }
 
+TEST(BlendCurve, LeavesAPoleLikeAnyOtherPlace) {
+    const double centre[] = {1, 2, 3}, radius = 2;
+    const Surface ball(zq_srf_sph(centre, radius));
+    for (const int degree : {3, 5, 7})
+        for (int way = 0; way < 8; ++way) {
+            MO_Blend_Geom_Curve task;
+            task.degree = degree;
+            Point& p = task.points.emplace_back();
+            p.surface = ball.get(), p.u = way, p.v = ball->v.end();
+            zq_eval_srf_0(p.u, p.v, ball.get(), p.location.data());
+            p.constraint = Point::Continuity, p.continuity = 3;
+            task.points.push_back(through(9 * std::sin(way), 7 * std::cos(way), way - 3));
+            const auto curve = MO_blend_crv_geom_calculate(task);
+            ASSERT_TRUE(curve);
+            EXPECT_GE(contact(*curve, 0, radius,
+                              [&](const double* Q) { return zq_v_dist(Q, centre, 3) - radius; }),
+                      std::min(3, degree - 1))
+                << degree << ' ' << way;
+        }
+}
+
+TEST(BlendCurve, TurnsOnAShortStretchWithoutSwingingOut) {
+    for (const int degree : {2, 3, 5, 7})
+        for (const double gap : {1.0, 0.1, 1e-3}) {
+            MO_Blend_Geom_Curve task;
+            task.degree = degree;
+            task.points = {through(0, 0), through(10, 0), through(10 + gap, 0), through(20, 0)};
+            for (int i = 1; i < 3; ++i) {
+                task.points[i].directionMode = Point::Ray;
+                task.points[i].direction.set(0, i == 1 ? 1 : -1, 0);
+            }
+            const auto curve = MO_blend_crv_geom_calculate(task);
+            ASSERT_TRUE(curve);
+            EXPECT_LT(zq_len_bs(curve.get(), 0), 40) << degree << ' ' << gap;
+        }
+}
+
 TEST(BlendCurve, IsDrawnToPointsByTheirWeight) {
     double before = 1;
     for (const double weight : {0.1, 10.0, 1e3, 1e6}) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <numbers>
+#include <numeric>
+#include <span>
 
 #include "geometry/engines/calm_spline.h"
 #include "nurbs/curves/forms.h"
@@ -62,8 +64,13 @@ class Joint {
 
  private:
     void standOn();
+    void turnAtPole();
+    Motion followFromPole(const Motion& own) const;
     Vector3d outwards() const;
 
+    double m_uv[2] = {};
+    int m_collapsed =
+        -1;  ///< the direction in which the surface doesn't move here, as at a pole: 0 for u, 1 for v
     Vector3d m_surfaceNormal = Vector3d::Zero();
 };
 
@@ -83,14 +90,22 @@ void Joint::standOn() {
             order = 1;
         return;
     }
-    double N[3];
-    if (zq_eval2_normal(point.u, point.v, point.surface, ZQ_AFTER, N) != 0) return;
+    double N[3], P[9];
+    if (zq_eval2_normal(point.u, point.v, point.surface, ZQ_AFTER, N) != 0 ||
+        zq_eval2_1(point.u, point.v, point.surface, P, P + 3, P + 6) != 0)
+        return;
     m_surfaceNormal = vectorOf(N);
+    m_uv[0] = point.u, m_uv[1] = point.v;
+    const zq_surface& s = *point.surface;
+    const double alongU = vectorOf(P + 3).norm() * (s.u.end() - s.u.start()),
+                 alongV = vectorOf(P + 6).norm() * (s.v.end() - s.v.start());
+    constexpr double kNone = 1e-9;
+    m_collapsed = alongU < kNone * alongV ? 0 : alongV < kNone * alongU ? 1 : -1;
     tangent -= tangent.dot(m_surfaceNormal) * m_surfaceNormal;
     tangent.normalize();
 }
 
-/// The direction in which the ground ends here; zero within it and at its corners.
+/// The direction in which the ground ends here; zero within it, at its corners and at poles.
 Vector3d Joint::outwards() const {
     if (const zq_spline* c = point.curve) {
         if (zq_q_bs_clsd(c)) return Vector3d::Zero();
@@ -102,7 +117,7 @@ Vector3d Joint::outwards() const {
         return isAtEnd(point.t, c->start(), domain) ? Vector3d(-along) : Vector3d::Zero();
     }
     const zq_surface* s = point.surface;
-    if (!s) return Vector3d::Zero();
+    if (!s || m_collapsed >= 0) return Vector3d::Zero();
     double P[9];
     if (zq_eval2_1(point.u, point.v, s, P, P + 3, P + 6) != 0) return Vector3d::Zero();
     const auto sideOf = [](const zq_surface::Direction& d, double t) {
@@ -135,6 +150,7 @@ void Joint::choose(const Vector3d& natural, bool isFirst, bool isLast) {
         if (std::abs(leaves) > 1e-3 ? leaves < 0 : tangent.dot(natural) < 0) tangent = -tangent;
     }
     if (order < 2) return;
+    if (m_collapsed >= 0) turnAtPole();
     if (point.surface && point.curvatureMode != Point::AlongParameters) {
         normals = {m_surfaceNormal};
         if (point.curvatureMode == Point::InPlane)
@@ -143,6 +159,61 @@ void Joint::choose(const Vector3d& natural, bool isFirst, bool isLast) {
         normals = {tangent.unitOrthogonal()};
         normals.push_back(tangent.cross(normals[0]));
     }
+}
+
+/// Parameters that are one place are told apart by where the surface leads from there: to those that lead along the tangent.
+void Joint::turnAtPole() {
+    const zq_surface& s = *point.surface;
+    const zq_surface::Direction& around = m_collapsed == 0 ? s.u : s.v;
+    double& t = m_uv[m_collapsed];
+    const auto sideOfTangent = [&](double at) {
+        t = at;
+        double P[9];
+        if (zq_eval2_1(m_uv[0], m_uv[1], &s, P, P + 3, P + 6) != 0) return 0.0;
+        return vectorOf(P + (m_collapsed == 0 ? 6 : 3)).normalized().cross(tangent).dot(m_surfaceNormal);
+    };
+    constexpr int kParts = 32, kHalvings = 50;
+    double best = t, least = HUGE_VAL, before = 0;
+    for (int i = 0; i <= kParts; ++i) {
+        double to = std::lerp(around.start(), around.end(), static_cast<double>(i) / kParts);
+        const double side = sideOfTangent(to);
+        if (std::abs(side) < least) least = std::abs(side), best = to;
+        if (i > 0 && side * before < 0) {
+            double from = std::lerp(around.start(), around.end(), (i - 1.0) / kParts);
+            for (int k = 0; k < kHalvings; ++k) {
+                const double middle = std::midpoint(from, to);
+                (sideOfTangent(middle) * before > 0 ? from : to) = middle;
+            }
+            best = from;
+            break;
+        }
+        before = side;
+    }
+    t = best;
+}
+
+/// The first derivative only says which way leads on, the second how the direction turns on it.
+Motion Joint::followFromPole(const Motion& own) const {
+    Motion ground;
+    ground.fill(Vector3d::Zero());
+    const int around = m_collapsed, inwards = 1 - around;
+    double velocity[2] = {}, acceleration[2] = {}, P[12], turning[12];
+    zq_eval2_1(m_uv[0], m_uv[1], point.surface, P, P + 3, P + 6);
+    const Vector3d way = vectorOf(P + (around == 0 ? 6 : 3));
+    velocity[inwards] = way.dot(own[1]) / way.squaredNorm();
+    if (!nurbs::evaluateAlong(*point.surface, m_uv, velocity, acceleration, P)) return ground;
+    velocity[around] = 1;
+    if (!nurbs::evaluateAlong(*point.surface, m_uv, velocity, acceleration, turning)) return ground;
+    const Vector3d bend = own[2] - vectorOf(P + 6);
+    Eigen::Matrix<double, 3, 2> partials;
+    partials << vectorOf(turning + 6) - vectorOf(P + 6), way;
+    const Eigen::Vector2d parts = partials.colPivHouseholderQr().solve(bend);
+    const bool isStraight = point.curvatureMode == Point::AlongParameters;
+    velocity[around] = isStraight ? 0 : parts[0];
+    acceleration[inwards] = isStraight ? way.dot(bend) / way.squaredNorm() : parts[1];
+    if (!nurbs::evaluateAlong(*point.surface, m_uv, velocity, acceleration, P)) return ground;
+    for (int k = 1; k <= 3; ++k) ground[k] = vectorOf(P + 3 * k);
+    return ground;
 }
 
 Motion Joint::follow(const Motion& own) const {
@@ -160,6 +231,7 @@ Motion Joint::follow(const Motion& own) const {
         ground[3] = a * a * a * third + 3 * a * b * second;
         return ground;
     }
+    if (m_collapsed >= 0) return followFromPole(own);
     const double uv[] = {point.u, point.v};
     if (zq_eval2_1(point.u, point.v, point.surface, P, P + 3, P + 6) != 0) return ground;
     Eigen::Matrix<double, 3, 2> partials;
@@ -205,7 +277,7 @@ class BlendCurve {
  public:
     explicit BlendCurve(MO_Blend_Geom_Curve& curve) : m_curve(curve) {}
 
-    bool place();
+    bool gather();
     ZqOwned<zq_spline> compute();
 
  private:
@@ -227,22 +299,37 @@ class BlendCurve {
     }
     bool solve(CalmSpline& spline, bool sameConditions = false);
 
+    /// A spline, and by how much it is longer than the straight way.
+    struct Attempt {
+        qxZQ::zqCompactSpline spline;
+        std::vector<double> places;
+        double swing = HUGE_VAL;
+    };
+    void place(double unevenness);
+    bool attempt(double unevenness, Attempt& result);
+    double swing(const CalmSpline& spline) const;
+
     Motion motion(const CalmSpline& spline, int joint) const;
     double stretch(int joint) const;
+    double straightSpeed(int joint) const;
     bool chooseDirections(CalmSpline& spline);
     void requireJoints(const CalmSpline& spline, bool isLastTime);
     bool settleSpeeds(CalmSpline& spline);
 
     MO_Blend_Geom_Curve& m_curve;
     Vector3d m_origin = Vector3d::Zero();
+    std::vector<Joint> m_given;       ///< those of different places
+    std::vector<int> m_jointOf;       ///< by point
+    std::vector<double> m_stretches;  ///< from each of them to the next, 1 on average
+
+    // Of the spline at work
     std::vector<Joint> m_joints;
-    std::vector<int> m_jointOf;  ///< by point
     std::vector<double> m_places;
     std::vector<Equation> m_equations;
 };
 
-/// Gives every point its parameter, one apart on average. What lies in the same place shares one.
-bool BlendCurve::place() {
+/// What lies in the same place is one joint.
+bool BlendCurve::gather() {
     std::vector<Point>& points = m_curve.points;
     if (points.size() < 2 || m_curve.degree < 1 || m_curve.degree > 7) return false;
     m_origin = vectorOf(points[0].location.data());
@@ -251,24 +338,30 @@ bool BlendCurve::place() {
         whole += (vectorOf(points[i].location.data()) - vectorOf(points[i - 1].location.data())).norm();
     if (!(whole > 0) || !std::isfinite(whole)) return false;
 
-    std::vector<double> distances;
     for (Point& point : points) {
         const Joint joint(point, m_curve.degree, m_origin);
-        const double distance = m_joints.empty() ? HUGE_VAL : (joint.place - m_joints.back().place).norm();
+        const double distance = m_given.empty() ? HUGE_VAL : (joint.place - m_given.back().place).norm();
         if (distance > 1e-9 * whole) {
-            if (!m_joints.empty()) distances.push_back(distance);
-            m_joints.push_back(joint);
-        } else if (joint.order > m_joints.back().order) {
-            m_joints.pop_back();
-            m_joints.push_back(joint);
+            if (!m_given.empty()) m_stretches.push_back(distance);
+            m_given.push_back(joint);
+        } else if (joint.order > m_given.back().order) {
+            m_given.pop_back();
+            m_given.push_back(joint);
         }
-        m_jointOf.push_back(static_cast<int>(m_joints.size()) - 1);
+        m_jointOf.push_back(static_cast<int>(m_given.size()) - 1);
     }
-    const double average = whole / static_cast<double>(distances.size());
-    m_places = {0};
-    for (const double distance : distances)
-        m_places.push_back(m_places.back() + (m_curve.isEven ? 1 : std::max(distance / average, 1e-3)));
+    for (double& stretch : m_stretches) stretch *= static_cast<double>(m_stretches.size()) / whole;
     return true;
+}
+
+/// Gives every joint its parameter, one apart on average. No stretch gets more than so many times as much of it as its neighbour.
+void BlendCurve::place(double unevenness) {
+    std::vector<double> steps = m_curve.isEven ? std::vector(m_stretches.size(), 1.0) : m_stretches;
+    for (size_t i = 1; i < steps.size(); ++i) steps[i] = std::max(steps[i], steps[i - 1] / unevenness);
+    for (size_t i = steps.size() - 1; i-- > 0;) steps[i] = std::max(steps[i], steps[i + 1] / unevenness);
+    const double average = std::reduce(steps.begin(), steps.end()) / static_cast<double>(steps.size());
+    m_places = {0};
+    for (const double step : steps) m_places.push_back(m_places.back() + step / average);
 }
 
 bool BlendCurve::solve(CalmSpline& spline, bool sameConditions) {
@@ -338,13 +431,24 @@ void BlendCurve::requireJoints(const CalmSpline& spline, bool isLastTime) {
     }
 }
 
+/// On the straight way to a neighbour, the slower one.
+double BlendCurve::straightSpeed(int joint) const {
+    double speed = HUGE_VAL;
+    for (int i = std::max(joint - 1, 0); i < std::min<int>(joint + 1, std::ssize(m_joints) - 1); ++i)
+        speed = std::min(
+            speed, (m_joints[i + 1].place - m_joints[i].place).norm() / (m_places[i + 1] - m_places[i]));
+    return speed;
+}
+
 bool BlendCurve::settleSpeeds(CalmSpline& spline) {
+    // A curve that had to swing out would get faster by that, swing out further, and never settle.
+    constexpr double kFastest = 2;
     const auto newSpeed = [&](int i) {
         const size_t last = m_places.size() - 1;
         const double from = i == 0 ? 0 : (m_places[i - 1] + m_places[i]) / 2;
         const double to =
             i == std::ssize(m_joints) - 1 ? m_places[last] : (m_places[i] + m_places[i + 1]) / 2;
-        const double even = spline.length(from, to) / (to - from);
+        const double even = std::min(spline.length(from, to) / (to - from), kFastest * straightSpeed(i));
         // In one stretch it turns by half a circle at most: from a small round to a far place it has to get faster first.
         const double turn = even * m_joints[i].unrest() * stretch(i) / std::numbers::pi;
         return even / std::pow(1 + std::pow(turn, 8), 1.0 / 8);
@@ -365,7 +469,23 @@ bool BlendCurve::settleSpeeds(CalmSpline& spline) {
     return solve(spline);
 }
 
-ZqOwned<zq_spline> BlendCurve::compute() {
+/// Of the stretch that swings out most, beside the longest one around.
+double BlendCurve::swing(const CalmSpline& spline) const {
+    double most = 0;
+    for (size_t i = 0; i < m_stretches.size(); ++i) {
+        const auto around = std::span(m_stretches)
+                                .subspan(i > 0 ? i - 1 : 0)
+                                .first(std::min(i + 2, m_stretches.size()) - (i > 0 ? i - 1 : 0));
+        const double chord = (m_joints[i + 1].place - m_joints[i].place).norm();
+        const double more = spline.length(m_places[i], m_places[i + 1]) / chord - 1;
+        most = std::max(most, more * m_stretches[i] / *std::ranges::max_element(around));
+    }
+    return most;
+}
+
+bool BlendCurve::attempt(double unevenness, Attempt& result) {
+    m_joints = std::vector(m_given);
+    place(unevenness);
     std::vector<int> derivatives;
     for (const Joint& joint : m_joints) {
         const double* shifts = joint.point.derivativeShifts;
@@ -383,13 +503,27 @@ ZqOwned<zq_spline> BlendCurve::compute() {
             spline.pull(m_places[i], m_joints[i].place,
                         m_joints[i].point.weight * (m_curve.isEven ? 1 : size * size));
 
-    if (!chooseDirections(spline)) return nullptr;
+    if (!chooseDirections(spline)) return false;
     const bool hasTangents =
         std::any_of(m_joints.begin(), m_joints.end(), [](const Joint& j) { return j.hasTangent(); });
-    if (hasTangents && !settleSpeeds(spline)) return nullptr;
+    if (hasTangents && !settleSpeeds(spline)) return false;
+    result = {spline.spline(), m_places, swing(spline)};
+    return true;
+}
 
-    for (size_t i = 0; i < m_jointOf.size(); ++i) m_curve.points[i].parameter = m_places[m_jointOf[i]];
-    qxZQ::zqCompactSpline result = spline.spline();
+ZqOwned<zq_spline> BlendCurve::compute() {
+    // By distance a curve is calmest. But what has to turn on a short stretch would throw it far out on a long one beside that.
+    constexpr double kTooMuch = 0.7;
+    Attempt best;
+    for (const double unevenness : {1e3, 30., 10., 5., 3., 2., 1.}) {
+        Attempt next;
+        if (attempt(unevenness, next) && next.swing < best.swing) best = std::move(next);
+        if (best.swing <= kTooMuch || m_curve.isEven || m_stretches.size() < 2) break;
+    }
+    if (best.places.empty()) return nullptr;
+
+    for (size_t i = 0; i < m_jointOf.size(); ++i) m_curve.points[i].parameter = best.places[m_jointOf[i]];
+    qxZQ::zqCompactSpline& result = best.spline;
     for (int i = 0; i < result.getNumCVs(); ++i) zq_V_ApbB(result.CV(i), 1, m_origin.data(), result.CV(i), 3);
     return ZqOwned<zq_spline>(result.toZQ());
 }
@@ -398,5 +532,5 @@ ZqOwned<zq_spline> BlendCurve::compute() {
 
 ZqOwned<zq_spline> MO_blend_crv_geom_calculate(MO_Blend_Geom_Curve& curve) {
     BlendCurve blend(curve);
-    return blend.place() ? blend.compute() : nullptr;
+    return blend.gather() ? blend.compute() : nullptr;
 }

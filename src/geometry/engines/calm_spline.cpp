@@ -108,10 +108,11 @@ Vector3d CalmSpline::at(double t, int order) const {
 
 double CalmSpline::length(double from, double to) const {
     double sum = 0;
-    for (int span = 0; span < m_spline.span; ++span) {
-        const double a = std::max(from, m_spline.spanKnot(span)),
-                     b = std::min(to, m_spline.spanKnot(span + 1));
-        if (a < b) sum += nurbs::gauss16([&](double t) { return at(t, 1).norm(); }, a, b);
+    int span = nurbs::findSpan(m_spline.knots.data(), m_spline.deg, m_spline.span, from);
+    for (double a = from; a < to && span < m_spline.span; ++span) {
+        const double b = std::min(to, m_spline.spanKnot(span + 1));
+        sum += nurbs::gauss16([&](double t) { return at(t, 1).norm(); }, a, b);
+        a = b;
     }
     return sum;
 }
