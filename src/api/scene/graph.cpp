@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "animation/clusters/clusters.h"
+#include "api/core/updates.h"
 #include "api/scene/walks.h"
 #include "application/undo.h"
 #include "display/drawable.h"
@@ -77,6 +78,7 @@ bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)
     insert(anchor, moved);
     if (MO_symm_parent(node) != parent) return false;
     if (const Dag_node* left = MO_symm_wrapper(node)) MO_symm_mirror_transform(left->nextInstance);
+    performUpdate();
     return true;
 }
 
