@@ -1,9 +1,15 @@
 // Two kinds of nodes that files can hold have others in their place once they are read: polysets become meshes, and faces,
 // curves that bound a part of a plane, become trimmed surfaces. The new nodes stand at the top level, where the old ones
-// were in the world; what programs have hung on a node goes with it.
+// were in the world; what programs have hung on a node goes with it. A polyset that moves, or that others follow, stays the node
+// that it is and holds a mesh from then on.
 #include <unordered_set>
 #include <vector>
 
+#include "animation/constraints/constraints.h"
+#include "animation/data.h"
+#include "animation/item_channels.h"
+#include "animation/skeletons/chains.h"
+#include "animation/skeletons/skeletons.h"
 #include "application/redraw.h"
 #include "events/events.h"
 #include "files/native/retrieve.h"
@@ -63,7 +69,32 @@ Dag_node* newSurfaceNode(Dag_node* old, const Matrix& toWorld) {
     return node;
 }
 
-// ---- All of them
+// ---- Polysets that motion knows
+
+bool isInMotion(Dag_node* node) {
+    constexpr uint32_t kAround = AI_REACH_ITSELF | AI_REACH_INSTANCES | AI_REACH_ABOVE;
+    return AI_item_is_animated({ITEM_NODE, node}, kAround) || AN_data()->readers.contains(node) ||
+           AN_skeleton_root(node) || IK_node_is_driven(node) || !CN_constraints_towards(node).empty();
+}
+
+/// With all its instances.
+void becomeMesh(Dag_node* polyset) {
+    const AR_ObjectInfo* info = DAG_get_render_info(polyset, true);
+    AR_ObjectInfo* const look = info ? sceneAsks.copyRenderInfo(info) : nullptr;
+    DAG_replace_mesh(polyset, MO_meshFromPolyset(DAG_get_polyset(polyset)));
+    if (look) DAG_set_render_info(polyset, look);
+}
+
+void replaceWhatMoves(Dag_node* world) {
+    std::vector<Dag_node*> moving;
+    DAG_for_each_behind(world, [&](Dag_node* node) {
+        if (DAG_get_polyset(node) && isInMotion(node)) moving.push_back(node);
+    });
+    for (Dag_node* node : moving)
+        if (DAG_get_polyset(node)) becomeMesh(node);  // else an instance of it has been here
+}
+
+// ---- All others
 
 struct Place {
     Dag_node* node;
@@ -125,6 +156,7 @@ bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file) {
     const auto isPolyset = [](const Dag_node* node) { return DAG_get_polyset(node) != nullptr; };
     const auto isFace = [](const Dag_node* node) { return DAG_get_type(node) == DAG_FACE; };
+    replaceWhatMoves(file.read->world);
     return replaceAll(file.read->world, isPolyset, newMeshNode) &&
            replaceAll(file.read->world, isFace, newSurfaceNode);
 }
