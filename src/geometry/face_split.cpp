@@ -379,6 +379,43 @@ void beginBesideHoles(zq_face* face, int coordinate, double period) {
     zq_boxdel(face);
 }
 
+/// Both sides of a seam, or of a cut, are one edge: they run against each other along the same stretch of a line.
+void joinSides(const std::vector<zq_face*>& parts, const bool closes[2]) {
+    struct Side {
+        zq_tedge* edge;
+        double at, from, to;
+        int line;
+        double middle() const { return (from + to) / 2; }
+    };
+    const auto near = [](double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; };
+    for (const int across : {0, 1}) {
+        const zq_surface::Direction& d = nurbs::directionOf(*parts[0]->surface, across);
+        std::vector<Side> sides;
+        const auto add = [&](zq_tedge* edge) {
+            zq_mmbox box;
+            if (edge->twin || zq_box_get(edge->pedge, &box) != 0 || !near(box.min[across], box.max[across]))
+                return;
+            const bool isSeam = closes[across] && near(box.min[across], d.end());
+            const double from = coordinateAt(edge, End::Start, !across),
+                         to = coordinateAt(edge, End::Finish, !across);
+            if (!near(from, to) && !zq_q_te_sing(edge))
+                sides.push_back({edge, isSeam ? d.start() : box.min[across], from, to, 0});
+        };
+        for (zq_face* part : parts)
+            for (const Edges& loop : loopsOf(part)) std::ranges::for_each(loop, add);
+
+        std::ranges::sort(sides, {}, &Side::at);
+        for (size_t i = 1; i < sides.size(); ++i)
+            sides[i].line = sides[i - 1].line + !near(sides[i - 1].at, sides[i].at);
+        std::ranges::sort(sides, {}, [](const Side& side) { return std::pair(side.line, side.middle()); });
+        for (size_t i = 1; i < sides.size(); ++i) {
+            const Side &a = sides[i - 1], &b = sides[i];
+            if (!a.edge->twin && a.line == b.line && near(a.from, b.to) && near(a.to, b.from))
+                a.edge->twin = b.edge;
+        }
+    }
+}
+
 /// The face and those that a cut has put behind it.
 std::vector<zq_face*> facesFrom(zq_face* face, int count) {
     std::vector<zq_face*> faces;
@@ -419,6 +456,8 @@ int MO_face_detach_periodic(zq_face* face) {
                 count += std::max(MO_face_split_along_line(part, v ? 2 : 1, seam), 1) - 1;
         for (zq_face* part : facesFrom(face, count)) moveIntoDomain(part, v, start, period);
     }
+    const bool closes[] = {forms[0] != ZQ_FORM_OPEN, forms[1] != ZQ_FORM_OPEN};
+    if (closes[0] || closes[1]) joinSides(facesFrom(face, count), closes);
     return count;
 }
 

@@ -236,6 +236,27 @@ TEST_F(Stitched, PartsOfATrimmedSurfaceMeetAgain) {
               nullptr);
 }
 
+/// The two sides of the wall lie closer together than edges may.
+TEST_F(Stitched, ThinWallsAreJoinedWhereTheyMeet) {
+    constexpr double kWall = 0.005, kGap = 0.01;
+    const double low[] = {0, 0, 0}, high[] = {0, 0, 10};
+    const double corners[][3] = {{4, 0, 0}, {4 + kWall, 0, 0}, {4 + kWall, 0, 10}, {4, 0, 10}};
+    Nodes sides;
+    for (int i = 0; i < 4; ++i) {
+        VoCurve line;
+        ASSERT_EQ(line.createLine(corners[i], corners[(i + 1) % 4]), kSuccess);
+        sides.push_back(show(VoSurfaceExt::createSurfaceOfRevolution(low, high, &line)));
+        line.deleteObject();
+    }
+    Nodes result;
+    VoStitchExt::stitchDagList(sides, false, false, false, false, kGap, result);
+    ASSERT_EQ(result.size(), 1u);
+    const std::unique_ptr<VoShellNode> node(result.front()->asShellNodePtr());
+    const std::unique_ptr<VoShell> shell(node->shell());
+    EXPECT_TRUE(VoShellExt::isClosed(shell.get()));
+    EXPECT_TRUE(isWatertight(*node));
+}
+
 TEST_F(Stitched, RepairsKeepABodyWhole) {
     const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
     struct Repair {

@@ -6,8 +6,10 @@
 
 #include "api/surfaces/extension.h"
 #include "events/events.h"
+#include "files/stl/writer.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
@@ -209,6 +211,25 @@ TEST_F(Trimming, TrimmedRegionsStillRunOnAcrossTheSeam) {
     const double below[] = {u(0.1), v(1)};
     ASSERT_EQ(surface->trim(1, &below[0], &below[1]), kSuccess);
     EXPECT_NEAR(area(), 5 * 1.5 * std::numbers::pi, 1e-3) << "on both sides of the seam";
+}
+
+TEST_F(Trimming, AHoleIsAllThatIsOpenInARing) {
+    const double centre[] = {0, 0, 0}, axis[] = {0.3, 0.5, 0.8};
+    const struct {
+        const char* what;
+        double u, v;
+    } holes[] = {{"inside", 0.4, 0.4}, {"over one seam", 0.95, 0.4}, {"over both", 0.95, 0.95}};
+    for (const auto& [what, u, v] : holes) {
+        SCOPED_TRACE(what);
+        surface.reset(VoSurfaceExt::createTorus(centre, axis, 3, 1.1));
+        ASSERT_EQ(node.create(surface.get()), kSuccess);
+        const Outline whole = rectangle(0, 0, 1, 1), hole = rectangle(u, v, u + 0.1, v + 0.1);
+        const VoCurveOnSurface* const curves[] = {whole.get(), hole.get()};
+        ASSERT_EQ(VoSurfaceExt::trim3D(surface.get(), 2, curves, 1e-3), kSuccess);
+        qxDMA::StlShellExport mesh{DagNodeInstance(VoFriend::getDagNode(&node))};
+        ASSERT_TRUE(mesh.prepare(0.01));
+        EXPECT_EQ(mesh.boundaryPoints().size(), 1u);
+    }
 }
 
 TEST_F(Trimming, WholeSurfacesCanHaveTheirEdgesAsATrim) {

@@ -131,6 +131,16 @@ void transposeTrims(zq_face* face) {
     });
 }
 
+/// Two edges of a face can lie close together because its surface comes back to where it began, or because there is next to
+/// nothing between them.
+bool isStripBetween(const TrimCurve& a, const TrimCurve& b, double tolerance) {
+    double here[2], there[2], p[3], q[3];
+    if (!a.at((a.start() + a.end()) / 2, here, p)) return false;
+    if (!b.at(b.nearest(p, b.start(), b.end()), there, q) || zq_v_dist(p, q, 3) <= ZQ_tol_dist) return false;
+    const double middle[2] = {(here[0] + there[0]) / 2, (here[1] + there[1]) / 2};
+    return a.onSurface(middle, q) && zq_v_dist(p, q, 3) <= tolerance;
+}
+
 }  // namespace
 
 int zq_q_te_sing(const zq_tedge* edge) {
@@ -218,7 +228,8 @@ int zq_face_join_seams(zq_face* face, double tolerance, int checkpoints) {
     for (size_t i = 0; i < open.size(); ++i)
         for (size_t j = i + 1; j < open.size() && !open[i]->twin; ++j) {
             if (open[j]->twin) continue;
-            if (runTogether(TrimCurve(open[i]), TrimCurve(open[j]), tolerance, checkpoints) != 1) continue;
+            const TrimCurve a(open[i]), b(open[j]);
+            if (runTogether(a, b, tolerance, checkpoints) != 1 || isStripBetween(a, b, tolerance)) continue;
             open[i]->twin = open[j];
             ++joined;
         }
@@ -261,9 +272,10 @@ int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance, int chec
     bound(face);
     zq_for_ring(shell->first, bound);
     int joined = 0, sameSide = 0;
-    zq_for_ring(shell->first, [&](zq_face* other) {
-        joined += nurbs::joinFaces(face, other, tolerance, checkpoints, sameSide);
-    });
+    for (const double step : nurbs::joiningSteps(tolerance))
+        zq_for_ring(shell->first, [&](zq_face* other) {
+            joined += nurbs::joinFaces(face, other, step, checkpoints, sameSide);
+        });
     if (joined == 0) return 0;
     if (sameSide < 0) face->flipNormal = !face->flipNormal;
     zq_leave_ring(face);

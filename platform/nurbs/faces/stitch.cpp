@@ -29,17 +29,19 @@ Neighbours joinAll(const std::vector<zq_face*>& faces, double tolerance, int che
         if (all.max[c] - all.min[c] > all.max[axis] - all.min[axis]) axis = c;
     std::ranges::sort(order, {}, [&](size_t i) { return zq_box(faces[i])->min[axis]; });
     Neighbours neighbours(faces.size());
-    std::vector<size_t> open;
-    for (const size_t i : order) {
-        const double start = zq_box(faces[i])->min[axis] - tolerance;
-        std::erase_if(open, [&](size_t j) { return zq_box(faces[j])->max[axis] < start; });
-        for (const size_t j : open) {
-            int sameSide = 0;
-            if (joinFaces(faces[i], faces[j], tolerance, checkpoints, sameSide) == 0) continue;
-            neighbours[i].push_back({j, sameSide >= 0});
-            neighbours[j].push_back({i, sameSide >= 0});
+    for (const double step : joiningSteps(tolerance)) {
+        std::vector<size_t> open;
+        for (const size_t i : order) {
+            const double start = zq_box(faces[i])->min[axis] - step;
+            std::erase_if(open, [&](size_t j) { return zq_box(faces[j])->max[axis] < start; });
+            for (const size_t j : open) {
+                int sameSide = 0;
+                if (joinFaces(faces[i], faces[j], step, checkpoints, sameSide) == 0) continue;
+                neighbours[i].push_back({j, sameSide >= 0});
+                neighbours[j].push_back({i, sameSide >= 0});
+            }
+            open.push_back(i);
         }
-        open.push_back(i);
     }
     return neighbours;
 }
