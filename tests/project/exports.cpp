@@ -1,6 +1,7 @@
 // What the shared library shows to the programs that load it.
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -56,7 +57,7 @@ bool isForcedByRuntime(const std::string& symbol) {
     return reserved || std::regex_match(symbol, kShared);
 }
 
-TEST(Exports, OnlyTheInterfaceLeavesTheLibrary) {
+TEST(Exports, TheInterfaceLeavesTheLibraryAndNothingElse) {
     const std::set<std::string> declared = declaredNames();
     std::set<std::string> seen;
     for (const std::string& symbol : exportedSymbols()) {
@@ -66,6 +67,13 @@ TEST(Exports, OnlyTheInterfaceLeavesTheLibrary) {
             << symbol << " leaves the library, but no header of include/vorel/ declares it";
     }
     EXPECT_THAT(seen, testing::IsSupersetOf({"product_name", "version_str"}));
+
+    // A function stays inside when the file that defines it doesn't include the header.
+    std::vector<std::string> missing;
+    std::ranges::set_difference(declared, seen, std::back_inserter(missing));
+    EXPECT_THAT(missing, testing::IsSubsetOf({"__attribute__", "AnimationParameters", "HitIterator",
+                                              "VoResolutionItem", "VoUserPickList"}))
+        << "these have no code, or it counts as that of another class";
 }
 
 TEST(Exports, SymbolsAreTracedToTheirOwners) {

@@ -9,6 +9,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/spline_knots.h"
+#include "vorel/VoCurve.h"
 
 namespace api {
 
