@@ -42,7 +42,6 @@ void onNodeCopied(const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
 
 void onCopyMade(const Dag_node*, Dag_node*, const MO_DupOptions* options) {
     const auto all = std::exchange(copied, {});
-    if (!IK_world_has_handles()) return;
     const Copies copies(all.begin(), all.end());
     for (const auto& [from, to] : all)
         for (const IK_handle* handle : IK_handles_at(from, IK_HITEM_EE)) copyHandle(*handle, copies, options);
