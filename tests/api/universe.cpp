@@ -87,10 +87,10 @@ TEST_F(Universe, LayersHaveStates) {
     EXPECT_EQ(layer.setInvisible(false), kFailure);
 
     VoLayer::VoLayerPickType type;
-    for (const auto& [set, got] : {std::pair(0, 0), {1, 1}, {0, 0}, {2, 1}}) {
-        EXPECT_EQ(layer.setPickability(static_cast<VoLayer::VoLayerPickType>(set)), kSuccess);
+    for (const auto set : {VoLayer::kLayerNotPickable, VoLayer::kLayerReference, VoLayer::kLayerPickable}) {
+        EXPECT_EQ(layer.setPickability(set), kSuccess);
         EXPECT_EQ(layer.pickability(type), kSuccess);
-        EXPECT_EQ(type, got) << "the mark for snapping stays";
+        EXPECT_EQ(type, set);
     }
     unsigned char red, green, blue, alpha;
     EXPECT_EQ(layer.customColor(red, green, blue, alpha), kFailure);

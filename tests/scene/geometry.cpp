@@ -135,6 +135,30 @@ TEST_F(Geometry, UndoTakesBackWhatListenersDidBefore) {
     }
 }
 
+/// What comes could have lent its values to the surface that was there, and can't to the listener's.
+TEST_F(Geometry, WhatListenersPutThereBeforeIsReplacedInTurn) {
+    Dag_node* node = show(DAG_new_surface_node(newSurface(2)));
+    const auto replace = [](int, Dag_node* surface, int) {
+        static constinit bool isReplacing = false;
+        if (VO_undo_is_active() || std::exchange(isReplacing, true)) return;
+        DAG_replace_zq_surface(surface, newSurface(5, 1));
+        isReplacing = false;
+    };
+    const std::vector<double> before = DAG_get_zq_surface(node)->cvs;
+    MSG_connect_dag_replace_geometry_pre(replace);
+    edit([&] { DAG_replace_zq_surface(node, newSurface(2, 3)); });
+    MSG_disconnect_dag_replace_geometry_pre(replace);
+    const std::vector<double> after = DAG_get_zq_surface(node)->cvs;
+    EXPECT_EQ(after.size(), before.size());
+    EXPECT_NE(after, before);
+    for (int i = 0; i < 2; ++i) {
+        undo();
+        EXPECT_EQ(DAG_get_zq_surface(node)->cvs, before);
+        redo();
+        EXPECT_EQ(DAG_get_zq_surface(node)->cvs, after);
+    }
+}
+
 TEST_F(Geometry, ListenersAreToldOfWhatOneBeforeThemDeleted) {
     static std::string told;
     Dag_node* node = show(DAG_new_surface_node(newSurface()));

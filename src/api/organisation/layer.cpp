@@ -148,8 +148,9 @@ VoStatusCode VoLayer::setInvisible(bool on) {
 
 VoStatusCode VoLayer::pickability(VoLayerPickType& type) const {
     if (!isValid()) return kInvalidWrapper;
-    const bool pickable = LY_layer_active_of(number());
-    type = !pickable ? kLayerNotPickable : LY_layer_snappable_of(number()) ? kLayerReference : kLayerPickable;
+    type = !LY_layer_active_of(number())         ? kLayerNotPickable
+           : LY_is_marked_snappable_of(number()) ? kLayerReference
+                                                 : kLayerPickable;
     return kSuccess;
 }
 VoStatusCode VoLayer::setPickability(VoLayerPickType type) {

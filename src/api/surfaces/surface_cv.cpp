@@ -182,9 +182,14 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
     GM_trans_Pw(inverse, position);
 
     const Place place = placeOf(this);
+    const auto count = [this] {
+        const zq_surface* surface = DAG_ss_get_zq_surface(m_parent);
+        return surface ? surface->cvs.size() : 0;
+    };
+    const size_t before = count();
     DAG_move_surface_cv(m_parent->node, place.i, place.j, position);
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
-    return kSuccess;
+    return count() == before ? kSuccess : kFailure;  // a program can have given the surface other vertices first
 }
 
 // ---- A program's data

@@ -105,6 +105,10 @@ size_t GeometryChange::bytes() const {
     return DAG_zq_bytes(m_geometry) + (m_few ? m_few->bytes() : 0);
 }
 
+void GeometryChange::fitTo(const zq_ob* place) {
+    if (m_geometry && !haveSameMake(place, m_geometry)) m_lends = false;
+}
+
 void GeometryChange::exchange(zq_ob*& place) {
     if (!m_lends) {
         std::swap(place, m_geometry);

@@ -20,6 +20,8 @@ class GeometryChange {
     GeometryChange(const GeometryChange&) = delete;
     GeometryChange& operator=(const GeometryChange&) = delete;
 
+    /// Before the first exchange: listeners may have put geometry there that can't take over the values. It is then replaced whole.
+    void fitTo(const zq_ob* place);
     void exchange(zq_ob*& place);
     /// Tells of the control nodes that went and came. Call it once the place is whole.
     void announce() { m_nodes.announce(); }

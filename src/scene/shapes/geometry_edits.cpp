@@ -333,6 +333,7 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
         : ModelCommand(group), m_record(this, ss), m_change(std::move(change)...) {
         Touched(this, ss->node);
         tellBefore();
+        m_change.fitTo(ss->geometry);
     }
     bool apply() override { return exchange(); }
     bool undo() override { return exchange(); }
