@@ -8,6 +8,8 @@
 #include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
+#include "scene/layers/assignment.h"
+#include "scene/layers/layers.h"
 #include "scene/shapes/geometry.h"
 #include "universe/universe.h"
 
@@ -71,7 +73,9 @@ void Duplicate(benchmark::State& state) {
     });
 }
 
-void Expand(benchmark::State& state) {
+/// Of a wall whose stones are instances of one.
+template <class Work>
+void wall(benchmark::State& state, Work work) {
     VO_Universe* universe = VO_createUniverse_nostage();
     for (auto _ : state) {
         state.PauseTiming();
@@ -81,7 +85,7 @@ void Expand(benchmark::State& state) {
         DAG_insert_below(top, stone);
         for (int64_t i = 1; i < state.range(0); ++i) DAG_instance_node(stone, false);
         state.ResumeTiming();
-        MO_expand_instances(top);
+        work(top);
         state.PauseTiming();
         DAG_delete_node(top);
         state.ResumeTiming();
@@ -90,9 +94,20 @@ void Expand(benchmark::State& state) {
     VO_freeUniverse(&universe, false);
 }
 
+void Expand(benchmark::State& state) {
+    wall(state, MO_expand_instances);
+}
+void Assign(benchmark::State& state) {
+    wall(state, [](Dag_node* top) {
+        layer_table_get_or_create(*VO_getLayerData(), 1);
+        layer_assign_node(top, 1);
+    });
+}
+
 BENCHMARK(Make)->Name("make a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Copy)->Name("copy a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Duplicate)->Name("duplicate a branch")->Arg(10000)->Arg(300000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Expand)->Name("expand instances")->Arg(4000)->Arg(40000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Assign)->Name("instances to a layer")->Arg(4000)->Arg(40000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

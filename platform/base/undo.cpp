@@ -44,8 +44,6 @@ bool Command::undoIt() {
     return undone;
 }
 
-constinit Surroundings surroundings;
-
 namespace {
 
 class Within {

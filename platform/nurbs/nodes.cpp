@@ -8,8 +8,6 @@
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surfaces.h"
 
-ZqNodeHooks zq_node_hooks;
-
 namespace {
 
 thread_local int quiet = 0;  // how many computations have asked for it

@@ -4,15 +4,18 @@
 #include "construction/dependence.h"
 #include "scene/node.h"
 
+void AN_joints_listen();
 void AN_listen();
 void CL_listen();
 void CN_listen();
 void DAG_pick_flags_listen();
 void DISP_listen();
 void IK_listen();
+void LY_listen();
 void MO_blend_listen();
 void MO_cmd_listen();
 void MO_cmd_listen_for_highlights();
+void MO_planes_listen();
 void MO_playback_listen();
 void MO_points_listen();
 void MO_sections_listen();
@@ -22,6 +25,9 @@ void ST_listen();
 void VO_listenToRetrieves();
 
 static constinit const Question<void()> listeners[] = {
+    LY_listen,
+    MO_planes_listen,
+    AN_joints_listen,  // before those that tell joints among the copies
     AN_listen,
     CL_listen,
     IK_listen,

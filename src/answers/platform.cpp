@@ -14,22 +14,19 @@ constinit const PolysetAsks polysetAsks = {
     .polygonEnds = MO_polygonEnds,
 };
 
-// The kernel and the undo history work without a library above them, so these are filled in.
-[[maybe_unused]] static const bool areFilled = [] {
-    // Commands are replayed in the universe they were made in, whichever is current by then.
-    qxUndo::surroundings = {
-        .get = []() -> void* { return VO_getUniverse(); },
-        .set = [](void* universe) { VO_returnToUniverse(universe); },
-    };
-    zq_node_hooks = {
-        .curveNodeDeleted = [](zq_cnode* cv) { MO_control_node_deleted(cv); },
-        .curveNodeReturned = [](zq_cnode* cv) { MSG_send_vertex_returned(ITEM_CURVE_CV, cv); },
-        .curveNodeFreed = [](zq_cnode* cv) { MO_control_node_freed(cv); },
-        .surfaceNodeDeleted = [](zq_snode* cv) { MO_control_node_deleted(cv); },
-        .surfaceNodeReturned = [](zq_snode* cv) { MSG_send_vertex_returned(ITEM_SURFACE_CV, cv); },
-        .surfaceNodeFreed = [](zq_snode* cv) { MO_control_node_freed(cv); },
-        .freeHangers = free_hanger_list,
-        .trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); },
-    };
-    return true;
-}();
+// Commands are replayed in the universe they were made in, whichever is current by then.
+constinit qxUndo::Surroundings qxUndo::surroundings = {
+    .get = []() -> void* { return VO_getUniverse(); },
+    .set = [](void* universe) { VO_returnToUniverse(universe); },
+};
+
+constinit ZqNodeHooks zq_node_hooks = {
+    .curveNodeDeleted = [](zq_cnode* cv) { MO_control_node_deleted(cv); },
+    .curveNodeReturned = [](zq_cnode* cv) { MSG_send_vertex_returned(ITEM_CURVE_CV, cv); },
+    .curveNodeFreed = [](zq_cnode* cv) { MO_control_node_freed(cv); },
+    .surfaceNodeDeleted = [](zq_snode* cv) { MO_control_node_deleted(cv); },
+    .surfaceNodeReturned = [](zq_snode* cv) { MSG_send_vertex_returned(ITEM_SURFACE_CV, cv); },
+    .surfaceNodeFreed = [](zq_snode* cv) { MO_control_node_freed(cv); },
+    .freeHangers = free_hanger_list,
+    .trimFreed = [](zq_ob* trim) { api_notify_trim_deleted(trim); },
+};

@@ -94,6 +94,18 @@ TEST_F(Transforms, StayWhilePivotsMove) {
     expectNear(read(&VoDagNode::rotatePivot), {-1, -2, -3}, "through a group that is turned and scaled");
 }
 
+TEST_F(Transforms, TurnDownWhatIsNoPlace) {
+    using Set = VoStatusCode (VoDagNode::*)(double, double, double);
+    const Set setters[] = {
+        &VoDagNode::setTranslation, &VoDagNode::setRotation,      &VoDagNode::setScale,
+        &VoDagNode::setRotatePivot, &VoDagNode::setScalePivot,    &VoDagNode::setWorldTranslation,
+        &VoDagNode::localRotateBy,  &VoDagNode::localTranslateBy, &VoDagNode::setLocalRotationAngles};
+    const Place before = carried(global, {1, 1, 0});
+    for (const double bad : {std::nan(""), HUGE_VAL})
+        for (const Set set : setters) EXPECT_NE((node.*set)(1, bad, 1), kSuccess);
+    expectNear(carried(global, {1, 1, 0}), before);
+}
+
 TEST_F(Transforms, ConstructionPlanesKeepTheirPivots) {
     const std::unique_ptr<VoDagNode> plane(VoDagNodeExt::createConstructionPlane(VoTM::translate(1, 2, 3)));
     ASSERT_NE(plane, nullptr);

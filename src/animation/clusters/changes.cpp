@@ -109,16 +109,6 @@ Hanger* membershipsOf(int kind, const void* item) {
                 : nullptr;
 }
 
-[[maybe_unused]] const bool isKnown = [] {
-    MO_set_hanger_release(HL_CLUSTER_MEMBER, [](Hanger* hanger) {
-        for (auto* member = static_cast<Cl_Cluster_node*>(hanger->data); member;) {
-            unlist(listOf(member), member);
-            freeMember(std::exchange(member, member->nextOfItem));
-        }
-    });
-    return true;
-}();
-
 }  // namespace
 
 void hang(Cl_Cluster_node* member) {
@@ -277,4 +267,11 @@ Cl_Cluster_node* CL_insert_member(Cl_Cluster* cluster, int kind, void* item) {
     member->item = item;
     cl::hang(member);
     return member;
+}
+
+void CL_release_memberships(Hanger* hanger) {
+    for (auto* member = static_cast<Cl_Cluster_node*>(hanger->data); member;) {
+        cl::unlist(cl::listOf(member), member);
+        cl::freeMember(std::exchange(member, member->nextOfItem));
+    }
 }

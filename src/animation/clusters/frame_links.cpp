@@ -52,16 +52,13 @@ bool remove(const DF_Frame& from, const DF_Frame& other) {
     return true;
 }
 
-[[maybe_unused]] const bool isKnown = [] {
-    MO_set_hanger_release(HL_DEFORM_HANDLE, [](Hanger* hanger) {
-        auto* links = static_cast<Links*>(hanger->data);
-        for (const DF_Frame& other : std::exchange(links->others, {})) remove(other, links->own);
-        qx::freeRecord(links);
-    });
-    return true;
-}();
-
 }  // namespace
+
+void CL_release_frame_links(Hanger* hanger) {
+    auto* links = static_cast<Links*>(hanger->data);
+    for (const DF_Frame& other : std::exchange(links->others, {})) remove(other, links->own);
+    qx::freeRecord(links);
+}
 
 void DF_link_frames(const DF_Frame& a, const DF_Frame& b) {
     if (!a.item || !b.item || a == b || areLinked(a, b)) return;

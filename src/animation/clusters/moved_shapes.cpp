@@ -115,22 +115,17 @@ class Percents {
 };
 Percents percents;
 
-void freeShape(Hanger* hanger) {
+}  // namespace
+
+void CL_release_shape(Hanger* hanger) {
     auto* shape = static_cast<Cl_Shape*>(hanger->data);
     for (const Cl_Pre_tm& frame : shape->frames) frame.cluster->shapes.erase(shape->number);
     qx::freeRecord(shape);
 }
-
-[[maybe_unused]] const bool isKnown = [] {
-    MO_set_hanger_release(HL_PRE_CLUSTER, freeShape);
-    MO_set_hanger_release(HL_CLUSTER_PERCENT, [](Hanger* hanger) {
-        ++recordsFreed;
-        percents.giveBack(static_cast<Cl_Percent*>(hanger->data));
-    });
-    return true;
-}();
-
-}  // namespace
+void CL_release_percent(Hanger* hanger) {
+    ++recordsFreed;
+    percents.giveBack(static_cast<Cl_Percent*>(hanger->data));
+}
 
 Cl_Shape* CL_new_shape(Dag_node* node) {
     auto* shape = qx::newRecord<Cl_Shape>();

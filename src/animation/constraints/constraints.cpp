@@ -137,16 +137,6 @@ void freeConstraint(MO_constraint_s* constraint) {
     qx::freeRecord(constraint);
 }
 
-void releaseHanger(Hanger* hanger) {
-    auto* follower = static_cast<Follower*>(hanger->data);
-    const CN_Constraints constraints = follower->constraints();
-    delete follower;
-    for (MO_constraint_s* each : constraints) {
-        api_notify_constraint_deleted(each);
-        freeConstraint(each);
-    }
-}
-
 /// Ties a node by a constraint, or lets it go.
 class TieCommand final : public ModelCommand<TieCommand> {
  public:
@@ -360,8 +350,17 @@ std::vector<std::pair<const Dag_node*, Dag_node*>> copied;
 
 }  // namespace
 
+void CN_release_constraints(Hanger* hanger) {
+    auto* follower = static_cast<Follower*>(hanger->data);
+    const CN_Constraints constraints = follower->constraints();
+    delete follower;
+    for (MO_constraint_s* each : constraints) {
+        api_notify_constraint_deleted(each);
+        freeConstraint(each);
+    }
+}
+
 void CN_listen() {
-    MO_set_hanger_release(HL_CONSTRAINTS, releaseHanger);
     MSG_connect_dag_deleted(onNodeDeleted);
     MSG_connect_dag_destroyed([](int, Dag_node* node) { moveUses(node, nullptr); });
     // Also when that is taken back

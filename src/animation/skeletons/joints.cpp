@@ -19,13 +19,6 @@ void copyJoint(const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
     *AN_get_joint(to) = *joint;
 }
 
-[[maybe_unused]] const bool isKnown = [] {
-    MO_set_hanger_release(HL_JOINT,
-                          [](Hanger* hanger) { qx::freeRecord(static_cast<AN_Joint*>(hanger->data)); });
-    DAG_signal_node_copied().connect(copyJoint);
-    return true;
-}();
-
 /// Bones are drawn as those of the skeleton above are.
 bool showsBones(const Dag_node* node) {
     const Dag_node* above = DAG_get_parent(node);
@@ -34,6 +27,14 @@ bool showsBones(const Dag_node* node) {
 }
 
 }  // namespace
+
+void AN_joints_listen() {
+    DAG_signal_node_copied().connect(copyJoint);
+}
+
+void AN_release_joint(Hanger* hanger) {
+    qx::freeRecord(static_cast<AN_Joint*>(hanger->data));
+}
 
 AN_Joint* AN_get_joint(const Dag_node* node) {
     return static_cast<AN_Joint*>(DAG_get_joint_data(node));

@@ -2,6 +2,7 @@
 #include "vorel/VoCurve.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/guards.h"
 #include "api/core/updates.h"
@@ -169,7 +170,7 @@ VoStatusCode VoCurve::createLine(const double start[3], const double end[3]) {
 }
 
 VoStatusCode VoCurve::createPoint(const double point[3]) {
-    if (!point) return kInvalidArgument;
+    if (!point || !std::isfinite(point[0] + point[1] + point[2])) return kInvalidArgument;
     zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 0, 1, ZQ_FORM_OPEN, 1);
     if (!spline) return kFailure;
     std::copy_n(point, 3, spline->cv(0));

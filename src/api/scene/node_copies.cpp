@@ -1,5 +1,6 @@
 // Copies of nodes, and how they are made.
 #include <algorithm>
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -29,8 +30,9 @@ VoStatusCode store(Field& field, Value value) {
     return kSuccess;
 }
 VoStatusCode store(float (&triple)[3], double x, double y, double z) {
-    const double values[3] = {x, y, z};
-    std::ranges::transform(values, triple, [](double value) { return static_cast<float>(value); });
+    const float values[3] = {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)};
+    if (!std::isfinite(values[0] + values[1] + values[2])) return kInvalidArgument;
+    std::ranges::copy(values, triple);
     return kSuccess;
 }
 VoStatusCode read(const float (&triple)[3], double& x, double& y, double& z) {
@@ -82,6 +84,7 @@ double Options::timeOffset() const {
     return m_options->timeOffset;
 }
 VoStatusCode Options::setTimeOffset(double frames) {
+    if (!std::isfinite(frames)) return kInvalidArgument;
     return store(m_options->timeOffset, frames);
 }
 VoParamControlType Options::parameterControl() const {

@@ -1,5 +1,6 @@
 // VoDagNode: where the node stands.
 #include <algorithm>
+#include <cmath>
 
 #include "api/core/guards.h"
 #include "scene/places/local_axes.h"
@@ -34,8 +35,7 @@ VoStatusCode write(Dag_node* node, Part part, const Vector& value) {
     if (!node) return kInvalidWrapper;
     DagTransform transform = DAG_transform_get(node);
     std::copy_n(value.data(), 3, transform.*part);
-    DAG_transform_set(node, transform);
-    return kSuccess;
+    return DAG_transform_set(node, transform) ? kSuccess : kInvalidArgument;
 }
 
 VoStatusCode read(const Dag_node* node, AffineMatrix (*matrixOf)(const Dag_node*), double matrix[4][4]) {
@@ -116,12 +116,14 @@ VoStatusCode VoDagNode::scalePivot(double& x, double& y, double& z) const {
 VoStatusCode VoDagNode::setRotatePivot(double x, double y, double z) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z)) return kInvalidArgument;
     pivot_set_position(node, Pivot::Rotate, {x, y, z});
     return kSuccess;
 }
 VoStatusCode VoDagNode::setScalePivot(double x, double y, double z) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z)) return kInvalidArgument;
     pivot_set_position(node, Pivot::Scale, {x, y, z});
     return kSuccess;
 }
@@ -187,6 +189,7 @@ VoStatusCode VoDagNode::localRotationAngles(double& x, double& y, double& z) con
 VoStatusCode VoDagNode::setLocalRotationAngles(double x, double y, double z) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
+    if (!std::isfinite(x + y + z)) return kInvalidArgument;
     const double angles[3] = {x, y, z};
     std::copy_n(angles, 3, mo_lcl_axes_get_or_create(node)->rotation);
     return kSuccess;

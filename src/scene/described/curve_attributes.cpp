@@ -72,14 +72,11 @@ Attributes* makeOfKind(int32_t kind, const Attributes* source) {
     return row ? row->make(source) : nullptr;
 }
 
-[[maybe_unused]] const bool hangersKnowTheirs = [] {
-    MO_set_hanger_release(HL_ATTRIBUTES, [](Hanger* hanger) {
-        MO_free_attribute_list(static_cast<Attributes*>(hanger->data));
-    });
-    return true;
-}();
-
 }  // namespace
+
+void MO_release_attributes(Hanger* hanger) {
+    MO_free_attribute_list(static_cast<Attributes*>(hanger->data));
+}
 
 Attributes* MO_alloc_attribute(int32_t kind, int32_t second) {
     Attributes* record = makeOfKind(kind, nullptr);

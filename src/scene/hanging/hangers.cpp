@@ -12,6 +12,7 @@
 #include "base/report.h"
 #include "meshes/polyset.h"
 #include "nurbs/records.h"
+#include "scene/hanging/rules.h"
 #include "scene/item_kinds.h"
 #include "scene/node.h"
 #include "scene/records.h"
@@ -93,78 +94,22 @@ Hanger* MO_delete_hangers(Hanger* list, int32_t type, int32_t index, bool all) {
 
 // ---- Release by type
 
-namespace {
+static const HangerRule* findRule(int32_t type) {
+    const auto rule = std::ranges::lower_bound(MO_hangerRules, type, {}, &HangerRule::type);
+    return rule != MO_hangerRules.end() && rule->type == type ? &*rule : nullptr;
+}
 
-using Release = void (*)(Hanger*);
-
-void releaseMemory(Hanger* hanger) {
+void MO_release_memory(Hanger* hanger) {
     MA_free(hanger->data);
 }
-void releaseBlock(Hanger* hanger) {
+void MO_release_block(Hanger* hanger) {
     qx::freeRecord(static_cast<Data_block*>(hanger->data));
 }
-void refuseParameterControl(Hanger*) {
-    rptError("Trying to free HL_LCL_PARAM_CTRL in free_hanger()\n");
-}
-void refuseItermatCache(Hanger*) {
-    rptError("Trying to free HL_ITERMAT_CACHE in free_hanger()\n");
-}
-/// The room that makes such data says how it goes.
-constexpr Release ownersRelease = nullptr;
-
-struct Rule {
-    int32_t type;
-    Release release;
-    void* (*copy)(const Hanger* hanger) = nullptr;
-};
-
-/// By type. Data of types that aren't listed belongs to others and stays.
-constinit Rule rules[] = {
-    {HL_ATTRIBUTES, ownersRelease},
-    {HL_SELECTION_HANDLE, ownersRelease},
-    {70, releaseMemory},
-    {HL_LOCAL_ROTATE, releaseMemory},
-    {HL_CONST_PLANE_TRANSFORM, releaseMemory},
-    {HL_ISOPARMS, ownersRelease},
-    {HL_JOINT, ownersRelease},
-    {HL_CONSTRAINTS, ownersRelease},
-    {HL_CONSTRAINT_USES, ownersRelease},
-    {HL_PRE_CLUSTER, ownersRelease},
-    {HL_CLUSTER_PERCENT, ownersRelease},
-    {HL_CLUSTER_MEMBER, ownersRelease},
-    {HL_ANIM_NODE, ownersRelease},
-    {210, releaseMemory},
-    {HL_PARAM_RANGE, ownersRelease},
-    {HL_DYNAMICS, ownersRelease},
-    {230, releaseMemory},
-    {HL_LCL_PARAM_CTRL, refuseParameterControl},
-    {HL_BOUNDING_BOX, releaseMemory},
-    {HL_DATA_BLOCK, releaseBlock},
-    {HL_PERSISTENT_ID, ownersRelease},
-    {1000, releaseMemory},
-    {1800, releaseMemory},
-    {HL_ITERMAT_CACHE, refuseItermatCache},
-    {HL_DEFORM_HANDLE, ownersRelease},
-    {HL_DATA_BLOCK_2, releaseBlock},
-    {2600, releaseMemory},
-    {HL_SCALE_ROTATION, releaseMemory},
-    {HL_DATA_BLOCK_3, releaseBlock},
-    {2630, releaseMemory},
-    {HL_REVERSED_SURFACE, releaseMemory},
-    {HL_BLIND_DATA, releaseBlock},
-};
-
-Rule* findRule(int32_t type) {
-    Rule* rule = std::ranges::lower_bound(rules, type, {}, &Rule::type);
-    return rule != std::end(rules) && rule->type == type ? rule : nullptr;
-}
-
-}  // namespace
 
 void free_hanger(Hanger* hanger) {
     if (!hanger) return;
     if (hanger->data)
-        if (const Rule* rule = findRule(hanger->type); rule && rule->release) rule->release(hanger);
+        if (const HangerRule* rule = findRule(hanger->type); rule && rule->release) rule->release(hanger);
     freeRecord(hanger);
 }
 
@@ -172,17 +117,9 @@ void free_hanger_list(Hanger* list) {
     for (Hanger* hanger : VO_ll_items(list)) free_hanger(hanger);
 }
 
-void MO_set_hanger_release(int32_t type, void (*release)(Hanger* hanger)) {
-    if (Rule* rule = findRule(type)) rule->release = release;
-}
-
-void MO_set_hanger_copy(int32_t type, void* (*copy)(const Hanger* hanger)) {
-    if (Rule* rule = findRule(type)) rule->copy = copy;
-}
-
 Hanger* MO_copy_hangers(const Hanger* from, Hanger* to) {
     for (; from; from = from->next) {
-        const Rule* rule = findRule(from->type);
+        const HangerRule* rule = findRule(from->type);
         void* copy = rule && rule->copy && from->data ? rule->copy(from) : nullptr;
         if (copy) to = insert_hanger(to, from->type, from->index, copy);
     }

@@ -77,10 +77,6 @@ Hanger* MO_delete_hangers(Hanger* list, int32_t type, int32_t index, bool all = 
 /// Frees a hanger and what it holds, as its type demands; data of types nobody has claimed stays.
 void free_hanger(Hanger* hanger);
 void free_hanger_list(Hanger* list);
-/// The room that owns a type says how its data goes. The release gets the hanger, and leaves the record itself alone.
-void MO_set_hanger_release(int32_t type, void (*release)(Hanger* hanger));
-/// And how it is copied: hangers of such types follow their node's copies. Others don't, nor does data answered as null.
-void MO_set_hanger_copy(int32_t type, void* (*copy)(const Hanger* hanger));
 /// Copies what follows from one list to another and answers that one's head.
 Hanger* MO_copy_hangers(const Hanger* from, Hanger* to);
 

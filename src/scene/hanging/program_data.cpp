@@ -58,16 +58,13 @@ bool ensureId(Item* item, int32_t index) {
     return true;
 }
 
-[[maybe_unused]] const bool releaseKnown = [] {
-    MO_set_hanger_release(HL_PERSISTENT_ID, [](Hanger* hanger) {
-        qx::freeRecord(static_cast<MO_PersistentId*>(hanger->data));
-    });
-    return true;
-}();
-
 constexpr int32_t kIndices[] = {3, 2, 1};
 
 }  // namespace
+
+void MO_release_persistent_id(Hanger* hanger) {
+    qx::freeRecord(static_cast<MO_PersistentId*>(hanger->data));
+}
 
 MO_PersistentId MO_new_persistent_id() {
     static int32_t counter = 0;

@@ -16,17 +16,6 @@ Point* handleOf(const Dag_node* node) {
     return hanger ? static_cast<Point*>(hanger->data) : nullptr;
 }
 
-[[maybe_unused]] const bool isOwned = [] {
-    MO_set_hanger_release(HL_SELECTION_HANDLE, [](Hanger* hanger) {
-        qxHearthBase::undoForget(hanger->data);
-        delete static_cast<Point*>(hanger->data);
-    });
-    MO_set_hanger_copy(HL_SELECTION_HANDLE, [](const Hanger* hanger) -> void* {
-        return new Point(*static_cast<Point*>(hanger->data));
-    });
-    return true;
-}();
-
 class MoveHandleCommand final : public qxHearthBase::ModelCommand<MoveHandleCommand> {
  public:
     MoveHandleCommand(qxUndo::Group* group, Dag_node* node, Point* handle, const Point& place)
@@ -47,6 +36,14 @@ class MoveHandleCommand final : public qxHearthBase::ModelCommand<MoveHandleComm
 };
 
 }  // namespace
+
+void DAG_release_selection_handle(Hanger* hanger) {
+    qxHearthBase::undoForget(hanger->data);
+    delete static_cast<Point*>(hanger->data);
+}
+void* DAG_copy_selection_handle(const Hanger* hanger) {
+    return new Point(*static_cast<Point*>(hanger->data));
+}
 
 std::optional<Point> MO_sel_handle_get(const Dag_node* node) {
     const Point* handle = handleOf(node);

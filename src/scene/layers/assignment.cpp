@@ -1,6 +1,7 @@
 #include "scene/layers/assignment.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "scene/contents.h"
@@ -25,10 +26,6 @@ bool visitScene(Visit visit) {
     return false;
 }
 
-void assignBranch(Dag_node* top, int number) {
-    DAG_for_each_below(top, [number](Dag_node* node) { layer_assign_instances(node, number); });
-}
-
 }  // namespace
 
 // ---- Assigning
@@ -51,7 +48,7 @@ bool layer_assign_node(Dag_node* node, int number) {
         layer_assign_instances(node, number);
         return true;
     }
-    assignBranch(group ? part : node, number);
+    layer_assign_branch(group ? part : node, number);
     for (; group; group = group->parent) layer_assign_instances(group, 0);
     return true;
 }
@@ -61,12 +58,28 @@ void layer_assign_instances(Dag_node* node, int number) {
         if (instance->layer != number) DAG_set_layer_id(instance, number);
 }
 
+void layer_assign_branch(Dag_node* top, int number) {
+    std::unordered_set<const Dag_node*>
+        done;  // a group can hold all instances of a node: one of them does for all
+    DAG_for_each_below(top, [&](Dag_node* node) {
+        if (DAG_is_instanced(node)) {
+            if (done.contains(node)) return;
+            for (Dag_node* instance = DAG_get_first_instance(node); instance;
+                 instance = instance->nextInstance)
+                done.insert(instance);
+        }
+        layer_assign_instances(node, number);
+    });
+}
+
 void layer_assign_new_node(Dag_node* node) {
     const qxHearthBase::Unrecorded unrecorded;
     if (const int number = LY_current_layer_number()) DAG_set_layer_id(node, number);
 }
 
-[[maybe_unused]] static auto* const newNodes = DAG_signal_new_node().connect(layer_assign_new_node);
+void LY_listen() {
+    DAG_signal_new_node().connect(layer_assign_new_node);
+}
 
 void layer_assign_creation_layer_from(Dag_node* node) {
     const int number = LY_current_layer_number();

@@ -22,6 +22,8 @@ inline void DAG_assign_layer(Dag_node* node, int number) {
 }
 /// The node and its instances alone.
 void layer_assign_instances(Dag_node* node, int number);
+/// The same for all that lies below it too.
+void layer_assign_branch(Dag_node* top, int number);
 /// A node that was just made goes to the current layer.
 void layer_assign_new_node(Dag_node* node);
 /// The same for this node and all top-level nodes behind it, with what lies below.

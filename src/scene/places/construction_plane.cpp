@@ -205,7 +205,9 @@ void MO_mark_created_in_cplane(Dag_node* node) {
     std::copy_n(MO_cplane_rotation().data(), 3, record.rotation);
 }
 
-[[maybe_unused]] static auto* const newNodes = DAG_signal_new_node().connect(MO_mark_created_in_cplane);
+void MO_planes_listen() {
+    DAG_signal_new_node().connect(MO_mark_created_in_cplane);
+}
 
 void MO_clear_created_in_cplane(Dag_node* node) {
     DAG_set_created_in_constplane(node, false);
@@ -216,14 +218,11 @@ void MO_zero_transform_subtree(Dag_node* node) {
     DAG_for_each_below(node, MO_clear_created_in_cplane);
 }
 
-[[maybe_unused]] static const bool recordsFollowCopies = [] {
-    MO_set_hanger_copy(HL_CONST_PLANE_TRANSFORM, [](const Hanger* hanger) -> void* {
-        auto* copy = qx::newRecord<MO_PlaneRecord>();
-        *copy = *static_cast<const MO_PlaneRecord*>(hanger->data);
-        return copy;
-    });
-    return true;
-}();
+void* MO_copy_plane_record(const Hanger* hanger) {
+    auto* copy = qx::newRecord<MO_PlaneRecord>();
+    *copy = *static_cast<const MO_PlaneRecord*>(hanger->data);
+    return copy;
+}
 
 void MO_copy_cplane_record(const Dag_node* from, Dag_node* to) {
     const MO_PlaneRecord* record = MO_cplane_record(from);

@@ -39,16 +39,13 @@ AffineMatrix nodeRotation(const Dag_node* node) {
                                : AffineMatrix();
 }
 
-[[maybe_unused]] const bool axesFollowCopies = [] {
-    MO_set_hanger_copy(HL_LOCAL_ROTATE, [](const Hanger* hanger) -> void* {
-        auto* copy = qx::newRecord<MO_LocalAxes>();
-        std::copy_n(static_cast<const MO_LocalAxes*>(hanger->data)->rotation, 3, copy->rotation);
-        return copy;
-    });
-    return true;
-}();
-
 }  // namespace
+
+void* MO_copy_local_axes(const Hanger* hanger) {
+    auto* copy = qx::newRecord<MO_LocalAxes>();
+    std::copy_n(static_cast<const MO_LocalAxes*>(hanger->data)->rotation, 3, copy->rotation);
+    return copy;
+}
 
 const MO_LocalAxes* mo_lcl_axes_get(const Dag_node* node) {
     const Hanger* hanger = DAG_find_hanger(node, HL_LOCAL_ROTATE);
@@ -102,8 +99,7 @@ bool mo_lcl_axes_rotate_by(Dag_node* node, const Vector& degrees) {
     if (!rotation) return false;
     const Vector turned = DAG_rotation_angles(*rotation, Vector(transform.rotation));
     std::copy_n(turned.data(), 3, transform.rotation);
-    DAG_transform_set(node, transform);
-    return true;
+    return DAG_transform_set(node, transform);
 }
 
 bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
@@ -114,8 +110,7 @@ bool mo_lcl_axes_translate_by(Dag_node* node, const Vector& distances) {
     const Vector step = distances * mo_lcl_axes_compute(node) * *fromWorld;
     DagTransform transform = DAG_transform_get(node);
     for (int i = 0; i < 3; ++i) transform.translation[i] += step[i];
-    DAG_transform_set(node, transform);
-    return true;
+    return DAG_transform_set(node, transform);
 }
 
 bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes) {
@@ -132,6 +127,5 @@ bool mo_lcl_axes_align(Dag_node* node, const AffineMatrix& axes) {
     const Vector angles = DAG_rotation_angles(*rotation, Vector(transform.rotation));
     if ((angles - Vector(transform.rotation)).length() <= kSame) return false;
     std::copy_n(angles.data(), 3, transform.rotation);
-    DAG_transform_set(node, transform);
-    return true;
+    return DAG_transform_set(node, transform);
 }

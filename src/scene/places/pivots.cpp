@@ -50,8 +50,7 @@ bool pivot_set_position(Dag_node* node, Pivot pivot, const qxLinear::Point& plac
     const qxLinear::Point inGroup = place * MO_inverse_global_affine(node, false);
     const bool moved = pivot == Pivot::Rotate ? DAG_transform_set_rotate_pivot(transform, inGroup)
                                               : setScalePivot(node, transform, inGroup);
-    if (!moved) return false;
-    DAG_transform_set(node, transform);
+    if (!moved || !DAG_transform_set(node, transform)) return false;
     MSG_send_dag_pivot_modified(node);
     return true;
 }

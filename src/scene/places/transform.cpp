@@ -1,6 +1,7 @@
 #include "scene/places/transform.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "base/linear/matrix.h"
@@ -39,6 +40,13 @@ bool haveSamePlace(const DagTransform& a, const DagTransform& b) {
     return equivalent(DAG_transform_to_matrix(a), DAG_transform_to_matrix(b), kRounding);
 }
 
+bool isFinite(const DagTransform& t) {
+    return std::ranges::all_of(
+        std::array{t.translation, t.rotation, t.scale, t.negRotatePivot, t.rotatePivotPlusTranslation,
+                   t.negScalePivot, t.scalePivotPlusTranslation},
+        [](const double* triple) { return std::isfinite(triple[0] + triple[1] + triple[2]); });
+}
+
 class TransformCommand final : public ModelCommand<TransformCommand> {
  public:
     TransformCommand(qxUndo::Group* group, Dag_node* node, const DagTransform& transform)
@@ -70,9 +78,10 @@ DagTransform DAG_transform_get(const Dag_node* node) {
     return node ? *DAG_transform_ptr(node) : DagTransform();
 }
 
-void DAG_transform_set(Dag_node* node, const DagTransform& transform) {
-    if (!node) return;
+bool DAG_transform_set(Dag_node* node, const DagTransform& transform) {
+    if (!node || !isFinite(transform)) return false;
     qxHearthBase::runCommand<TransformCommand>(node, transform);
+    return true;
 }
 
 void DAG_copy_transform(const Dag_node* from, Dag_node* to) {

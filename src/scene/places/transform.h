@@ -13,8 +13,8 @@ inline const DagTransform* DAG_transform_ptr(const Dag_node* node) {
 void DAG_transform_put(Dag_node* node, const DagTransform& transform);
 /// Null answers the identity.
 DagTransform DAG_transform_get(const Dag_node* node);
-/// Undoable. Recorded also when nothing changes.
-void DAG_transform_set(Dag_node* node, const DagTransform& transform);
+/// Undoable. Recorded also when nothing changes. False, with nothing changed, for what is no number or infinite.
+bool DAG_transform_set(Dag_node* node, const DagTransform& transform);
 void DAG_copy_transform(const Dag_node* from, Dag_node* to);
 
 /// Number by number.

@@ -95,14 +95,11 @@ void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& 
     DAG_add_hanger(node, HL_SCALE_ROTATION, -1, kept);
 }
 
-[[maybe_unused]] static const bool framesFollowCopies = [] {
-    MO_set_hanger_copy(HL_SCALE_ROTATION, [](const Hanger* hanger) -> void* {
-        auto* copy = qx::newRecord<MO_Quaternion>();
-        *copy = *static_cast<const MO_Quaternion*>(hanger->data);
-        return copy;
-    });
-    return true;
-}();
+void* MO_copy_scale_rotation(const Hanger* hanger) {
+    auto* copy = qx::newRecord<MO_Quaternion>();
+    *copy = *static_cast<const MO_Quaternion*>(hanger->data);
+    return copy;
+}
 
 MO_Quaternion MO_rotation_quaternion(const AffineMatrix& rotation) {
     Eigen::Matrix3d matrix;

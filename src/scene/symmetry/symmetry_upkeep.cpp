@@ -148,7 +148,7 @@ void MO_symm_node_came(Dag_node* node) {
     if (refusedComers || SymmetryPaused::now() || DAG_get_state_0040(node)) return;
     const int layer = LY_node_layer_number(MO_symm_parent(node));
     if (layer && layer != LY_node_layer_number(node)) {
-        DAG_for_each_below(node, [=](Dag_node* below) { layer_assign_instances(below, layer); });
+        layer_assign_branch(node, layer);
         MO_symm_assign_layer(node);
     } else if (DAG_is_not_group(node)) {
         DAG_allow_symmetry_at_leaf(node, true);
