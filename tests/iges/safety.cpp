@@ -10,7 +10,9 @@
 #include "fixture.h"
 #include "nurbs/surfaces/primitives.h"
 #include "options/global.h"
+#include "scene/places/matrices.h"
 #include "scene/places/placement.h"
+#include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -76,7 +78,8 @@ TEST_F(Safety, FailuresLeaveTheOldFile) {
     EXPECT_EQ(contentsOf(path), "old");
     surface->cvs[5] = 0;
     Dag_node* node = DAG_get_next(VO_getWorld());
-    MO_set_node_translation(node, {std::nan(""), 0, 0});
+    DAG_transform_put(node, {.translation = {std::nan(""), 0, 0}});  // edits refuse it
+    MO_mark_float_matrices_stale(node);
     EXPECT_FALSE(store(path));
     EXPECT_EQ(contentsOf(path), "old");
     MO_set_node_translation(node, {0, 0, 0});
