@@ -11,6 +11,7 @@
 #include "../scene/scene.h"
 #include "base/files.h"
 #include "base/memory.h"
+#include "events/events.h"
 #include "nurbs/records.h"
 #include "program.h"
 #include "scene/node.h"
@@ -162,6 +163,7 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
                 const VoUndoStep group("random");
                 for (int i = 0; i < 5; ++i) program.edit();
             }
+            MSG_send_update();  // for what handlers have changed behind the last cycle: undo and redo end with one, too
             program.check();
             states.push_back(scene_test::dumpScene());
 
