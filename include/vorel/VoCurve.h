@@ -9,8 +9,8 @@
 // whatever becomes of its wrappers. An undo only takes it out of the scene again.
 //
 // Control vertices are rows of x, y, z and the weight w, where x, y and z are already multiplied by w. Knots are those of
-// the edit points, one at each end of a span: one more than there are spans. The real knot vector is the whole one, with
-// the knots outside the domain and every repetition.
+// the edit points, one at each end of a span: one more than there are spans. The real knot vector has
+// the knots outside the domain and every repetition, too, but not the outermost two, which have no effect.
 //
 // Operations answer kInvalidWrapper, null, -1 or false when the curve is gone. Wrappers that they answer are new ones, for
 // the caller to delete. Changes of curves in the scene can be undone; they end what the curve is known to have been built

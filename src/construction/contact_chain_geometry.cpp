@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "application/tolerances.h"
-#include "construction/contact_chain.h"
 #include "base/join.h"
+#include "construction/contact_chain.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"

@@ -30,9 +30,7 @@ constinit Lasting lasting;
 template <class... Args>
 auto sender(const Row& row, qxRTB::Signal<int, Args...>& signal) {
     return [&](Args... args) {
-        if (!begins(row, args...)) return;
-        const qxHearthBase::RecordsStay stay;  // the next handler is told of what one before may have deleted
-        signal.send(row.code, args...);
+        if (begins(row, args...)) signal.send(row.code, args...);
     };
 }
 

@@ -144,7 +144,7 @@ struct AR_ObjectLink {
 
 struct AR_LightLook {
     AR_LightInfo* light = nullptr;
-    IR_ShaderEntry* entry = nullptr;      ///< see Ir_get_shader_entry_for_light
+    IR_ShaderEntry* entry = nullptr;     ///< see Ir_get_shader_entry_for_light
     std::vector<AR_ObjectLink> objects;  ///< linked to it: see IR_link_object_light
 
     AR_LightType type = AR_LightType::Point;

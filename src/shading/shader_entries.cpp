@@ -16,8 +16,8 @@
 #include "shading/parameters.h"
 #include "shading/render_info.h"
 #include "shading/shaders.h"
-#include "shading/usage.h"
 #include "shading/textures.h"
+#include "shading/usage.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 

@@ -106,14 +106,7 @@ struct Blends : Scene {
         });
     }
     static std::vector<double> shapeOf(const MO_Blend_Curve* curve) {
-        const auto spline = MO_copy_world_spline(curve->node);
-        std::vector<double> places;
-        for (int k = 0; spline && k <= 10; ++k) {
-            double P[3] = {};
-            zq_eval_bs_0(std::lerp(spline->start(), spline->end(), k / 10.0), spline.get(), P);
-            places.insert(places.end(), P, P + 3);
-        }
-        return places;
+        return scene_test::placesAlong(MO_copy_world_spline(curve->node).get());
     }
 };
 

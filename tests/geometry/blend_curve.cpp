@@ -221,9 +221,9 @@ TEST(BlendCurve, LeavesAPoleLikeAnyOtherPlace) {
             task.points.push_back(through(9 * std::sin(way), 7 * std::cos(way), way - 3));
             const auto curve = MO_blend_crv_geom_calculate(task);
             ASSERT_TRUE(curve);
-            EXPECT_GE(contact(*curve, 0, radius,
-                              [&](const double* Q) { return zq_v_dist(Q, centre, 3) - radius; }),
-                      std::min(3, degree - 1))
+            EXPECT_GE(
+                contact(*curve, 0, radius, [&](const double* Q) { return zq_v_dist(Q, centre, 3) - radius; }),
+                std::min(3, degree - 1))
                 << degree << ' ' << way;
         }
 }

@@ -71,14 +71,7 @@ struct StoredBlends : SceneFiles {
         return found;
     }
     static std::vector<double> shapeOf(const char* name) {
-        const auto spline = MO_copy_world_spline(find(name));
-        std::vector<double> places;
-        for (int k = 0; spline && k <= 10; ++k) {
-            double P[3] = {};
-            zq_eval_bs_0(std::lerp(spline->start(), spline->end(), k / 10.0), spline.get(), P);
-            places.insert(places.end(), P, P + 3);
-        }
-        return places;
+        return scene_test::placesAlong(MO_copy_world_spline(find(name)).get());
     }
     static std::string describe(const MO_Blend_Curve& curve) {
         std::string text = qx::printFields(curve);
@@ -126,11 +119,7 @@ TEST_F(StoredBlends, NeedWhatTheyLieOn) {
         PK_pick_item(ITEM_NODE, first->node, nullptr);
         PK_pick_item(ITEM_NODE, find("hill"), nullptr);
         if (isWhole) PK_pick_item(ITEM_NODE, find("wire"), nullptr);
-        hearthPacketFile out;
-        EXPECT_TRUE(out.storeActiveModel(path, true, false));
-        PK_clear_picks();
-        hearthPacketFile in;
-        VO_Universe* read = in.readSceneStream(path.c_str());
+        VO_Universe* read = storePickedAndRead();
         ASSERT_TRUE(read);
         VO_setUniverse(read);
         EXPECT_TRUE(find("first"));

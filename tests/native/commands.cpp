@@ -78,8 +78,7 @@ TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     EXPECT_NEAR(topOf(find("skin")), 5, 1e-9) << "as it was stored";
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
-    for (MO_Command* command : MO_commands())
-        EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
+    for (MO_Command* command : MO_commands()) EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }

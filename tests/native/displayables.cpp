@@ -52,12 +52,7 @@ TEST_F(StoredDisplayables, OfAPartOfTheSceneComeWithTheirLayers) {
     ASSERT_TRUE(DISP_set_layer(onLine(stored, 1), layer));
     onLine(other, 2);
     PK_pick_item(ITEM_NODE, stored, nullptr);
-    hearthPacketFile out;
-    EXPECT_TRUE(out.storeActiveModel(path, true, false));
-    PK_clear_picks();
-
-    hearthPacketFile in;
-    VO_Universe* read = in.readSceneStream(path.c_str());
+    VO_Universe* read = storePickedAndRead();
     ASSERT_TRUE(read);
     ASSERT_EQ(read->displayables->all.size(), 1u);
     EXPECT_EQ(read->displayables->all.front()->layer, layer);

@@ -15,6 +15,7 @@
 #include "base/uuid.h"
 #include "files/native/order.h"
 #include "files/native/packet_file.h"
+#include "picking/pick_lists.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "universe/universe.h"
@@ -57,6 +58,16 @@ class SceneFiles : public testing::Test {
     VO_Universe* storeAndRead() const {
         hearthPacketFile out;
         EXPECT_TRUE(out.storeAllModel(path, true)) << out.getStatus();
+        hearthPacketFile in;
+        VO_Universe* read = in.readSceneStream(path.c_str());
+        EXPECT_TRUE(read) << in.getStatus();
+        return read;
+    }
+    /// The same with what is picked, and all that it needs. Nothing is picked afterwards.
+    VO_Universe* storePickedAndRead() const {
+        hearthPacketFile out;
+        EXPECT_TRUE(out.storeActiveModel(path, true, false)) << out.getStatus();
+        PK_clear_picks();
         hearthPacketFile in;
         VO_Universe* read = in.readSceneStream(path.c_str());
         EXPECT_TRUE(read) << in.getStatus();

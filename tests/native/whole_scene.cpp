@@ -334,11 +334,7 @@ TEST_F(WholeScene, TheActiveObjectsTakeAlongWhatTheyNeed) {
     layer_table_set_creation_layer(table, unused);
 
     PK_pick_item(ITEM_NODE, instance, group);
-    hearthPacketFile out;
-    EXPECT_TRUE(out.storeActiveModel(path, true, false));
-    PK_clear_picks();
-    hearthPacketFile in;
-    VO_Universe* read = in.readSceneStream(path.c_str());
+    VO_Universe* read = storePickedAndRead();
     ASSERT_TRUE(read);
     const Dag_node* back = read->world->next;
     EXPECT_EQ(back->name, "group");
@@ -371,11 +367,7 @@ TEST_F(WholeScene, WindowsComeAlongWithTheirCameras) {
     }
     main->windows[1]->gridSpacing = 7;
     PK_pick_item(ITEM_NODE, cameras[1]->eyeNode, nullptr);
-    hearthPacketFile out;
-    EXPECT_TRUE(out.storeActiveModel(path, true, false));
-    PK_clear_picks();
-    hearthPacketFile in;
-    VO_Universe* read = in.readSceneStream(path.c_str());
+    VO_Universe* read = storePickedAndRead();
     ASSERT_TRUE(read && read->windowLayers);
     const auto& windows = WIN_find_layer(read, WIN_MAIN_LAYER)->windows;
     ASSERT_EQ(windows.size(), 1u);

@@ -1,8 +1,11 @@
 // Small kernel geometry for the tests of what nodes carry.
 #pragma once
 #include <algorithm>
+#include <cmath>
+#include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 
 namespace scene_test {
 
@@ -31,6 +34,17 @@ inline zq_surface* newSurface(int spans = 1, double height = 0) {
 
 inline zq_face* newFace() {
     return new zq_face;
+}
+
+/// Eleven places along a spline, a coordinate after the other. None for null.
+inline std::vector<double> placesAlong(const zq_spline* spline) {
+    std::vector<double> places;
+    for (int k = 0; spline && k <= 10; ++k) {
+        double P[3] = {};
+        zq_eval_bs_0(std::lerp(spline->start(), spline->end(), k / 10.0), spline, P);
+        places.insert(places.end(), P, P + 3);
+    }
+    return places;
 }
 
 }  // namespace scene_test

@@ -105,7 +105,8 @@ VoStatusCode VoPolygon::append(int count, const int* vertices, int lostNode, VoS
     if (count < 1 || !vertices) return kInvalidArgument;
     PS_Polyset& polyset = *polygon->polyset;
     const std::span<const int> added(vertices, count);
-    if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); })) return missing();
+    if (!std::ranges::all_of(added, [&](int vertex) { return polyset.getVertexPtr(vertex); }))
+        return missing();
     for (const int vertex : added) polyset.appendVertex(polygon->index, vertex);
     performUnrecordedUpdate(m_parent, m_immediate, m_pending);
     return kSuccess;

@@ -189,7 +189,8 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
     const size_t before = count();
     DAG_move_surface_cv(m_parent->node, place.i, place.j, position);
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
-    return count() == before ? kSuccess : kFailure;  // a program can have given the surface other vertices first
+    return count() == before ? kSuccess
+                             : kFailure;  // a program can have given the surface other vertices first
 }
 
 // ---- A program's data

@@ -17,7 +17,7 @@ struct Revolve final : CommandOf<Revolve>, RevolveSweep {
     double point[3] = {0, 0, 0};                                           ///< on the axis
     double direction[3] = {0, 0, 1};
     std::optional<Input<Dag_node*>> axisNode;  ///< point and direction move with it
-    int32_t pieces = 1;  ///< equal ones, for each profile
+    int32_t pieces = 1;                        ///< equal ones, for each profile
     double tolerance = 0.001;
 
     template <class Io>

@@ -20,7 +20,8 @@ std::optional<std::vector<zq_ccxd>> MC_self_meetings(const zq_spline* spline);
 std::vector<CurveStretch> MC_self_intersection_pairs(const zq_spline* spline);
 
 /// Cuts the loops off. Of an open curve all between two passages goes, of a closed one the shorter side. With a radius,
-/// corners are rounded where there is room. Answers how many loops there were; -1, and no change, for unusable curves and where there is no telling.
+/// corners are rounded where there is room. Answers how many loops there were; -1, and no change, for unusable curves and
+/// where there is no telling.
 int MC_cut_self_intersections(zq_spline* spline, bool closed, MC_LoopCut cut = LOOPS_JOINED,
                               double radius = 0);
 

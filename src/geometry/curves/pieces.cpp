@@ -6,8 +6,8 @@
 #include <tuple>
 #include <utility>
 
-#include "geometry/curves/curve_ends.h"
 #include "base/join.h"
+#include "geometry/curves/curve_ends.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"

@@ -18,7 +18,8 @@ struct RevolveSweep {
     int32_t degree = 2;  ///< about the axis; never below 2
 };
 
-/// u runs along the curve, v about the axis, by the angle. Null for an axis without direction, for no turn at all, and for a curve on the axis.
+/// u runs along the curve, v about the axis, by the angle. Null for an axis without direction, for no turn at all, and for a
+/// curve on the axis.
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance);
 

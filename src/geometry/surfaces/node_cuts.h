@@ -13,7 +13,8 @@ struct Dag_node;
 /// A piece that the trims have cut away altogether doesn't come into being. A periodic direction is only opened along its first
 /// line. Commands that made the surface let go of it.
 ///
-/// Lines on the sides or beyond them don't count, but for the seam of a periodic direction. False, and no change, when none is left; `pieces` gets the new nodes.
+/// Lines on the sides or beyond them don't count, but for the seam of a periodic direction. False, and no change, when none is
+/// left; `pieces` gets the new nodes.
 bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, std::span<const double> v,
                                 std::vector<Dag_node*>* pieces = nullptr);
 

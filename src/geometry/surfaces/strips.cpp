@@ -5,9 +5,9 @@
 #include <deque>
 #include <numbers>
 
+#include "base/join.h"
 #include "base/linear.h"
 #include "geometry/curves/curves_on_surface.h"
-#include "base/join.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
