@@ -50,9 +50,12 @@ struct Wanted {
     }
 };
 
+/// A tolerance. Programs can set options to anything, and none would be met that asks for more than rounding leaves.
 double option(const char* name, double otherwise) {
+    constexpr double kLeast = 1e-6;
     double value = 0;
-    return VoGetDouble(name, value) == kSuccess ? value : otherwise;
+    const bool isSet = VoGetDouble(name, value) == kSuccess && std::isfinite(value);
+    return std::max(isSet ? value : otherwise, kLeast);
 }
 
 bool runsFromZeroToOne(double start, double end) {
