@@ -55,6 +55,7 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     qxLinear::Point onCurve;
 
     bool isListed = false;  ///< it is one of the curve's
+    size_t number = 0;      ///< which one, from 0
     /// Tells the curve what it lies on.
     void declare();
     /// Goes to the end that it keeps to.
