@@ -129,6 +129,7 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("parameter", point.parameter, kQuietly);
     io("onCurve", point.onCurve, kQuietly);
     io("isListed", point.isListed, ByHand);
+    io("number", point.number, ByHand);
     io("links", point.links, ByHand);
 }
 
