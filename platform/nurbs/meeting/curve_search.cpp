@@ -30,7 +30,10 @@ namespace {
 class CurvePartner : public Partner {
  public:
     CurvePartner(const CurveView& curve, bool isItself, double tolerance)
-        : m_curve(curve), m_isItself(isItself), m_isClosed(curve.isClosed(tolerance)) {
+        : m_curve(curve),
+          m_tolerance(tolerance),
+          m_isItself(isItself),
+          m_isClosed(curve.isClosed(tolerance)) {
         m_parameters[0] = {curve.start(), curve.end(), m_isClosed && !isItself};
     }
 
@@ -41,10 +44,10 @@ class CurvePartner : public Partner {
         const double low = std::min(from[0], to[0]), high = std::max(from[0], to[0]);
         CurvePoint best{0, 1e300};
         if (way == Way::Direct || !isOverJoint(from, to)) {
-            search(point, low, high, best);
+            m_curve.comesNearer(point, low, high, best);
         } else {
-            search(point, m_curve.start(), low, best);
-            search(point, high, m_curve.end(), best);
+            m_curve.comesNearer(point, m_curve.start(), low, best);
+            m_curve.comesNearer(point, high, m_curve.end(), best);
         }
         place = {best.t, 0}, distance = best.distance;
         return best.distance < 1e300;
@@ -58,20 +61,17 @@ class CurvePartner : public Partner {
         return !m_isClosed && (place[0] == m_curve.start() || place[0] == m_curve.end());
     }
 
+    bool isCurve() const override { return true; }
     bool isCurveItself() const override { return m_isItself; }
 
- private:
-    void search(const Vector3& point, double from, double to, CurvePoint& best) const {
-        const auto end = [](const SplineView& p) { return p.knots[p.degree - 1 + p.spans]; };
-        auto piece = std::partition_point(m_curve.pieces.begin(), m_curve.pieces.end(),
-                                          [&](const SplineView& p) { return end(p) < from; });
-        for (; piece != m_curve.pieces.end() && piece->knots[piece->degree - 1] <= to; ++piece) {
-            CurvePoint found;
-            if (closestOnSpline(*piece, point.data(), found, best.distance, from, to)) best = found;
-        }
+    int senseOf(const Place& from, const Place& to) const override {
+        if (length(m_curve.at(to[0]) - m_curve.at(from[0])) <= m_tolerance) return 0;
+        return (from[0] < to[0]) != isOverJoint(from, to) ? 1 : -1;
     }
 
+ private:
     const CurveView& m_curve;
+    const double m_tolerance;
     const bool m_isItself, m_isClosed;
 };
 
@@ -100,7 +100,8 @@ class CurveMeeting {
     CurveMeetings runSelf() {
         const std::vector<Arc> arcs = m_a.arcs();
         const ArcTree tree(arcs);
-        m_mostSteps = kMostSteps + 64 * arcs.size();
+        // Folds and sharp corners are searched down to the tolerance.
+        m_mostSteps = kMostSteps + 1024 * arcs.size();
         for (size_t i = 0; i < arcs.size(); ++i) {
             meetSelf(arcs[i]);
             const bool isClosed = i == 0 && arcs.size() > 2 && joins(arcs.back(), arcs[0]);
@@ -195,12 +196,17 @@ class CurveMeeting {
         }
         near.clear();
         for (std::vector<Arc>& strand : strands)
-            if (!follows(a, strand)) std::move(strand.begin(), strand.end(), std::back_inserter(near));
+            if (canReturn(a.directions) || canReturn(strand[0].directions) || !follows(a, strand))
+                std::move(strand.begin(), strand.end(), std::back_inserter(near));
     }
 
-    /// Whether an arc goes on where others end, and leads on.
+    /// Whether an arc goes on where others end, and leads on the same way: then no place is passed twice. A curve may also
+    /// come by the same place again later.
     bool runsOn(const std::vector<Arc>& strand, const Arc& next) const {
-        return joins(strand.back(), next) && !canReturn(strand.back(), next);
+        const Cone &way = strand[0].directions, &turned = next.directions;
+        const double angle = std::atan2(length(cross(way.axis, turned.axis)), dot(way.axis, turned.axis));
+        return next.from - strand.back().to <= roundingOf(*next.spline) && joins(strand.back(), next) &&
+               angle + turned.angle <= kMostTurn;
     }
 
     /// Notes an arc that keeps within the tolerance of its neighbours.
@@ -222,6 +228,13 @@ class CurveMeeting {
             if (!any) return false;
             places[k] = {t, {best.t, 0}};
         }
+        // Where the others come by twice, the nearest places leap from one passage to the other.
+        for (int i = 1; i <= samples; ++i) {
+            const Stretch::End &last = places[i - 1], &next = places[i];
+            const Vector3 from = a.at(last.t),
+                          between = m_partner.at(m_partner.between(last.other, next.other, 0.39));
+            if (length(between - from) > length(a.at(next.t) - from) + 4 * m_tolerance) return false;
+        }
         m_findings.addStretch(places);
         return true;
     }
@@ -231,7 +244,8 @@ class CurveMeeting {
     }
 
     /// Without a turn of a right angle a curve can't come back to itself.
-    static bool canReturn(const Cone& directions) { return directions.angle > 1.5; }
+    static constexpr double kMostTurn = 1.5;
+    static bool canReturn(const Cone& directions) { return directions.angle > kMostTurn; }
     static bool canReturn(const Arc& a, const Arc& b) {
         std::vector<Vector3> steps;
         for (const Arc* arc : {&a, &b})
@@ -279,36 +293,36 @@ class SelfPlaces {
     void sort(std::vector<Stretch>& found) const {
         std::erase_if(found, [&](const Stretch& s) {
             const double t = s.from.t, other = s.from.other[0];
-            if (s.isOverlap && !parts(s)) return false;
+            if (s.isOverlap) return false;
             const double corner = farthestBetween(t, other);
             return staysTogether(t, other, corner, corner) ||
                    (m_isClosed && staysTogether(t, other, m_curve.start(), m_curve.end()));
         });
         if (!m_isClosed) return;
-        // A crossing at the joint comes from both sides of it: as (start, t) and as (t, end).
+        // What lies on the joint comes from both sides of it, as (start, t) and as (t, end).
+        const std::vector<Stretch> all = found;
         std::erase_if(found, [&](const Stretch& s) {
-            return !s.isOverlap && isAt(s.from.other[0], m_curve.end()) &&
-                   std::any_of(found.begin(), found.end(), [&](const Stretch& other) {
-                       return &other != &s && isAt(other.from.t, m_curve.start()) &&
-                              isAt(other.from.other[0], s.from.t);
-                   });
+            const double t = s.from.t, other = s.from.other[0];
+            if (s.isOverlap) return false;
+            if (isAt(other, m_curve.end())) return hasEnd(all, m_curve.start(), t, Among::All);
+            return isAt(t, m_curve.start()) && hasEnd(all, other, m_curve.end(), Among::Overlaps);
         });
     }
 
  private:
     bool isAt(double t, double place) const {
-        return length(m_curve.at(t) - m_curve.at(place)) <= 4 * m_tolerance &&
-               length(m_curve.at(0.5 * (t + place)) - m_curve.at(place)) <= 4 * m_tolerance;
+        return std::ranges::all_of(std::array{0., 0.31, 0.5}, [&](double run) {
+            return length(m_curve.at(t + run * (place - t)) - m_curve.at(place)) <= 4 * m_tolerance;
+        });
     }
 
-    /// The sides of a corner part evenly. A curve that runs back over itself doesn't.
-    bool parts(const Stretch& s) const {
-        const auto gap = [&](double run) {
-            return length(m_curve.at(s.from.t + run * (s.to.t - s.from.t)) -
-                          m_curve.at(s.from.other[0] + run * (s.to.other[0] - s.from.other[0])));
-        };
-        const double outer = std::max(gap(0), gap(1)), inner = std::min(gap(0), gap(1));
-        return outer > 1e-3 * m_tolerance && inner < 0.9 * outer && gap(0.5) > 0.2 * outer;
+    enum class Among { All, Overlaps };
+    bool hasEnd(const std::vector<Stretch>& found, double t, double other, Among among) const {
+        return std::ranges::any_of(found, [&](const Stretch& s) {
+            return (s.isOverlap || among == Among::All) &&
+                   ((isAt(s.from.t, t) && isAt(s.from.other[0], other)) ||
+                    (isAt(s.to.t, t) && isAt(s.to.other[0], other)));
+        });
     }
 
     /// The tip, where both sides of a sharp corner lie between two places: golden section.
