@@ -126,8 +126,14 @@ bool CurveView::isClosed(double tolerance) const {
 }
 
 double CurveView::withinReach(double tolerance) const {
-    for (const Arc& arc : arcs()) tolerance = nurbs::withinReach(tolerance, arc.min, arc.max);
-    return tolerance;
+    double largest = 0;
+    for (const SplineView& piece : pieces) {
+        const double* cv = piece.cvs;
+        for (int i = 0; i < piece.spans + piece.degree; ++i, cv += piece.stride)
+            for (int c = 0; c < piece.dim; ++c)
+                largest = std::max(largest, std::abs(cv[c]) / (piece.stride > piece.dim ? cv[piece.dim] : 1));
+    }
+    return nurbs::withinReach(tolerance, {largest}, {largest});
 }
 
 std::vector<Arc> CurveView::arcs() const {

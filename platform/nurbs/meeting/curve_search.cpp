@@ -17,6 +17,8 @@ double approachCurves(const SplineView& a, const SplineView& b, const double* fr
             return false;
         for (int c = 0; c < 3; ++c) {
             r[c] = c < dim ? p[c] - q[c] : 0;
+            // What rounding leaves is no difference, and not worth another step.
+            if (std::abs(r[c]) <= 4e-16 * std::abs(p[c])) r[c] = 0;
             columns[0][c] = c < dim ? p[dim + c] : 0;
             columns[1][c] = c < dim ? -q[dim + c] : 0;
         }
@@ -128,6 +130,7 @@ class CurveMeeting {
             if (isCrossing) solve(a, b);
             return isCrossing;
         });
+        std::erase_if(near, [&](const Arc& b) { return areEndToEnd(a, b); });
         if (near.empty() || isSmall(a)) return;
         std::vector<Arc> parts;
         for (Arc& b : near) {
@@ -143,14 +146,34 @@ class CurveMeeting {
         const double reach = reachOf(m_tolerance);
         for (int c = 0; c < 3; ++c)
             if (a.min[c] - b.max[c] > reach || b.min[c] - a.max[c] > reach) return true;
-        // Arcs side by side are told apart across their direction.
-        const Vector3 chord = unit(a.points.back() - a.points.front());
-        Vector3 across = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
-        across = unit(across - dot(across, chord) * chord);
-        if (gapAlong(across, a.points, b.points) > reach) return true;
-        const Vector3 beside = unit(a.spline->dim == 2 ? Vector3{-chord[1], chord[0], 0}
-                                                       : cross(chord, b.points.back() - b.points.front()));
-        return gapAlong(beside, a.points, b.points) > reach;
+        // Arcs side by side are told apart across the direction of either.
+        const Vector3 chord = a.points.back() - a.points.front(), other = b.points.back() - b.points.front();
+        const Vector3 way = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
+        const auto isGap = [&](const Vector3& axis) {
+            return gapAlong(unit(axis), a.points, b.points) > reach;
+        };
+        const auto isGapAcross = [&](const Vector3& along) {
+            return isGap(dot(along, along) * way - dot(way, along) * along);
+        };
+        if (isGapAcross(chord) || isGapAcross(other)) return true;
+        return a.spline->dim == 2 ? isGap({-chord[1], chord[0], 0}) || isGap({-other[1], other[0], 0})
+                                  : isGap(cross(chord, other));
+    }
+
+    /// Notes the place of arcs that have no more in common than where one of them ends. Halving would come to the same
+    /// in many steps.
+    bool areEndToEnd(const Arc& a, const Arc& b) {
+        if (std::min(a.size(), b.size()) <= 16 * m_tolerance) return false;
+        for (int c = 0; c < 3; ++c)
+            if (std::min(a.max[c], b.max[c]) - std::max(a.min[c], b.min[c]) > m_tolerance) return false;
+        for (const double t : {a.from, a.to}) {
+            CurvePoint found;
+            if (closestOnSpline(*b.spline, a.at(t).data(), found, m_tolerance, b.from, b.to)) {
+                m_findings.addPlace(t, {found.t, 0}, found.distance);
+                return true;
+            }
+        }
+        return false;
     }
 
     /// The least that any chord of one is turned against any chord of the other; 0 or less when some may be parallel.
@@ -162,7 +185,8 @@ class CurveMeeting {
     void solve(const Arc& a, const Arc& b) {
         const double from[2] = {a.from, b.from}, to[2] = {a.to, b.to};
         double st[2] = {0.5 * (a.from + a.to), 0.5 * (b.from + b.to)};
-        if (!(approachCurves(*a.spline, *b.spline, from, to, st) <= m_tolerance)) return;
+        double distance = approachCurves(*a.spline, *b.spline, from, to, st);
+        if (!(distance <= m_tolerance)) return;
         // The nearest place may lie just beyond: then the neighbours find the same.
         const auto domain = [](const SplineView& s) {
             return std::array{s.knots[s.degree - 1], s.knots[s.degree - 1 + s.spans]};
@@ -170,7 +194,8 @@ class CurveMeeting {
         const auto [startA, endA] = domain(*a.spline);
         const auto [startB, endB] = domain(*b.spline);
         const double start[2] = {startA, startB}, end[2] = {endA, endB};
-        const double distance = approachCurves(*a.spline, *b.spline, start, end, st);
+        const bool isInside = from[0] < st[0] && st[0] < to[0] && from[1] < st[1] && st[1] < to[1];
+        if (!isInside) distance = approachCurves(*a.spline, *b.spline, start, end, st);
         // Next to a corner a curve slips into it, where it only meets itself.
         if (m_isSelf && a.spline == b.spline && !(st[0] < st[1])) return;
         // Ends are told exactly.
@@ -294,8 +319,7 @@ class SelfPlaces {
         std::erase_if(found, [&](const Stretch& s) {
             const double t = s.from.t, other = s.from.other[0];
             if (s.isOverlap) return false;
-            const double corner = farthestBetween(t, other);
-            return staysTogether(t, other, corner, corner) ||
+            return isBesideCorner(t, other) ||
                    (m_isClosed && staysTogether(t, other, m_curve.start(), m_curve.end()));
         });
         if (!m_isClosed) return;
@@ -325,25 +349,27 @@ class SelfPlaces {
         });
     }
 
-    /// The tip, where both sides of a sharp corner lie between two places: golden section.
-    double farthestBetween(double s, double t) const {
+    /// Both sides of a sharp corner come close before they join. The tip is the farthest place between: golden section.
+    bool isBesideCorner(double s, double t) const {
         constexpr double kGolden = 0.381966011250105;
         const Vector3 place = m_curve.at(s);
-        const auto distance = [&](double at) { return length(m_curve.at(at) - place); };
         double low = s, high = t;
         for (int i = 0; i < 60; ++i) {
             const double a = low + kGolden * (high - low), b = high - kGolden * (high - low);
-            (distance(a) < distance(b) ? low : high) = distance(a) < distance(b) ? a : b;
+            const bool isBeyond = length(m_curve.at(a) - place) < length(m_curve.at(b) - place);
+            (isBeyond ? low : high) = isBeyond ? a : b;
+            // Loops are told from corners long before their tip is known well.
+            const double known = length(m_curve.at(high) - m_curve.at(low));
+            if (i % 4 == 3 && !staysTogether(s, t, low, high, 2 * known)) return false;
         }
-        return 0.5 * (low + high);
+        return staysTogether(s, t, low, high);
     }
 
-    /// Both sides of a sharp corner come close before they join: the way from the places to the corner never opens.
-    bool staysTogether(double s, double t, double cornerS, double cornerT) const {
-        constexpr int kSteps = 8;
-        for (int i = 1; i < kSteps; ++i)
-            if (length(m_curve.at(s + (cornerS - s) * i / kSteps) -
-                       m_curve.at(t + (cornerT - t) * i / kSteps)) > 4 * m_tolerance)
+    /// Whether the way from two places to where the curve hangs together never opens.
+    bool staysTogether(double s, double t, double joinS, double joinT, double unknown = 0) const {
+        for (const int i : {4, 2, 6, 1, 3, 5, 7})
+            if (length(m_curve.at(s + (joinS - s) * i / 8) - m_curve.at(t + (joinT - t) * i / 8)) >
+                4 * m_tolerance + unknown)
                 return false;
         return true;
     }

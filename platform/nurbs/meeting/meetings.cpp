@@ -86,28 +86,50 @@ bool isBefore(const Stretch& a, const Stretch& b) {
 
 }  // namespace
 
+/// Sorted along the curve. Those that belong to something else are marked, and go in the end all at once.
+struct Findings::Places {
+    explicit Places(std::vector<Stretch> places) : list(std::move(places)), isKnown(list.size()) {
+        std::sort(list.begin(), list.end(), isBefore);
+    }
+    std::vector<Stretch> left() const {
+        std::vector<Stretch> places;
+        for (size_t i = 0; i < list.size(); ++i)
+            if (!isKnown[i]) places.push_back(list[i]);
+        return places;
+    }
+    /// The first that isn't before t.
+    std::ptrdiff_t next(double t) const {
+        const auto isPast = [&](const Stretch& place) { return place.from.t < t; };
+        return std::partition_point(list.begin(), list.end(), isPast) - list.begin();
+    }
+
+    std::vector<Stretch> list;
+    std::vector<char> isKnown;
+};
+
 std::vector<Stretch> Findings::result() {
-    std::sort(m_places.begin(), m_places.end(), isBefore);
     std::sort(m_stretches.begin(), m_stretches.end(), isBefore);
-    std::vector<Stretch> found, touches;
+    std::vector<Stretch> found, partings;
+    Places solved(m_places);
     for (const Run& run : runs()) {
-        dropWithin(run);
-        dropBeside(run.parts.front(), m_places);
-        dropBeside(run.parts.back(), m_places);
+        dropWithin(run, solved);
+        dropBeside(run.parts.front(), solved);
+        dropBeside(run.parts.back(), solved);
         const std::vector<Sample> samples = samplesOf(run);
         if (isOverlap(run, samples))
             addOverlaps(run, found);
         else
-            touches.push_back(touchIn(run, samples));
+            partings.push_back(touchIn(run, samples));
     }
     // Where several overlaps end together, what is left over looks like a touch.
-    std::sort(touches.begin(), touches.end(), isBefore);
+    Places touches(partings);
     for (const Stretch& overlap : found) dropBeside(overlap, touches);
-    found.insert(found.end(), touches.begin(), touches.end());
+    for (const Stretch& touch : touches.left()) found.push_back(touch);
 
+    const std::vector<Stretch> places = solved.left();
     const size_t first = found.size();
-    for (size_t k = 0; k < m_places.size(); ++k) {
-        const Stretch& place = m_places[k];
+    for (size_t k = 0; k < places.size(); ++k) {
+        const Stretch& place = places[k];
         const auto isKnown = [&](Stretch& known) {
             if (!keepsTogether(known.from, place.from)) return false;
             if (place.distance < known.distance) known = place;
@@ -122,7 +144,7 @@ std::vector<Stretch> Findings::result() {
         for (size_t i = count; isNew && i > first && isNear(i - 1, count - i + 1); --i)
             isNew = !isKnown(found[i - 1]);
         if (m_isClosed && isNew &&
-            (k + kNeighbours >= m_places.size() || areBeside(place.from.t, m_curve.end())))
+            (k + kNeighbours >= places.size() || areBeside(place.from.t, m_curve.end())))
             for (size_t i = first; isNew && i < count && isNear(i, i - first + 1); ++i)
                 isNew = !isKnown(found[i]);
         if (isNew) found.push_back(place);
@@ -205,46 +227,35 @@ bool Findings::goesOn(const Run& run, const Stretch& next) const {
 }
 
 /// A crossing that the search solved within a stretch belongs to the same meeting.
-void Findings::dropWithin(const Run& run) {
-    for (const Stretch& part : run.parts) {
-        const auto low = std::lower_bound(m_places.begin(), m_places.end(), part.from.t,
-                                          [](const Stretch& place, double t) { return place.from.t < t; });
-        const auto high =
-            std::find_if(low, m_places.end(), [&](const Stretch& place) { return place.from.t > part.to.t; });
-        m_places.erase(std::remove_if(low, high,
-                                      [&](const Stretch& place) {
-                                          return keepsTogether(sampleAt(place.from.t, part).end, place.from);
-                                      }),
-                       high);
-    }
+void Findings::dropWithin(const Run& run, Places& places) const {
+    for (const Stretch& part : run.parts)
+        for (size_t i = places.next(part.from.t); i < places.list.size(); ++i) {
+            const Stretch::End& place = places.list[i].from;
+            if (place.t > part.to.t) break;
+            if (!places.isKnown[i]) places.isKnown[i] = keepsTogether(sampleAt(place.t, part).end, place);
+        }
 }
 
 /// So does one next to its ends.
-void Findings::dropBeside(const Stretch& part, std::vector<Stretch>& places) const {
-    const auto dropFrom = [&](std::ptrdiff_t i, double t) {
-        const auto isNear = [&](const Stretch& place) { return areBeside(place.from.t, t); };
-        const std::ptrdiff_t count = places.size();
-        std::ptrdiff_t low = std::max<std::ptrdiff_t>(0, i - kNeighbours),
-                       high = std::min(count, i + kNeighbours);
-        while (low > 0 && isNear(places[low - 1])) --low;
-        while (high < count && isNear(places[high])) ++high;
-        const auto begin = places.begin(), end = begin + high;
-        places.erase(std::remove_if(begin + low, end,
-                                    [&](const Stretch& place) {
-                                        return keepsTogether(place.from, part.from) ||
-                                               keepsTogether(place.from, part.to);
-                                    }),
-                     end);
+void Findings::dropBeside(const Stretch& part, Places& places) const {
+    const auto drop = [&](std::ptrdiff_t i, int step, double t) {
+        int count = 0;
+        for (; i >= 0 && i < std::ssize(places.list); i += step) {
+            if (places.isKnown[i]) continue;
+            const Stretch::End& place = places.list[i].from;
+            if (++count > kNeighbours && !areBeside(place.t, t)) return;
+            places.isKnown[i] = keepsTogether(place, part.from) || keepsTogether(place, part.to);
+        }
     };
     for (const double t : {part.from.t, part.to.t}) {
-        const auto next = std::partition_point(places.begin(), places.end(),
-                                               [&](const Stretch& place) { return place.from.t < t; });
-        dropFrom(next - places.begin(), t);
+        const std::ptrdiff_t next = places.next(t);
+        drop(next, 1, t);
+        drop(next - 1, -1, t);
     }
     // The joint of a closed curve has its other side at the other end of the list.
     if (!m_isClosed) return;
-    dropFrom(0, m_curve.start());
-    dropFrom(places.size(), m_curve.end());
+    drop(0, 1, m_curve.start());
+    drop(std::ssize(places.list) - 1, -1, m_curve.end());
 }
 
 /// One for each side of the joints of closed partners.
@@ -369,6 +380,8 @@ constexpr std::array kWay = {0.11, 0.23, 0.37, 0.51, 0.64, 0.77, 0.89};
 bool Findings::keepsTogether(const Stretch::End& a, const Stretch::End& b) const {
     // A curve always keeps to itself: two ways that share a part tell nothing.
     if (m_partner.isCurveItself() && std::max(a.t, b.t) >= std::min(a.other[0], b.other[0])) return false;
+    // Where they cross steeply they part at once.
+    if (!areBeside(a.t, b.t) && m_partner.rise(a.other, unit(m_curve.at(a.t, 1))) > 0.3) return false;
     const double start = m_curve.start(), end = m_curve.end(), domain = end - start;
     double way = b.t - a.t;
     if (m_isClosed && !m_partner.isCurveItself() && std::abs(way) > 0.5 * domain)

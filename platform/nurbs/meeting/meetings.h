@@ -116,8 +116,9 @@ class Findings {
     void joinOverJoint(std::vector<Run>& runs) const;
     void forgetPassed(std::vector<size_t>& open, const std::vector<Run>& runs, double t) const;
     bool goesOn(const Run& run, const Stretch& next) const;
-    void dropWithin(const Run& run);
-    void dropBeside(const Stretch& part, std::vector<Stretch>& places) const;
+    struct Places;
+    void dropWithin(const Run& run, Places& places) const;
+    void dropBeside(const Stretch& part, Places& places) const;
     std::vector<Sample> samplesOf(const Run& run) const;
     bool isOverlap(const Run& run, const std::vector<Sample>& samples) const;
     bool isAllRound(const Run& run) const;
