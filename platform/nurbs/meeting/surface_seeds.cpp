@@ -114,7 +114,7 @@ class SeedSearch {
                     if (half <= low.t || half >= high.t || !stationAt(half, middle)) break;
                     (leaps(last.after, middle.before) ? high : low) = middle;
                 }
-                PairPlace &before = low.after, &after = high.before;
+                PairPlace before = low.t > last.t ? low.before : last.after, after = high.before;
                 for (int k = 0; k < 4; ++k) {
                     // Over a pole it may leap from anywhere.
                     if (std::abs(before[k] - after[k]) <= 0.9 * (to[k] - from[k])) continue;
@@ -258,7 +258,7 @@ class SeedSearch {
                 if (isInDomain(gaps.places[2][2])) m_seeds.places.push_back(gaps.places[2][2]);
                 return true;
             }
-            if (!model.rises(2 * error) && !addRidge(a, gaps, model)) return false;
+            if (!model.rises(GapModel::kErrorRise * error) && !addRidge(a, gaps, model)) return false;
             addSignChanges(a, gaps);
         }
         Window feet{{HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL}};
