@@ -135,13 +135,14 @@ class SeedSearch {
         startAnew();
     }
 
-    /// Edges are searched for themselves: what is left near them is too small to look at.
+    /// Edges are searched for themselves. Surfaces that touch so near an edge also keep together on it, unless they bend by
+    /// less than a thousandth of their size.
     bool isLeftToEdges(const Patch& a, const Patch& b) const {
+        if (std::max(a.size(), b.size()) > std::sqrt(2e-3 * m_pair.size() * m_pair.tolerance())) return false;
         const PairPlace &from = m_pair.from(), &to = m_pair.to();
         for (int i = 0; i < 4; ++i) {
             const Window& w = i < 2 ? a.window : b.window;
-            if (w.from[i % 2] == from[i] || w.to[i % 2] == to[i])
-                return std::max(a.size(), b.size()) <= 64 * m_pair.tolerance();
+            if (w.from[i % 2] == from[i] || w.to[i % 2] == to[i]) return true;
         }
         return false;
     }
