@@ -7,6 +7,7 @@
 #include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
+#include "application/application.h"
 #include "application/undo.h"
 #include "display/drawable.h"
 #include "picking/pick_lists.h"
@@ -43,6 +44,7 @@ VoStatusCode VoDagNode::deleteObject() {
         return fail(20001);
     }
     DAG_delete_node(node);
+    if (qxHearthBase_get_update_pending()) performUpdate();
     return kSuccess;
 }
 
