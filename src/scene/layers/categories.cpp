@@ -1,6 +1,7 @@
 #include "scene/layers/categories.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "events/deletions.h"
 #include "events/events.h"
@@ -359,8 +360,11 @@ bool MO_paste_in_categories() {
 void VO_mergeCategories(VO_Merge& merge) {
     if (!merge.source.categories) return;
     MO_categories_defer_visibility();
+    std::unordered_map<std::string, MO_Category*> standing;
+    for (MO_Category* each = MO_first_category(); each; each = MO_next_category(each))
+        standing.emplace(each->name, each);
     for (const MO_Category& coming : merge.source.categories->all) {
-        MO_Category* category = MO_category_find_by_name(coming.name);
+        MO_Category*& category = standing[coming.name];
         if (!category) {
             category = MO_category_new(coming.name.c_str());
             if (!category) continue;
