@@ -84,7 +84,7 @@ bool Aa_MotionPath::Measured::straightOn(double fraction, double (&result)[3]) c
 Aa_MotionPath::Aa_MotionPath(Dag_node* curve) : Aa_Action(MotionPath), m_curve(curve) {}
 Aa_MotionPath::~Aa_MotionPath() = default;
 
-bool Aa_MotionPath::evaluate(float time, double (&place)[3]) const {
+bool Aa_MotionPath::placeAt(float time, double (&place)[3]) const {
     const zq_spline* spline = DAG_get_zq_spline(m_curve);
     if (!spline || (m_curve->state & DAG_STATE_DELETED)) return false;
     const qxLinear::AffineMatrix matrix = MO_true_global_affine(m_curve, true);
@@ -113,9 +113,9 @@ bool Aa_MotionPath::evaluate(float time, double (&place)[3]) const {
     return true;
 }
 
-bool Aa_MotionPath::evaluate(float time, int component, double& value) const {
+bool Aa_MotionPath::find(float time, int component, double& value) const {
     double place[3];
-    if (component < 1 || component > 3 || !evaluate(time, place)) return false;
+    if (component < 1 || component > 3 || !placeAt(time, place)) return false;
     value = place[component - 1];
     return true;
 }

@@ -108,7 +108,7 @@ inline void showAnimation() {
     Aa_Action* const action = Aa_channel_first_action(turn);
     action->comment = "round";
     action->before = AA_LINEAR, action->after = AA_CYCLE;
-    Aa_Keyframe& key = *Aa_keyframe_record(Aa_param_curve(action)->keys[1]);
+    Aa_Keyframe& key = *Aa_keyframe_edit(Aa_param_curve(action)->keys[1]);
     key.setIn(-2, 1);
     key.flags |= AA_KEYFRAME_ANCHOR;
     Aa_channel_link(Aa_channel_create({ITEM_NODE, car}, 0), Aa_motion_path_create(newLineNode("road", 4)), 1);
