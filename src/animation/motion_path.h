@@ -32,6 +32,7 @@ struct Aa_MotionPath final : Aa_Action {
     Dag_node* m_curve;
     mutable std::unique_ptr<Measured> m_measured;  ///< the curve as it was last seen
     int m_useCount = 0;
+    uint64_t m_age = 0;  ///< among those that follow the curve
 };
 
 /// Null for other actions.

@@ -163,7 +163,7 @@ class MotionText {
             addNode(walker.current());
         for (const Cl_Cluster* each = CL_first_cluster(); each; each = CL_next_cluster(each)) add(*each);
         if (VO_getDeformAttachments())
-            for (const auto& each : VO_getDeformAttachments()->all) add(*each);
+            for (const auto& each : VO_getDeformAttachments()->all()) add(*each);
         for (Aa_Action* each = Aa_first_action(); each; each = each->next) add(*each);
         for (Aa_Channel* each = Aa_first_channel(); each; each = Aa_next_channel(each)) add(*each);
     }
