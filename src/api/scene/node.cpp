@@ -139,7 +139,7 @@ VoStatusCode VoDagNode::addSiblingNode(VoDagNode* sibling) {
     Dag_node* moved = recordOf<Dag_node>(sibling);
     if (!moved) return kInvalidArgument;
     if (sibling == this) return kFailure;
-    if (isAncestorAnInstance() && !sibling->isInstanceable()) return kFailure;
+    if (!sibling->isInstanceable() && isAncestorAnInstance()) return kFailure;
     if (MO_symm_parent(node) == MO_symm_parent(moved)) return kSuccess;
     const api::PickedMove move(*sibling);
     return api::moveBeside(node, moved) ? kSuccess : kFailure;
