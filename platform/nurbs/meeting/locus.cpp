@@ -56,7 +56,10 @@ class Tracer {
             const Vector3 turned = directionAt(next, here, direction, step);
             const double cosine = dot(turned, direction);
             const double moved = length(next.place - here.place);
-            if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
+            // A step that didn't reach its plane may have slipped back along the same branch.
+            const bool isBehind =
+                moved > m_locus.tolerance() && dot(next.place - here.place, direction) < 0.5 * moved;
+            if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step || isBehind ||
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
@@ -432,10 +435,10 @@ bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& seed) {
         const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
         const Vector3 chord = vectorOf(b.place) - vectorOf(a.place), way = seed.place - vectorOf(a.place);
         const double length2 = dot(chord, chord), run = length2 > 0 ? dot(way, chord) / length2 : 0;
+        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
         // The curve leaves its chord by a quarter of it at most.
         if (run < -0.01 || run > 1.01 || length(way - run * chord) > 0.25 * std::sqrt(length2) + close)
             continue;
-        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
         const Locus::Frame frame = between(locus, a, b, std::clamp(run, 0.0, 1.0));
         if (length(frame.place - seed.place) <=
             close + 1e-3 * std::abs(run < 0 || run > 1) * std::sqrt(length2))
