@@ -40,6 +40,9 @@ PairPlace placeOf(const zq_xseg::Point& p) {
     return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
 }
 
+/// Surfaces that part along a ridge by less than this share of what they do across it may keep together there for long.
+constexpr double kHardly = 0.05;
+
 class Sections {
  public:
     explicit Sections(zq_Hsegs& header)
@@ -116,7 +119,7 @@ class Sections {
 
     bool partsAllAround(const PairPlace& x) const {
         const SurfacePair::Parting parting = m_pair.partingAt(x);
-        return parting.rates[1] / parting.rates[0] > 0.05;
+        return parting.rates[1] / parting.rates[0] > kHardly;
     }
 
     /// On a branch, or so near that the surfaces keep together on the way there.
@@ -159,7 +162,7 @@ class Sections {
         if (partsAllAround(frame.x)) return addPoint(frame);
         const SurfacePair::Parting parting = m_pair.partingAt(frame.x);
         const double ratio = parting.rates[1] / parting.rates[0];
-        if (ratio < -0.05) return;
+        if (ratio < -kHardly) return;
         std::vector<zq_xseg> branches;
         const BranchEnds ends = trace(m_ridge, frame.x, branches);
         const bool isWhole = ends.ahead != BranchEnd::Parted && ends.back != BranchEnd::Parted;
