@@ -238,7 +238,9 @@ class Tracer {
             if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
         }
         back = m_locus.frameAt(x);
-        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord);
+        // A start between the surfaces lies beside the branch, the further the flatter they cross.
+        const double beside = start.sine > kTouching ? start.distance / start.sine : 0;
+        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord) + beside;
     }
 
     const Locus& m_locus;

@@ -60,7 +60,7 @@ class Sections {
             edge.tangent = frame.sine <= steepest(frame.x);
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
-        std::vector<Frame> crossings, tips;
+        std::vector<Frame> crossings, nearly, tips;
         for (const PairPlace& x : seeds.places) {
             if (!m_isWhole) break;
             if (m_pair.isTip(x)) {
@@ -74,11 +74,16 @@ class Sections {
             }
             PairPlace onto = x;
             const bool isMet = m_pair.join(onto, m_pair.from(), m_pair.to()) <= 1e-3 * m_pair.tolerance();
-            crossings.push_back(isMet ? m_pair.frameAt(onto) : frame);
+            (isMet ? crossings : nearly).push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
         for (const Frame& crossing : crossings)
             if (m_isWhole && !isKnown(crossing) && (isSteep(crossing) || !isNearTouch(crossing)))
                 addCrossing(crossing);
+        // An edge or a seam may come near a crossing that it doesn't reach, and the branch there is known by now.
+        for (const Frame& place : nearly)
+            if (m_isWhole && !isKnown(place) && !isBesideCrossing(place) &&
+                (isSteep(place) || !isNearTouch(place)))
+                addCrossing(place);
         // Near a thin tip surfaces that cross keep together for a while, which looked like a touch.
         std::erase_if(m_header.touches, [&](const zq_xtouch& t) { return isKnown(frameOf(t)); });
         // No branch can start at a tip, which has no normal. Those that end there were found elsewhere.
@@ -143,6 +148,15 @@ class Sections {
             if (std::ranges::all_of(s.points, isAlong)) return m_edges[2 * i + (start[i] == m_pair.to()[i])];
         }
         return s.tangent ? static_cast<const Locus&>(m_ridge) : m_pair;
+    }
+
+    /// Where the surfaces are a little apart their crossing lies further off, the flatter it is.
+    bool isBesideCrossing(const Frame& frame) const {
+        return std::ranges::any_of(m_header.segments, [&](const zq_xseg& s) {
+            Frame beside;
+            return !s.tangent && nearestOn(locusOf(s), s, frame.place, beside) &&
+                   length(beside.place - frame.place) * frame.sine <= 2 * frame.distance;
+        });
     }
 
     void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
