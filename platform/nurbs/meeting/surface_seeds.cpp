@@ -19,6 +19,8 @@ namespace {
 constexpr int kMostSteps = 400000;
 /// Normals of a patch that turn by less than this let one walk find the crossing, and a few places tell the gap.
 constexpr double kFlat = 0.35;
+/// Parts of the tolerance: patches of this size hold nothing that could be told apart, and feet lie on the normal this exactly.
+constexpr double kSmallest = 0.25, kExactly = 0.01;
 
 class SeedSearch {
  public:
@@ -175,7 +177,7 @@ class SeedSearch {
             if (opening > m_pair.tolerance()) return solve(a, b);
             if (examine(a, b)) return;
         }
-        if (std::max(a.size(), b.size()) <= 0.25 * m_pair.tolerance() || isLeftToEdges(a, b)) return;
+        if (std::max(a.size(), b.size()) <= kSmallest * m_pair.tolerance() || isLeftToEdges(a, b)) return;
         if (!(a.size() >= b.size() ? a : b).canHalve()) return;
         if (a.size() >= b.size()) {
             for (const Patch& half : a.halves()) meet(half, b);
@@ -212,7 +214,7 @@ class SeedSearch {
         x[2] = foot.u, x[3] = foot.v;
         evaluate(m_pair.surface(1), foot.u, foot.v, 1, d[0].data());
         gap = dot(place - d[0], unit(cross(d[1], d[2])));
-        return foot.distance - std::abs(gap) <= 0.01 * m_pair.tolerance();
+        return foot.distance - std::abs(gap) <= kExactly * m_pair.tolerance();
     }
 
     bool sample(const Patch& a, const Patch& b, Gaps& gaps) const {
