@@ -1,6 +1,7 @@
 #include "commands/surfaces/intersect.h"
 
 #include "commands/registry.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/engines/project.h"
 #include "geometry/surfaces/world_copies.h"
@@ -21,20 +22,22 @@ int Intersect::validate() const {
 int Intersect::run() {
     const ZqOwned<zq_surface> a = MO_copy_world_surface(target);
     const ZqOwned<zq_surface> b = MO_copy_world_surface(first);
+    const auto facesOfA = MO_faces_to_draw_in(target, onTarget),
+               facesOfB = MO_faces_to_draw_in(first, onFirst);
     UvCurves onA, onB;
-    if (!a || !b || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
+    if (!a || !b || !facesOfA || !facesOfB || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
     UvCurves shownOnA, shownOnB;
     for (size_t i = 0; i < onA.size(); ++i) {
-        const auto parts = MO_meeting_within_faces(target, *onA[i], first, *onB[i]);
+        const auto parts = MO_meeting_within_faces(facesOfA->get(), *onA[i], facesOfB->get(), *onB[i]);
         for (const CurveStretch& part : parts) {
             shownOnA.emplace_back(zq_bs_trim(part.from, part.to, onA[i].get()));
             shownOnB.emplace_back(zq_bs_trim(part.from, part.to, onB[i].get()));
         }
     }
-    if (!showOn(target, onTarget, std::move(shownOnA))) return 1;
+    if (!showOn(target, facesOfA->get(), onTarget, std::move(shownOnA))) return 1;
     if (!isOnBoth)
         keepFirst(0, onFirst);
-    else if (!showOn(first, onFirst, std::move(shownOnB)))
+    else if (!showOn(first, facesOfB->get(), onFirst, std::move(shownOnB)))
         return 1;
     return 0;
 }
