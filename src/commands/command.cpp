@@ -137,21 +137,19 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
                     [&](auto& output, zq_spline* curve) { return show(output, curve); });
 }
 
-bool BaseCommand::showOn(Dag_node* surface, const zq_face* faces,
-                         std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          std::vector<ZqOwned<zq_spline>> curves) {
+    const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
+    const bool boundTrim = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
     for (const ZqOwned<zq_spline>& curve : curves)
         if (const ZqOwned<zq_curve> shown =
-                faces ? MO_clip_uv_curve_to_faces(curve.get(), faces)
-                      : MO_clip_uv_curve_to_domain(curve.get(), DAG_get_zq_surface(surface)))
+                boundTrim ? MO_clip_uv_curve_to_domain(curve.get(), DAG_get_zq_surface(surface))
+                          : MO_clip_uv_curve_for_node(surface, curve.get()))
             zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
 
     if (parts.empty()) return false;
     keepFirst(parts.size(), outputs);
-    const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
-    const bool boundTrim =
-        first && first->surfaceNode == surface && MO_cos_is_trim_boundary(first) && MO_trim_cmd_find(surface);
     const bool isNewBound = boundTrim && outputs.size() < parts.size();
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {

@@ -164,9 +164,9 @@ class BaseCommand {
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
-    /// The same with curves in the parameters of the node's surface, as far as they lie in the faces; null: in its domain. See
-    /// MO_faces_to_draw_in.
-    bool showOn(Dag_node* surface, const zq_face* faces, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+    /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
+    /// all of it.
+    bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                 std::vector<ZqOwned<zq_spline>> curves);
     /// Those behind the first ones go.
     template <class Record>

@@ -51,7 +51,7 @@ struct trim_selector {
         MO_Curve_on_Surface* curve;
         std::vector<TrimEdgeRange> ranges;
         /// Where the curve led by then: from its start to its end in u and v, and how far it bulged to its right. One that leads
-        /// the other way has been turned round.
+        /// the other way by now has been turned round.
         std::array<double, 3> course{};
     };
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "commands/registry.h"
-#include "commands/trim/trim_surface.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/surfaces/world_copies.h"
 #include "nurbs/rings.h"
@@ -20,8 +19,7 @@ const CommandRow normal(ProjectNormal::kNumber, "ProjectNormal", kRunsWhenTrimme
 template <class Kind>
 int ProjectionOf<Kind>::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
-    const std::optional<GroundFaces> faces = MO_faces_to_draw_in(surface, results);
-    if (!inWorld || !faces) return 1;
+    if (!inWorld) return 1;
     UvCurves onSurface;
     for (const Input<MoContact>& curve : curves)
         if (const zq_spline* spline = curve->xyzCurve(true))
@@ -40,7 +38,7 @@ int ProjectionOf<Kind>::run() {
                 });
     }
     if (!(isInSpace ? this->showAll(curvesInSpace, std::move(inSpace))
-                    : this->showOn(surface, faces->get(), results, std::move(onSurface))))
+                    : this->showOn(surface, results, std::move(onSurface))))
         return 1;
     isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
     return 0;

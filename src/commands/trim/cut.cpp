@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <optional>
 #include <utility>
 
 #include "application/tolerances.h"
@@ -13,6 +15,10 @@
 #include "scene/shapes/surface_curves.h"
 
 namespace {
+
+bool findInside(const zq_face* face, double& u, double& v) {
+    return zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot) != 0;
+}
 
 template <class Visit>
 void forEdges(const zq_face* faces, Visit visit) {
@@ -37,9 +43,13 @@ std::array<double, 3> courseOf(const zq_spline& curve) {
     return {at[0] - first[0], at[1] - first[1], length > 0 ? area / length : 0};
 }
 
-bool isTurnedRound(const std::array<double, 3>& course, const zq_spline& curve) {
+/// Neither where it leads nor its bulge is as it was. A part of a closed curve may lead anywhere, but keeps its bulge.
+bool isTurnedRound(const std::array<double, 3>& before, const zq_spline& curve) {
     const std::array<double, 3> now = courseOf(curve);
-    return course[0] * now[0] + course[1] * now[1] + course[2] * now[2] < 0;
+    const auto size = [](const auto& course) { return std::hypot(course[0], course[1], course[2]); };
+    const double way = before[0] * now[0] + before[1] * now[1], bulge = before[2] * now[2];
+    const double slight = 1e-3 * size(before) * size(now);
+    return way <= slight && bulge <= slight && way + bulge < -0.5 * size(before) * size(now);
 }
 
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
@@ -53,8 +63,12 @@ std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
 }
 
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
-    if (a.increasing != b.increasing) return 0;
     return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
+}
+
+bool holds(const UvRegion& region, const trim_selector& selector) {
+    const std::pair point(selector.u, selector.v);
+    return !MO_uv_region_points(region, {&point, 1}).empty();
 }
 
 }  // namespace
@@ -67,26 +81,16 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     ZqOwnedFaces whole;
     if (!faces) whole.reset(zq_face_srf(DAG_get_zq_surface(surface)));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, get_cos_gap());
+    // Where a curve runs back over itself there may be slivers, which nobody means.
+    std::erase_if(regions, [](const UvRegion& region) {
+        return !zq_find_in_ring(region.get(), [](const zq_face* face) {
+            double u, v;
+            return findInside(face, u, v);
+        });
+    });
 }
 
-std::optional<size_t> TrimCut::regionAt(const trim_selector& selector) const {
-    const std::pair point(selector.u, selector.v);
-    for (size_t i = 0; i < regions.size(); ++i)
-        if (!MO_uv_region_points(regions[i], {&point, 1}).empty()) return i;
-    return std::nullopt;
-}
-
-bool TrimCut::isCut(size_t region) const {
-    bool isBound = false;
-    forEdges(regions[region].get(), [&](const zq_tedge* edge) { isBound |= edge->mark != 0; });
-    return isBound;
-}
-
-std::optional<size_t> TrimCut::regionOf(const trim_selector& selector) const {
-    if (selector.edges.empty()) {  // no curve cut it off from what was there before
-        const std::optional<size_t> region = regionAt(selector);
-        return region && !isCut(*region) ? region : std::nullopt;
-    }
+std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     std::vector<std::vector<TrimEdgeRange>> remembered(curves.size());
     for (const trim_selector::Edge& edge : selector.edges) {
         const auto curve = std::ranges::find(curves, edge.curve);
@@ -96,33 +100,54 @@ std::optional<size_t> TrimCut::regionOf(const trim_selector& selector) const {
             remembered[curve - curves.begin()].push_back(
                 isTurned ? TrimEdgeRange{1 - range.high, 1 - range.low, !range.increasing} : range);
     }
-    double most = 0;
-    std::optional<size_t> nearest;
+    std::vector<size_t> found;
     for (size_t i = 0; i < regions.size(); ++i) {
-        double shared = 0;
+        bool isCutOff = false;
+        double agreement = 0;
         forEdges(regions[i].get(), [&](const zq_tedge* edge) {
-            if (const auto stretch = stretchAt(edge, curves))
-                for (const TrimEdgeRange& range : remembered[stretch->first])
-                    shared += common(range, stretch->second);
+            const auto stretch = stretchAt(edge, curves);
+            if (!stretch) return;
+            isCutOff = true;
+            for (const TrimEdgeRange& range : remembered[stretch->first])
+                agreement += common(range, stretch->second) *
+                             (range.increasing == stretch->second.increasing ? 1 : -1);
         });
-        if (shared > most) most = shared, nearest = i;
+        const bool wasCutOff = !selector.edges.empty();
+        if (wasCutOff ? agreement > 0 : !isCutOff && holds(regions[i], selector)) found.push_back(i);
     }
-    return nearest;
+    return found;
 }
 
-void TrimCut::remember(trim_selector& selector, size_t region) const {
-    const zq_face* const faces = regions[region].get();
-    const std::pair point(selector.u, selector.v);
-    if (MO_uv_region_points(regions[region], {&point, 1}).empty())
-        zq_uv_f_act(faces, &selector.u, &selector.v, 100 * ZQ_tol_knot);
-    std::vector<std::vector<TrimEdgeRange>> ranges(curves.size());
-    forEdges(faces, [&](const zq_tedge* edge) {
-        if (const auto stretch = stretchAt(edge, curves)) ranges[stretch->first].push_back(stretch->second);
-    });
+void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
+    if (std::ranges::none_of(numbers, [&](size_t i) { return holds(regions[i], selector); }))
+        findInside(regions[numbers[0]].get(), selector.u, selector.v);
+    // What lies between two of them doesn't bound them.
+    std::vector<std::map<std::pair<double, double>, int>> sides(curves.size());
+    for (const size_t i : numbers)
+        forEdges(regions[i].get(), [&](const zq_tedge* edge) {
+            if (const auto stretch = stretchAt(edge, curves))
+                sides[stretch->first][{stretch->second.low, stretch->second.high}] +=
+                    stretch->second.increasing ? 1 : -1;
+        });
     selector.edges.clear();
+    for (size_t i = 0; i < curves.size(); ++i) {
+        std::vector<TrimEdgeRange> ranges;
+        for (const auto& [range, side] : sides[i])
+            if (side != 0) ranges.push_back({range.first, range.second, side > 0});
+        if (!ranges.empty())
+            selector.edges.push_back({curves[i], std::move(ranges), courseOf(*curves[i]->spline)});
+    }
+}
+
+bool TrimCut::isWhole() const {
+    std::vector<bool> cuts(curves.size(), false);
+    for (const UvRegion& region : regions)
+        forEdges(region.get(), [&](const zq_tedge* edge) {
+            if (const auto stretch = stretchAt(edge, curves)) cuts[stretch->first] = true;
+        });
     for (size_t i = 0; i < curves.size(); ++i)
-        if (!ranges[i].empty())
-            selector.edges.push_back({curves[i], std::move(ranges[i]), courseOf(*curves[i]->spline)});
+        if (curves[i]->flags & COS_TRIM_EDGE && !cuts[i]) return false;
+    return true;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, const zq_face* left,

@@ -53,7 +53,7 @@ void install(Dag_node* surface, TrimCut& cut, const std::vector<size_t>& staying
             std::tie(selector->u, selector->v) = point;
             selector->side = static_cast<uint32_t>(side);
             selector->stage = stage - 1;
-            cut.remember(*selector, i);
+            cut.remember(*selector, {i});
             MO_trim_record_insert_selector(trims.get(), std::move(selector));
         }
     if (isDivided) MO_trim_record_add_selector(trims.get(), 0, 0, kDivide, trims->stageCount++, nullptr);

@@ -9,6 +9,7 @@
 #include "commands/trim/cut.h"
 #include "commands/trim/stage.h"
 #include "construction/trim_records.h"
+#include "geometry/curves/uv_clip.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "scene/shapes/surface_curves.h"
@@ -50,19 +51,35 @@ bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
         if (selector->stage == stage - 1) selectors.push_back(selector.get());
     if (selectors.empty() || selectors[0]->side > static_cast<uint32_t>(TrimSide::Discard)) return true;
 
-    TrimCut cut(surface, trims.faces.get(), boundariesOf(surface, stage));
+    // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
+    std::vector<MO_Curve_on_Surface*> curves = boundariesOf(surface, stage);
+    const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
+        return !trims.faces || !MO_uv_stretches_in_faces(curve->spline, trims.faces.get()).empty();
+    };
+    const auto idle = std::stable_partition(curves.begin(), curves.end(), isInFaces);
+    for (auto curve = idle; curve != curves.end(); ++curve)
+        trims.roles.push_back(
+            {*curve, ((*curve)->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(stage - 1)});
+    const bool areSomeIdle = idle != curves.end();
+    curves.erase(idle, curves.end());
+
+    TrimCut cut(surface, trims.faces.get(), std::move(curves));
+    if (!cut.isWhole()) return false;
     std::vector<bool> isPicked(cut.regions.size(), false);
     for (trim_selector* selector : selectors) {
-        const std::optional<size_t> region = cut.regionOf(*selector);
-        if (!region) continue;
-        isPicked[*region] = true;
-        cut.remember(*selector, *region);
+        const std::vector<size_t> found = cut.regionsOf(*selector);
+        const auto isCutting = [&](const trim_selector::Edge& edge) {
+            return std::ranges::find(cut.curves, edge.curve) != cut.curves.end();
+        };
+        if (found.empty() && (!areSomeIdle || std::ranges::any_of(selector->edges, isCutting))) return false;
+        for (const size_t number : found) isPicked[number] = true;
+        if (!found.empty()) cut.remember(*selector, found);
     }
     const bool picksStay = selectors[0]->side == static_cast<uint32_t>(TrimSide::Keep);
     std::vector<UvRegion> staying;
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (isPicked[i] == picksStay) staying.push_back(std::move(cut.regions[i]));
-    if (staying.empty() || staying.size() == cut.regions.size()) return false;
+    if (staying.empty() || (staying.size() == cut.regions.size() && !areSomeIdle)) return false;
     trims.faces = MO_join_uv_regions(std::move(staying));
     std::ranges::move(MO_trim_roles(cut.curves, trims.faces.get(), stage), std::back_inserter(trims.roles));
     return true;
@@ -146,15 +163,18 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
 
 // ---- For those who draw the curves
 
-std::optional<GroundFaces> MO_faces_to_draw_in(const Dag_node* surface,
-                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    const auto bounding = std::ranges::find_if(drawn, [=](MO_Curve_on_Surface* curve) {
-        return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
-    });
-    if (bounding == drawn.end() || !MO_trim_cmd_find(surface))
-        return GroundFaces(GroundFaces(), DAG_get_first_trim_region(surface));
+bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
+    return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve) &&
+           MO_trim_cmd_find(surface);
+}
+
+std::optional<std::shared_ptr<const zq_face>> MO_faces_to_draw_with(
+    const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    using Faces = std::shared_ptr<const zq_face>;
+    const MO_Curve_on_Surface* first = drawn.empty() ? nullptr : drawn[0].value;
+    if (!MO_is_trimmed_along(surface, first)) return Faces(Faces(), DAG_get_first_trim_region(surface));
     std::optional<Trims> trims =
-        trimsAgain(const_cast<Dag_node*>(surface), static_cast<int>(bounding->value->trimStage));
+        trimsAgain(const_cast<Dag_node*>(surface), static_cast<int>(first->trimStage));
     if (!trims) return std::nullopt;
-    return GroundFaces(trims->faces.release(), [](zq_face* faces) { zq_db_face_l(&faces); });
+    return Faces(trims->faces.release(), [](zq_face* faces) { zq_db_face_l(&faces); });
 }

@@ -38,9 +38,10 @@ MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 /// The record for a further stage: all that the surface's trims remember, without faces. What nobody can make again is kept.
 std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 
-/// Faces that curves on a surface lie in. Null where that is all of it.
-using GroundFaces = std::shared_ptr<const zq_face>;
-/// For a command that draws these curves: what the surface shows, or, when it is trimmed along one of them, what it was by then,
-/// with all earlier curves where they are now. Nothing when the earlier trims can't be made again.
-std::optional<GroundFaces> MO_faces_to_draw_in(const Dag_node* surface,
-                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+/// The curve bounds trims of the surface that can be made again.
+bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
+/// For a command that draws these curves where the surface meets something: what the surface shows, or, when it is trimmed along one
+/// of them, what it was by then, with all earlier curves where they are now. Null is all of it. Nothing when the earlier trims can't
+/// be made again.
+std::optional<std::shared_ptr<const zq_face>> MO_faces_to_draw_with(
+    const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
