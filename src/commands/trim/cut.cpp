@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include "application/tolerances.h"
@@ -100,20 +101,23 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
             remembered[curve - curves.begin()].push_back(
                 isTurned ? TrimEdgeRange{1 - range.high, 1 - range.low, !range.increasing} : range);
     }
+    const bool wasCutOff = !selector.edges.empty();
     std::vector<size_t> found;
     for (size_t i = 0; i < regions.size(); ++i) {
-        bool isCutOff = false;
-        double agreement = 0;
+        std::map<size_t, double> agreements;  // of each curve that bounds the region
         forEdges(regions[i].get(), [&](const zq_tedge* edge) {
             const auto stretch = stretchAt(edge, curves);
             if (!stretch) return;
-            isCutOff = true;
+            double& agreement = agreements[stretch->first];
             for (const TrimEdgeRange& range : remembered[stretch->first])
                 agreement += common(range, stretch->second) *
                              (range.increasing == stretch->second.increasing ? 1 : -1);
         });
-        const bool wasCutOff = !selector.edges.empty();
-        if (wasCutOff ? agreement > 0 : !isCutOff && holds(regions[i], selector)) found.push_back(i);
+        // It lies on the wrong side of none, and on the right one of some.
+        const auto sides = std::views::values(agreements);
+        const bool isMeant = std::ranges::none_of(sides, [](double side) { return side < 0; }) &&
+                             std::ranges::any_of(sides, [](double side) { return side > 0; });
+        if (wasCutOff ? isMeant : agreements.empty() && holds(regions[i], selector)) found.push_back(i);
     }
     return found;
 }

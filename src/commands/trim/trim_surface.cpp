@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "commands/commands.h"
@@ -11,6 +12,7 @@
 #include "construction/trim_records.h"
 #include "geometry/curves/uv_clip.h"
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
@@ -44,6 +46,20 @@ int lastKeptStage(const Trim_info& trims, int last) {
     return last;
 }
 
+/// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
+bool runsThrough(const zq_spline& curve, const zq_face* faces) {
+    return std::ranges::any_of(MO_uv_stretches_in_faces(&curve, faces), [&](const CurveStretch& stretch) {
+        const double middle = std::midpoint(stretch.from, stretch.to);
+        const double step = 1e-3 * (stretch.to - stretch.from);
+        double at[4] = {}, next[4] = {};
+        zq_eval_bs_0(middle, &curve, at);
+        zq_eval_bs_0(middle + step, &curve, next);
+        const double aside[] = {at[1] - next[1], next[0] - at[0]};
+        return ZQI_isParameterValueActive(faces, at[0] + aside[0], at[1] + aside[1]) != 0 &&
+               ZQI_isParameterValueActive(faces, at[0] - aside[0], at[1] - aside[1]) != 0;
+    });
+}
+
 /// False when the curves no longer cut off what was picked.
 bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
     std::vector<trim_selector*> selectors;
@@ -54,7 +70,7 @@ bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
     // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
     std::vector<MO_Curve_on_Surface*> curves = boundariesOf(surface, stage);
     const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
-        return !trims.faces || !MO_uv_stretches_in_faces(curve->spline, trims.faces.get()).empty();
+        return !trims.faces || runsThrough(*curve->spline, trims.faces.get());
     };
     const auto idle = std::stable_partition(curves.begin(), curves.end(), isInFaces);
     for (auto curve = idle; curve != curves.end(); ++curve)
