@@ -179,7 +179,8 @@ class BaseCommand {
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
-    /// The same with curves in the parameters of the node's surface, as far as the node shows it.
+    /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
+    /// all of it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                 std::vector<ZqOwned<zq_spline>> curves);
     /// Those behind the first ones go.

@@ -7,6 +7,7 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "commands/trim/stage.h"
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
@@ -15,6 +16,7 @@
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -82,6 +84,39 @@ TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     lift(find("high"), 2);
     EXPECT_NEAR(topOf(find("skin")), 7, 1e-9);
     for (MO_Command* command : MO_commands()) EXPECT_EQ(static_cast<Skin&>(*command->object).subdivisions, 3);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+    DAG_insert_beside(VO_getWorld(), sheet);
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(circle(1, 2, "ring")))};
+    made->surface = sheet;
+    made->tolerance = 1e-4;
+    MO_Command* project = MO_cmd_add(Project::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    double domain[4];
+    zq_domain(DAG_get_zq_surface(sheet), domain);
+    const std::pair middle((domain[0] + domain[2]) / 2, (domain[1] + domain[3]) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    Dag_node* ring = find("ring");
+    DagTransform transform = DAG_transform_get(ring);
+    transform.scale[0] = 2;
+    DAG_transform_set(ring, transform);
+    MSG_send_dag_modified(ring);
+    MSG_send_update();
+    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6), 100 - 2 * M_PI, 1e-2);
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }

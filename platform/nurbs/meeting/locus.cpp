@@ -307,6 +307,15 @@ bool join(const Locus& locus, Points& first, const Points& second) {
     return true;
 }
 
+/// Places next to an end, within the tolerance, may lie on either side of it. The branch would turn back there.
+void clearEnds(const Locus& locus, Points& points) {
+    const auto isNear = [&](const zq_xseg::Point& a, const zq_xseg::Point& b) {
+        return zq_v_dist(a.place, b.place, 3) <= locus.tolerance();
+    };
+    while (points.size() > 2 && isNear(points[0], points[1])) points.erase(points.begin() + 1);
+    while (points.size() > 2 && isNear(points.back(), points.end()[-2])) points.erase(points.end() - 2);
+}
+
 }  // namespace
 
 BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
@@ -333,6 +342,7 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
     }
     for (Points& part : parts) {
         if (part.size() < 2) continue;
+        clearEnds(locus, part);
         zq_xseg& branch = branches.emplace_back();
         branch.points = std::move(part);
         branch.closed = isLoop && goesOn(locus, branch.points.back(), branch.points.front());
