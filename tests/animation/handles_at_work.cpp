@@ -351,6 +351,7 @@ TEST_F(HandlesAtWork, ChainsMustBeFree) {
     EXPECT_EQ(IK_handle_create(joints[0], joints[5], IK_MULTI), nullptr);
     EXPECT_EQ(IK_handle_create(joints[0], joints[7], IK_MULTI), nullptr);
     EXPECT_EQ(IK_handle_create(joints[3], joints[7], IK_SINGLE), nullptr);
+    EXPECT_EQ(IK_handle_create(joints[2], joints[4], IK_MULTI), nullptr);
     EXPECT_THAT(IK_handles_through(joints[3]), testing::ElementsAre(middle));
     IK_handle* next = IK_handle_create(nullptr, joints[8], IK_SINGLE);
     ASSERT_TRUE(next);
