@@ -23,7 +23,7 @@ class VOREL_API VoAnimatable {
     /// Lets the wrapper stand for its neighbour. kFailure at the end.
     VoStatusCode nextChannelD(VoChannel* channel) const;
     VoStatusCode prevChannelD(VoChannel* channel) const;
-    /// `result` is the iterator's last answer.
+    /// `result` is the iterator's last answer. kFailure when nothing moves the object.
     VoStatusCode applyIteratorToChannels(VoIterator* iterator, int& result) const;
 
     /// What a field holds now, whatever drives it. 0 for fields that there aren't.

@@ -36,7 +36,7 @@ class VOREL_API VoBlendPoint : public VoObject {
     /// The curve keeps its direction, or takes what the geometry suggests. kInvalidArgument for a free point's geometry.
     VoStatusCode setInterpolationDirectionType(VoInterpolationDirectionType type);
 
-    /// 1 long.
+    /// 1 long. kFailure for a free direction while the curve has no shape.
     VoStatusCode tangent(double& x, double& y, double& z) const;
     /// kInvalidArgument for kLocation.
     VoStatusCode setTangent(double x, double y, double z);

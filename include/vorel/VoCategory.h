@@ -18,9 +18,10 @@ class VOREL_API VoCategory : public VoObject {
     VoStatusCode deleteObject() override;
 
     const char* name() const override;
+    /// kFailure for a name that is too long.
     VoStatusCode setName(const char* name) override;
     const char* description() const;
-    /// Up to 80 characters.
+    /// Up to 80 characters. kFailure for longer ones.
     VoStatusCode setDescription(const char* text);
 
     // Layers are named by their numbers, 1 to 65534.

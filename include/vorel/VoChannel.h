@@ -35,6 +35,7 @@ class VOREL_API VoChannel : public VoObject {
     VoStatusCode create(VoAnimatable* object, int field, const char* expression);
     /// A channel like this one on another field. Null when there is one already.
     VoChannel* copy(VoAnimatable* object, int field);
+    /// The same on this wrapper; kFailure when there is one already.
     VoStatusCode copyD(VoAnimatable* object, int field);
 
     /// Takes the value from another action.
@@ -42,6 +43,7 @@ class VOREL_API VoChannel : public VoObject {
     /// A new action that says at which time the others are asked; at first, at the current one.
     VoStatusCode applyWarp();
     VoParamAction* applyWarpO();
+    /// kFailure when it isn't one of the channel's warps.
     VoStatusCode removeWarp(VoAction* action);
     /// The one that gives the value, then the warps. Counted from 1.
     int numAppliedActions() const;

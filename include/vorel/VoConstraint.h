@@ -38,6 +38,7 @@ class VOREL_API VoConstraint : public VoObject, public VoAnimatable {
 
  protected:
     VoConstraint();
+    /// kFailure for sources that history makes.
     VoStatusCode makeAConstraint(VoDagNode* source, VoDagNode* destination, int kind, int aim, int up);
     VoStatusCode makeAConstraint(VoDagNode* source, VoDagNode* destination, int kind, int aim, int up,
                                  double* uv);

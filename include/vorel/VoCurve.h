@@ -77,7 +77,7 @@ class VOREL_API VoCurve : public VoObject {
                                  const double start[3], const double end[3]);
     VoStatusCode createParabola(const double vertex[3], const double focus[3], const double start[3],
                                 const double end[3]);
-    /// Of degree 3. kNotCreated for points closer than 1e-6.
+    /// Of degree 3. kNotCreated for points closer than 1e-6. kFailure for a VoFace.
     VoStatusCode createLine(const double start[3], const double end[3]);
     /// A curve of a single control vertex.
     VoStatusCode createPoint(const double point[3]);

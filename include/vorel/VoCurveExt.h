@@ -36,7 +36,7 @@ class VOREL_API VoCurveExt {
     /// else 0.
     static int isCurve_iso_u(const VoCurve* curve, double* u, double* fromV, double* toV);
     static int isCurve_iso_v(const VoCurve* curve, double* v, double* fromU, double* toU);
-    /// kSuccess with the parameter when the point lies on the curve within the tolerance.
+    /// kSuccess with the parameter when the point lies on the curve within the tolerance. kFailure when it doesn't.
     static VoStatusCode isPointOnCurve(const VoCurve* curve, const double* point, double* t,
                                        double tolerance);
     /// Corners of a polyline within the tolerance, as x, y, z through a matrix.
@@ -87,6 +87,7 @@ class VOREL_API VoCurveExt {
 
     // ---- Pieces
 
+    /// kFailure, with the curve as it was, when nothing would be left.
     static VoStatusCode trim(VoCurve* curve, double t0, double t1, bool keepDirection);
     static VoStatusCode trim(VoCurve* curve, double* p0, double* p1, bool keepDirection);
     /// The curve keeps what lies before t; the answer is the rest.

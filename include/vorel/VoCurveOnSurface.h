@@ -69,7 +69,7 @@ class VOREL_API VoCurveOnSurface : public VoObject, public VoPickable {
     /// The curve bounds a trimmed region.
     bool inTrim() const;
     bool visible() const;
-    /// Can't be undone.
+    /// Can't be undone. kFailure for the edges that the library keeps for itself.
     VoStatusCode setVisible(bool on);
     /// Null for a curve that lies on none.
     VoSurface* surface() const;

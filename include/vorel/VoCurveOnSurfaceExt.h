@@ -28,7 +28,7 @@ class VOREL_API VoCurveOnSurfaceExt {
     // ---- Changes
 
     /// Keeps what lies between two parameters, in the curve's direction; periodic ones run across the seam for a > b. With
-    /// `asGiven`, it runs from a to b. Parameters begin at 0 afterwards.
+    /// `asGiven`, it runs from a to b. Parameters begin at 0 afterwards. kFailure when nothing would be left.
     static VoStatusCode trim(VoCurveOnSurface* curve, double a, double b, bool asGiven);
     static VoStatusCode reverse(VoCurveOnSurface* curve);
     /// In the plane of the parameters, or about any axis that keeps it. Radians; kInvalidArgument for 0, and for turns out of
@@ -41,7 +41,7 @@ class VOREL_API VoCurveOnSurfaceExt {
     /// The last argument has to be 0.
     static int counterClockwise(const VoCurveOnSurface* curve, const VoSurface* surface, double tolerance,
                                 int reserved);
-    /// kSuccess when start, middle and end lie in one place of the surface.
+    /// kSuccess when start, middle and end lie in one place of the surface. kFailure when they don't.
     static VoStatusCode zeroLength(const VoCurveOnSurface* curve, double tolerance);
     /// The box around curves in the parameters.
     static VoStatusCode getBoundingBox(const VoCurveOnSurface* const curves[], int count, double min[2],

@@ -15,7 +15,8 @@ class VOREL_API VoFace : public VoCurve {
 
     VoObjectType type() const override;
     VoObject* copyWrapper() const override;
-    /// As VoFaceNode::removeFace for a face on a node. One that belongs to no node is gone.
+    /// As VoFaceNode::removeFace for a face on a node. One that belongs to no node is gone. kFailure for the last one
+    /// on its node.
     VoStatusCode deleteObject() override;
 
     /// As those of VoCurve. kInvalidArgument for open curves.

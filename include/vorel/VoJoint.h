@@ -27,6 +27,7 @@ class VOREL_API VoJoint : public VoObject {
     VoStatusCode rotation(double min[3], double max[3], int stiffness[3]) const;
     VoStatusCode translation(double min[3], double max[3], int stiffness[3]) const;
     // The rest pose stays between the limits: they give way.
+    /// kFailure for less than a full turn at the root of a single chain.
     VoStatusCode setRotation(const double min[3], const double max[3], const int stiffness[3]);
     VoStatusCode setTranslation(const double min[3], const double max[3], const int stiffness[3]);
 
@@ -35,6 +36,7 @@ class VOREL_API VoJoint : public VoObject {
     VoStatusCode setUseTransforms(const bool translate[3], const bool rotate[3]);
     /// Which of them are limited.
     VoStatusCode useLimits(bool translate[3], bool rotate[3]) const;
+    /// kFailure for free rotations at the root of a single chain.
     VoStatusCode setUseLimits(const bool translate[3], const bool rotate[3]);
 
     /// From where handles bend the chain.

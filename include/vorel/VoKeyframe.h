@@ -16,6 +16,7 @@ class VOREL_API VoKeyframe : public VoObject {
     double value() const;
     double inTangent() const;  ///< degrees, from -90 to 90
     double outTangent() const;
+    /// kFailure when one of them is none of the interface's.
     VoStatusCode tangentTypes(VoTangentType& in, VoTangentType& out) const;
     bool isLocked() const;
 

@@ -41,6 +41,7 @@ class VOREL_API VoMesh : public VoObject {
     /// Null where there are none.
     const float* uvs() const;
 
+    /// kFailure for a mesh without vertices.
     VoStatusCode boundingBox(double* min, double* max) const;
     /// What of the texture coordinates counts as 0 to 1: the smallest u and v, then the largest ones.
     void uvRange(float* range) const;

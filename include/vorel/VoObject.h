@@ -1,7 +1,14 @@
 // The base of every wrapper. A wrapper stands for an object of the model without owning it: deleting the wrapper leaves
 // the object alone, deleteObject() deletes the object. Once the object is gone, however that came about, all its
 // wrappers are invalid: their operations then answer kInvalidWrapper, null or 0. Wrappers belong to the program, which
-// deletes those that it was given.
+// deletes those that it was given:
+//
+//     VoCurve line;                                  // stands for nothing yet
+//     line.createLine(from, to);                     // a curve in no scene: the program's, until a node takes it
+//     VoCurveNode node;
+//     node.create(&line);                            // the scene's from now on; `line` still stands for it
+//     std::unique_ptr<VoLayer> layer(node.layer());  // a wrapper that was given: deleting it leaves the layer alone
+//     node.deleteObject();                           // node and curve are gone, and VoIsValid(&line) is false
 #pragma once
 #include "vorel/VoHashable.h"
 #include "vorel/VoObjectType.h"

@@ -1,4 +1,11 @@
-// What operations of the interface answer.
+// What operations of the interface answer. Where a header doesn't say what a status means, it is this:
+//
+//     kInvalidWrapper    the wrapper stands for nothing, or its object is gone
+//     kInvalidArgument   null where something is needed, a number that is none, an index that nothing has
+//     kFailure           VoUniverse isn't initialised; or the object doesn't have what was asked for: a curve without a node
+//                        has no place in the world, the last one no neighbour for `next...D`
+//
+// An operation that doesn't answer kSuccess has left everything as it was, unless its header says otherwise.
 #pragma once
 
 enum VoStatusCode : int {

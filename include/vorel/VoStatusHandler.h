@@ -1,5 +1,5 @@
-// The errors of the interface. An operation that fails files the number of its error here before it answers a status;
-// each place where an operation can fail has a number of its own, and each number a text.
+// The errors of the interface in words. An operation that fails for a reason of its own files a number here, which nothing
+// else has, with a text, before it answers a status. The plain reasons have none: VoStatusCode.h tells what those statuses mean.
 #pragma once
 #include "vorel/VoStatusCode.h"
 #include "vorel/export.h"

@@ -75,8 +75,8 @@ class VOREL_API VoTrimRegionExt {
     static VoStatusCode fixNegativeWeights(const VoTrimRegion* region, bool all);
     /// The nearest surface without weights. kFailure when none is within the tolerance.
     static VoStatusCode rationalToNonRational(const VoTrimRegion* region, double tolerance);
-    /// Fits the nearest surface without weights and with even spans. Degrees below 1 and 0 spans mean its own, fewer spans as many
-    /// as the tolerance needs.
+    /// Fits the nearest surface without weights and with even spans (examples/fit_points.cpp). Degrees below 1 and
+    /// 0 spans mean its own, fewer spans as many as the tolerance needs.
     static VoStatusCode rebuildNonRational(const VoTrimRegion* region, int uDegree, int vDegree,
                                            double tolerance, int uSpans, int vSpans);
     static VoStatusCode convertToUniformNonRational(const VoTrimRegion* region, int uDegree, int vDegree,

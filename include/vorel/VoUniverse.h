@@ -152,6 +152,7 @@ class VOREL_API VoUniverse {
     static VoLayer* layerByName(const char* name);
     static VoLayer* layerByNumber(int number);
     static bool layersEnabled();  ///< always
+    /// kFailure for false: layers are always there.
     static VoStatusCode setLayersEnabled(bool on);
 
     // ---- Stages, by name. Null names the current one, where it says so; kFailure when there is no such stage.
@@ -205,10 +206,11 @@ class VOREL_API VoUniverse {
     ///
     /// kIgesFile writes curves, surfaces, shells, points and groups for other programs. The name gets the extension ".igs"
     /// unless it has one of such files. VoStoreOptions tells how, and so does a preset: a file in the folder IGES.config,
-    /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses.
+    /// or the one that IGES_VENDOR_DIR names, which the option "mo_iges_vendor_default" chooses. kFailure when the file
+    /// can't be written; a message says why.
     static VoStatusCode store(const char* fileName, VoDagNode* node, bool bake, bool bakeInstalled,
                               VoFileType type = kNativeFile);
-    /// Writes what is picked.
+    /// Writes what is picked. kFailure as for `store`.
     static VoStatusCode storeActive(const char* fileName, VoFileType type = kNativeFile);
 
     static VoFileType fileType(const char* fileName);

@@ -47,7 +47,7 @@ class VOREL_API VoUniverseExt {
     /// Writes the scene, or what is picked in it. Of the file types native files and IGES files have a writer;
     /// kInvalidArgument for those that never had one.
     static VoStatusCode store(const char* fileName, bool activeOnly, VoFileType type = kNativeFile);
-    /// The scope is one of those below.
+    /// The scope is one of those below. kFailure when the other side doesn't take it all.
     static VoStatusCode store(const VoSocketExt* connection, unsigned char scope = kStoreAll);
     static VoStatusCode store(qxTCP::Socket* connection, unsigned char scope = kStoreAll);
     static constexpr unsigned char kStoreAll = 1;
@@ -61,6 +61,7 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode VoUpdateConstructionOptions();
 
     /// Writes a shader with its textures to a native file of its own, which VoUniverse::retrieve brings into other scenes.
+    /// kFailure when the file can't be written.
     static VoStatusCode storeShader(const VoShader* shader, const char* fileName);
 
     // ---- Finding nodes. Groups are searched, and never found themselves.
@@ -110,6 +111,10 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode getEnvIBLParameters(float& rotation, float& gamma, float& exposure,
                                             float& saturation);
 
+    /// What a rendering plug-in keeps with the scene under a name: 0 and null when there is nothing, with kFailure. The bytes
+    /// stay the scene's.
+    static VoStatusCode getRenderSceneData(const char* name, unsigned long long& size, const char*& data);
+
     // ---- Making a model ready for other programs
 
     /// Cleans up what lies at and below a node and behind it, or in the whole scene for null. Each argument but the first asks for
@@ -152,7 +157,7 @@ class VOREL_API VoUniverseExt {
 
     /// Reads which of 256 layers has which colour, from 1 to 125; a layer that the file doesn't name has 1. A name without a folder
     /// is looked for among the user's colours, then among those of the product; null is "CATINSTD.dcls". The caller deletes the
-    /// array with `delete[]`.
+    /// array with `delete[]`. kFailure when there is no such file.
     static VoStatusCode readCATIAdclsFile(const char* fileName, int*& colours);
 
     /// Calls the function for each line of a text that is broken into lines of a width, `maxLines` at most; below 0 there is no

@@ -41,7 +41,8 @@ class VOREL_API VoUserCommand {
     VoUserCommand(const VoUserCommand&) = delete;
     VoUserCommand& operator=(const VoUserCommand&) = delete;
 
-    // ---- What a kind does. The library calls these; the wrappers that they get live until they return.
+    // ---- What a kind does. The library calls these; the wrappers that they get live until they return. Every kind overrides
+    // isValid and execute: a command whose class doesn't never runs. The others are there for those who need them.
 
     /// 0 when it can run.
     virtual int isValid();

@@ -86,6 +86,7 @@ Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(
 
 Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
+    m_graph->m_behind.erase(this);
     if (m_planned != SIZE_MAX) m_graph->m_plan[m_planned] = nullptr;
     if (m_graph->m_atWork == this) m_graph->m_atWork = nullptr;
     for (const Served& served : m_served)
@@ -103,6 +104,7 @@ void Dependent::becomeYoungest() {
 
 void Dependent::moveTo(Dependence& graph) {
     m_graph->put(*this, nullptr);
+    if (m_graph->m_behind.erase(this)) graph.m_behind.insert(this);
     for (DependenceLink* first : {m_made, m_others})
         for (DependenceLink* link = first; link; link = link->m_nextOfDependent) {
             const DependenceLink::Kind kind = link->m_thing->kind;
@@ -263,6 +265,7 @@ class Dependence::Search {
             vertex.dependent->m_loop = loop;
             found.push_back(vertex.dependent);
         } while (!isFirst);
+        for (size_t i = start; i < found.size(); ++i) found[i]->m_loopSize = found.size() - start;
         std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(),
                   [](Dependent* a, Dependent* b) { return isElder(b, a); });
     }
@@ -423,6 +426,10 @@ void Dependent::stateChanged() {
         m_graph->put(*this, nullptr);
     else if (!m_list)
         m_graph->put(*this, &m_graph->m_waiting);
+    if (m_missed)
+        m_graph->m_behind.insert(this);
+    else
+        m_graph->m_behind.erase(this);
 }
 
 bool Dependent::isActing() const {
@@ -443,6 +450,7 @@ void Dependent::touch() {
     if (atWork && atWork->isActing() && (isOwnDoing || isElderInLoop(*atWork))) {
         // Its results stay, and so they do when undo or redo announce the change again.
         if (isRecorded && atWork != this) setState(&Dependent::m_inputs, m_inputs);
+        if (!isOwnDoing && m_missed != m_loopSize) setState(&Dependent::m_missed, m_loopSize);
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
@@ -463,6 +471,7 @@ void Dependent::runNow() {
     const Dependent* const before = std::exchange(graph.m_atWork, this);
     const int handlersBefore = std::exchange(graph.m_handlersAtWork, nesting::programHandlers);
     ++m_running;
+    if (m_missed) setState(&Dependent::m_missed, 0);
     run();
     graph.m_handlersAtWork = handlersBefore;
     graph.m_atWork = before;
@@ -488,18 +497,31 @@ void Dependent::runFor(const std::vector<Dependent*>& others) {
 }
 
 unsigned Dependence::update(uint64_t cycle) {
-    if (m_isUpdating || VO_undo_is_active() || m_waiting.empty()) return 0;
+    if (m_isUpdating || VO_undo_is_active() || (m_waiting.empty() && m_behind.empty())) return 0;
     m_isUpdating = true;
     const qxHearthBase::Recording recording(MSG_isCycleRecorded());
     // What only follows from the last step belongs to that: undo takes both back.
     qxUndo::Manager& history = *qxUndo::getInstalledManager();
     const bool isLate = MSG_isCycleRecorded() && !m_isChangedForGood && history.reopenGroup();
+    touchWhoLeftCircles();
     unsigned total = 0;
     while (const unsigned count = runPlan(cycle)) total += count;
     if (isLate) history.closeGroup();
     m_isChangedForGood = false;
     m_isUpdating = false;
     return total;
+}
+
+/// Whom nobody leads back to any more, or fewer do, is behind what it depends on.
+void Dependence::touchWhoLeftCircles() {
+    const std::vector<Dependent*> behind(m_behind.begin(), m_behind.end());
+    if (behind.empty()) return;
+    inOrder(behind);
+    for (Dependent* dependent : behind) {
+        if (!dependent->isThere() || dependent->m_loopSize >= dependent->m_missed) continue;
+        dependent->setState(&Dependent::m_missed, 0);
+        dependent->setState(&Dependent::m_inputs, nextNumber());
+    }
 }
 
 unsigned Dependence::runPlan(uint64_t cycle) {

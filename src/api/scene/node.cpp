@@ -7,6 +7,7 @@
 #include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
+#include "application/application.h"
 #include "application/undo.h"
 #include "display/drawable.h"
 #include "picking/pick_lists.h"
@@ -43,6 +44,7 @@ VoStatusCode VoDagNode::deleteObject() {
         return fail(20001);
     }
     DAG_delete_node(node);
+    if (qxHearthBase_get_update_pending()) performUpdate();
     return kSuccess;
 }
 
@@ -139,7 +141,7 @@ VoStatusCode VoDagNode::addSiblingNode(VoDagNode* sibling) {
     Dag_node* moved = recordOf<Dag_node>(sibling);
     if (!moved) return kInvalidArgument;
     if (sibling == this) return kFailure;
-    if (isAncestorAnInstance() && !sibling->isInstanceable()) return kFailure;
+    if (!sibling->isInstanceable() && isAncestorAnInstance()) return kFailure;
     if (MO_symm_parent(node) == MO_symm_parent(moved)) return kSuccess;
     const api::PickedMove move(*sibling);
     return api::moveBeside(node, moved) ? kSuccess : kFailure;

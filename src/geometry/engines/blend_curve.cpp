@@ -333,10 +333,14 @@ bool BlendCurve::gather() {
     std::vector<Point>& points = m_curve.points;
     if (points.size() < 2 || m_curve.degree < 1 || m_curve.degree > 7) return false;
     m_origin = vectorOf(points[0].location.data());
-    double whole = 0;
-    for (size_t i = 1; i < points.size(); ++i)
-        whole += (vectorOf(points[i].location.data()) - vectorOf(points[i - 1].location.data())).norm();
-    if (!(whole > 0) || !std::isfinite(whole)) return false;
+    constexpr double kRounding = 1e-12;
+    double whole = 0, farthest = m_origin.norm();
+    for (size_t i = 1; i < points.size(); ++i) {
+        const Vector3d place = vectorOf(points[i].location.data());
+        whole += (place - vectorOf(points[i - 1].location.data())).norm();
+        farthest = std::max(farthest, place.norm());
+    }
+    if (!(whole > kRounding * farthest) || !std::isfinite(whole)) return false;
 
     for (Point& point : points) {
         const Joint joint(point, m_curve.degree, m_origin);
