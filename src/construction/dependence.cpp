@@ -459,7 +459,7 @@ void Dependent::touch() {
 }
 
 void Dependent::settle() {
-    if (isStale()) setState(&Dependent::m_results, m_inputs);
+    if (isStale() && !VO_undo_is_active()) setState(&Dependent::m_results, m_inputs);  // else it comes back
 }
 
 // ---- Running

@@ -62,7 +62,7 @@ class Follower final : public Dependent {
         m_constraints.erase(constraint);
         m_destinations.erase(constraint);
         m_changed.erase(constraint);
-        m_wishes.changed(constraint->number);
+        m_released.push_back(constraint->number);
         touch();
         if (!m_constraints.empty()) return;
         m_ownPlace.clear();
@@ -100,6 +100,8 @@ class Follower final : public Dependent {
     }
     void run() override {
         const qxHearthBase::RecordsStay stay;
+        lookFromHere();
+        for (const int32_t number : std::exchange(m_released, {})) m_wishes.changed(number);
         std::erase_if(m_changed, [&](MO_constraint_s* each) {
             CN_constraint_apply(*each);
             m_wishes.changed(each->number);
@@ -107,20 +109,27 @@ class Follower final : public Dependent {
         });
         const auto place = CN_point_goal(m_wishes.get());
         bool isMoved = place && DU_set_world_position(m_node, *place);
-        const qxLinear::Point here = MO_get_world_rotate_pivot(m_node);
-        if (std::exchange(m_lastPlace, here) != here) m_wishes.nodeMoved();
+        lookFromHere();
         if (const auto frame = CN_orientation_goal(m_wishes.get()))
             isMoved |= mo_lcl_axes_align(m_node, *frame);
         if (isMoved) MSG_send_dag_modified(m_node);
+    }
+
+    void lookFromHere() {
+        const qxLinear::Point here = MO_get_world_rotate_pivot(m_node);
+        if (std::exchange(m_place, here) != here) m_wishes.nodeMoved();
     }
 
     Dag_node* const m_node;
     CN_Constraints m_constraints;
     std::forward_list<Input> m_ownPlace;
     std::unordered_map<const MO_constraint_s*, Input> m_destinations;
-    std::unordered_set<MO_constraint_s*> m_changed;  ///< to be looked at by the next run
+    // For the next run to look at
+    std::unordered_set<MO_constraint_s*> m_changed;
+    std::vector<int32_t> m_released;  ///< their numbers
+
     CN_WishSum m_wishes{m_constraints};
-    qxLinear::Point m_lastPlace;  ///< that the wishes were seen from
+    qxLinear::Point m_place;  ///< of the node, as the wishes know it
 };
 
 Follower* followerAt(const Dag_node* node) {
