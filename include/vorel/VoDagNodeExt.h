@@ -7,6 +7,7 @@ class VoShader;
 
 class VOREL_API VoDagNodeExt {
  public:
+    /// Its own switch: a group around it may hide it all the same.
     static bool isVisible(const VoDagNode* node);
     /// The node is one of a pair that is reflected in the plane of their layer.
     static bool isSymmetric(const VoDagNode* node);
@@ -15,9 +16,9 @@ class VOREL_API VoDagNodeExt {
     /// instanced; kInvalidArgument for null.
     static VoStatusCode expandInstances(VoDagNode* node);
 
-    /// Cuts a surface into nodes of their own, and divides the faces of a shell, wherever knots lie within the tolerance of
-    /// each other; without `useTolerance`, where they count as equal. kFailure when there is no such place, and for other
-    /// nodes.
+    /// Cuts a surface into nodes of their own wherever knots lie within the tolerance of each other; without `useTolerance`,
+    /// where they count as equal. The faces of a shell are divided there, and get surfaces of their own. kFailure when there
+    /// is no such place, and for other nodes.
     static VoStatusCode detachMultiKnots(VoDagNode* node, int useTolerance, double tolerance);
 
     /// The same wherever the surface isn't smooth inside; with `detach` off it is only looked for. kFailure when there is no

@@ -111,6 +111,10 @@ class VOREL_API VoUniverseExt {
     static VoStatusCode getEnvIBLParameters(float& rotation, float& gamma, float& exposure,
                                             float& saturation);
 
+    /// What a rendering plug-in keeps with the scene under a name: 0 and null when there is nothing, with kFailure. The bytes
+    /// stay the scene's.
+    static VoStatusCode getRenderSceneData(const char* name, unsigned long long& size, const char*& data);
+
     // ---- Making a model ready for other programs
 
     /// Cleans up what lies at and below a node and behind it, or in the whole scene for null. Each argument but the first asks for

@@ -115,6 +115,7 @@ class PresenceCommand final : public ModelCommand<PresenceCommand> {
             tellOfEnd(m_curve.get());
             m_curve->isListed = false;
             if (MO_Blend_Lists* all = lists()) all->curves.erase(m_curve->age());
+            qxHearthBase_set_update_pending();  // it may have closed a circle, in which some don't follow others
         }
         return true;
     }
@@ -122,6 +123,10 @@ class PresenceCommand final : public ModelCommand<PresenceCommand> {
     qx::Reference<MO_Blend_Curve> m_curve;
     const bool m_comes;
 };
+
+void numberPoints(const MO_Blend_Curve& curve, size_t from) {
+    for (size_t i = from; i < curve.points.size(); ++i) curve.points[i]->number = i;
+}
 
 /// The same for a point of a curve.
 class PointPresenceCommand final : public ModelCommand<PointPresenceCommand> {
@@ -137,10 +142,13 @@ class PointPresenceCommand final : public ModelCommand<PointPresenceCommand> {
         if (there == m_point->isListed) return true;
         if (!there) tellOfEnd(m_point.get());
         m_point->isListed = there;
+        const size_t place = there ? std::min(m_place, points.size()) : m_point->number;
+        const auto at = points.begin() + static_cast<ptrdiff_t>(place);
         if (there)
-            points.insert(points.begin() + static_cast<ptrdiff_t>(std::min(m_place, points.size())), m_point);
+            points.insert(at, m_point);
         else
-            std::erase(points, m_point);
+            points.erase(at);
+        numberPoints(*m_curve, place);
         m_point->declare();
         announceChange(m_curve.get());
         return true;
@@ -174,6 +182,7 @@ bool MO_blend_curve_install(MO_Blend_Curve* curve) {
         point->isListed = true;
         point->declare();
     }
+    numberPoints(*curve, 0);
     curve->nodeChanged();
     qxHearthBase::runCommand<PresenceCommand>(curve, true);
     return true;
@@ -344,8 +353,7 @@ void MO_blend_point_delete(MO_Blend_Curve_Pt* point) {
     if (!point || !point->isListed) return;
     MO_Blend_Curve* curve = point->curve;
     if (curve->node && curve->points.size() <= 2) return MO_blend_curve_delete(curve);
-    const auto place = std::ranges::find(curve->points, PointReference(point)) - curve->points.begin();
-    qxHearthBase::runCommand<PointPresenceCommand>(point, static_cast<size_t>(place), false);
+    qxHearthBase::runCommand<PointPresenceCommand>(point, point->number, false);
 }
 
 // ---- What happens to the nodes

@@ -55,6 +55,7 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
     qxLinear::Point onCurve;
 
     bool isListed = false;  ///< it is one of the curve's
+    size_t number = 0;      ///< which one, from 0
     /// Tells the curve what it lies on.
     void declare();
     /// Goes to the end that it keeps to.
@@ -128,6 +129,7 @@ void fields(Io& io, MO_Blend_Curve_Pt& point) {
     io("parameter", point.parameter, kQuietly);
     io("onCurve", point.onCurve, kQuietly);
     io("isListed", point.isListed, ByHand);
+    io("number", point.number, ByHand);
     io("links", point.links, ByHand);
 }
 

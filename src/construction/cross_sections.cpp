@@ -244,21 +244,39 @@ static Followers<XSectionObject>& cutObjects() {
     return all;
 }
 
+/// The node, and the groups that say which of its appearances is meant.
+template <class Visit>
+static void forEachNode(const DagNodeInstance& instance, Visit visit) {
+    visit(instance.node());
+    if (instance.path()) std::ranges::for_each(instance.path()->nodes, visit);
+}
+
 XSectionObject::XSectionObject(DagNodeInstance instance) : m_instance(std::move(instance)) {
-    cutObjects().add(m_instance.node(), this);
+    forEachNode(m_instance, [this](const Dag_node* node) { cutObjects().add(node, this); });
 }
 XSectionObject::~XSectionObject() {
-    cutObjects().remove(m_instance.node(), this);
+    leaveNode();
+}
+
+void XSectionObject::leaveNode() {
+    forEachNode(m_instance, [this](const Dag_node* node) { cutObjects().remove(node, this); });
+    m_instance = {};
+}
+
+static void onChanged(Dag_node* node) {
+    cutObjects().forEach(node, [](XSectionObject* object) { object->dropCurves(); });
+}
+static void onTrimmed(int, Dag_node* node, int) {
+    onChanged(node);
 }
 
 void MO_sections_listen() {
-    NodeChanges<[](Dag_node* node) {
-        cutObjects().forEach(node, [](XSectionObject* object) { object->dropCurves(); });
-    }>::connect();
+    NodeChanges<onChanged>::connect();
+    MSG_connect_dag_trim_surface(onTrimmed);
+    MSG_connect_dag_untrim_surface(onTrimmed);
     MSG_connect_dag_destroyed([](int, Dag_node* node) {
-        cutObjects().forEach(node, [=](XSectionObject* object) {
-            cutObjects().remove(node, object);
-            object->m_instance = {};
+        cutObjects().forEach(node, [](XSectionObject* object) {
+            object->leaveNode();
             object->dropCurves();
         });
     });

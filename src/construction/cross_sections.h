@@ -41,7 +41,7 @@ class XSectionObject {
     XSectionObject(const XSectionObject&) = delete;
     XSectionObject& operator=(const XSectionObject&) = delete;
 
-    /// Empty once its node was deleted for good.
+    /// Empty once its node, or a group on the way to it, was deleted for good.
     const DagNodeInstance& instance() const { return m_instance; }
     /// Planes of the world. Those that are the same within the linear tolerance share a section.
     XSection* find(const qxLinear::Plane& plane) const;
@@ -52,6 +52,8 @@ class XSectionObject {
 
  private:
     friend void MO_sections_listen();
+    void leaveNode();
+
     DagNodeInstance m_instance;
     std::multimap<double, std::unique_ptr<XSection>> m_sections;  ///< by the plane's distance from the origin
 };

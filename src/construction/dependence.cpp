@@ -86,6 +86,7 @@ Dependent::Dependent() : m_graph(VO_getDependence()->shared_from_this()), m_age(
 
 Dependent::~Dependent() {
     m_graph->put(*this, nullptr);
+    m_graph->m_behind.erase(this);
     if (m_planned != SIZE_MAX) m_graph->m_plan[m_planned] = nullptr;
     if (m_graph->m_atWork == this) m_graph->m_atWork = nullptr;
     for (const Served& served : m_served)
@@ -99,6 +100,7 @@ void Dependent::becomeYoungest() {
 
 void Dependent::moveTo(Dependence& graph) {
     m_graph->put(*this, nullptr);
+    if (m_graph->m_behind.erase(this)) graph.m_behind.insert(this);
     for (DependenceLink* link = m_links; link; link = link->m_nextOfDependent) {
         const DependenceLink::Kind kind = link->m_thing->kind;
         const void* object = link->m_thing->object;
@@ -250,6 +252,7 @@ class Dependence::Search {
             vertex.dependent->m_loop = loop;
             found.push_back(vertex.dependent);
         } while (!isFirst);
+        for (size_t i = start; i < found.size(); ++i) found[i]->m_loopSize = found.size() - start;
         std::sort(found.begin() + static_cast<ptrdiff_t>(start), found.end(),
                   [](Dependent* a, Dependent* b) { return isElder(b, a); });
     }
@@ -377,7 +380,7 @@ bool DependentStateCommand::exchange() {
     const bool isAsLeft =
         number == m_expected;  // else it was changed past the history, and nothing is known of it
     std::swap(number, m_other);
-    if (!isAsLeft) number = nextNumber(), m_other = nextNumber();
+    if (!isAsLeft && m_state != &Dependent::m_missed) number = nextNumber(), m_other = nextNumber();
     m_expected = number;
     if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number;
     dependent->stateChanged();
@@ -409,6 +412,10 @@ void Dependent::stateChanged() {
         m_graph->put(*this, nullptr);
     else if (!m_list)
         m_graph->put(*this, &m_graph->m_waiting);
+    if (m_missed)
+        m_graph->m_behind.insert(this);
+    else
+        m_graph->m_behind.erase(this);
 }
 
 bool Dependent::isActing() const {
@@ -428,6 +435,7 @@ void Dependent::touch() {
     if (atWork && atWork->isActing() && (isOwnDoing || isElderInLoop(*atWork))) {
         // Its results stay, and so they do when undo or redo announce the change again.
         if (isRecorded && atWork != this) setState(&Dependent::m_inputs, m_inputs);
+        if (!isOwnDoing && m_missed != m_loopSize) setState(&Dependent::m_missed, m_loopSize);
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
@@ -447,6 +455,7 @@ void Dependent::runNow() {
     const Dependent* const before = std::exchange(graph.m_atWork, this);
     const int handlersBefore = std::exchange(graph.m_handlersAtWork, nesting::programHandlers);
     ++m_running;
+    if (m_missed) setState(&Dependent::m_missed, 0);
     run();
     graph.m_handlersAtWork = handlersBefore;
     graph.m_atWork = before;
@@ -475,10 +484,23 @@ unsigned Dependence::update(uint64_t cycle) {
     if (m_isUpdating || VO_undo_is_active()) return 0;
     m_isUpdating = true;
     const qxHearthBase::Recording recording(MSG_isCycleRecorded());
+    touchWhoLeftCircles();
     unsigned total = 0;
     while (const unsigned count = runPlan(cycle)) total += count;
     m_isUpdating = false;
     return total;
+}
+
+/// Whom nobody leads back to any more, or fewer do, is behind what it depends on.
+void Dependence::touchWhoLeftCircles() {
+    const std::vector<Dependent*> behind(m_behind.begin(), m_behind.end());
+    if (behind.empty()) return;
+    inOrder(behind);
+    for (Dependent* dependent : behind) {
+        if (!dependent->isThere() || dependent->m_loopSize >= dependent->m_missed) continue;
+        dependent->setState(&Dependent::m_missed, 0);
+        dependent->setState(&Dependent::m_inputs, nextNumber());
+    }
 }
 
 unsigned Dependence::runPlan(uint64_t cycle) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 struct Dag_node;
@@ -84,12 +85,15 @@ class Dependent {
     uint64_t m_age;
     uint64_t m_inputs = 0;   ///< the state that its inputs are in
     uint64_t m_results = 0;  ///< the one that its things were made from
-    uint64_t m_replay = 0;   ///< the last undo or redo that brought one of them back
+    uint64_t m_missed =
+        0;  ///< how many the circle had in which it didn't follow a younger one; 0 once it ran again
+    uint64_t m_replay = 0;  ///< the last undo or redo that brought one of them back
     std::shared_ptr<Dependent*> m_handle;
 
     DependenceMark m_mark;
-    uint64_t m_loop = 0;  ///< with whom it depends on itself in a circle
-    int m_running = 0;    ///< how often it is at work
+    uint64_t m_loop = 0;      ///< with whom it depends on itself in a circle
+    uint64_t m_loopSize = 1;  ///< how many they are
+    int m_running = 0;        ///< how often it is at work
     struct Served {
         std::shared_ptr<Dependent*> dependent;
         uint64_t inputs;
@@ -176,12 +180,14 @@ struct Dependence : std::enable_shared_from_this<Dependence> {
     Thing* find(const void* object) const;
     void put(Dependent& dependent, std::vector<Dependent*>* list);
     void putToSleep(Dependent& dependent);
+    void touchWhoLeftCircles();
     unsigned runPlan(uint64_t cycle);
 
     std::unordered_map<const void*, std::unique_ptr<Thing>> m_things;
-    std::vector<Dependent*> m_waiting;  ///< stale, to be looked at by the next update
-    std::vector<Dependent*> m_asleep;   ///< stale, but they may not run, or nobody wants them
-    std::vector<Dependent*> m_plan;     ///< what an update still goes through
+    std::vector<Dependent*> m_waiting;        ///< stale, to be looked at by the next update
+    std::vector<Dependent*> m_asleep;         ///< stale, but they may not run, or nobody wants them
+    std::vector<Dependent*> m_plan;           ///< what an update still goes through
+    std::unordered_set<Dependent*> m_behind;  ///< who missed something in a circle
 
     const Dependent* m_atWork = nullptr;
     int m_handlersAtWork = 0;  ///< how many message handlers were running when that one began

@@ -130,9 +130,11 @@ class PlacedPoint : public Base {
             exchange(place);
     }
 
-    /// What it lies on has changed, and given it another place. Who undoes the one undoes the other.
-    void followTo(Place place, bool isElsewhere) {
-        if (isElsewhere && this->isUndoable() && qxHearthBase::undoGetGroup())
+    /// What it lies on has changed, and given it another place. Who undoes the one undoes the other, with all that the place
+    /// remembers: by that it follows the next change.
+    void followTo(Place place) {
+        if (place == m_place) return;
+        if (this->isUndoable() && qxHearthBase::undoGetGroup())
             qxHearthBase::runCommand<FollowCommand>(*this);
         m_place = std::move(place);
     }

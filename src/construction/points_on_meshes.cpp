@@ -65,7 +65,7 @@ std::optional<GroundedPoint::Spot> MeshPoint::evaluate() const {
 void MeshPoint::follow() {
     if (!mesh()) return;
     const MeshPlace same = placeOf({triangle(), {weights()[0], weights()[1], weights()[2]}});
-    if (same != place()) followTo(nearestTo(position()), true);
+    if (same != place()) followTo(nearestTo(position()));
     placeChanged();
 }
 

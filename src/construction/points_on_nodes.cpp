@@ -168,8 +168,7 @@ void GroundedPoint::placeChanged() {
 void ShapePoint::follow() {
     ShapePlace now = place();
     now.follow(shape());
-    const bool isElsewhere = now.u() != place().u() || now.v() != place().v();
-    followTo(now, isElsewhere);
+    followTo(now);
     placeChanged();
 }
 

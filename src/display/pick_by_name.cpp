@@ -12,6 +12,7 @@
 #include "scene/flags.h"
 #include "scene/layers/layers.h"
 #include "scene/viewing/cameras.h"
+#include "scene/walks/walkers.h"
 #include "universe/universe.h"
 
 // ---- Patterns
@@ -88,7 +89,8 @@ class NodeSearch {
     explicit NodeSearch(const char* pattern) : m_pattern(pattern) {}
 
     void visitFrom(Dag_node* first) {
-        for (Dag_node* node = first; node; node = node->next) visit(node);
+        for (DagWalker walk(first, true); walk.notAtEnd(); walk.next())
+            if (!visit(walk.current())) walk.prune();
     }
     std::vector<Met> met;
 
@@ -97,15 +99,17 @@ class NodeSearch {
         return !name.empty() && PK_match_wildcard(name.c_str(), m_pattern) == 1;
     }
 
-    void visit(Dag_node* node) {
+    /// Answers whether to look at what lies in it.
+    bool visit(Dag_node* node) {
         const bool isHidden = !DI_is_node_drawable(node) || LY_node_hidden_by_layer(node);
-        if (DAG_get_disp_invisible(node)) return;
-        if (!isHidden && isOfMask(node) && isMet(node->name))
-            return met.push_back({ITEM_NODE, node, node->parent});
-        if (!node->nextInstance)
-            visitFrom(DAG_get_first_child(node));  // what instances share is visited once
+        if (DAG_get_disp_invisible(node)) return false;
+        if (!isHidden && isOfMask(node) && isMet(node->name)) {
+            met.push_back({ITEM_NODE, node, node->parent});
+            return false;
+        }
         AR_camera_info* camera = DAG_get_type(node) == DAG_CAMERA_EYE ? DAG_get_camera(node) : nullptr;
         if (camera && !isHidden && isMet(camera->name)) met.push_back({ITEM_CAMERA, camera, node});
+        return !node->nextInstance;  // what instances share is visited once
     }
 
     static bool isOfMask(const Dag_node* node) {

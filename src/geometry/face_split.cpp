@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "geometry/transforms.h"
@@ -459,6 +460,15 @@ int MO_face_detach_periodic(zq_face* face) {
     const bool closes[] = {forms[0] != ZQ_FORM_OPEN, forms[1] != ZQ_FORM_OPEN};
     if (closes[0] || closes[1]) joinSides(facesFrom(face, count), closes);
     return count;
+}
+
+void MO_face_own_surface(zq_face* face) {
+    if (!face || !face->surface) return;
+    zq_surface* whole = std::exchange(face->surface, zq_srf_copy(face->surface));
+    zq_db_srf(&whole);
+    zq_face_sub_trim(face);
+    zq_set_poleuv(face->surface);
+    zq_set_formuv(face->surface);
 }
 
 void MO_face_split_single_boundaries(zq_face* face) {

@@ -11,5 +11,8 @@ int MO_face_split_along_line(zq_face* face, int direction, double t);
 /// Answers how many there are.
 int MO_face_detach_periodic(zq_face* face);
 
+/// The face leaves the surface that it shares with others for one of its own, which is no larger than it needs.
+void MO_face_own_surface(zq_face* face);
+
 /// Boundaries of one edge, which begins where it ends, get a second one.
 void MO_face_split_single_boundaries(zq_face* face);

@@ -297,9 +297,32 @@ void moveHandle(Dag_node* node, const AffineMatrix& matrix) {
     if (const auto handle = MO_sel_handle_get(node)) MO_sel_handle_set(node, *handle * matrix);
 }
 
+/// Acts on a node and all that lies in it, on what a group holds before the group. `within(group, matrix)` makes the matrix
+/// for what lies there from the group's; without one that stays out. A way of its own, not the call stack, leads down:
+/// branches can be very deep.
+template <class Within, class Act>
+void contentsFirst(Dag_node* top, const AffineMatrix& matrix, Within within, Act act) {
+    struct Place {
+        Dag_node* node;
+        AffineMatrix matrix;
+    };
+    const nesting::Postponed messages;
+    std::vector<Place> open = {{top, matrix}}, order;
+    while (!open.empty()) {
+        const Place here = open.back();
+        open.pop_back();
+        order.push_back(here);
+        if (DAG_get_type(here.node) != DAG_GROUP) continue;
+        if (const std::optional<AffineMatrix> inside = within(here.node, here.matrix))
+            for (Dag_node* child = DAG_get_first_child(here.node); child; child = child->next)
+                open.push_back({child, *inside});
+    }
+    for (auto place = order.rbegin(); place != order.rend(); ++place) act(place->node, place->matrix);
+}
+
 /// The space that the node lies in has become another one: `after` leads from the old one to the new one. The node gets the
-/// transform `left`.
-void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
+/// transform `left`, and what it holds has moved already.
+void bakeNode(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
     const DagTransform old = DAG_transform_get(node);
     const AffineMatrix place = MO_local_affine(node) * after;
     const AffineMatrix taken = place * left.inverse().value_or(AffineMatrix());
@@ -307,8 +330,6 @@ void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
     DagTransform transform;
     const uint32_t type = DAG_get_type(node);
     if (type == DAG_GROUP) {
-        for (Dag_node* child = DAG_get_first_child(node); child; child = child->next)
-            bake(child, taken, AffineMatrix());
         DAG_transform_from_matrix(transform, left, false);
     } else if (DAG_kind(node).isGeometry) {
         MO_transform_dag_geometry(taken, node);
@@ -329,16 +350,26 @@ void bake(Dag_node* node, const AffineMatrix& after, const AffineMatrix& left) {
     MSG_send_dag_apply_transform(node, ProjMatrix(taken).array());
 }
 
+/// All below the node gets no transform at all.
+void bake(Dag_node* top, const AffineMatrix& matrix, const AffineMatrix& left) {
+    const AffineMatrix backFromLeft = left.inverse().value_or(AffineMatrix());
+    const auto within = [&](const Dag_node* group, const AffineMatrix& after) -> std::optional<AffineMatrix> {
+        const AffineMatrix place = MO_local_affine(group) * after;
+        return group == top ? place * backFromLeft : place;
+    };
+    contentsFirst(top, matrix, within, [&](Dag_node* node, const AffineMatrix& after) {
+        bakeNode(node, after, node == top ? left : AffineMatrix());
+    });
+}
+
 }  // namespace
 
 void MO_bake_matrix(const AffineMatrix& matrix, Dag_node* node) {
-    const nesting::Postponed messages;
     if (node) bake(node, matrix, AffineMatrix());
 }
 
 void MO_zero_node_transforms(Dag_node* node) {
     if (!node) return;
-    const nesting::Postponed messages;
     // The top level lies in the construction plane: a node stands in the world when its transform undoes the plane's.
     const bool isInPlane = !DAG_get_parent(node) && MO_cplane_is_active();
     bake(node, AffineMatrix(), isInPlane ? MO_inverse_global_affine(VO_getWorld(), true) : AffineMatrix());
@@ -373,8 +404,15 @@ void standAt(Dag_node* node, const AffineMatrix& place) {
     DAG_transform_set(node, transform);
 }
 
-/// Everything in the space that the node lies in is to move by `step`.
-void moveContents(Dag_node* node, const AffineMatrix& step) {
+/// A step in the space that the node lies in, as it is in the node's own.
+AffineMatrix stepInside(Dag_node* node, const AffineMatrix& step) {
+    clampTinyScale(node);
+    const AffineMatrix local = MO_local_affine(node);
+    return local * step * local.inverse().value_or(AffineMatrix());
+}
+
+/// What the node holds has moved already.
+void moveNodeContents(Dag_node* node, const AffineMatrix& step) {
     const uint32_t type = DAG_get_type(node);
     const bool holdsGeometry = DAG_kind(node).isGeometry;
     if (type == DAG_CLUSTER || type == DAG_IK_HANDLE) return;
@@ -382,12 +420,8 @@ void moveContents(Dag_node* node, const AffineMatrix& step) {
     if ((type != DAG_GROUP && !holdsGeometry) || DAG_is_instanced(node))
         return standAt(node, MO_local_affine(node) * step);
 
-    clampTinyScale(node);
-    const AffineMatrix local = MO_local_affine(node);
-    const AffineMatrix inside = local * step * local.inverse().value_or(AffineMatrix());
+    const AffineMatrix inside = stepInside(node, step);
     if (holdsGeometry) MO_transform_dag_geometry(inside, node);
-    for (Dag_node* child = holdsGeometry ? nullptr : DAG_get_first_child(node); child; child = child->next)
-        moveContents(child, inside);
     moveHandle(node, inside);
 
     DagTransform transform = DAG_transform_get(node);
@@ -396,6 +430,15 @@ void moveContents(Dag_node* node, const AffineMatrix& step) {
     DAG_transform_set_rotate_pivot(transform, rotatePivot * step);
     DAG_transform_set(node, transform);
     MSG_send_dag_apply_transform(node, ProjMatrix(inside).array());
+}
+
+/// Everything in the space that the node lies in is to move by `step`.
+void moveContents(Dag_node* top, const AffineMatrix& step) {
+    const auto within = [](Dag_node* group, const AffineMatrix& around) -> std::optional<AffineMatrix> {
+        if (DAG_is_instanced(group)) return {};
+        return stepInside(group, around);
+    };
+    contentsFirst(top, step, within, moveNodeContents);
 }
 
 }  // namespace

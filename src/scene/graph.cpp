@@ -81,7 +81,7 @@ void TalgorithmDag::setTypeCode(Dag_node* node, uint32_t code) {
 
 void TalgorithmDag::setTemplated(Dag_node* node, bool templated) {
     node->typeWord = templated ? node->typeWord | DAG_TEMPLATE_BIT : node->typeWord & ~DAG_TEMPLATE_BIT;
-    MSG_send_dag_templated(node, templated, 1);
+    MSG_send_dag_templated(node, templated, 0);  // what lies below has a flag of its own
 }
 
 // ---- Links

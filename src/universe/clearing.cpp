@@ -29,19 +29,14 @@ bool staysAlways(const Dag_node* node) {
     }
 }
 
-/// Instances go together. Answers whether nothing is left of the row.
-bool deleteShapes(Dag_node* first) {
-    std::vector<Dag_node*> row;
-    for (Dag_node* node = first; node; node = node->next)
-        if (!node->prevInstance) row.push_back(node);
-    bool isAllGone = true;
-    for (Dag_node* node : row) {
-        if (DAG_get_state_0040(node)) continue;
-        const bool goes = !staysAlways(node) && deleteShapes(DAG_get_first_child(node));
-        if (goes) DAG_delete_ichain(node);
-        isAllGone = isAllGone && goes;
-    }
-    return isAllGone;
+/// Instances go together, and groups behind what lies in them, when nothing is left of it.
+void deleteShapes() {
+    std::vector<Dag_node*> nodes;
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) {
+        if (!node->prevInstance && !staysAlways(node)) nodes.push_back(node);
+    });
+    for (auto node = nodes.rbegin(); node != nodes.rend(); ++node)
+        if (!DAG_get_state_0040(*node) && !DAG_get_first_child(*node)) DAG_delete_ichain(*node);
 }
 
 }  // namespace
@@ -56,7 +51,7 @@ void DU_clear_scene_keep_lights() {
     MSG_send_delete_all(1);
     ST_deleteAllSets();
     MO_symm_suspend();
-    deleteShapes(DAG_get_next(VO_getWorld()));
+    deleteShapes();
     MO_symm_resume();
     MSG_send_delete_all(0);
 }

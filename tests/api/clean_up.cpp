@@ -262,6 +262,7 @@ TEST_F(CleanUp, MendsShells) {
         expectNoFaults(after, false);
         EXPECT_EQ(clean({}), 0);
         EXPECT_GE(clean({.multipleKnots = true}), 0);
+        expectNoFaults(faces(), true);
         EXPECT_NEAR(area(faces()), area(before), 1e-5 * area(before));
         EXPECT_EQ(clean({.multipleKnots = true}), 0);
         VoUniverse::deleteAll();

@@ -126,6 +126,23 @@ TEST_F(NodeConversions, SurfacesAreCutWhereTheyBreak) {
     undo();
 }
 
+TEST_F(NodeConversions, BallsDontBreakAtTheirPoles) {
+    const double centre[] = {1, 2, 3};
+    for (const double radius : {0.5, 1.0, 2.0, 3.0, 3.7}) {
+        VoSurface ball;
+        ASSERT_EQ(ball.createSphere(centre, radius), kSuccess);
+        VoSurfaceNode node;
+        ASSERT_EQ(node.create(&ball), kSuccess);
+        EXPECT_EQ(VoDagNodeExt::checkContinuityBreaksAndDetach(&node, 2, 5, 1, 0.01, 0.01, true, 0.1, true,
+                                                               0.1, true, 1.1, false),
+                  kFailure)
+            << radius;
+        EXPECT_EQ(VoDagNodeExt_C1::checkInternalContinuityBreaksAndDetach(&node, 5, 0.1, 1.1, 0, false),
+                  kFailure)
+            << radius;
+    }
+}
+
 TEST_F(NodeConversions, DiagnosticColoursComeFromShaders) {
     VoShader shader;
     ASSERT_EQ(shader.create(), kSuccess);

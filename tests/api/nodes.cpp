@@ -1,5 +1,6 @@
 // Nodes as programs make, move, copy and delete them.
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <string>
 
@@ -17,8 +18,10 @@
 #include "vorel/VoIterator.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoPersistentID.h"
+#include "vorel/VoPickList.h"
 #include "vorel/VoTM.h"
 #include "vorel/VoUndo.h"
+#include "vorel/VoUniverseExt.h"
 
 namespace {
 
@@ -150,6 +153,18 @@ TEST_F(Nodes, ComeToSymmetricLayersReflected) {
     VoUndo::redo();
     EXPECT_EQ(reflected(), "xxx");
 
+    const Group later = make("later", road.get());
+    EXPECT_TRUE(VoAreEqual(Node(moved->searchAcross("later")).get(), later.get()))
+        << "from the leaf of a pair";
+    VoPersistentID* id = nullptr;
+    ASSERT_EQ(later->persistentID(id, 1), kSuccess);
+    int first, rest;
+    id->id(first, rest, rest, rest);
+    delete id;
+    EXPECT_TRUE(
+        VoAreEqual(Node(VoUniverseExt::findDagNodeWithPersistenID(moved.get(), first)).get(), later.get()));
+
+    EXPECT_EQ(later->deleteObject(), kSuccess);
     EXPECT_EQ(assigned->setLayer(&plain), kSuccess);
     EXPECT_EQ(moved->deleteObject(), kSuccess);
     EXPECT_EQ(reflected(), "--x");
@@ -279,6 +294,52 @@ TEST_F(Nodes, GoWithUndoAndTakeTheirWrappersAlong) {
 }
 
 // ---- What they carry
+
+TEST_F(Nodes, MayLieVeryDeep) {
+    constexpr int kDepth = 100'000;
+    const Group top = make("top");
+    Group inner(static_cast<VoGroupNode*>(top->copyWrapper()));
+    for (int i = 0; i < kDepth; ++i) {
+        auto next = std::make_unique<VoGroupNode>();
+        next->create();
+        inner->addChildNode(next.get());
+        inner = std::move(next);
+    }
+    const Node leaf = wrap(DAG_new_spline_node(scene_test::newSpline(1, 1)), inner.get());
+    leaf->setName("leaf");
+    const auto isAt = [&](double x) {
+        double matrix[4][4];
+        EXPECT_EQ(leaf->globalTransformationMatrix(matrix), kSuccess);
+        return matrix[3][0] == x;
+    };
+    inner->setTranslation(3, 0, 0);
+    EXPECT_TRUE(isAt(3));
+    EXPECT_EQ(VoPickList::pickByName("leaf"), kSuccess);
+    EXPECT_EQ(VoUniverseExt::cleanupGeometryModel(leaf.get(), 0, 0, 0, 0, 0, 0, 1, 1, 0, 0, 0), 0);
+    const std::string name = testing::TempDir() + "deep.igs";
+    EXPECT_EQ(VoUniverse::store(name.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+    std::filesystem::remove(name);
+    EXPECT_EQ(VoUniverseExt::zeroTransformTopLevel(), kSuccess);
+    EXPECT_TRUE(isAt(0));
+}
+
+TEST_F(Nodes, ShowTheirOtherSideUntilThatIsUndone) {
+    const Node surface = wrap(DAG_new_surface_node(scene_test::newSurface(), "surface"), make("group").get());
+    const auto isTurned = [&] {
+        bool turned = false;
+        EXPECT_EQ(surface->getSurfaceOrientation(turned), kSuccess);
+        return turned;
+    };
+    {
+        const VoUndoStep step("Turn");
+        surface->setSurfaceOrientation(true);
+    }
+    EXPECT_TRUE(isTurned());
+    VoUndo::undo();
+    EXPECT_FALSE(isTurned());
+    VoUndo::redo();
+    EXPECT_TRUE(isTurned());
+}
 
 TEST_F(Nodes, HaveDisplayModes) {
     const Group group = make("group");

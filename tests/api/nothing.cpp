@@ -50,9 +50,9 @@ TEST_F(Wrappers, NeedntBeThere) {
             &VoGetUniverseHanger);
     using U = VoUniverseExt;
     callAll(&U::cleanupGeometryModel, &U::compareVoObjectNames, &U::findDagNodeWithPersistenID,
-            &U::formatText, &U::readCATIAdclsFile, &VoUniverse::expandFileName, &VoUniverse::frameRange,
-            &VoGetDouble, &VoGetInteger, &VoGetString, &VoSetDouble, &VoSetInteger, &VoSetString,
-            &api_getBlindData, &vo_RealKnotVector, &VoDebug::applyIteratorToAll);
+            &U::formatText, &U::getRenderSceneData, &U::readCATIAdclsFile, &VoUniverse::expandFileName,
+            &VoUniverse::frameRange, &VoGetDouble, &VoGetInteger, &VoGetString, &VoSetDouble, &VoSetInteger,
+            &VoSetString, &api_getBlindData, &vo_RealKnotVector, &VoDebug::applyIteratorToAll);
     callAll(&VoMessage::addMessageHandler, &VoMessage::removeMessageHandler, &VoMessage::addMessageType,
             &VoMessage::getMessageType, &VoMessage::sendMessage, &VoStatusHandler::installHandler,
             &VoStatusHandler::removeHandler, &VoUnits::linearInCM, &VoUnits::angularInDegrees, &VoUndo::undo,

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "look.h"
 #include "shading/parameters.h"
+#include "shading/plugin_data.h"
 #include "shading/textures.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoEnvironment.h"
@@ -145,6 +146,17 @@ TEST_F(Looks, NamesAreUniqueAndFitForFiles) {
     EXPECT_EQ(std::string(a->name()).find('/'), std::string::npos);
     EXPECT_EQ(a->setName(nullptr), kInvalidArgument);
     EXPECT_EQ(made<VoEnvironment>()->setName(b->name()), kNameMadeUnique);
+}
+
+TEST_F(Looks, OtherRenderersKeepTheirDataWithScenes) {
+    (*AR_plugin_data())["renderer"] = std::string("a\0b", 3);
+    unsigned long long size = 1;
+    const char* data = "";
+    EXPECT_EQ(VoUniverseExt::getRenderSceneData("", size, data), kInvalidArgument);
+    EXPECT_EQ(VoUniverseExt::getRenderSceneData("another", size, data), kFailure);
+    EXPECT_TRUE(size == 0 && !data);
+    ASSERT_EQ(VoUniverseExt::getRenderSceneData("renderer", size, data), kSuccess);
+    EXPECT_EQ(std::string(data, size), std::string("a\0b", 3));
 }
 
 TEST_F(Looks, OtherRenderersKeepTheirDataWithShaders) {

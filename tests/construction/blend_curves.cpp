@@ -254,6 +254,13 @@ TEST_F(Blends, FollowEachOtherInOrder) {
     EXPECT_EQ(MO_blend_curve_cycle(curves[0]).size(), 6U);
     step([&] { MO_blend_point_set_position(curves[2]->points[2].get(), {12, 25, 1}); });
     for (const MO_Blend_Curve* curve : curves) EXPECT_TRUE(std::isfinite(shapeOf(curve)[15]));
+
+    // Once it is open again, none stays behind what it rests on.
+    step([&] { MO_blend_point_detach(curves[4]->points[2].get()); });
+    expectTogether("detached");
+    undo();
+    step([&] { MO_blend_curve_release(curves[4]); });
+    expectTogether("released");
 }
 
 TEST_F(Blends, MoveAsTheirNodeDoes) {

@@ -15,6 +15,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -62,11 +63,12 @@ TEST_F(CrossSections, RunWhereThereIsSurface) {
     const auto kept = section.computeSections()[0];
     EXPECT_EQ(section.computeSections(1)[0], kept);
     EXPECT_NE(section.computeSections(1e-5)[0], kept);
-    DAG_add_zq_face(surface.node(), makeFace(DAG_get_zq_surface(surface.node()),
-                                             {makeLoop({{1, 0.25}, {3, 0.25}, {3, 0.75}, {1, 0.75}}),
-                                              makeLoop({{1.5, 0.4}, {1.5, 0.6}, {2.5, 0.6}, {2.5, 0.4}})})
-                                        .release());
-    object.dropCurves();
+    auto trims = std::make_unique<Trim_info>();
+    trims->face = makeFace(DAG_get_zq_surface(surface.node()),
+                           {makeLoop({{1, 0.25}, {3, 0.25}, {3, 0.75}, {1, 0.75}}),
+                            makeLoop({{1.5, 0.4}, {1.5, 0.6}, {2.5, 0.6}, {2.5, 0.4}})})
+                      .release();
+    DAG_replace_trims(surface.node(), std::move(trims));
     ASSERT_EQ(section.computeSections().size(), 2U) << "a hole between them";
     EXPECT_EQ(&object.findOrAdd(across), &section);
 

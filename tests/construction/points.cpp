@@ -165,6 +165,24 @@ TEST_F(Points, AreWhereTheyWereAfterARedo) {
     EXPECT_LT(distance(point->position(), before), 1e-9);
 }
 
+TEST_F(Points, AreWhereTheyWereAfterAnUndo) {
+    const Ground ground;
+    const Held point = onLine(ground, 1);
+    const auto replaceLine = [&](double height, bool isTurned) {
+        edit([&] {
+            zq_spline* line = newSpline(3, 4, height);
+            if (isTurned) zq_bs_dir_rev(line);
+            DAG_replace_zq_spline(ground.line, line);
+        });
+    };
+    const qxLinear::Point before = point->position();
+    replaceLine(5, false);
+    edit([&] { point->setBase(new SpacePoint(qxLinear::Point())); });
+    replaceLine(0, true);  // what it lay on comes to where the first line had its other end
+    undo(), undo(), undo();
+    EXPECT_LT(distance(point->position(), before), 1e-9);
+}
+
 TEST_F(Points, RestOnWhatIsLeft) {
     const Ground ground;
     const Held point = onCurve(ground, 0.5), companion = hold(nullptr);

@@ -320,7 +320,11 @@ bool Findings::isAllRound(const Run& run) const {
 bool Findings::isOverlap(const Run& run, const std::vector<Sample>& samples) const {
     if (samples.back().run <= 4 * m_tolerance) return false;
     if (isAllRound(run)) return true;
-    const auto ends = [&](const Sample& s) { return endsAt(s.end.t) || m_partner.endsAt(s.end.other); };
+    // What runs along an end of the partner isn't stopped by it.
+    const bool isAlongEnd = m_partner.endsAt(samples[samples.size() / 2].end.other);
+    const auto ends = [&](const Sample& s) {
+        return endsAt(s.end.t) || (!isAlongEnd && m_partner.endsAt(s.end.other));
+    };
     if (ends(samples.front()) && ends(samples.back())) return true;
     double least = HUGE_VAL, most = 0;
     for (const Sample& s : samples) least = std::min(least, s.gap), most = std::max(most, s.gap);

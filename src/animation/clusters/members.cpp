@@ -166,7 +166,8 @@ CL_Refusal CL_refuses(const Cl_Cluster* cluster, int kind, void* wanted) {
 }
 
 bool CL_new_hierarchy_causes_cycle(const Dag_node* group, Dag_node* node) {
-    return group && node && leadsTo(node, CL_clusters_over(group));
+    if (!group || !node || CL_clusters_in_branch(node).empty()) return false;
+    return leadsTo(node, CL_clusters_over(group));
 }
 
 // ---- Coming and going

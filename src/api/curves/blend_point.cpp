@@ -1,6 +1,5 @@
 #include "vorel/VoBlendPoint.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "api/core/guards.h"
@@ -41,10 +40,10 @@ void tell(const double* values, double& x, double& y, double& z) {
 }
 
 Record* neighbour(const Record* point, int step) {
-    if (!point) return nullptr;
+    if (!point || !point->isListed) return nullptr;
     const auto& all = point->curve->points;
-    const auto at = std::ranges::find(all, point, &qx::Reference<Record>::get) - all.begin() + step;
-    return at >= 0 && at < std::ssize(all) ? all[static_cast<size_t>(at)].get() : nullptr;
+    const size_t at = point->number + static_cast<size_t>(step);  // beyond the last one also before the first
+    return at < all.size() ? all[at].get() : nullptr;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "api/scene/walks.h"
 #include "scene/look/render_info.h"
 #include "shading/environment.h"
+#include "shading/plugin_data.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
@@ -110,4 +111,16 @@ VoStatusCode VoUniverseExt::getEnvIBLParameters(float& rotation, float& gamma, f
     exposure = lighting.exposure;
     saturation = lighting.saturation;
     return kSuccess;
+}
+
+VoStatusCode VoUniverseExt::getRenderSceneData(const char* name, unsigned long long& size,
+                                               const char*& data) {
+    if (!name || !*name) return kInvalidArgument;
+    const AR_PluginData* all = AR_plugin_data();
+    if (!all) return kInvalidWrapper;
+    const auto found = all->find(name);
+    const bool isThere = found != all->end();
+    size = isThere ? found->second.size() : 0;
+    data = isThere ? found->second.data() : nullptr;
+    return isThere ? kSuccess : kFailure;
 }

@@ -3,7 +3,6 @@
 #include <array>
 #include <cmath>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 #include "api/core/guards.h"
@@ -17,11 +16,12 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
-#include "picking/pick_lists.h"
+#include "picking/pick_flags.h"
 #include "scene/empty_groups.h"
 #include "scene/hanging/program_data.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/VoCurve.h"
@@ -51,9 +51,12 @@ struct Wanted {
     }
 };
 
+/// A tolerance. Programs can set options to anything, and none would be met that asks for more than rounding leaves.
 double option(const char* name, double otherwise) {
+    constexpr double kLeast = 1e-6;
     double value = 0;
-    return VoGetDouble(name, value) == kSuccess ? value : otherwise;
+    const bool isSet = VoGetDouble(name, value) == kSuccess && std::isfinite(value);
+    return std::max(isSet ? value : otherwise, kLeast);
 }
 
 bool runsFromZeroToOne(double start, double end) {
@@ -81,12 +84,14 @@ class CleanUp {
     /// A node with all that lies below it and behind it. Answers how many had to change.
     int cleanFrom(Dag_node* first) {
         std::vector<Dag_node*> nodes;
-        const auto add = [&](Dag_node* node) { nodes.push_back(node); };
+        if (m_wanted.pickedOnly) dag_send_pick_flags_modified();
+        const auto add = [&](Dag_node* node) {
+            if (!m_wanted.pickedOnly || isInPickedBranch(node)) nodes.push_back(node);
+        };
         DAG_for_each_below(first, add);
         DAG_for_each_behind(first, add);
         int count = 0;
         for (Dag_node* node : nodes) {
-            if (m_wanted.pickedOnly && !isInPickedBranch(node)) continue;
             const Dag_node* end = node->next;  // what is cut off comes in between
             for (Dag_node* piece = node; piece != end; piece = piece->next) {
                 if (!clean(piece)) continue;
@@ -99,15 +104,8 @@ class CleanUp {
     }
 
  private:
-    /// By any of the ways that lead to it.
-    bool isInPickedBranch(Dag_node* node) {
-        if (!node) return false;
-        node = DAG_get_first_instance(node);
-        if (const auto known = m_isPicked.find(node); known != m_isPicked.end()) return known->second;
-        bool isPicked = false;
-        for (Dag_node* each = node; each && !isPicked; each = each->nextInstance)
-            isPicked = PK_is_object_picked(each) || isInPickedBranch(DAG_get_parent(each));
-        return m_isPicked[node] = isPicked;
+    static bool isInPickedBranch(const Dag_node* node) {
+        return DAG_is_picked_upper(node) || DAG_is_picked_current_or_below(node);
     }
 
     bool clean(Dag_node* node) {
@@ -238,7 +236,6 @@ class CleanUp {
     const Wanted m_wanted;
     const double m_fit = option("mo_tol_crv_fit", get_crv_fit_tolerance());
     std::vector<std::unique_ptr<VoDagNode>> m_withoutSpans;
-    std::unordered_map<const Dag_node*, bool> m_isPicked;
 };
 
 }  // namespace
@@ -257,7 +254,7 @@ int VoUniverseExt::cleanupGeometryModel(VoDagNode* start, int faces, int breaks,
                            .multipleKnots = multipleKnots != 0,
                            .emptyNodes = emptyNodes != 0,
                            .degenerate = degenerate != 0};
-    auto* first = recordOf<Dag_node>(start);
+    Dag_node* first = MO_symm_place(recordOf<Dag_node>(start));
     if (!first && VO_getWorld()) first = VO_getWorld()->next;
     if (!first || !wanted.anything()) return 0;
     VO_undo_call_unsupported("VoUniverseExt::cleanupGeometryModel");

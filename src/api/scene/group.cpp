@@ -35,8 +35,7 @@ VoStatusCode VoGroupNode::addChildNode(VoDagNode* child) {
     Dag_node* node = recordOf<Dag_node>(child);
     if (!node) return kInvalidArgument;
     if (child == this) return kFailure;
-    const bool isShared = isInstanced() || isAncestorAnInstance();
-    if (isShared && !child->isInstanceable()) return kFailure;
+    if (!child->isInstanceable() && (isInstanced() || isAncestorAnInstance())) return kFailure;
     if (MO_symm_parent(node) == DAG_get_first_instance(group)) return kSuccess;
     const api::PickedMove move(*child);
     return api::moveBelow(group, node) ? kSuccess : kFailure;

@@ -7,6 +7,7 @@
 #include "api/core/kinds.h"
 #include "api/core/updates.h"
 #include "api/scene/graph.h"
+#include "application/application.h"
 #include "application/undo.h"
 #include "display/drawable.h"
 #include "picking/pick_lists.h"
@@ -43,6 +44,7 @@ VoStatusCode VoDagNode::deleteObject() {
         return fail(20001);
     }
     DAG_delete_node(node);
+    if (qxHearthBase_get_update_pending()) performUpdate();
     return kSuccess;
 }
 
@@ -127,7 +129,7 @@ VoDagNode* search(Dag_node* first, std::string_view name) {
 }  // namespace
 
 VoDagNode* VoDagNode::searchAcross(const char* name) const {
-    return name ? search(dagNode(), name) : nullptr;
+    return name ? search(MO_symm_place(dagNode()), name) : nullptr;
 }
 VoDagNode* VoDagNode::searchBelow(const char* name) const {
     return name ? search(DAG_get_first_child(dagNode()), name) : nullptr;
@@ -139,7 +141,7 @@ VoStatusCode VoDagNode::addSiblingNode(VoDagNode* sibling) {
     Dag_node* moved = recordOf<Dag_node>(sibling);
     if (!moved) return kInvalidArgument;
     if (sibling == this) return kFailure;
-    if (isAncestorAnInstance() && !sibling->isInstanceable()) return kFailure;
+    if (!sibling->isInstanceable() && isAncestorAnInstance()) return kFailure;
     if (MO_symm_parent(node) == MO_symm_parent(moved)) return kSuccess;
     const api::PickedMove move(*sibling);
     return api::moveBeside(node, moved) ? kSuccess : kFailure;
@@ -168,12 +170,14 @@ VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_make_joint(node);
+    performUpdate(m_immediate, m_pending);  // others may follow its axes
     return AN_get_joint(dagNode()) ? kSuccess : fail(20009);  // a handler may have deleted it
 }
 VoStatusCode VoDagNode::removeJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_remove_joint(node);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 #include <vector>
 
 #include "api/surfaces/extension.h"
@@ -96,14 +95,7 @@ bool cutInTheMiddle(zq_face* faces, bool own, Find cutsOf) {
         if (its.size() > 1 || (own && (cuts.inU || cuts.inV)))
             parts.insert(parts.end(), its.begin(), its.end());
     }
-    for (zq_face* part : parts) {
-        if (!own) break;
-        zq_surface* whole = std::exchange(part->surface, zq_srf_copy(part->surface));
-        zq_db_srf(&whole);
-        zq_face_sub_trim(part);
-        zq_set_poleuv(part->surface);
-        zq_set_formuv(part->surface);
-    }
+    if (own) std::ranges::for_each(parts, MO_face_own_surface);
     ZQI_updateNull3dBoundaries(faces);
     return !parts.empty();
 }

@@ -60,8 +60,7 @@ SceneWalk::SceneWalk(const Options& options, bool activeOnly) : m_options(option
             if (const int level = levelIn(set->name)) m_levelSets.emplace_back(set, level);
 
     addPoints(activeOnly);
-    Dag_node* const world = VO_getWorld();
-    visitSiblings(DAG_get_last_sibling(world), world, {{}, !activeOnly, false, false, {}});
+    addNodes(activeOnly);
 }
 
 void SceneWalk::addPoints(bool activeOnly) {
@@ -84,13 +83,24 @@ void SceneWalk::addPoints(bool activeOnly) {
 
 // ---- The way through the graph. The last of all siblings comes first.
 
-void SceneWalk::visitSiblings(const Dag_node* last, const Dag_node* end, const Surroundings& around) {
-    for (const Dag_node* node = last; node && node != end; node = node->prev) visit(node, around);
+void SceneWalk::addNodes(bool activeOnly) {
+    Dag_node* const world = VO_getWorld();
+    m_way.push_back({world, DAG_get_last_sibling(world), {{}, !activeOnly, false, false, {}}, false, 0});
+    while (!m_way.empty()) {
+        OpenGroup& here = m_way.back();
+        if (const Dag_node* node = here.next; node && node != world) {
+            here.next = node->prev;
+            visit(node, here.inside);
+            continue;
+        }
+        const OpenGroup left = std::move(here);
+        m_way.pop_back();
+        if (left.isWritten) closeGroup(left.group, left.inside, left.from, 2);
+    }
 }
 
-void SceneWalk::visit(const Dag_node* node, const Surroundings& around) {
-    Surroundings here = around;
-    here.toWorld = MO_local_affine(node) * around.toWorld;
+void SceneWalk::visit(const Dag_node* node, Surroundings here) {
+    here.toWorld = MO_local_affine(node) * here.toWorld;
     here.isActive |= std::ranges::binary_search(m_picked, node);
     here.isHidden |= DAG_get_disp_invisible(node) || !LY_layer_effectively_visible_of(DAG_get_layer_id(node));
     for (size_t i = 0; i < m_levelSets.size(); ++i)
@@ -98,20 +108,17 @@ void SceneWalk::visit(const Dag_node* node, const Surroundings& around) {
             here.levelSets.push_back(i);
 
     if (DAG_get_type(node) == DAG_GROUP)
-        visitGroup(node, here);
+        enter(node, std::move(here));
     else if (here.isActive)
         visitLeaf(node, here);
 }
 
-void SceneWalk::visitGroup(const Dag_node* group, const Surroundings& here) {
+void SceneWalk::enter(const Dag_node* group, Surroundings here) {
     if (group->prevInstance && !m_options.instanceCopies) return;
     // Files know no groups within groups: the outermost holds all.
-    const bool opensGroup = !here.isGrouped && countMembers(DAG_get_first_child(group)) > 1;
-    Surroundings inside = here;
-    inside.isGrouped |= opensGroup;
-    const size_t from = m_lists.size();
-    visitSiblings(DAG_get_last_child(group), nullptr, inside);
-    if (opensGroup) closeGroup(group, here, from, 2);
+    const bool isWritten = !here.isGrouped && countMembers(DAG_get_first_child(group)) > 1;
+    here.isGrouped |= isWritten;
+    m_way.push_back({group, DAG_get_last_child(group), std::move(here), isWritten, m_lists.size()});
 }
 
 void SceneWalk::visitLeaf(const Dag_node* leaf, const Surroundings& here) {

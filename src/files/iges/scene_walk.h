@@ -36,6 +36,14 @@ class SceneWalk {
         bool isActive, isHidden, isGrouped;
         std::vector<size_t> levelSets;  ///< those that hold them, by their places
     };
+    /// One that the walk is in.
+    struct OpenGroup {
+        const Dag_node* group;
+        const Dag_node* next;  ///< to be visited in it
+        Surroundings inside;
+        bool isWritten;
+        size_t from;  ///< the first list of what lies in it
+    };
     /// Gathers the main entities of the lists between, when there are that many.
     struct Group {
         size_t from, at;
@@ -43,9 +51,9 @@ class SceneWalk {
     };
 
     void addPoints(bool activeOnly);
-    void visitSiblings(const Dag_node* last, const Dag_node* end, const Surroundings& around);
-    void visit(const Dag_node* node, const Surroundings& around);
-    void visitGroup(const Dag_node* group, const Surroundings& here);
+    void addNodes(bool activeOnly);
+    void visit(const Dag_node* node, Surroundings here);  ///< begins with what is around the node
+    void enter(const Dag_node* group, Surroundings here);
     void visitLeaf(const Dag_node* leaf, const Surroundings& here);
     EntityList& newList(const std::string& label, bool isBlank);
     void closeGroup(const Dag_node* node, const Surroundings& here, size_t from, size_t least);
@@ -58,6 +66,7 @@ class SceneWalk {
     std::vector<std::pair<const Set*, int>> m_levelSets;  ///< with their levels
     std::vector<std::unique_ptr<EntityList>> m_lists;
     std::vector<NodeJob> m_jobs;
+    std::vector<OpenGroup> m_way;
     std::vector<Group> m_groups;
     std::map<std::vector<int>, const EntityList*> m_levelEntities;
     int m_groupCount = 0, m_pointCount = 0;

@@ -6,6 +6,7 @@
 #include "base/linear/points.h"
 #include "geometry/curves/continuity.h"
 #include "geometry/curves/samples.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -46,6 +47,12 @@ class KnotLine {
     KnotLine(const zq_surface& surface, bool inV, double t) : m_view(surface), m_inV(inV), m_t(t) {
         const zq_surface::Direction& d = nurbs::directionOf(surface, inV);
         m_before = t == d.start() ? d.end() : t;
+        const zq_surface::Direction& along = nurbs::directionOf(surface, !inV);
+        constexpr double kRounding = 1e-10;
+        const zq_mmbox* box = zq_box(&surface);
+        const double size = box ? kRounding * distance(Point(box->min), Point(box->max)) : 0;
+        m_atRest[0] = size / (along.end() - along.start());
+        m_atRest[1] = size / (d.end() - d.start());
     }
 
     Brink brink(double s, Side side) const {
@@ -61,10 +68,11 @@ class KnotLine {
         brink.second[0] = Vector(d + (m_inV ? 9 : 15));
         brink.second[1] = Vector(d + 12);
         brink.second[2] = Vector(d + (m_inV ? 15 : 9));
+        if (brink.along.length() <= m_atRest[0]) brink.along = {};
+        if (brink.across.length() <= m_atRest[1]) brink.across = {};
         const Vector normal = cross(Vector(d + 3), Vector(d + 6));
-        const double length = normal.length();
-        if (length > ZQ_tol_mach * brink.along.length() * brink.across.length())
-            brink.normal = normal / length;
+        const double speeds = brink.along.length() * brink.across.length();
+        if (speeds > 0 && normal.length() > ZQ_tol_mach * speeds) brink.normal = normal / normal.length();
         return brink;
     }
 
@@ -72,7 +80,8 @@ class KnotLine {
     const nurbs::SurfaceView m_view;
     const bool m_inV;
     const double m_t;
-    double m_before;  ///< the same place, but for a seam
+    double m_before;     ///< the same place, but for a seam
+    double m_atRest[2];  ///< speeds along and across that are rounding, as at poles: they have no direction
 };
 
 bool isBroken(const Brink& a, const Brink& b, const MS_BreakLimits& limits) {

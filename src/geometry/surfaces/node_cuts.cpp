@@ -377,10 +377,16 @@ void discard(std::span<const Piece> pieces) {
     for (const Piece& piece : pieces) DAG_delete_node(piece.node);
 }
 
-/// Parts come behind their face in its ring. Answers whether there are any.
+size_t countMultiKnots(const zq_face* face, double tolerance) {
+    const MultiKnots lines = MS_multi_knots(*face->surface, tolerance);
+    return lines.u.size() + lines.v.size();
+}
+
+/// Parts come behind their face in its ring, each on a surface that ends there too. False when that changes nothing.
 bool divideAtMultiKnots(zq_face* face, double tolerance) {
     if (!face->surface) return false;
     const MultiKnots lines = MS_multi_knots(*face->surface, tolerance);
+    if (lines.u.empty() && lines.v.empty()) return false;
     int count = 1;
     for (const bool v : {false, true})
         for (const double t : v ? lines.v : lines.u) {
@@ -391,7 +397,12 @@ bool divideAtMultiKnots(zq_face* face, double tolerance) {
                 for (int i = 0; i < parts; ++i) part = part->next;
             }
         }
-    return count > 1;
+    bool isChanged = count > 1;
+    for (zq_face* part = face; count > 0; --count, part = part->next) {
+        MO_face_own_surface(part);
+        isChanged |= countMultiKnots(part, tolerance) < lines.u.size() + lines.v.size();
+    }
+    return isChanged;
 }
 
 bool divideShellAtMultiKnots(Dag_node* shell, double tolerance) {

@@ -18,6 +18,7 @@ struct Dag_node;
 bool MO_detach_surface_at_knots(Dag_node* surface, std::span<const double> u, std::span<const double> v,
                                 std::vector<Dag_node*>* pieces = nullptr);
 
-/// Does so wherever knots lie within the tolerance of each other, for there may be creases. The faces of a shell are divided there
-/// and stay in it. False, and no change, when there is no such place, and for other nodes.
+/// Does so wherever knots lie within the tolerance of each other, for there may be creases. The faces of a shell are
+/// divided there, get surfaces of their own and stay in it. False, and no change, when there is no such place, and for
+/// other nodes.
 bool MO_detach_at_multi_knots(Dag_node* node, double tolerance);
