@@ -171,9 +171,9 @@ class SeedSearch {
         if (a.normals.angle < kFlat && b.normals.angle < kFlat) {
             const Vector3 &n = a.normals.axis, &m = b.normals.axis;
             const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
-            // Otherwise they could lie side by side all over.
-            const double opening =
-                (between - a.normals.angle - b.normals.angle) * std::min(a.size(), b.size());
+            // Otherwise they could lie side by side all over, crossing in the middle.
+            const double width = std::min({a.lengthU, a.lengthV, b.lengthU, b.lengthV});
+            const double opening = 0.5 * (between - a.normals.angle - b.normals.angle) * width;
             if (opening > m_pair.tolerance()) return solve(a, b);
             if (examine(a, b)) return;
         }
@@ -440,7 +440,8 @@ class SeedSearch {
                 }
                 keeps = near > 0 && near < 4 && !isInside(y);  // to the other surface's edge
                 if (near < 4) continue;
-                keeps = std::abs(gaps[1] - gap) <= 0.01 * tolerance ||
+                // All the way to the edge is enough.
+                keeps = halvings == 0 || std::abs(gaps[1] - gap) <= 0.01 * tolerance ||
                         std::abs(gaps[0] - gap) <= 1e-3 * tolerance;
                 break;
             }
