@@ -380,7 +380,7 @@ bool DependentStateCommand::exchange() {
     const bool isAsLeft =
         number == m_expected;  // else it was changed past the history, and nothing is known of it
     std::swap(number, m_other);
-    if (!isAsLeft) number = nextNumber(), m_other = nextNumber();
+    if (!isAsLeft && m_state != &Dependent::m_missed) number = nextNumber(), m_other = nextNumber();
     m_expected = number;
     if (VO_undo_is_active()) dependent->m_replay = Dependent::Replays::number;
     dependent->stateChanged();

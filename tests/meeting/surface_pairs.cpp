@@ -65,7 +65,9 @@ TEST(SurfacePairs, AsTheirShapesSay) {
     std::ostringstream failures;
     int wrong = 0;
     const char* only = std::getenv("ONLY");
-    for (int round = 0; round < rounds(300); ++round) {
+    std::vector<int> seeds = {464, 1606, 1669};  // once missed a touch, or got lost on the way to one
+    for (int round = 0; round < rounds(300); ++round) seeds.push_back(round);
+    for (const int round : seeds) {
         if (only && std::atoi(only) != round) continue;
         const Pair pair = PairMaker(round).make();
         for (const bool isSwapped : {false, true}) {
@@ -94,12 +96,15 @@ TEST(SurfacePairs, AsTheirShapesSay) {
     if (std::getenv("TIMES")) std::printf("%s\n", table.str().c_str());
 }
 
+Shape part(Shape s, bool alongV, double from, double to) {
+    const auto& d = alongV ? s.surface->v : s.surface->u;
+    nurbs::partIn(*s.surface, alongV, std::lerp(d.start(), d.end(), from), std::lerp(d.start(), d.end(), to));
+    return s;
+}
+
 /// A quarter of a tube, as a fillet is.
 Shape fillet(double r, double half) {
-    Shape s = tube(r, half);
-    nurbs::partIn(*s.surface, false, s.surface->u.start(),
-                  std::lerp(s.surface->u.start(), s.surface->u.end(), 0.25));
-    return s;
+    return part(tube(r, half), false, 0, 0.25);
 }
 
 /// Shapes that once went wrong, with what is right.
@@ -118,6 +123,14 @@ TEST(SurfacePairs, ThatOnceFailed) {
         {"between fillets end to end it wiggled", fillet(100, 30), fillet(100, 30).move(0, 0, 60), 50 * pi},
         {"a plane through a cone's tip got lost there", cone(1, 0.5, 2),
          plane().turn({1, 0, 0}, pi / 2).turn({0, 0, 1}, 1), 2 * std::hypot(4, 2)},
+        {"of two edges that parts of a ring share one became a touch",
+         part(torus(1.427, 0.539), true, 0, 0.5656), part(torus(1.427, 0.539), true, 0.5656, 1), 18.195},
+        {"tubes end to end, with seams apart, weren't finished", tube(0.7, 1),
+         tube(0.7, 1).turn({0, 0, 1}, 1.8).move(0, 0, 2), 1.4 * pi},
+        {"edges across a touching line became branches", tube(1, 4),
+         plane(8).turn({1, 0, 0}, pi / 2).move(0, 1, 0), 8},
+        {"a thin cone's tip took all steps", cone(0.02, 0.01, 2), plane().turn({1, 0, 0}, pi / 2),
+         2 * std::hypot(4, 0.04)},
         {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
     };
     for (const auto& c : cases)

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/closest/span_boxes.h"
 #include "nurbs/closest/surface_walk.h"
 #include "nurbs/numbers/bezier_weights.h"
 #include "nurbs/numbers/point4.h"
@@ -28,23 +29,16 @@ constexpr int kMostPatches = 20000;
 }  // namespace
 
 struct SurfaceSearch::Data {
-    struct Box {
-        Point4 min, max;
-        int spanU, spanV;
-
-        void include(const Box& other) {
-            min = lower(min, other.min);
-            max = upper(max, other.max);
-        }
-    };
-
     Data(const zq_surface& surface, Use use) : view(surface) {
         rational = view.stride > view.dim;
         copyPoints();
         weightsU = spanWeights(view.knotsU, view.degreeU, view.spansU);
         weightsV = spanWeights(view.knotsV, view.degreeV, view.spansV);
-        makeBoxes();
-        if (use == Use::Many && !unbounded) makeBeziers();
+        std::vector<SpanBox> spans = boxSpans();
+        if (use == Use::Many && !unbounded) makeBeziers(spans);
+        const auto isNextRow = [&](const SpanBox& box) { return box.spanV != spans[0].spanV; };
+        const auto firstRow = std::ranges::find_if(spans, isNextRow) - spans.begin();
+        boxes = SpanBoxes(std::move(spans), static_cast<int>(firstRow));
     }
 
     int order() const { return (view.degreeU + 1) * (view.degreeV + 1); }
@@ -87,7 +81,7 @@ struct SurfaceSearch::Data {
     bool rational = false;
     double size = 0;                         ///< the largest coordinate
     std::vector<Point4> cvs;                 ///< multiplied by their weights, and these
-    std::vector<Box> boxes;                  ///< of the spans that aren't empty
+    SpanBoxes boxes;                         ///< of the spans that aren't empty
     std::vector<Point4> beziers;             ///< of the same spans, when there will be many queries
     std::vector<double> weightsU, weightsV;  ///< `bezierWeights` of whole spans
 
@@ -116,13 +110,13 @@ struct SurfaceSearch::Data {
         }
     }
 
-    void makeBoxes() {
+    std::vector<SpanBox> boxSpans() {
         const auto isEmpty = [](const double* knots, int degree, int span) {
             return !(knots[span + degree - 1] < knots[span + degree]);
         };
         // The rows that one span reaches over, as boxes along u: large tables would cost more than the search.
         const int kept = view.degreeV + 1;
-        std::vector<Box> rows(static_cast<size_t>(kept) * view.spansU);
+        std::vector<SpanBox> boxes, rows(static_cast<size_t>(kept) * view.spansU);
         boxes.reserve(static_cast<size_t>(view.spansU) * view.spansV);
         for (int j = 0; j < view.degreeV; ++j) boxRow(j, &rows[j * view.spansU]);
         for (int spanV = 0; spanV < view.spansV; ++spanV) {
@@ -131,19 +125,20 @@ struct SurfaceSearch::Data {
             if (isEmpty(view.knotsV, view.degreeV, spanV)) continue;
             for (int spanU = 0; spanU < view.spansU; ++spanU) {
                 if (isEmpty(view.knotsU, view.degreeU, spanU)) continue;
-                Box box = rows[spanU];
+                SpanBox box = rows[spanU];
                 for (int j = 1; j < kept; ++j) box.include(rows[j * view.spansU + spanU]);
                 box.spanU = spanU, box.spanV = spanV;
                 boxes.push_back(box);
             }
         }
+        return boxes;
     }
 
     /// Bezier points lie closer to the surface than control points do, and so do their boxes.
-    void makeBeziers() {
+    void makeBeziers(std::vector<SpanBox>& boxes) {
         beziers.resize(boxes.size() * order());
         Point4* points = beziers.data();
-        for (Box& box : boxes) {
+        for (SpanBox& box : boxes) {
             bezierPoints(box.spanU, box.spanV, nullptr, nullptr, points);
             box.min = box.max = place(*points);
             for (const Point4* end = points + order(); points < end; ++points) {
@@ -153,10 +148,10 @@ struct SurfaceSearch::Data {
         }
     }
 
-    void boxRow(int j, Box* row) {
+    void boxRow(int j, SpanBox* row) {
         const Point4* points = &cv(0, j);
         for (int span = 0; span < view.spansU; ++span) {
-            Box& box = row[span];
+            SpanBox& box = row[span];
             box.min = box.max = place(points[span]);
             for (int i = 1; i <= view.degreeU; ++i) {
                 const Point4 point = place(points[span + i]);
@@ -218,41 +213,45 @@ class Search {
     /// Under a control point lies a place not far from it: where its basis function is largest, nearly.
     void startAtNearestPoint(const Window& all) {
         const Point4 point(m_point[0], m_point[1], m_point[2], 1);
+        const auto square = [](const Point4& r) { return r[0] * r[0] + r[1] * r[1] + r[2] * r[2]; };
+        const SpanBox& box =
+            m_data.boxes.near([&](const SpanBox& b) { return square(0.5 * (b.min + b.max) - point); });
         double least = HUGE_VAL;
-        size_t nearest = 0;
-        for (size_t i = 0; i < m_data.cvs.size(); ++i) {
-            const Point4& cv = m_data.cvs[i];
-            const Point4 r = m_data.rational ? (1 / cv[3]) * cv - point : cv - point;
-            const double square = r[0] * r[0] + r[1] * r[1] + r[2] * r[2];
-            if (square < least) least = square, nearest = i;
-        }
-        const int row = m_view.spansU + m_view.degreeU;
+        int nearest[2] = {box.spanU, box.spanV};
+        for (int j = box.spanV; j <= box.spanV + m_view.degreeV; ++j)
+            for (int i = box.spanU; i <= box.spanU + m_view.degreeU; ++i) {
+                const Point4& cv = m_data.cv(i, j);
+                const double here = square(m_data.rational ? (1 / cv[3]) * cv - point : cv - point);
+                if (here < least) least = here, nearest[0] = i, nearest[1] = j;
+            }
         const auto place = [](const double* knots, int degree, int i) {
             double sum = 0;
             for (int k = 0; k < degree; ++k) sum += knots[i + k];
             return sum / degree;
         };
-        walkDown(all,
-                 std::clamp(place(m_view.knotsU, m_view.degreeU, static_cast<int>(nearest % row)),
-                            all.from[0], all.to[0]),
-                 std::clamp(place(m_view.knotsV, m_view.degreeV, static_cast<int>(nearest / row)),
-                            all.from[1], all.to[1]));
+        walkDown(all, std::clamp(place(m_view.knotsU, m_view.degreeU, nearest[0]), all.from[0], all.to[0]),
+                 std::clamp(place(m_view.knotsV, m_view.degreeV, nearest[1]), all.from[1], all.to[1]));
     }
 
     void searchPatches() {
         const Point4 point(m_point[0], m_point[1], m_point[2], 1), zero;
         const Point4* bezier = m_data.beziers.data();
-        const int stored = bezier ? m_data.order() : 0;
-        for (const Data::Box& box : m_data.boxes) {
-            const Point4* own = bezier;
-            bezier += stored;
+        const auto boundOf = [&](const SpanBox& box) {
             const Point4 gap = upper(zero, upper(box.min - point, point - box.max));
-            const double bound = gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2];
-            if (bound >= limit()) continue;
+            return gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2];
+        };
+        const double most = limit();
+        const auto isNear = [&](const SpanBox& box) { return boundOf(box) < most; };
+        m_data.boxes.visitNear(isNear, [&](size_t i) {
+            const SpanBox& box = m_data.boxes[i];
             const double *u = m_view.knotsU + m_view.degreeU - 1 + box.spanU,
                          *v = m_view.knotsV + m_view.degreeV - 1 + box.spanV;
-            m_patches.push_back({bound, box.spanU, box.spanV, {{u[0], v[0]}, {u[1], v[1]}}, own});
-        }
+            m_patches.push_back({boundOf(box),
+                                 box.spanU,
+                                 box.spanV,
+                                 {{u[0], v[0]}, {u[1], v[1]}},
+                                 bezier ? bezier + i * m_data.order() : nullptr});
+        });
         if (m_patches.empty()) return;
         makeRoom();
         std::make_heap(m_patches.begin(), m_patches.end());
@@ -483,12 +482,12 @@ bool SurfaceSearch::closest(const double* point, SurfacePoint& found, double wit
 void SurfaceSearch::forSpansNear(const double* min, const double* max, double margin,
                                  const std::function<void(int, int)>& visit) const {
     if (!m_data) return;
-    for (const Data::Box& box : m_data->boxes) {
-        bool isNear = true;
+    const auto isNear = [&](const SpanBox& box) {
         for (int c = 0; c < 3; ++c)
-            isNear = isNear && box.min[c] <= max[c] + margin && box.max[c] >= min[c] - margin;
-        if (isNear) visit(box.spanU, box.spanV);
-    }
+            if (!(box.min[c] <= max[c] + margin && box.max[c] >= min[c] - margin)) return false;
+        return true;
+    };
+    m_data->boxes.visitNear(isNear, [&](size_t i) { visit(m_data->boxes[i].spanU, m_data->boxes[i].spanV); });
 }
 
 }  // namespace nurbs

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numbers>
 
+#include "nurbs/closest/closest_search.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/bezier_weights.h"
 #include "nurbs/records.h"
@@ -105,17 +106,34 @@ Vector3 CurveView::at(double t, int derivative) const {
     return result;
 }
 
+bool CurveView::comesNearer(const Vector3& point, double from, double to, CurvePoint& known) const {
+    bool isNearer = false;
+    auto piece = std::partition_point(pieces.begin(), pieces.end(), [&](const SplineView& p) {
+        return p.knots[p.degree - 1 + p.spans] < from;
+    });
+    for (; piece != pieces.end() && piece->knots[piece->degree - 1] <= to; ++piece)
+        isNearer = closestOnSpline(*piece, point.data(), known, known.distance, from, to) || isNearer;
+    return isNearer;
+}
+
 bool CurveView::isClosed(double tolerance) const {
     const Vector3 joint = at(start());
     if (length(at(end()) - joint) > tolerance) return false;
-    for (const double run : {0.5, 0.3, 0.7})
+    // A curve of even parts may pass its joint at even fractions.
+    for (const double run : {0.5, 0.31, 0.73})
         if (length(at(start() + run * (end() - start())) - joint) > 4 * tolerance) return true;
     return false;
 }
 
 double CurveView::withinReach(double tolerance) const {
-    for (const Arc& arc : arcs()) tolerance = nurbs::withinReach(tolerance, arc.min, arc.max);
-    return tolerance;
+    double largest = 0;
+    for (const SplineView& piece : pieces) {
+        const double* cv = piece.cvs;
+        for (int i = 0; i < piece.spans + piece.degree; ++i, cv += piece.stride)
+            for (int c = 0; c < piece.dim; ++c)
+                largest = std::max(largest, std::abs(cv[c]) / (piece.stride > piece.dim ? cv[piece.dim] : 1));
+    }
+    return nurbs::withinReach(tolerance, {largest}, {largest});
 }
 
 std::vector<Arc> CurveView::arcs() const {

@@ -8,6 +8,7 @@
 
 namespace nurbs {
 
+struct CurvePoint;
 using Vector3 = std::array<double, 3>;
 
 inline Vector3 operator-(const Vector3& a, const Vector3& b) {
@@ -85,6 +86,8 @@ struct CurveView {
     double start() const;
     double end() const;
     Vector3 at(double t, int derivative = 0) const;
+    /// Looks between two parameters for a place that is nearer to the point than the one known.
+    bool comesNearer(const Vector3& point, double from, double to, CurvePoint& known) const;
     /// It ends where it starts, and isn't just short.
     bool isClosed(double tolerance) const;
     /// Every span that isn't empty. The view has to stay.

@@ -48,10 +48,12 @@ bool Borders::isPole(int i, const double* uv) const {
 }
 
 bool Borders::isEnd(const double* uv) const {
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < 2; ++i) {
+        const double near = kNear * (m_to[i] - m_from[i]);
         if (!m_isClosed[i] &&
-            ((uv[i] == m_from[i] && !m_isPole[i][0]) || (uv[i] == m_to[i] && !m_isPole[i][1])))
+            ((uv[i] <= m_from[i] + near && !m_isPole[i][0]) || (uv[i] >= m_to[i] - near && !m_isPole[i][1])))
             return true;
+    }
     return false;
 }
 

@@ -17,6 +17,8 @@ double approachCurves(const SplineView& a, const SplineView& b, const double* fr
             return false;
         for (int c = 0; c < 3; ++c) {
             r[c] = c < dim ? p[c] - q[c] : 0;
+            // What rounding leaves is no difference, and not worth another step.
+            if (std::abs(r[c]) <= 4e-16 * std::abs(p[c])) r[c] = 0;
             columns[0][c] = c < dim ? p[dim + c] : 0;
             columns[1][c] = c < dim ? -q[dim + c] : 0;
         }
@@ -30,7 +32,10 @@ namespace {
 class CurvePartner : public Partner {
  public:
     CurvePartner(const CurveView& curve, bool isItself, double tolerance)
-        : m_curve(curve), m_isItself(isItself), m_isClosed(curve.isClosed(tolerance)) {
+        : m_curve(curve),
+          m_tolerance(tolerance),
+          m_isItself(isItself),
+          m_isClosed(curve.isClosed(tolerance)) {
         m_parameters[0] = {curve.start(), curve.end(), m_isClosed && !isItself};
     }
 
@@ -41,10 +46,10 @@ class CurvePartner : public Partner {
         const double low = std::min(from[0], to[0]), high = std::max(from[0], to[0]);
         CurvePoint best{0, 1e300};
         if (way == Way::Direct || !isOverJoint(from, to)) {
-            search(point, low, high, best);
+            m_curve.comesNearer(point, low, high, best);
         } else {
-            search(point, m_curve.start(), low, best);
-            search(point, high, m_curve.end(), best);
+            m_curve.comesNearer(point, m_curve.start(), low, best);
+            m_curve.comesNearer(point, high, m_curve.end(), best);
         }
         place = {best.t, 0}, distance = best.distance;
         return best.distance < 1e300;
@@ -58,20 +63,17 @@ class CurvePartner : public Partner {
         return !m_isClosed && (place[0] == m_curve.start() || place[0] == m_curve.end());
     }
 
+    bool isCurve() const override { return true; }
     bool isCurveItself() const override { return m_isItself; }
 
- private:
-    void search(const Vector3& point, double from, double to, CurvePoint& best) const {
-        const auto end = [](const SplineView& p) { return p.knots[p.degree - 1 + p.spans]; };
-        auto piece = std::partition_point(m_curve.pieces.begin(), m_curve.pieces.end(),
-                                          [&](const SplineView& p) { return end(p) < from; });
-        for (; piece != m_curve.pieces.end() && piece->knots[piece->degree - 1] <= to; ++piece) {
-            CurvePoint found;
-            if (closestOnSpline(*piece, point.data(), found, best.distance, from, to)) best = found;
-        }
+    int senseOf(const Place& from, const Place& to) const override {
+        if (length(m_curve.at(to[0]) - m_curve.at(from[0])) <= m_tolerance) return 0;
+        return (from[0] < to[0]) != isOverJoint(from, to) ? 1 : -1;
     }
 
+ private:
     const CurveView& m_curve;
+    const double m_tolerance;
     const bool m_isItself, m_isClosed;
 };
 
@@ -100,7 +102,8 @@ class CurveMeeting {
     CurveMeetings runSelf() {
         const std::vector<Arc> arcs = m_a.arcs();
         const ArcTree tree(arcs);
-        m_mostSteps = kMostSteps + 64 * arcs.size();
+        // Folds and sharp corners are searched down to the tolerance.
+        m_mostSteps = kMostSteps + 1024 * arcs.size();
         for (size_t i = 0; i < arcs.size(); ++i) {
             meetSelf(arcs[i]);
             const bool isClosed = i == 0 && arcs.size() > 2 && joins(arcs.back(), arcs[0]);
@@ -127,6 +130,7 @@ class CurveMeeting {
             if (isCrossing) solve(a, b);
             return isCrossing;
         });
+        std::erase_if(near, [&](const Arc& b) { return areEndToEnd(a, b); });
         if (near.empty() || isSmall(a)) return;
         std::vector<Arc> parts;
         for (Arc& b : near) {
@@ -142,14 +146,34 @@ class CurveMeeting {
         const double reach = reachOf(m_tolerance);
         for (int c = 0; c < 3; ++c)
             if (a.min[c] - b.max[c] > reach || b.min[c] - a.max[c] > reach) return true;
-        // Arcs side by side are told apart across their direction.
-        const Vector3 chord = unit(a.points.back() - a.points.front());
-        Vector3 across = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
-        across = unit(across - dot(across, chord) * chord);
-        if (gapAlong(across, a.points, b.points) > reach) return true;
-        const Vector3 beside = unit(a.spline->dim == 2 ? Vector3{-chord[1], chord[0], 0}
-                                                       : cross(chord, b.points.back() - b.points.front()));
-        return gapAlong(beside, a.points, b.points) > reach;
+        // Arcs side by side are told apart across the direction of either.
+        const Vector3 chord = a.points.back() - a.points.front(), other = b.points.back() - b.points.front();
+        const Vector3 way = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
+        const auto isGap = [&](const Vector3& axis) {
+            return gapAlong(unit(axis), a.points, b.points) > reach;
+        };
+        const auto isGapAcross = [&](const Vector3& along) {
+            return isGap(dot(along, along) * way - dot(way, along) * along);
+        };
+        if (isGapAcross(chord) || isGapAcross(other)) return true;
+        return a.spline->dim == 2 ? isGap({-chord[1], chord[0], 0}) || isGap({-other[1], other[0], 0})
+                                  : isGap(cross(chord, other));
+    }
+
+    /// Notes the place of arcs that have no more in common than where one of them ends. Halving would come to the same
+    /// in many steps.
+    bool areEndToEnd(const Arc& a, const Arc& b) {
+        if (std::min(a.size(), b.size()) <= 16 * m_tolerance) return false;
+        for (int c = 0; c < 3; ++c)
+            if (std::min(a.max[c], b.max[c]) - std::max(a.min[c], b.min[c]) > m_tolerance) return false;
+        for (const double t : {a.from, a.to}) {
+            CurvePoint found;
+            if (closestOnSpline(*b.spline, a.at(t).data(), found, m_tolerance, b.from, b.to)) {
+                m_findings.addPlace(t, {found.t, 0}, found.distance);
+                return true;
+            }
+        }
+        return false;
     }
 
     /// The least that any chord of one is turned against any chord of the other; 0 or less when some may be parallel.
@@ -161,7 +185,8 @@ class CurveMeeting {
     void solve(const Arc& a, const Arc& b) {
         const double from[2] = {a.from, b.from}, to[2] = {a.to, b.to};
         double st[2] = {0.5 * (a.from + a.to), 0.5 * (b.from + b.to)};
-        if (!(approachCurves(*a.spline, *b.spline, from, to, st) <= m_tolerance)) return;
+        double distance = approachCurves(*a.spline, *b.spline, from, to, st);
+        if (!(distance <= m_tolerance)) return;
         // The nearest place may lie just beyond: then the neighbours find the same.
         const auto domain = [](const SplineView& s) {
             return std::array{s.knots[s.degree - 1], s.knots[s.degree - 1 + s.spans]};
@@ -169,7 +194,8 @@ class CurveMeeting {
         const auto [startA, endA] = domain(*a.spline);
         const auto [startB, endB] = domain(*b.spline);
         const double start[2] = {startA, startB}, end[2] = {endA, endB};
-        const double distance = approachCurves(*a.spline, *b.spline, start, end, st);
+        const bool isInside = from[0] < st[0] && st[0] < to[0] && from[1] < st[1] && st[1] < to[1];
+        if (!isInside) distance = approachCurves(*a.spline, *b.spline, start, end, st);
         // Next to a corner a curve slips into it, where it only meets itself.
         if (m_isSelf && a.spline == b.spline && !(st[0] < st[1])) return;
         // Ends are told exactly.
@@ -195,12 +221,17 @@ class CurveMeeting {
         }
         near.clear();
         for (std::vector<Arc>& strand : strands)
-            if (!follows(a, strand)) std::move(strand.begin(), strand.end(), std::back_inserter(near));
+            if (canReturn(a.directions) || canReturn(strand[0].directions) || !follows(a, strand))
+                std::move(strand.begin(), strand.end(), std::back_inserter(near));
     }
 
-    /// Whether an arc goes on where others end, and leads on.
+    /// Whether an arc goes on where others end, and leads on the same way: then no place is passed twice. A curve may also
+    /// come by the same place again later.
     bool runsOn(const std::vector<Arc>& strand, const Arc& next) const {
-        return joins(strand.back(), next) && !canReturn(strand.back(), next);
+        const Cone &way = strand[0].directions, &turned = next.directions;
+        const double angle = std::atan2(length(cross(way.axis, turned.axis)), dot(way.axis, turned.axis));
+        return next.from - strand.back().to <= roundingOf(*next.spline) && joins(strand.back(), next) &&
+               angle + turned.angle <= kMostTurn;
     }
 
     /// Notes an arc that keeps within the tolerance of its neighbours.
@@ -222,6 +253,13 @@ class CurveMeeting {
             if (!any) return false;
             places[k] = {t, {best.t, 0}};
         }
+        // Where the others come by twice, the nearest places leap from one passage to the other.
+        for (int i = 1; i <= samples; ++i) {
+            const Stretch::End &last = places[i - 1], &next = places[i];
+            const Vector3 from = a.at(last.t),
+                          between = m_partner.at(m_partner.between(last.other, next.other, 0.39));
+            if (length(between - from) > length(a.at(next.t) - from) + 4 * m_tolerance) return false;
+        }
         m_findings.addStretch(places);
         return true;
     }
@@ -231,7 +269,8 @@ class CurveMeeting {
     }
 
     /// Without a turn of a right angle a curve can't come back to itself.
-    static bool canReturn(const Cone& directions) { return directions.angle > 1.5; }
+    static constexpr double kMostTurn = 1.5;
+    static bool canReturn(const Cone& directions) { return directions.angle > kMostTurn; }
     static bool canReturn(const Arc& a, const Arc& b) {
         std::vector<Vector3> steps;
         for (const Arc* arc : {&a, &b})
@@ -279,57 +318,58 @@ class SelfPlaces {
     void sort(std::vector<Stretch>& found) const {
         std::erase_if(found, [&](const Stretch& s) {
             const double t = s.from.t, other = s.from.other[0];
-            if (s.isOverlap && !parts(s)) return false;
-            const double corner = farthestBetween(t, other);
-            return staysTogether(t, other, corner, corner) ||
+            if (s.isOverlap) return false;
+            return isBesideCorner(t, other) ||
                    (m_isClosed && staysTogether(t, other, m_curve.start(), m_curve.end()));
         });
         if (!m_isClosed) return;
-        // A crossing at the joint comes from both sides of it: as (start, t) and as (t, end).
+        // What lies on the joint comes from both sides of it, as (start, t) and as (t, end).
+        const std::vector<Stretch> all = found;
         std::erase_if(found, [&](const Stretch& s) {
-            return !s.isOverlap && isAt(s.from.other[0], m_curve.end()) &&
-                   std::any_of(found.begin(), found.end(), [&](const Stretch& other) {
-                       return &other != &s && isAt(other.from.t, m_curve.start()) &&
-                              isAt(other.from.other[0], s.from.t);
-                   });
+            const double t = s.from.t, other = s.from.other[0];
+            if (s.isOverlap) return false;
+            if (isAt(other, m_curve.end())) return hasEnd(all, m_curve.start(), t, Among::All);
+            return isAt(t, m_curve.start()) && hasEnd(all, other, m_curve.end(), Among::Overlaps);
         });
     }
 
  private:
     bool isAt(double t, double place) const {
-        return length(m_curve.at(t) - m_curve.at(place)) <= 4 * m_tolerance &&
-               length(m_curve.at(0.5 * (t + place)) - m_curve.at(place)) <= 4 * m_tolerance;
+        return std::ranges::all_of(std::array{0., 0.31, 0.5}, [&](double run) {
+            return length(m_curve.at(t + run * (place - t)) - m_curve.at(place)) <= 4 * m_tolerance;
+        });
     }
 
-    /// The sides of a corner part evenly. A curve that runs back over itself doesn't.
-    bool parts(const Stretch& s) const {
-        const auto gap = [&](double run) {
-            return length(m_curve.at(s.from.t + run * (s.to.t - s.from.t)) -
-                          m_curve.at(s.from.other[0] + run * (s.to.other[0] - s.from.other[0])));
-        };
-        const double outer = std::max(gap(0), gap(1)), inner = std::min(gap(0), gap(1));
-        return outer > 1e-3 * m_tolerance && inner < 0.9 * outer && gap(0.5) > 0.2 * outer;
+    enum class Among { All, Overlaps };
+    bool hasEnd(const std::vector<Stretch>& found, double t, double other, Among among) const {
+        return std::ranges::any_of(found, [&](const Stretch& s) {
+            return (s.isOverlap || among == Among::All) &&
+                   ((isAt(s.from.t, t) && isAt(s.from.other[0], other)) ||
+                    (isAt(s.to.t, t) && isAt(s.to.other[0], other)));
+        });
     }
 
-    /// The tip, where both sides of a sharp corner lie between two places: golden section.
-    double farthestBetween(double s, double t) const {
+    /// Both sides of a sharp corner come close before they join. The tip is the farthest place between: golden section.
+    bool isBesideCorner(double s, double t) const {
         constexpr double kGolden = 0.381966011250105;
         const Vector3 place = m_curve.at(s);
-        const auto distance = [&](double at) { return length(m_curve.at(at) - place); };
         double low = s, high = t;
         for (int i = 0; i < 60; ++i) {
             const double a = low + kGolden * (high - low), b = high - kGolden * (high - low);
-            (distance(a) < distance(b) ? low : high) = distance(a) < distance(b) ? a : b;
+            const bool isBeyond = length(m_curve.at(a) - place) < length(m_curve.at(b) - place);
+            (isBeyond ? low : high) = isBeyond ? a : b;
+            // Loops are told from corners long before their tip is known well.
+            const double known = length(m_curve.at(high) - m_curve.at(low));
+            if (i % 4 == 3 && !staysTogether(s, t, low, high, 2 * known)) return false;
         }
-        return 0.5 * (low + high);
+        return staysTogether(s, t, low, high);
     }
 
-    /// Both sides of a sharp corner come close before they join: the way from the places to the corner never opens.
-    bool staysTogether(double s, double t, double cornerS, double cornerT) const {
-        constexpr int kSteps = 8;
-        for (int i = 1; i < kSteps; ++i)
-            if (length(m_curve.at(s + (cornerS - s) * i / kSteps) -
-                       m_curve.at(t + (cornerT - t) * i / kSteps)) > 4 * m_tolerance)
+    /// Whether the way from two places to where the curve hangs together never opens.
+    bool staysTogether(double s, double t, double joinS, double joinT, double unknown = 0) const {
+        for (const int i : {4, 2, 6, 1, 3, 5, 7})
+            if (length(m_curve.at(s + (joinS - s) * i / 8) - m_curve.at(t + (joinT - t) * i / 8)) >
+                4 * m_tolerance + unknown)
                 return false;
         return true;
     }

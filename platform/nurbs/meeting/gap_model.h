@@ -34,6 +34,9 @@ struct GapModel {
 
     double constant = 0, slope[2] = {}, bend[2] = {}, twist = 0;
     double error = 0;  ///< the most that any sample is off
+    /// What a quadratic leaves out is mostly of fourth order, and so changes up to sixteen times as fast as it is large
+    /// (Markov's inequality).
+    static constexpr double kErrorRise = 16;
 };
 
 }  // namespace nurbs

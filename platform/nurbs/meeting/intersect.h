@@ -33,7 +33,8 @@ std::unique_ptr<zq_ccxh> zq_bld_ccxh(const zq_curve* curve1, const zq_curve* cur
 std::unique_ptr<zq_ccxh> zq_bld_ccxh_eps(const zq_curve* curve1, const zq_curve* curve2, double tolerance);
 int zq_x_crv_crv(zq_ccxh* header);
 int zq_x_crv_crv_eps(zq_ccxh* header);
-/// The first curve with itself: each crossing once, t1 before t2. The joint of a closed curve is none.
+/// The first curve with itself: each crossing once, t1 before t2, and one for each pair of passages through a place. The
+/// joint of a closed curve is none. Where the curve folds straight back over itself is an overlap.
 int zq_x_crv_self(zq_ccxh* header);
 
 struct zq_csxd {

@@ -7,9 +7,10 @@
 // - Where directions differ so much that the gap opens by more than e along the arc, there is one crossing: it is solved.
 // - An arc that keeps within e all along is noted as a stretch.
 // - Anything else is halved, down to e / 4. What then is left lies on the rim of a stretch that is known.
-// Findings are one when the curve keeps within e on the way between them, over the joints of closed partners too. A touch
-// parts all the way, by some power of the distance; an overlap keeps together until it ends. That tells them apart. A touch
-// is one place, where the partners are parallel; so it stays where it is when they press into each other a little.
+// Findings are one when the partners keep within e of each other on the way between them, over the joints of closed ones
+// too, and lead on the same way: a curve that folds back along another one gives two overlaps. A touch parts all the way, by
+// some power of the distance; an overlap keeps together until it ends. That tells them apart. A touch is one place, where the
+// partners are parallel; so it stays where it is when they press into each other a little.
 #pragma once
 #include "nurbs/meeting/arcs.h"
 
@@ -60,11 +61,16 @@ class Partner {
     /// Whether the partner ends at a place, so that an overlap may end there too. Joints and poles are no ends.
     virtual bool endsAt(const Place& place) const = 0;
 
+    virtual bool isCurve() const { return false; }
     /// The partner is the curve itself; each place then has t before `other`.
     virtual bool isCurveItself() const { return false; }
 
+    /// 1 or -1 where a curve is followed the one way or the other; 0 where the way is too short to tell, and on surfaces.
+    virtual int senseOf(const Place& /*from*/, const Place& /*to*/) const { return 0; }
+
     bool isOverJoint(const Place& from, const Place& to) const;
-    Place halfway(const Place& from, const Place& to) const;  ///< the short way
+    /// The place after part of the short way.
+    Place between(const Place& from, const Place& to, double run) const;
     /// Of a place on a joint, the parameters on the side of another place.
     Place besideJoint(const Place& place, const Place& other) const;
 
@@ -92,23 +98,36 @@ class Findings {
     std::vector<Stretch> result();
 
  private:
-    /// Stretches that follow each other over the joints of closed partners.
-    using Run = std::vector<Stretch>;
+    /// Stretches that follow each other, over the joints of closed partners too. A run leads along both one way: where
+    /// one of them turns back another run begins.
+    struct Run {
+        std::vector<Stretch> parts;
+        int sense = 0;
+    };
     struct Sample;
-    /// Places are sorted along the curve. What is one place lies this near in the list, even where a partner passes twice.
+    /// Places are sorted along the curve. What is one place lies this near in the list, or at the same place in space.
     static constexpr std::ptrdiff_t kNeighbours = 4;
 
     bool endsAt(double t) const { return !m_isClosed && (t == m_curve.start() || t == m_curve.end()); }
-    void dropWithin();
-    void dropBeside(const Stretch& part);
-    bool goesOn(const Stretch& last, const Stretch& next) const;
-    void joinStretches();
+    bool areBeside(double s, double t) const {
+        return length(m_curve.at(s) - m_curve.at(t)) <= 8 * m_tolerance;
+    }
     std::vector<Run> runs() const;
+    void joinOverJoint(std::vector<Run>& runs) const;
+    void forgetPassed(std::vector<size_t>& open, const std::vector<Run>& runs, double t) const;
+    bool goesOn(const Run& run, const Stretch& next) const;
+    struct Places;
+    void dropWithin(const Run& run, Places& places) const;
+    void dropBeside(const Stretch& part, Places& places) const;
+    std::vector<Sample> samplesOf(const Run& run) const;
     bool isOverlap(const Run& run, const std::vector<Sample>& samples) const;
     bool isAllRound(const Run& run) const;
+    void addOverlaps(const Run& run, std::vector<Stretch>& found) const;
     Sample sampleAt(double t, const Stretch& part) const;
     Stretch touchIn(const Run& run, const std::vector<Sample>& samples) const;
     bool keepsTogether(const Stretch::End& a, const Stretch::End& b) const;
+    template <class Way>
+    bool turnsBack(const Way& at) const;
 
     const CurveView& m_curve;
     const Partner& m_partner;

@@ -14,21 +14,23 @@ namespace {
 /// The steps from row to row of points: every chord of the patch in that direction is made of them.
 struct Chords {
     std::vector<Vector3> steps;
-    double length = 0;
+    double length = 0, turn = 0;
     /// In a rational patch rows mix with weights of their own, which turns chords a little: the sine of the angle.
     double turned = 0;
 };
 
-Chords chords(const std::vector<Vector3>& points, const std::vector<double>& weights, int count, int step,
-              int rows, int rowStep) {
+/// Steps no longer than `nothing` are what rounding leaves of a pole, and have no direction.
+Chords chords(const std::vector<Vector3>& points, const std::vector<double>& weights, double nothing,
+              int count, int step, int rows, int rowStep) {
     Chords result;
     std::vector<double> runs(rows);
     for (int i = 0; i + 1 < count; ++i) {
         double least = HUGE_VAL, most = 0, longest = 0, extent = 0;
         for (int j = 0; j < rows; ++j) {
             const int k = i * step + j * rowStep;
-            result.steps.push_back(points[k + step] - points[k]);
-            const double run = length(result.steps.back()), ratio = weights[k + step] / weights[k];
+            const Vector3 way = points[k + step] - points[k];
+            result.steps.push_back(length(way) > nothing ? way : Vector3{});
+            const double run = length(way), ratio = weights[k + step] / weights[k];
             runs[j] += run, longest = std::max(longest, run);
             least = std::min(least, ratio), most = std::max(most, ratio);
             extent = std::max(extent, length(points[k] - points[i * step]));
@@ -37,6 +39,11 @@ Chords chords(const std::vector<Vector3>& points, const std::vector<double>& wei
             result.turned = std::max(result.turned, (most / least - 1) * extent / longest);
     }
     result.length = *std::max_element(runs.begin(), runs.end());
+    for (size_t k = rows; k < result.steps.size(); ++k) {
+        const Vector3 &first = result.steps[k % rows], &step = result.steps[k];
+        result.turn =
+            std::max(result.turn, std::atan2(::nurbs::length(cross(first, step)), dot(first, step)));
+    }
     return result;
 }
 
@@ -87,8 +94,11 @@ Patch::Patch(const SurfaceView& s, int numberU, int numberV, const Window& part)
     min = max = points[0];
     for (const Vector3& p : points)
         for (int c = 0; c < 3; ++c) min[c] = std::min(min[c], p[c]), max[c] = std::max(max[c], p[c]);
-    const Chords alongU = chords(points, weights, n, m, m, 1), alongV = chords(points, weights, m, 1, n, m);
+    const double nothing = 1e-14 * std::max(length(min), length(max));
+    const Chords alongU = chords(points, weights, nothing, n, m, m, 1),
+                 alongV = chords(points, weights, nothing, m, 1, n, m);
     lengthU = alongU.length, lengthV = alongV.length;
+    turnU = alongU.turn, turnV = alongV.turn;
     normals = normalsOf(alongU, alongV);
 }
 
@@ -100,7 +110,11 @@ bool Patch::canHalve() const {
 
 const std::vector<Patch>& Patch::halves() const {
     if (!m_halves) {
-        const int direction = lengthU >= lengthV ? 0 : 1;
+        // Long thin parts of cones and wires would otherwise fall into a heap of short ones that bend as much.
+        constexpr double kFlat = 0.35;
+        const bool bendsOneWay =
+            normals.angle > kFlat && std::max(turnU, turnV) > kFlat && std::min(turnU, turnV) < 0.5 * kFlat;
+        const int direction = (bendsOneWay ? turnU >= turnV : lengthU >= lengthV) ? 0 : 1;
         Window first = window, second = window;
         first.to[direction] = second.from[direction] = 0.5 * (window.from[direction] + window.to[direction]);
         m_halves = std::make_shared<const std::vector<Patch>>(

@@ -11,7 +11,8 @@ namespace nurbs {
 struct Patch {
     Patch(const SurfaceView& surface, int spanU, int spanV, const Window& window);
 
-    /// Both halves of the direction that is longer in space. Made once: searches come back to them with every partner.
+    /// Both halves of the direction that bends it, until it is flat, and then of the one that is longer in space. Made once:
+    /// searches come back to them with every partner.
     const std::vector<Patch>& halves() const;
     double size() const { return length(max - min); }
     /// Large coordinates and weights may keep a patch long when its parameters can't be told apart any more.
@@ -23,6 +24,7 @@ struct Patch {
     std::vector<Vector3> points;  ///< of the Bezier form, v running fastest
     Vector3 min, max;
     double lengthU = 0, lengthV = 0;
+    double turnU = 0, turnV = 0;  ///< the angle by which rows in that direction turn
     /// Around the normals of all planes that two chords can span, one of each direction.
     Cone normals;
 

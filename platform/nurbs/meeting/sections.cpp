@@ -43,7 +43,10 @@ PairPlace placeOf(const zq_xseg::Point& p) {
 class Sections {
  public:
     explicit Sections(zq_Hsegs& header)
-        : m_header(header), m_pair(*header.surface1, *header.surface2, header.tolerance), m_ridge(m_pair) {}
+        : m_header(header), m_pair(*header.surface1, *header.surface2, header.tolerance), m_ridge(m_pair) {
+        for (int i = 0; i < 4; ++i)
+            for (const bool isLast : {false, true}) m_edges.emplace_back(m_pair, i, isLast);
+    }
 
     int run() {
         Seeds seeds = findSeeds(*m_header.surface1, *m_header.surface2, m_pair);
@@ -51,7 +54,7 @@ class Sections {
         for (zq_xseg& edge : seeds.edges) {
             // Two edges that lie on each other are one branch.
             const Frame frame = m_pair.frameAt(placeOf(edge.points[edge.points.size() / 2]));
-            edge.tangent = frame.sine < 1e-5;
+            edge.tangent = frame.sine <= steepest(frame.x);
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
         std::vector<Frame> crossings, tips;
@@ -71,31 +74,42 @@ class Sections {
             crossings.push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
         for (const Frame& crossing : crossings)
-            if (m_isWhole && !isKnown(crossing) && (crossing.sine > kSteep || !isNearTouch(crossing)))
+            if (m_isWhole && !isKnown(crossing) && (isSteep(crossing) || !isNearTouch(crossing)))
                 addCrossing(crossing);
         // Near a thin tip surfaces that cross keep together for a while, which looked like a touch.
         std::erase_if(m_header.touches, [&](const zq_xtouch& t) { return isKnown(frameOf(t)); });
         // No branch can start at a tip, which has no normal. Those that end there were found elsewhere.
         for (const Frame& tip : tips)
             if (tip.distance <= m_pair.tolerance() && !isKnown(tip) && !isNearTouch(tip)) addPoint(tip);
-        return m_isWhole && seeds.complete ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
+        if (!m_isWhole || !seeds.complete) return ZQ_SECTION_UNFINISHED;
+        const bool areDrawn =
+            std::ranges::all_of(m_header.segments, [&](zq_xseg& s) { return fitCurves(locusOf(s), s); });
+        return areDrawn ? ZQ_SECTION_DONE : ZQ_SECTION_UNFINISHED;
     }
 
  private:
     using Frame = Locus::Frame;
 
+    /// The most that the normals differ where surfaces touch: by a larger sine they have parted by the tolerance, across the
+    /// ridge or over their whole size.
+    double steepest(const PairPlace& x) const {
+        const double e = m_pair.tolerance();
+        return std::sqrt(2 * e * std::abs(m_pair.partingAt(x).rates[0])) + e / m_pair.size();
+    }
+    /// Beside a touch they may bend apart more slowly than on it, but not by much.
+    bool isSteep(const Frame& frame) const { return frame.sine > 4 * steepest(frame.x); }
+
     /// Whether the surfaces keep together from a place to the ridge beside it. Then the frame is the ridge's.
     bool isTouch(PairPlace x, Frame& frame) const {
         frame = m_pair.frameAt(x);
-        if (frame.sine > kSteep) return false;
+        if (isSteep(frame)) return false;
         PairPlace top = x;
         if (!(m_ridge.join(top, m_pair.from(), m_pair.to()) <= m_pair.tolerance())) return false;
         // Where they part in every direction, one place is the top.
         if (partsAllAround(top) && !(m_ridge.climb(top) <= m_pair.tolerance())) return false;
         const Frame ridge = m_pair.frameAt(top);
-        // Steeper than this they part by the tolerance along the ridge, sooner than across it.
-        const double steepest = std::sqrt(2 * m_pair.tolerance() * std::abs(m_pair.partingAt(top).rates[0]));
-        if (ridge.sine > steepest + 1e-9 || !m_pair.keepsTogether(frame, ridge)) return false;
+        // Steeper than this they part along the ridge, sooner than across it.
+        if (ridge.sine > steepest(top) || !m_pair.keepsTogether(frame, ridge)) return false;
         frame = ridge;
         return true;
     }
@@ -110,7 +124,7 @@ class Sections {
         return std::any_of(m_header.segments.begin(), m_header.segments.end(), [&](const zq_xseg& s) {
             if (isOn(locusOf(s), s, frame)) return true;
             Frame beside;
-            return s.tangent && nearestOn(m_ridge, s, frame.place, beside) && isAcross(frame, beside) &&
+            return s.tangent && nearestOn(locusOf(s), s, frame.place, beside) && isAcross(frame, beside) &&
                    m_pair.keepsTogether(frame, beside);
         });
     }
@@ -119,6 +133,12 @@ class Sections {
         return std::abs(dot(way, ridge.direction)) <= 4 * m_pair.tolerance() + 0.1 * length(way);
     }
     const Locus& locusOf(const zq_xseg& s) const {
+        const PairPlace start = placeOf(s.points.front());
+        for (int i = 0; i < 4; ++i) {
+            if (m_pair.isSeam(i) || (start[i] != m_pair.from()[i] && start[i] != m_pair.to()[i])) continue;
+            const auto isAlong = [&](const zq_xseg::Point& p) { return placeOf(p)[i] == start[i]; };
+            if (std::ranges::all_of(s.points, isAlong)) return m_edges[2 * i + (start[i] == m_pair.to()[i])];
+        }
         return s.tangent ? static_cast<const Locus&>(m_ridge) : m_pair;
     }
 
@@ -187,6 +207,7 @@ class Sections {
     zq_Hsegs& m_header;
     const SurfacePair m_pair;
     const Ridge m_ridge;
+    std::vector<SharedEdge> m_edges;  ///< the first and the last one of each parameter
     bool m_isWhole = true;
 };
 
@@ -207,14 +228,7 @@ namespace {
 
 int meetWithin(zq_Hsegs& header) {
     zq_db_Hsegs_contents(&header);
-    const int status = Sections(header).run();
-    if (status != ZQ_SECTION_DONE) return status;
-    const SurfacePair pair(*header.surface1, *header.surface2, header.tolerance);
-    const Ridge ridge(pair);
-    for (zq_xseg& segment : header.segments)
-        if (!fitCurves(segment.tangent ? static_cast<const Locus&>(ridge) : pair, segment))
-            return ZQ_SECTION_UNFINISHED;
-    return ZQ_SECTION_DONE;
+    return Sections(header).run();
 }
 
 /// A branch that only just dips into a surface can get lost between its edge and the tolerance. With a finer one it doesn't.

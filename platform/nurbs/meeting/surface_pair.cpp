@@ -81,7 +81,10 @@ PairPlace SurfacePair::along(const PairPlace& x, const Vector3& direction) const
     for (int i = 0; i < 2; ++i) {
         Vector3 d[3] = {};
         evaluateAt(i, x, 1, d[0].data());
-        std::copy_n(changeAlong(d[1], d[2], direction).data(), 2, change.data() + 2 * i);
+        // By shares of the domains, so that it doesn't matter what parameters count in.
+        const double u = m_to[2 * i] - m_from[2 * i], v = m_to[2 * i + 1] - m_from[2 * i + 1];
+        const auto shares = changeAlong(u * d[1], v * d[2], direction);
+        change[2 * i] = u * shares[0], change[2 * i + 1] = v * shares[1];
     }
     return change;
 }
@@ -129,26 +132,30 @@ bool SurfacePair::isTip(const PairPlace& x) const {
     return false;
 }
 
-SurfacePoint SurfacePair::foot(int i, const Vector3& point, double u, double v) const {
+SurfacePoint SurfacePair::foot(int i, const Vector3& point, double u, double v, Reach reach) const {
     Window window;
     for (int k = 0; k < 2; ++k) {
-        const double from = m_from[2 * i + k], to = m_to[2 * i + k], room = 0.25 * (to - from);
+        const bool goesOn = reach == Reach::OverEdges || isSeam(2 * i + k);
+        const double from = m_from[2 * i + k], to = m_to[2 * i + k], room = goesOn ? 0.25 * (to - from) : 0;
         window.from[k] = from - room, window.to[k] = to + room;
     }
     return walkDown(m_surfaces[i], point.data(), window, u, v, 1e-3 * m_tolerance);
 }
 
 bool SurfacePair::keepsTogether(const Frame& a, const Frame& b) const {
+    const Vector3 way = b.place - a.place;
     const auto isNear = [&](const Vector3& place, const PairPlace& x) {
         Vector3 points[2] = {place, place};
         for (int i = 0; i < 2; ++i) {
-            const SurfacePoint nearest = foot(i, points[0], x[2 * i], x[2 * i + 1]);
+            const SurfacePoint nearest = foot(i, points[0], x[2 * i], x[2 * i + 1], Reach::OverSeams);
             evaluate(m_surfaces[i], nearest.u, nearest.v, 0, points[i].data());
         }
-        return length(points[1] - points[0]) <= m_tolerance;
+        // Between places on two edges the nearest point may be one of them.
+        const double aside = std::abs(dot(points[0] - place, unit(way)));
+        return length(points[1] - points[0]) <= m_tolerance && aside <= 0.1 * length(way) + m_tolerance;
     };
     for (const double run : {0.5, 0.25, 0.75}) {
-        const Vector3 place = (1 - run) * a.place + run * b.place;
+        const Vector3 place = a.place + run * way;
         // From a pole a walk only leads one way.
         if (!isNear(place, a.x) && !isNear(place, b.x)) return false;
     }
@@ -163,6 +170,13 @@ double SurfacePair::off(const PairPlace& x, const Vector3& place) const {
         worst = std::max(worst, length(point - place));
     }
     return worst;
+}
+
+double SurfacePair::offMiddle(const PairPlace& x, const Vector3& place) const {
+    const Frame frame = frameAt(x);
+    Vector3 first = {};
+    evaluateAt(0, x, 0, first.data());
+    return std::max(0.0, off(x, place) - std::abs(dot(frame.place - first, frame.normals[0])));
 }
 
 Ridge::Ridge(const SurfacePair& pair) : Locus(pair), m_pair(pair) {}
@@ -215,9 +229,22 @@ double Ridge::joinParallel(PairPlace& x, const PairPlace& from, const PairPlace&
     return left <= 0.01 * m_tolerance ? m_pair.frameAt(x).distance : HUGE_VAL;
 }
 
-double Ridge::off(const PairPlace& x, const Vector3& place) const {
-    // The ridge runs between the surfaces.
-    return std::max(0.0, m_pair.off(x, place) - 0.5 * m_pair.frameAt(x).distance);
+SharedEdge::SharedEdge(const SurfacePair& pair, int i, bool isLast) : Locus(pair), m_pair(pair), m_fixed(i) {
+    (isLast ? m_from : m_to)[i] = isLast ? m_to[i] : m_from[i];
+}
+
+Locus::Frame SharedEdge::frameAt(const PairPlace& x) const {
+    Frame frame = m_pair.frameAt(x);
+    const Surroundings surface = m_pair.localAt(m_fixed / 2, x);
+    frame.direction = unit(m_fixed % 2 == 0 ? surface.v : surface.u);
+    frame.sine = 1;
+    return frame;
+}
+
+PairPlace SharedEdge::along(const PairPlace& x, const Vector3& direction) const {
+    PairPlace change = m_pair.along(x, direction);
+    change[m_fixed] = 0;
+    return change;
 }
 
 }  // namespace nurbs

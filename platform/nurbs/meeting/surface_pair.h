@@ -15,6 +15,8 @@ class SurfacePair : public Locus {
                 const Vector3& across = {}) const override;
     PairPlace along(const PairPlace& x, const Vector3& direction) const override;
     double off(const PairPlace& x, const Vector3& place) const override;
+    /// The same for a place midway between the surfaces, which can't be nearer than half of their gap.
+    double offMiddle(const PairPlace& x, const Vector3& place) const;
 
     /// How the surfaces part from a place where they are parallel: two directions across each other, and the second
     /// derivative of the gap along them. Nothing parts them faster than the first one.
@@ -26,10 +28,12 @@ class SurfacePair : public Locus {
     /// Whether one of the surfaces runs to a tip there, as a cone does: a place with many normals, and so with none.
     bool isTip(const PairPlace& x) const;
 
-    /// The foot of a point on one of the surfaces, downhill from (u, v) and a little way beyond its edges.
-    SurfacePoint foot(int i, const Vector3& point, double u, double v) const;
+    /// The foot of a point on one of the surfaces, downhill from (u, v) and a little way beyond its edges, or only beyond
+    /// its seams.
+    enum class Reach { OverEdges, OverSeams };
+    SurfacePoint foot(int i, const Vector3& point, double u, double v, Reach reach = Reach::OverEdges) const;
 
-    /// Whether the surfaces keep within the tolerance of each other between two places.
+    /// Whether the surfaces keep within the tolerance of each other between two places, without reaching over their ends.
     bool keepsTogether(const Frame& a, const Frame& b) const;
 
     const SurfaceView& surface(int i) const { return m_surfaces[i]; }
@@ -57,7 +61,7 @@ class Ridge : public Locus {
     PairPlace along(const PairPlace& x, const Vector3& direction) const override {
         return m_pair.along(x, direction);
     }
-    double off(const PairPlace& x, const Vector3& place) const override;
+    double off(const PairPlace& x, const Vector3& place) const override { return m_pair.offMiddle(x, place); }
     bool endsWhereItParts() const override { return true; }
 
     /// Moves a place to where the surfaces are parallel in every direction. Answers the distance left between them.
@@ -69,6 +73,26 @@ class Ridge : public Locus {
                         const Vector3& across, const Vector3& along, bool isTop) const;
 
     const SurfacePair& m_pair;
+};
+
+/// An edge of one surface that lies on the other one. They may be one surface beyond it, where neither crossings nor ridges
+/// say anything.
+class SharedEdge : public Locus {
+ public:
+    /// Where parameter i has its first or last value.
+    SharedEdge(const SurfacePair& pair, int i, bool isLast);
+
+    Frame frameAt(const PairPlace& x) const override;
+    double join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane = nullptr,
+                const Vector3& across = {}) const override {
+        return m_pair.join(x, from, to, plane, across);
+    }
+    PairPlace along(const PairPlace& x, const Vector3& direction) const override;
+    double off(const PairPlace& x, const Vector3& place) const override { return m_pair.offMiddle(x, place); }
+
+ private:
+    const SurfacePair& m_pair;
+    const int m_fixed;
 };
 
 }  // namespace nurbs

@@ -114,7 +114,7 @@ class SeedSearch {
                     if (half <= low.t || half >= high.t || !stationAt(half, middle)) break;
                     (leaps(last.after, middle.before) ? high : low) = middle;
                 }
-                PairPlace &before = low.after, &after = high.before;
+                PairPlace before = low.t > last.t ? low.before : last.after, after = high.before;
                 for (int k = 0; k < 4; ++k) {
                     // Over a pole it may leap from anywhere.
                     if (std::abs(before[k] - after[k]) <= 0.9 * (to[k] - from[k])) continue;
@@ -135,13 +135,14 @@ class SeedSearch {
         startAnew();
     }
 
-    /// Edges are searched for themselves: what is left near them is too small to look at.
+    /// Edges are searched for themselves. Surfaces that touch so near an edge also keep together on it, unless they bend by
+    /// less than a thousandth of their size.
     bool isLeftToEdges(const Patch& a, const Patch& b) const {
+        if (std::max(a.size(), b.size()) > std::sqrt(2e-3 * m_pair.size() * m_pair.tolerance())) return false;
         const PairPlace &from = m_pair.from(), &to = m_pair.to();
         for (int i = 0; i < 4; ++i) {
             const Window& w = i < 2 ? a.window : b.window;
-            if (w.from[i % 2] == from[i] || w.to[i % 2] == to[i])
-                return std::max(a.size(), b.size()) <= 64 * m_pair.tolerance();
+            if (w.from[i % 2] == from[i] || w.to[i % 2] == to[i]) return true;
         }
         return false;
     }
@@ -258,7 +259,7 @@ class SeedSearch {
                 if (isInDomain(gaps.places[2][2])) m_seeds.places.push_back(gaps.places[2][2]);
                 return true;
             }
-            if (!model.rises(2 * error) && !addRidge(a, gaps, model)) return false;
+            if (!model.rises(GapModel::kErrorRise * error) && !addRidge(a, gaps, model)) return false;
             addSignChanges(a, gaps);
         }
         Window feet{{HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL}};

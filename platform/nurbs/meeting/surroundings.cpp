@@ -17,15 +17,21 @@ bool isRegular(const Vector3& u, const Vector3& v, double least = 1e-9) {
     return length(cross(u, v)) > least * std::max(dot(u, u), dot(v, v));
 }
 
+/// How each parameter moves the point, by shares of its domain: the same whatever parameters count in.
+std::array<Vector3, 2> movesOf(const std::array<Vector3, 6>& d, const Window& domain) {
+    return {(domain.to[0] - domain.from[0]) * d[1], (domain.to[1] - domain.from[1]) * d[2]};
+}
+
 }  // namespace
 
 Vector3 normalOf(const SurfaceView& surface, const Window& domain, double u, double v) {
     const double uv[2] = {u, v};
     auto d = derivativesAt(surface, domain, uv, 1);
-    if (isRegular(d[1], d[2])) return unit(cross(d[1], d[2]));
+    const auto [alongU, alongV] = movesOf(d, domain);
+    if (isRegular(alongU, alongV)) return unit(cross(d[1], d[2]));
     // The limit from inside: the change of the derivative that vanishes takes its place.
     d = derivativesAt(surface, domain, uv, 2);
-    const int k = dot(d[1], d[1]) > dot(d[2], d[2]) ? 0 : 1;
+    const int k = dot(alongU, alongU) > dot(alongV, alongV) ? 0 : 1;
     const double inwards = uv[k] < 0.5 * (domain.from[k] + domain.to[k]) ? 1 : -1;
     return unit(inwards * (k == 0 ? cross(d[1], d[4]) : cross(d[4], d[2])));
 }
@@ -38,9 +44,10 @@ Surroundings surroundingsOf(const SurfaceView& surface, const Window& domain, do
     // Second derivatives are divided by the square of what is left of the first ones.
     constexpr double kLeast = 1e-5;
     for (const double inwards : {1e-4, 1e-2}) {
-        if (isRegular(d[1], d[2], kLeast)) break;
+        const auto [alongU, alongV] = movesOf(d, domain);
+        if (isRegular(alongU, alongV, kLeast)) break;
         // Only away from the pole: the other parameter is the direction in which the surface leaves it.
-        const int k = dot(d[2], d[2]) > dot(d[1], d[1]);
+        const int k = dot(alongU, alongU) > dot(alongV, alongV) ? 0 : 1;
         uv[k] = at[k] + inwards * (0.5 * (domain.from[k] + domain.to[k]) - at[k]);
         d = derivativesAt(surface, domain, uv, 2);
     }

@@ -335,7 +335,9 @@ void onNodeDeleted(int, Dag_node* node) {
     for (MO_constraint_s* each : CN_node_constraints(node)) api_notify_constraint_deleted(each);
 }
 
-void touchUses(Dag_node* node) {
+/// Its pivot or its axes have changed: it follows by them, and others follow them.
+void onFrameChanged(Dag_node* node) {
+    if (Follower* own = followerAt(node)) own->touch();
     for (const MO_constraint_s* each : CN_constraints_towards(node)) touchSource(*each);
 }
 
@@ -366,8 +368,9 @@ void CN_listen() {
     // Also when that is taken back
     MSG_connect_dag_instanced([](int, Dag_node* node, Dag_node* instance) { moveUses(node, instance); });
 
-    MSG_connect_dag_pivot_modified([](int, Dag_node* node) { touchUses(node); });
-    MSG_connect_local_axes_modified([](int, Dag_node* node) { touchUses(node); });
+    MSG_connect_dag_pivot_modified([](int, Dag_node* node) { onFrameChanged(node); });
+    MSG_connect_local_axes_modified([](int, Dag_node* node) { onFrameChanged(node); });
+    MSG_connect_joint_modified([](int, Dag_node* node) { onFrameChanged(node); });
     MSG_connect_list_modified_nodes(onListModified);
     DAG_signal_node_copied().connect([](const Dag_node* from, Dag_node* to, const MO_DupOptions*) {
         if (!CN_node_constraints(from).empty()) copied.emplace_back(from, to);

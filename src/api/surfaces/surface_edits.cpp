@@ -212,7 +212,9 @@ VoStatusCode VoSurface::reverseDirection(bool u, bool v) {
     if (!DAG_get_zq_surface(node)) return kFailure;
     if (!u && !v) return kSuccess;
     const UvChange change = u && v ? UvChange::ReverseBoth : u ? UvChange::ReverseU : UvChange::ReverseV;
-    return mo_srf_node_reverse_dir(node, change) ? kSuccess : kFailure;
+    if (!mo_srf_node_reverse_dir(node, change)) return kFailure;
+    performUpdate(m_immediate, m_pending);
+    return kSuccess;
 }
 
 VoStatusCode VoSurface::uniformRebuild(VoSurfaceNode*& newNode, int uSpans, int vSpans, bool inU, bool inV,
