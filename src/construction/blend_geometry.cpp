@@ -220,10 +220,10 @@ void setUpDisplay(Dag_node* node) {
 }
 
 /// They differ by no more than rounding errors.
+bool isNear(double x, double y) {
+    return std::abs(x - y) <= 1e-12 * std::max({std::abs(x), std::abs(y), 1.0});
+}
 bool areSame(const zq_spline& a, const zq_spline& b) {
-    const auto isNear = [](double x, double y) {
-        return std::abs(x - y) <= 1e-12 * std::max({std::abs(x), std::abs(y), 1.0});
-    };
     return a.degree == b.degree && std::ranges::equal(a.knots, b.knots, isNear) &&
            std::ranges::equal(a.cvs, b.cvs, isNear);
 }
@@ -242,7 +242,9 @@ void MO_Blend_Curve::run() {
     const Riders riders(*this);
     for (size_t i = 0; i < points.size(); ++i) {
         double place[3] = {};
-        const double t = task.order.points[i].parameter;
+        double t = task.order.points[i].parameter;
+        if (isNear(t, points[i]->parameter))
+            t = points[i]->parameter;  // on the same side of a joint as before
         zq_eval_bs_0(t, spline.get(), place);
         change(points[i].get(), &Pt::parameter, t);
         change(points[i].get(), &Pt::onCurve, Point(place));

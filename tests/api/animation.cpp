@@ -12,6 +12,7 @@
 #include "vorel/VoKeyframe.h"
 #include "vorel/VoList.h"
 #include "vorel/VoMotionAction.h"
+#include "vorel/VoOrientationConstraint.h"
 #include "vorel/VoParamAction.h"
 #include "vorel/VoParamItem.h"
 #include "vorel/VoPerformance.h"
@@ -192,6 +193,28 @@ TEST_F(Animation, ExpressionsMayBeEvaluatedAgainInAnUpdate) {
     double x, y, z;
     car->translation(x, y, z);
     EXPECT_EQ(x, 10);
+}
+
+TEST_F(Animation, ConstraintsFollowPivotsAndAxesAtOnce) {
+    const Group lead = make("lead"), rider = make("rider");
+    lead->setRotation(28, 5, 6);
+    VoPointConstraint hold;
+    ASSERT_EQ(hold.create(rider.get(), lead.get()), kSuccess);
+    VoOrientationConstraint turn;
+    ASSERT_EQ(turn.create(rider.get(), lead.get()), kSuccess);
+    double x, y, z;
+    rider->setRotatePivot(1, 2, 3);
+    rider->rotatePivot(x, y, z);
+    EXPECT_NEAR(std::hypot(x, y, z), 0, 1e-9) << "its own pivot is where the lead is";
+    lead->setRotatePivot(4, 0, 0);
+    rider->rotatePivot(x, y, z);
+    EXPECT_NEAR(x, 4, 1e-9);
+    lead->addJoint();
+    rider->rotation(x, y, z);
+    EXPECT_NEAR(x, 0, 1e-9) << "a joint has axes of its own";
+    lead->removeJoint();
+    rider->rotation(x, y, z);
+    EXPECT_NEAR(x, 28, 1e-9);
 }
 
 TEST_F(Animation, WarpsChangeTheTimeThatActionsSee) {

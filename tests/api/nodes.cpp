@@ -153,6 +153,18 @@ TEST_F(Nodes, ComeToSymmetricLayersReflected) {
     VoUndo::redo();
     EXPECT_EQ(reflected(), "xxx");
 
+    const Group later = make("later", road.get());
+    EXPECT_TRUE(VoAreEqual(Node(moved->searchAcross("later")).get(), later.get()))
+        << "from the leaf of a pair";
+    VoPersistentID* id = nullptr;
+    ASSERT_EQ(later->persistentID(id, 1), kSuccess);
+    int first, rest;
+    id->id(first, rest, rest, rest);
+    delete id;
+    EXPECT_TRUE(
+        VoAreEqual(Node(VoUniverseExt::findDagNodeWithPersistenID(moved.get(), first)).get(), later.get()));
+
+    EXPECT_EQ(later->deleteObject(), kSuccess);
     EXPECT_EQ(assigned->setLayer(&plain), kSuccess);
     EXPECT_EQ(moved->deleteObject(), kSuccess);
     EXPECT_EQ(reflected(), "--x");
@@ -309,6 +321,24 @@ TEST_F(Nodes, MayLieVeryDeep) {
     std::filesystem::remove(name);
     EXPECT_EQ(VoUniverseExt::zeroTransformTopLevel(), kSuccess);
     EXPECT_TRUE(isAt(0));
+}
+
+TEST_F(Nodes, ShowTheirOtherSideUntilThatIsUndone) {
+    const Node surface = wrap(DAG_new_surface_node(scene_test::newSurface(), "surface"), make("group").get());
+    const auto isTurned = [&] {
+        bool turned = false;
+        EXPECT_EQ(surface->getSurfaceOrientation(turned), kSuccess);
+        return turned;
+    };
+    {
+        const VoUndoStep step("Turn");
+        surface->setSurfaceOrientation(true);
+    }
+    EXPECT_TRUE(isTurned());
+    VoUndo::undo();
+    EXPECT_FALSE(isTurned());
+    VoUndo::redo();
+    EXPECT_TRUE(isTurned());
 }
 
 TEST_F(Nodes, HaveDisplayModes) {

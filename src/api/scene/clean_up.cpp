@@ -21,6 +21,7 @@
 #include "scene/hanging/program_data.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "system/nesting.h"
 #include "universe/universe.h"
 #include "vorel/VoCurve.h"
@@ -253,7 +254,7 @@ int VoUniverseExt::cleanupGeometryModel(VoDagNode* start, int faces, int breaks,
                            .multipleKnots = multipleKnots != 0,
                            .emptyNodes = emptyNodes != 0,
                            .degenerate = degenerate != 0};
-    auto* first = recordOf<Dag_node>(start);
+    Dag_node* first = MO_symm_place(recordOf<Dag_node>(start));
     if (!first && VO_getWorld()) first = VO_getWorld()->next;
     if (!first || !wanted.anything()) return 0;
     VO_undo_call_unsupported("VoUniverseExt::cleanupGeometryModel");

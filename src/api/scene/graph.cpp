@@ -64,10 +64,8 @@ void walkBranches(VoDagNode* first, const std::function<bool(VoDagNode& node)>& 
 
 namespace {
 
-/// What stands in the graph for a node.
 Dag_node* placeOf(Dag_node* node) {
-    Dag_node* wrapper = MO_symm_wrapper(node);
-    return DAG_get_first_instance(wrapper ? wrapper : node);
+    return DAG_get_first_instance(MO_symm_place(node));
 }
 
 bool move(Dag_node* anchor, Dag_node* node, void (*insert)(Dag_node*, Dag_node*)) {

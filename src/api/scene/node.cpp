@@ -129,7 +129,7 @@ VoDagNode* search(Dag_node* first, std::string_view name) {
 }  // namespace
 
 VoDagNode* VoDagNode::searchAcross(const char* name) const {
-    return name ? search(dagNode(), name) : nullptr;
+    return name ? search(MO_symm_place(dagNode()), name) : nullptr;
 }
 VoDagNode* VoDagNode::searchBelow(const char* name) const {
     return name ? search(DAG_get_first_child(dagNode()), name) : nullptr;
@@ -170,12 +170,14 @@ VoStatusCode VoDagNode::addJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_make_joint(node);
+    performUpdate(m_immediate, m_pending);  // others may follow its axes
     return AN_get_joint(dagNode()) ? kSuccess : fail(20009);  // a handler may have deleted it
 }
 VoStatusCode VoDagNode::removeJoint() {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
     AN_remove_joint(node);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 

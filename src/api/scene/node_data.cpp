@@ -21,6 +21,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_upkeep.h"
 #include "scene/symmetry/symmetry_view.h"
+#include "scene/undo.h"
 #include "system/nesting.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoLayer.h"
@@ -125,10 +126,14 @@ VoStatusCode VoDagNode::getSurfaceOrientation(bool& turned) const {
     turned = DAG_get_surface_orientation(node);
     return kSuccess;
 }
+static uint32_t setOrientation(Dag_node* node, uint32_t mask, bool turned) {
+    DAG_set_surface_orientation(node, turned);
+    return mask;
+}
 VoStatusCode VoDagNode::setSurfaceOrientation(bool turned) {
     Dag_node* node = dagNode();
     if (!node) return kInvalidWrapper;
-    DAG_set_surface_orientation(node, turned);
+    if (DAG_get_surface_orientation(node) != turned) dagUndoSetFlag(setOrientation, node, 0, turned);
     return kSuccess;
 }
 

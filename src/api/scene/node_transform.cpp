@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/pivots.h"
 #include "scene/places/placement.h"
@@ -118,6 +119,7 @@ VoStatusCode VoDagNode::setRotatePivot(double x, double y, double z) {
     if (!node) return kInvalidWrapper;
     if (!std::isfinite(x + y + z)) return kInvalidArgument;
     pivot_set_position(node, Pivot::Rotate, {x, y, z});
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoDagNode::setScalePivot(double x, double y, double z) {
@@ -125,6 +127,7 @@ VoStatusCode VoDagNode::setScalePivot(double x, double y, double z) {
     if (!node) return kInvalidWrapper;
     if (!std::isfinite(x + y + z)) return kInvalidArgument;
     pivot_set_position(node, Pivot::Scale, {x, y, z});
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 

@@ -5,6 +5,7 @@
 #include "api/core/guards.h"
 #include "api/scene/walks.h"
 #include "scene/hanging/program_data.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "scene/walks/walkers.h"
 #include "universe/universe.h"
 #include "vorel/VoDagNode.h"
@@ -39,7 +40,7 @@ int VoUniverseExt::compareVoObjectNames(const void* first, const void* second) {
 
 VoDagNode* VoUniverseExt::findDagNodeWithPersistenID(const VoDagNode* start, int id) {
     constexpr int kProgramsOwn = 1;
-    auto* from = recordOf<Dag_node>(start);
+    Dag_node* from = MO_symm_place(recordOf<Dag_node>(start));
     if (!from) from = VO_getWorld();
     for (DagEachNodeOnceWalker walk(from, true); walk.notAtEnd(); walk.nextSkipInstances()) {
         const MO_PersistentId* found = MO_node_get_pid(walk.current(), kProgramsOwn);

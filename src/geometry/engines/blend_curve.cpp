@@ -297,7 +297,7 @@ class BlendCurve {
         const auto values = j.across(ground);
         for (size_t n = 0; n < j.normals.size(); ++n) require(joint, order, j.normals[n], values[n]);
     }
-    bool solve(CalmSpline& spline, bool sameConditions = false);
+    bool solve(CalmSpline& spline);
 
     /// A spline, and by how much it is longer than the straight way.
     struct Attempt {
@@ -368,12 +368,11 @@ void BlendCurve::place(double unevenness) {
     for (const double step : steps) m_places.push_back(m_places.back() + step / average);
 }
 
-bool BlendCurve::solve(CalmSpline& spline, bool sameConditions) {
-    if (!sameConditions) {
-        std::vector<CalmSpline::Condition> conditions;
-        for (const Equation& e : m_equations) conditions.push_back(e.condition);
-        if (!spline.setConditions(std::move(conditions))) return false;
-    }
+bool BlendCurve::solve(CalmSpline& spline) {
+    std::vector<CalmSpline::Condition> conditions;
+    conditions.reserve(m_equations.size());
+    for (const Equation& e : m_equations) conditions.push_back(e.condition);
+    if (!spline.setConditions(std::move(conditions))) return false;
     Eigen::VectorXd values(m_equations.size());
     for (size_t i = 0; i < m_equations.size(); ++i) values[i] = m_equations[i].value;
     return spline.solve(values);
@@ -466,7 +465,7 @@ bool BlendCurve::settleSpeeds(CalmSpline& spline) {
             m_joints[i].speed = speed;
         }
         requireJoints(spline, false);
-        if (!solve(spline, round > 0)) return false;
+        if (!solve(spline)) return false;
         if (change < 1e-6) break;
     }
     requireJoints(spline, true);

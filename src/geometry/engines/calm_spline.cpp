@@ -63,6 +63,7 @@ void CalmSpline::pull(double t, const Vector3d& place, double weight) {
 }
 
 bool CalmSpline::setConditions(std::vector<Condition> conditions) {
+    if (m_isSolvable && conditions == m_conditions) return true;
     m_conditions = std::move(conditions);
     // Least energy under conditions: its gradient is a sum of theirs.
     const int n = count(), rows = static_cast<int>(m_conditions.size());
@@ -83,7 +84,7 @@ bool CalmSpline::setConditions(std::vector<Condition> conditions) {
     m_equations.resize(3 * n + rows, 3 * n + rows);
     m_equations.setFromTriplets(entries.begin(), entries.end());
     m_solver.compute(m_equations);
-    return m_solver.info() == Eigen::Success;
+    return m_isSolvable = m_solver.info() == Eigen::Success;
 }
 
 bool CalmSpline::solve(const Eigen::VectorXd& values) {

@@ -18,6 +18,7 @@ class CalmSpline {
         double t;
         int order;
         Eigen::Vector3d along;
+        bool operator==(const Condition&) const = default;
     };
 
     /// `breaks` are where its spans meet, from its start to its end.
@@ -25,7 +26,7 @@ class CalmSpline {
 
     /// Draws the spline towards a point. Before the conditions.
     void pull(double t, const Eigen::Vector3d& place, double weight);
-    /// False when they contradict each other.
+    /// False when they contradict each other. The same ones again cost nothing.
     bool setConditions(std::vector<Condition> conditions);
     /// What the components have to be, in the order of the conditions. It can be asked again and again.
     bool solve(const Eigen::VectorXd& values);
@@ -41,6 +42,7 @@ class CalmSpline {
     std::vector<Eigen::Triplet<double>> m_energy;  ///< the same for each coordinate
     Eigen::MatrixXd m_pulled;                      ///< a column for each coordinate
     std::vector<Condition> m_conditions;
+    bool m_isSolvable = false;  ///< under these
     Eigen::SparseMatrix<double> m_equations;
     Eigen::SparseLU<Eigen::SparseMatrix<double>> m_solver;
 };

@@ -10,6 +10,12 @@ inline Dag_node* MO_symm_wrapper(const Dag_node* node) {
     return DAG_get_symmetric(parent) ? parent : nullptr;
 }
 
+/// Where the node stands among the siblings that users see: a walk along them begins here.
+inline Dag_node* MO_symm_place(Dag_node* node) {
+    Dag_node* wrapper = MO_symm_wrapper(node);
+    return wrapper ? DAG_get_first_instance(wrapper) : node;
+}
+
 inline Dag_node* MO_symm_parent(const Dag_node* node) {
     const Dag_node* wrapper = MO_symm_wrapper(node);
     return DAG_get_parent(wrapper ? wrapper : node);
