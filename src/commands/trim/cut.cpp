@@ -154,12 +154,11 @@ bool TrimCut::isWhole() const {
     return true;
 }
 
-std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, const zq_face* left,
+std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
                                      int stage) {
-    std::vector<bool> isUsed(curves.size(), false);
-    forEdges(left, [&](const zq_tedge* edge) {
-        if (edge->mark != 0) isUsed[static_cast<size_t>(std::abs(edge->mark)) - 1] = true;
-    });
+    std::vector<bool> isUsed(curves.size() + 1, false);
+    forEdges(left, [&](zq_tedge* edge) { isUsed[std::abs(std::exchange(edge->mark, 0))] = true; });
+    isUsed.erase(isUsed.begin());
     std::vector<CurveRole> roles;
     for (size_t i = 0; i < curves.size(); ++i) {
         const uint32_t flags = curves[i]->flags & ~(COS_TRIM_CURVE | COS_TRIM_EDGE);
