@@ -40,7 +40,7 @@ void touchAll(const void* thing) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     if (!qxHearthBase::undoGetGroup() && !VO_undo_is_active()) ++Dependence::unrecordedChanges;
-    for (Dependent* dependent : graph->linkedWith(thing, Reads, Dependence::WithAbsent)) dependent->touch();
+    graph->inputChanged(thing);
     for (Dependent* dependent : graph->linkedWith(thing, Makes, Dependence::WithAbsent))
         if (!dependent->isThere()) dependent->touch();
 }

@@ -1,6 +1,8 @@
 // Construction history survives a file: what was made from curves still follows them.
 #include "commands/commands.h"
 
+#include "../scene/shapes.h"
+#include "base/memory.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
@@ -146,6 +148,35 @@ TEST_F(StoredHistory, TrimEdgesAreFoundAgain) {
     EXPECT_NEAR(topOf(find("skin")), 10, 1e-9);
     VO_freeUniverse(&read, false);
     VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, CurvesOfASurfaceThatAFileLacksAreFreed) {
+    const double from[3] = {0.5, 0.5, 5}, to[3] = {2.5, 0.5, 5};
+    Dag_node* plate = DAG_new_surface_node(scene_test::newSurface(), "plate");
+    Dag_node* line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    for (Dag_node* node : {plate, line}) DAG_insert_beside(VO_getWorld(), node);
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(line))};
+    made->surface = plate;
+    Project& project = *made;
+    ASSERT_TRUE(MO_cmd_install(MO_cmd_add(Project::kNumber, std::move(made))));
+    ASSERT_EQ(MO_cmd_execute(project.command()), 0);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, false));
+    std::string file = load(path);
+    file[file.find("qx.ht.splineSurface")] = '?';
+    std::ofstream(path, std::ios::binary) << file;
+
+    const auto blocksAfterRead = [&] {
+        VO_Universe* target = VO_createUniverse_nostage();
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), target, false);
+        VO_freeUniverse(&target, false);
+        VO_setUniverse(scene);
+        return qx::liveMemory().blocks;
+    };
+    const long before = blocksAfterRead();
+    EXPECT_EQ(blocksAfterRead(), before);
 }
 
 TEST_F(StoredHistory, WhatWaitedToRunStillDoes) {
