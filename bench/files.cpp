@@ -178,7 +178,7 @@ void addKeys(Scene& scene, int64_t count, bool asBlock) {
         std::vector<uint32_t> keys;
         for (int i = 0; i < 1000; ++i) {
             keys.push_back(Aa_keyframe_alloc());
-            Aa_Keyframe& key = *Aa_keyframe_record(keys.back());
+            Aa_Keyframe& key = *Aa_keyframe_edit(keys.back());
             key.time = static_cast<float>(i);
             key.value = std::sin(0.01 * i + static_cast<double>(first));
             key.setOut(1, static_cast<float>(std::cos(0.01 * i)));

@@ -1,12 +1,11 @@
 // What programs do with many things, one by one, through the interface: each row tells what it costs for one of them among
-// 10,000 and among 100,000, what it takes to undo and to redo that, and to store and delete the scene that comes of it. All of
-// these stay about the same, or something walks a list to find its neighbour.
+// 10,000 and among 100,000, and what it takes to undo and redo that and to clear the scene. All of these stay about the same, or
+// something walks a list to find its neighbour.
 #include <benchmark/benchmark.h>
 
+#include <array>
 #include <chrono>
-#include <filesystem>
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "vorel/VoCategory.h"
@@ -55,7 +54,7 @@ using Own = std::unique_ptr<Wrapper>;
 
 /// What rows work with: `count` of something.
 struct Things {
-    int count;
+    int count = 0;
     std::vector<Own<VoObject>> all;
     std::vector<Own<VoDagNode>> nodes;
     Own<VoGroupNode> group;
@@ -93,10 +92,6 @@ Own<VoCurveNode> newCurve(int count) {
 void makeCurve(Things& t) {
     t.nodes.push_back(newCurve(t.count));
     t.one.reset(t.nodes[0]->asCurveNodePtr()->curve());
-}
-
-void makeCurves(Things& t) {
-    for (int i = 0; i < t.count; ++i) t.nodes.push_back(newCurve(3));
 }
 
 void makeInstances(Things& t) {
@@ -168,10 +163,6 @@ void makeClusterMembers(Things& t) {
     makeNodes(t);
     for (auto* cluster = makeOne<VoCluster>(t); const auto& node : t.nodes) node->addToCluster(cluster, 50);
 }
-void makeShaded(Things& t) {
-    makeCurves(t);
-}
-
 /// Two keys that all move by.
 VoParamAction* newAction(Things& t) {
     auto action = std::make_unique<VoParamAction>();
@@ -245,13 +236,10 @@ void makeFaces(Things& t) {
 
 /// A region for shells to be made of.
 void makeRegion(Things& t) {
-    const double knots[] = {0, 0, 1, 1}, corners[][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};
-    VoSurface surface;
-    surface.create(1, 1, kOpen, kOpen, knots, knots, 2, 2, corners);
-    auto node = std::make_unique<VoSurfaceNode>();
-    node->create(&surface);
-    t.one.reset(surface.firstTrimRegion());
-    t.nodes.push_back(std::move(node));
+    VoFaceNode flat;
+    flat.create(newFace(0).get());
+    const Own<VoSurface> trimmed(flat.convertToTrimmedSurface(false));
+    t.one.reset(trimmed->firstTrimRegion());
 }
 void growShell(Things& t) {
     const VoTrimRegion* region = t.one->asTrimRegionPtr();
@@ -278,7 +266,9 @@ const Row rows[] = {
          for (const auto& node : t.nodes) node->setName("door");
      }},
     {"walk nodes backwards", makeNodes,
-     [](Things& t) { walk(t.nodes.back()->copyWrapper()->asDagNodePtr(), [](auto& n) { return n.prevNode(); }); }},
+     [](Things& t) {
+         walk(t.nodes.back()->copyWrapper()->asDagNodePtr(), [](auto& n) { return n.prevNode(); });
+     }},
     {"boxes of nodes, each after a change", makeNodes,
      [](Things& t) {
          double box[6];
@@ -360,7 +350,9 @@ const Row rows[] = {
     {"make categories", nothing, makeAll<VoCategory>},
     {"delete categories", makeAll<VoCategory>, deleteAll},
     {"walk categories", makeAll<VoCategory>,
-     [](Things&) { walk(VoUniverse::firstCategory(), [](auto& c) { return VoUniverse::nextCategory(&c); }); }},
+     [](Things&) {
+         walk(VoUniverse::firstCategory(), [](auto& c) { return VoUniverse::nextCategory(&c); });
+     }},
     {"layers into a category", makeAll<VoLayer>,
      [](Things& t) {
          for (auto* category = makeOne<VoCategory>(t); const auto& layer : t.all)
@@ -378,9 +370,7 @@ const Row rows[] = {
          for (auto* set = makeOne<VoSet>(t); const auto& node : t.nodes) node->addToSet(set);
      }},
     {"walk members of a set", makeSetMembers,
-     [](Things& t) {
-         walk(t.one->asSetPtr()->firstMember(), [](auto& m) { return m.nextSetMember(); });
-     }},
+     [](Things& t) { walk(t.one->asSetPtr()->firstMember(), [](auto& m) { return m.nextSetMember(); }); }},
     {"ask members of a set", makeSetMembers,
      [](Things& t) {
          for (const auto& node : t.nodes) delete node->isSetMember(t.one->asSetPtr());
@@ -417,9 +407,7 @@ const Row rows[] = {
          for (const auto& node : t.nodes) node->removeFromCluster(t.one->asClusterPtr());
      }},
     {"move a cluster", makeClusterMembers,
-     [](Things& t) {
-         Own<VoClusterNode>(t.one->asClusterPtr()->clusterNode())->setTranslation(1, 2, 3);
-     }},
+     [](Things& t) { Own<VoClusterNode>(t.one->asClusterPtr()->clusterNode())->setTranslation(1, 2, 3); }},
     {"delete a cluster", makeClusterMembers, deleteOne},
     {"a node into clusters",
      [](Things& t) {
@@ -568,9 +556,7 @@ const Row rows[] = {
          makeRegion(t);
          growShell(t);
      },
-     [](Things& t) {
-         walk(t.one->asShellPtr()->firstTrimRegion(), [](auto& r) { return r.nextRegion(); });
-     }},
+     [](Things& t) { walk(t.one->asShellPtr()->firstTrimRegion(), [](auto& r) { return r.nextRegion(); }); }},
 
     // ---- Picks
     {"pick nodes", makeNodes,
@@ -586,3 +572,57 @@ const Row rows[] = {
          for (const auto& node : t.nodes) node->unpick();
      }},
 };
+
+// ---- Measuring
+
+/// A scene of its own for each row.
+class Stage {
+ public:
+    Stage() {
+        const char* name = nullptr;
+        VoUniverse::initialize();
+        VoUniverse::createNewStage("growth", name);
+    }
+    ~Stage() { VoUniverse::deleteStage(nullptr); }
+};
+
+void measure(benchmark::State& state, const Row& row) {
+    const auto count = static_cast<int>(state.range(0));
+    const auto secondsOf = [](auto work) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    };
+    const auto note = [&](const char* what, auto work) {
+        state.counters[what] = 1e6 * secondsOf(work) / count;
+    };
+    for (auto _ : state) {
+        const Stage stage;
+        Things things;
+        things.count = count;
+        row.prepare(things);
+        VoUndo::clear();
+        state.SetIterationTime(secondsOf([&] {
+            const VoUndoStep step(row.what);
+            row.work(things);
+        }));
+        note("us to undo", [] { VoUndo::undo(); });
+        note("us to redo", [] { VoUndo::redo(); });
+        VoUndo::clear();
+        things = Things();
+        note("us to clear", [] { VoUniverse::deleteAll(); });
+    }
+    state.SetItemsProcessed(count);
+}
+
+[[maybe_unused]] const bool areRegistered = [] {
+    for (const Row& row : rows)
+        benchmark::RegisterBenchmark(row.what, [&row](benchmark::State& state) { measure(state, row); })
+            ->Arg(row.most / 10)
+            ->Arg(row.most)
+            ->Iterations(1)
+            ->UseManualTime();
+    return true;
+}();
+
+}  // namespace

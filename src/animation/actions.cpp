@@ -35,17 +35,27 @@ Aa_ParamCurve* Aa_param_curve(Aa_Action* action) {
 
 // While scenes become one, channels of both can have the same number.
 bool Aa_ChannelList::add(Aa_Channel* channel) {
-    const auto [first, last] = std::ranges::equal_range(m_channels, channel->serial, {}, &Aa_Channel::serial);
-    if (std::find(first, last, channel) != last) return false;
-    m_channels.insert(last, channel);
+    const auto same = std::ranges::equal_range(places(), channel->serial, {}, &Aa_Channel::serial);
+    if (std::ranges::find(same, channel) != same.end()) return false;
+    m_channels.insert(m_channels.end() - (places().end() - same.end()), channel);
     return true;
 }
 
 bool Aa_ChannelList::remove(const Aa_Channel* channel) {
-    const auto [first, last] = std::ranges::equal_range(m_channels, channel->serial, {}, &Aa_Channel::serial);
-    const auto place = std::find(first, last, channel);
-    if (place == last) return false;
-    m_channels.erase(place);
+    const std::span<Aa_Channel*> all = places();
+    const auto same = std::ranges::equal_range(all, channel->serial, {}, &Aa_Channel::serial);
+    const auto place = std::ranges::find(same, channel);
+    if (place == same.end()) return false;
+    if (place - all.begin() < all.end() - place) {
+        std::move_backward(all.begin(), place, place + 1);
+        ++m_free;
+    } else {
+        std::move(place + 1, all.end(), place);
+        m_channels.pop_back();
+    }
+    if (m_free < m_channels.size() / 2) return true;
+    m_channels.erase(m_channels.begin(),
+                     m_channels.begin() + static_cast<ptrdiff_t>(std::exchange(m_free, 0)));
     return true;
 }
 

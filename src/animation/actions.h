@@ -1,8 +1,9 @@
 // Actions: named curves over time that channels take their values from. One can drive any number of fields.
 #pragma once
 #include <cstdint>
-#include <deque>
+#include <span>
 #include <string>
+#include <vector>
 
 #include "animation/keyframes.h"
 
@@ -24,16 +25,34 @@ class Aa_ChannelList {
  public:
     bool add(Aa_Channel* channel);           ///< false when it is there already
     bool remove(const Aa_Channel* channel);  ///< false when it isn't
-    size_t size() const { return m_channels.size(); }
-    bool empty() const { return m_channels.empty(); }
-    Aa_Channel* operator[](size_t place) const { return m_channels[place]; }
+    size_t size() const { return m_channels.size() - m_free; }
+    bool empty() const { return size() == 0; }
+    Aa_Channel* operator[](size_t place) const { return m_channels[m_free + place]; }
 
  private:
-    std::deque<Aa_Channel*> m_channels;
+    std::span<Aa_Channel*> places() { return std::span(m_channels).subspan(m_free); }
+
+    std::vector<Aa_Channel*> m_channels;
+    size_t m_free = 0;  ///< places in front, of channels that went
 };
 
-struct Aa_Action {
-    enum Kind { ParamCurve, MotionPath };
+/// The cubic between two keys.
+struct Aa_Piece {
+    float from = 0;
+    float to = 0;       ///< the next piece begins here
+    double factors[4];  ///< of the powers of the way from key to key, which goes from 0 to 1
+    uint64_t edits;     ///< of keys, when it was made
+
+    bool holds(float time) const { return from <= time && time < to && edits == Aa_keyframe_edits; }
+    double at(double time) const {
+        const double way = (time - from) / (static_cast<double>(to) - from);
+        return factors[0] + way * (factors[1] + way * (factors[2] + way * factors[3]));
+    }
+};
+
+/// Its first line in the cache has all that most evaluations need: a scene can have many actions.
+struct alignas(64) Aa_Action {
+    enum Kind : uint8_t { ParamCurve, MotionPath };
 
     explicit Aa_Action(Kind kind) : kind(kind) {}
     virtual ~Aa_Action() = default;
@@ -41,7 +60,11 @@ struct Aa_Action {
     Aa_Action& operator=(const Aa_Action&) = delete;
 
     /// The value at a time: of a path, the component 1, 2 or 3 of the place. False where there is none.
-    virtual bool evaluate(float time, int component, double& value) const = 0;
+    bool evaluate(float time, int component, double& value) const {
+        if (!m_lastPiece.holds(time)) return find(time, component, value);
+        value = m_lastPiece.at(time);
+        return true;
+    }
     struct Range {
         float from, to;
         double lowest, highest;
@@ -55,11 +78,16 @@ struct Aa_Action {
     /// Channels that drive something take the action into use, or the last of them lets go.
     virtual void beUsed(bool) {}
 
+ protected:
+    virtual bool find(float time, int component, double& value) const = 0;
+    mutable Aa_Piece m_lastPiece;  ///< of a curve: time mostly goes on in small steps
+
+ public:
     const Kind kind;
-    std::string name;  ///< in the name space of nodes and shaders
-    std::string comment;
     Aa_OutOfRange before = AA_CONSTANT;
     Aa_OutOfRange after = AA_CONSTANT;
+    std::string name;  ///< in the name space of nodes and shaders
+    std::string comment;
 
     Aa_ChannelList channels;  ///< that take their value from it
     AnimationData* scene = nullptr;
@@ -70,11 +98,13 @@ struct Aa_Action {
 /// A curve through keyframes.
 struct Aa_ParamCurve final : Aa_Action {
     Aa_ParamCurve() : Aa_Action(ParamCurve) {}
-    bool evaluate(float time, int component, double& value) const override;
     bool limits(Range& range) const override;
     Aa_Action* copy(bool deep) const override;
 
     Aa_KeyframeList keys;
+
+ protected:
+    bool find(float time, int component, double& value) const override;
 };
 
 /// Null for anything but a curve through keyframes.

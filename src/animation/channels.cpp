@@ -85,7 +85,7 @@ std::vector<Aa_Action*> strip(Aa_Channel* channel) {
     std::vector<Aa_Action*> actions = Aa_channel_actions(channel);
     for (Aa_Action* action : actions) unrefer(channel, action);
     AX_unregister(channel);
-    channel->applied.clear();
+    channel->applied.cut(0);
     channel->expression.reset();
     channel->baseValue.reset();
     return actions;
@@ -214,7 +214,8 @@ AA_Status Aa_channel_link(Aa_Channel* channel, Aa_Action* action, int component)
         std::erase(used, action);
         AX_unregister(channel);
         channel->expression.reset();
-        channel->applied = {{action, component}};
+        channel->applied.cut(0);
+        channel->applied.push_back({action, component});
         for (Aa_Action* other : used) unrefer(channel, other);
         release(used);
         captureBaseValue(channel);
@@ -238,7 +239,7 @@ AA_Status Aa_channel_remove_warp(Aa_Channel* channel, Aa_Action* action) {
     const auto warps = std::ranges::subrange(channel->applied.begin() + 1, channel->applied.end());
     const auto rest = std::ranges::remove(warps, action, &Aa_Applied::action);
     if (rest.empty()) return AA_Status::Refused;
-    channel->applied.erase(rest.begin(), rest.end());
+    channel->applied.cut(rest.begin() - channel->applied.begin());
     if (Aa_channel_first_action(channel) != action) unrefer(channel, action);
     AN_notify_channel_change(channel, AN_Change::Modified);
     return AA_Status::Ok;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "animation/actions.h"
@@ -13,20 +14,49 @@ struct RR_ExpNode;
 
 /// An action at work in a channel, and which component of a path counts.
 struct Aa_Applied {
-    Aa_Action* action;
+    Aa_Action* action = nullptr;
     int component = 1;
 };
 
-struct Aa_Channel {
+/// Mostly one, which needs no memory of its own then.
+class Aa_AppliedList {
+ public:
+    Aa_Applied* begin() { return m_several.empty() ? &m_only : m_several.data(); }
+    const Aa_Applied* begin() const { return m_several.empty() ? &m_only : m_several.data(); }
+    Aa_Applied* end() { return begin() + size(); }
+    const Aa_Applied* end() const { return begin() + size(); }
+    size_t size() const { return m_several.empty() ? m_only.action != nullptr : m_several.size(); }
+    bool empty() const { return size() == 0; }
+    Aa_Applied& front() { return *begin(); }
+    const Aa_Applied& front() const { return *begin(); }
+    Aa_Applied& operator[](size_t place) { return begin()[place]; }
+    const Aa_Applied& operator[](size_t place) const { return begin()[place]; }
+
+    void push_back(const Aa_Applied& applied) {
+        if (empty()) return void(m_only = applied);
+        if (m_several.empty()) m_several.push_back(std::exchange(m_only, {}));
+        m_several.push_back(applied);
+    }
+    /// All behind this many.
+    void cut(size_t count) {
+        if (m_several.empty() && count == 0) m_only = {};
+        if (count < m_several.size()) m_several.resize(count);
+    }
+
+ private:
+    Aa_Applied m_only;
+    std::vector<Aa_Applied> m_several;
+};
+
+/// What an evaluation needs comes first, in one line of the cache: a scene can have many channels.
+struct alignas(64) Aa_Channel {
     enum Data { Nothing, Keyframed, Expression };
 
     Aa_Channel(uint64_t serial, AnimationData* scene);
     ~Aa_Channel();
 
-    // What an evaluation needs comes first, close together: a scene can have many channels.
-
     /// The first gives the value. Each one behind it bends the time of the one before: the last is asked at the current frame.
-    std::vector<Aa_Applied> applied;
+    Aa_AppliedList applied;
     std::unique_ptr<RR_ExpNode> expression;
     double value = 0;  ///< of the last evaluation
 

@@ -31,14 +31,19 @@ struct AX_Readers {
     std::map<int32_t, Channels> byField;  ///< the same by what they read of it
 };
 
+/// Of one curve.
+struct AI_Paths {
+    std::map<uint64_t, Aa_MotionPath*> all;  ///< the oldest first
+    int usedCount = 0;                       ///< of them, those that drive something
+};
+
 struct AnimationData {
     AnimationData();
     ~AnimationData();
 
     Aa_Action* firstAction = nullptr;
     std::unordered_map<std::string, Aa_Action*> actionsByName;
-    std::unordered_map<const Dag_node*, std::vector<Aa_MotionPath*>>
-        paths;                     ///< by the curves that they follow
+    std::unordered_map<const Dag_node*, AI_Paths> paths;  ///< by the curves that they follow
     std::list<AI_AnimNode> items;  ///< as they were first animated; never one without channels
     std::unordered_map<const void*, std::list<AI_AnimNode>::iterator> byItem;
     std::map<uint64_t, std::unique_ptr<Aa_Channel>>

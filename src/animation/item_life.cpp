@@ -84,7 +84,7 @@ bool AI_replace_key_values(const AI_Item& item, int32_t field, double from, doub
     bool isFound = false;
     if (!curve) return false;
     for (const uint32_t key : curve->keys.keys()) {
-        Aa_Keyframe& record = *Aa_keyframe_record(key);
+        Aa_Keyframe& record = *Aa_keyframe_edit(key);
         if (record.value != from) continue;
         record.value = to;
         curve->keys.noteChange(record.time, record.time);

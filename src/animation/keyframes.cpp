@@ -51,6 +51,8 @@ Store& store() {
 
 }  // namespace
 
+constinit uint64_t Aa_keyframe_edits = 0;
+
 void Aa_Keyframe::setIn(float x, float y) {
     in[0] = -std::abs(x);
     in[1] = y;
@@ -78,7 +80,12 @@ void Aa_keyframe_free(uint32_t key) {
     store().giveBack(key);
 }
 
-Aa_Keyframe* Aa_keyframe_record(uint32_t key) {
+const Aa_Keyframe* Aa_keyframe_record(uint32_t key) {
+    return store().at(key);
+}
+
+Aa_Keyframe* Aa_keyframe_edit(uint32_t key) {
+    ++Aa_keyframe_edits;
     return store().at(key);
 }
 
@@ -102,7 +109,7 @@ Aa_KeyframeList::~Aa_KeyframeList() {
 }
 
 void Aa_KeyframeList::addKey(uint32_t key) {
-    m_lastSpan = {};
+    ++Aa_keyframe_edits;
     const float time = Aa_keyframe_time(key);
     noteChange(time, time);
     const size_t place = firstFrom(time);
@@ -118,7 +125,7 @@ void Aa_KeyframeList::addKeys(std::span<const uint32_t> keys) {
 }
 
 void Aa_KeyframeList::sort() {
-    m_lastSpan = {};
+    ++Aa_keyframe_edits;
     m_changed = {};
     std::ranges::stable_sort(m_keys, {}, Aa_keyframe_time);
     size_t kept = 0;
@@ -134,21 +141,18 @@ const Aa_Keyframe& Aa_KeyframeList::at(size_t index) const {
     return store().known(m_keys[index]);
 }
 
-const Aa_KeyframeList::Span& Aa_KeyframeList::findSpan(float time) const {
-    const size_t place = firstFrom(time);
-    m_lastSpan.before = place > 0 ? &at(place - 1) : nullptr;
-    m_lastSpan.behind = place < count() ? &at(place) : nullptr;
-    return m_lastSpan;
-}
-
 size_t Aa_KeyframeList::firstFrom(float time) const {
     const auto isRight = [&](size_t place) {
         return place <= count() && (place == 0 || at(place - 1).time < time) &&
                (place == count() || at(place).time >= time);
     };
-    if (isRight(m_lastPlace)) return m_lastPlace;
     if (isRight(m_lastPlace + 1)) return ++m_lastPlace;
+    if (isRight(m_lastPlace)) return m_lastPlace;
     return m_lastPlace = std::ranges::lower_bound(m_keys, time, {}, Aa_keyframe_time) - m_keys.begin();
+}
+
+size_t Aa_KeyframeList::firstBehind(float time) const {
+    return firstFrom(std::nextafter(time, std::numeric_limits<float>::infinity()));
 }
 
 std::optional<size_t> Aa_KeyframeList::findKeyByTime(float time) const {
@@ -163,7 +167,7 @@ std::optional<size_t> Aa_KeyframeList::findKey(uint32_t key) const {
 }
 
 bool Aa_KeyframeList::detach(uint32_t key) {
-    m_lastSpan = {};
+    ++Aa_keyframe_edits;
     const std::optional<size_t> place = findKey(key);
     if (!place) return false;
     noteChange(Aa_keyframe_time(key), Aa_keyframe_time(key));
@@ -172,7 +176,7 @@ bool Aa_KeyframeList::detach(uint32_t key) {
 }
 
 size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
-    m_lastSpan = {};
+    ++Aa_keyframe_edits;
     const auto first = m_keys.begin() + firstFrom(from);
     const auto last = std::upper_bound(first, m_keys.end(), to,
                                        [](float time, uint32_t key) { return time < Aa_keyframe_time(key); });
@@ -186,7 +190,7 @@ size_t Aa_KeyframeList::removeKeyRange(float from, float to) {
 bool Aa_KeyframeList::moveKey(uint32_t key, float time) {
     if (const auto place = findKey(key); place && at(*place).time == time) return true;
     if (!std::isfinite(time) || findKeyByTime(time) || !detach(key)) return false;
-    Aa_keyframe_record(key)->time = time;
+    Aa_keyframe_edit(key)->time = time;
     addKey(key);
     return true;
 }

@@ -57,7 +57,11 @@ uint32_t Aa_keyframe_alloc();
 uint32_t Aa_keyframe_duplicate(uint32_t key);
 void Aa_keyframe_free(uint32_t key);
 /// Null for a number that no key has. The record stays where it is until it is freed.
-Aa_Keyframe* Aa_keyframe_record(uint32_t key);
+const Aa_Keyframe* Aa_keyframe_record(uint32_t key);
+/// The same, to be changed at once: nothing may be evaluated in between.
+Aa_Keyframe* Aa_keyframe_edit(uint32_t key);
+/// Counts the edits of keys and of their lists. What was worked out from keys holds as long as this stays the same.
+extern uint64_t Aa_keyframe_edits;
 
 // 0 where there is no such key.
 float Aa_keyframe_time(uint32_t key);
@@ -83,17 +87,9 @@ class Aa_KeyframeList {
     /// Many at once, in whatever order.
     void addKeys(std::span<const uint32_t> keys);
 
-    /// The last key before a time, and the first one at or behind it. Null where there is none.
-    struct Span {
-        const Aa_Keyframe* before = nullptr;
-        const Aa_Keyframe* behind = nullptr;
-        bool holds(float time) const {
-            return before && behind && before->time < time && time <= behind->time;
-        }
-    };
-    const Span& spanAt(float time) const { return m_lastSpan.holds(time) ? m_lastSpan : findSpan(time); }
     /// The first key at or after a time; `count()` behind the last one.
     size_t firstFrom(float time) const;
+    size_t firstBehind(float time) const;
     /// Its place, when a key has exactly that time.
     std::optional<size_t> findKeyByTime(float time) const;
     std::optional<size_t> findKey(uint32_t key) const;
@@ -107,16 +103,16 @@ class Aa_KeyframeList {
     /// Every time becomes what the routine says. Of keys that fall on one time the last one stays.
     template <class Map>
     void mapTimes(Map map) {
-        for (const uint32_t key : m_keys) Aa_keyframe_record(key)->time = map(Aa_keyframe_record(key)->time);
+        for (const uint32_t key : m_keys) Aa_keyframe_edit(key)->time = map(Aa_keyframe_time(key));
         sort();
     }
     /// Hands them over to the caller.
     std::vector<uint32_t> release() {
-        m_lastSpan = {};
+        ++Aa_keyframe_edits;
         return std::exchange(m_keys, {});
     }
     void swap(Aa_KeyframeList& other) {
-        m_lastSpan = other.m_lastSpan = {};
+        ++Aa_keyframe_edits;
         m_changed = other.m_changed = {};
         m_keys.swap(other.m_keys);
     }
@@ -135,11 +131,8 @@ class Aa_KeyframeList {
 
  private:
     void sort();
-    const Span& findSpan(float time) const;
 
     std::vector<uint32_t> m_keys;
-    Changed m_changed;  ///< at first, all there is
-    // Answered the last time: the next question is mostly for a time near that one.
-    mutable Span m_lastSpan;  ///< none after a change
-    mutable size_t m_lastPlace = 0;
+    Changed m_changed;               ///< at first, all there is
+    mutable size_t m_lastPlace = 0;  ///< found the last time: mostly, time goes on in small steps
 };

@@ -49,6 +49,13 @@ void markAsPath(Dag_node* curve, bool isPath) {
         DAG_set_type(curve, isPath ? DAG_CURVE_2 : DAG_CURVE);
 }
 
+const AI_Paths* pathsOf(const Dag_node* curve) {
+    const AnimationData* data = VO_getAnimationData();
+    if (!data) return nullptr;
+    const auto found = data->paths.find(curve);
+    return found == data->paths.end() ? nullptr : &found->second;
+}
+
 }  // namespace
 
 /// Moving, bending or replacing the curve tells nobody here: what was measured says of which curve.
@@ -84,7 +91,7 @@ bool Aa_MotionPath::Measured::straightOn(double fraction, double (&result)[3]) c
 Aa_MotionPath::Aa_MotionPath(Dag_node* curve) : Aa_Action(MotionPath), m_curve(curve) {}
 Aa_MotionPath::~Aa_MotionPath() = default;
 
-bool Aa_MotionPath::evaluate(float time, double (&place)[3]) const {
+bool Aa_MotionPath::placeAt(float time, double (&place)[3]) const {
     const zq_spline* spline = DAG_get_zq_spline(m_curve);
     if (!spline || (m_curve->state & DAG_STATE_DELETED)) return false;
     const qxLinear::AffineMatrix matrix = MO_true_global_affine(m_curve, true);
@@ -113,9 +120,9 @@ bool Aa_MotionPath::evaluate(float time, double (&place)[3]) const {
     return true;
 }
 
-bool Aa_MotionPath::evaluate(float time, int component, double& value) const {
+bool Aa_MotionPath::find(float time, int component, double& value) const {
     double place[3];
-    if (component < 1 || component > 3 || !evaluate(time, place)) return false;
+    if (component < 1 || component > 3 || !placeAt(time, place)) return false;
     value = place[component - 1];
     return true;
 }
@@ -143,23 +150,28 @@ Aa_Action* Aa_MotionPath::copy(bool deep) const {
 
 void Aa_MotionPath::beFiled(bool isFiled) {
     if (!m_curve) return;
-    std::vector<Aa_MotionPath*>& all = scene->paths[m_curve];
-    if (isFiled)
-        all.push_back(this);
-    else
-        std::erase(all, this);
-    if (all.empty()) scene->paths.erase(m_curve);
+    AI_Paths& paths = scene->paths[m_curve];
+    if (isFiled) {
+        m_age = paths.all.empty() ? 0 : paths.all.rbegin()->first + 1;
+        paths.all.emplace(m_age, this);
+    } else {
+        paths.all.erase(m_age);
+    }
+    if (m_useCount > 0) paths.usedCount += isFiled ? 1 : -1;
+    if (paths.all.empty()) scene->paths.erase(m_curve);
 }
 
 void Aa_MotionPath::beUsed(bool isUsed) {
     const bool wasUsed = m_useCount > 0;
     m_useCount += isUsed ? 1 : -1;
-    if (wasUsed != (m_useCount > 0)) markCurve();
+    if (wasUsed == (m_useCount > 0)) return;
+    if (scene && m_curve) scene->paths[m_curve].usedCount += isUsed ? 1 : -1;
+    markCurve();
 }
 
 void Aa_MotionPath::markCurve() const {
-    const auto isUsed = [](const Aa_MotionPath* path) { return path->m_useCount > 0; };
-    if (m_curve) markAsPath(m_curve, std::ranges::any_of(AI_motion_path_actions_of_curve(m_curve), isUsed));
+    const AI_Paths* paths = pathsOf(m_curve);
+    if (m_curve) markAsPath(m_curve, paths && paths->usedCount > 0);
 }
 
 void Aa_MotionPath::follow(Dag_node* curve) {
@@ -191,10 +203,10 @@ bool AI_is_motion_path_curve(Dag_node* node) {
 }
 
 std::vector<Aa_MotionPath*> AI_motion_path_actions_of_curve(const Dag_node* curve) {
-    const AnimationData* data = VO_getAnimationData();
-    if (!data) return {};
-    const auto found = data->paths.find(curve);
-    return found == data->paths.end() ? std::vector<Aa_MotionPath*>() : found->second;
+    std::vector<Aa_MotionPath*> all;
+    if (const AI_Paths* paths = pathsOf(curve))
+        for (const auto& [age, path] : paths->all) all.push_back(path);
+    return all;
 }
 
 void AI_retarget_motion_paths(Dag_node* from, Dag_node* to) {

@@ -13,8 +13,7 @@ struct Aa_MotionPath final : Aa_Action {
     ~Aa_MotionPath() override;
 
     /// Before and behind the path it goes on straight, where the action is linear.
-    bool evaluate(float time, int component, double& value) const override;
-    bool evaluate(float time, double (&place)[3]) const;
+    bool placeAt(float time, double (&place)[3]) const;
     bool limits(Range& range) const override;
     Aa_Action* copy(bool deep) const override;
     void beFiled(bool isFiled) override;
@@ -26,12 +25,14 @@ struct Aa_MotionPath final : Aa_Action {
     void follow(Dag_node* curve);
 
  private:
+    bool find(float time, int component, double& value) const override;
     void markCurve() const;
 
     struct Measured;
     Dag_node* m_curve;
     mutable std::unique_ptr<Measured> m_measured;  ///< the curve as it was last seen
     int m_useCount = 0;
+    uint64_t m_age = 0;  ///< among those that follow the curve
 };
 
 /// Null for other actions.

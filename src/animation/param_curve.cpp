@@ -20,14 +20,17 @@ double slopeOf(const float (&tangent)[2]) {
     return std::abs(tangent[0]) <= kFlat ? kSteepest : tangent[1] / tangent[0];
 }
 
-double between(const Aa_Keyframe& a, const Aa_Keyframe& b, double time) {
-    if (std::abs(a.out[0]) <= kFlat && std::abs(a.out[1]) <= kFlat) return a.value;  // a step
+Aa_Piece between(const Aa_Keyframe& a, const Aa_Keyframe& b) {
+    if (std::abs(a.out[0]) <= kFlat && std::abs(a.out[1]) <= kFlat)  // a step
+        return {a.time, b.time, {a.value}, Aa_keyframe_edits};
     const double length = static_cast<double>(b.time) - a.time;
-    const double u = (time - a.time) / length;
     const double leave = slopeOf(a.out) * length;
     const double arrive = slopeOf(b.in) * length;
     const double rise = b.value - a.value;
-    return a.value + u * (leave + u * (3 * rise - 2 * leave - arrive + u * (leave + arrive - 2 * rise)));
+    return {a.time,
+            b.time,
+            {a.value, leave, 3 * rise - 2 * leave - arrive, leave + arrive - 2 * rise},
+            Aa_keyframe_edits};
 }
 
 /// Brings a time outside the keys back among them. `offset` is what the value is higher there.
@@ -70,24 +73,27 @@ double outside(const Aa_ParamCurve& curve, double time, double& offset, bool& is
 
 }  // namespace
 
-bool Aa_ParamCurve::evaluate(float time, int, double& value) const {
-    if (!std::isfinite(time)) return false;
+bool Aa_ParamCurve::find(float time, int, double& value) const {
+    if (!std::isfinite(time) || keys.isEmpty()) return false;
     double at = time;
     double offset = 0;
-    Aa_KeyframeList::Span span = keys.spanAt(time);
-    if (!span.before && !span.behind) return false;
-    if (!span.behind || (!span.before && time < span.behind->time)) {
+    size_t next = keys.firstBehind(time);
+    const auto isInside = [&] { return next > 0 && next < keys.count(); };
+    if (!isInside() && (next == 0 || time != record(*this, next - 1).time)) {
         bool isValue;
         at = outside(*this, time, offset, isValue);
         if (isValue) {
             value = at;
             return true;
         }
-        span = keys.spanAt(static_cast<float>(at));
+        next = keys.firstBehind(static_cast<float>(at));
     }
-    if (!span.behind) span.behind = span.before;  // rounding put it behind the last key
-    value = offset + (!span.before || span.behind->time <= at ? span.behind->value
-                                                              : between(*span.before, *span.behind, at));
+    if (!isInside()) {  // at the last key, or rounding put it before the first
+        value = offset + record(*this, next == 0 ? 0 : next - 1).value;
+        return true;
+    }
+    m_lastPiece = between(record(*this, next - 1), record(*this, next));
+    value = offset + m_lastPiece.at(at);
     return true;
 }
 
@@ -126,7 +132,7 @@ bool Aa_set_keep_replaced_tangents(bool keep) {
 }
 
 void Aa_add_key(Aa_ParamCurve* curve, uint32_t key) {
-    Aa_Keyframe* record = Aa_keyframe_record(key);
+    Aa_Keyframe* record = Aa_keyframe_edit(key);
     uint32_t types = Aa_default_tangent_types();
     const std::optional<size_t> replaced = curve->keys.findKeyByTime(record->time);
     if (replaced && curve->keys[*replaced] == key) return;
@@ -147,8 +153,8 @@ void Aa_add_key(Aa_ParamCurve* curve, uint32_t key) {
 uint32_t Aa_add_key(Aa_ParamCurve* curve, float time, double value) {
     if (!std::isfinite(time) || !std::isfinite(value)) return AA_NO_KEY;
     const uint32_t key = Aa_keyframe_alloc();
-    Aa_keyframe_record(key)->time = time;
-    Aa_keyframe_record(key)->value = value;
+    Aa_keyframe_edit(key)->time = time;
+    Aa_keyframe_edit(key)->value = value;
     Aa_add_key(curve, key);
     return key;
 }
@@ -168,7 +174,7 @@ void Aa_delete_keys(Aa_ParamCurve* curve, float from, float to) {
 }
 
 void Aa_offset_keys(Aa_ParamCurve* curve, float time, double value) {
-    for (const uint32_t key : curve->keys.keys()) Aa_keyframe_record(key)->value += value;
+    for (const uint32_t key : curve->keys.keys()) Aa_keyframe_edit(key)->value += value;
     curve->keys.mapTimes([&](float t) { return t + time; });
 }
 
@@ -184,7 +190,7 @@ bool Aa_scale_keys(Aa_ParamCurve* curve, float timeFactor, double valueFactor, f
                           : std::pair(0.0F, 0.0F);
     };
     for (const uint32_t key : curve->keys.keys()) {
-        Aa_Keyframe& record = *Aa_keyframe_record(key);
+        Aa_Keyframe& record = *Aa_keyframe_edit(key);
         record.value = (record.value - valuePivot) * valueFactor + valuePivot;
         auto in = scaled(record.in);
         auto out = scaled(record.out);

@@ -15,7 +15,7 @@ double valueAt(const Aa_ParamCurve& curve, double time) {
 /// A key that lies on the curve, with its slopes.
 uint32_t sampleKey(const Aa_ParamCurve& curve, double time, float step) {
     const uint32_t key = Aa_keyframe_alloc();
-    Aa_Keyframe& record = *Aa_keyframe_record(key);
+    Aa_Keyframe& record = *Aa_keyframe_edit(key);
     record.time = static_cast<float>(time);
     record.value = valueAt(curve, time);
     const Aa_Slopes slopes = Aa_slopes_at(curve, record.time, step);
@@ -24,7 +24,7 @@ uint32_t sampleKey(const Aa_ParamCurve& curve, double time, float step) {
     record.setOut(static_cast<float>(unit(slopes.right)),
                   static_cast<float>(slopes.right * unit(slopes.right)));
 
-    const size_t behind = curve.keys.firstFrom(std::nextafter(record.time, INFINITY));
+    const size_t behind = curve.keys.firstBehind(record.time);
     const Aa_Keyframe* before = behind > 0 ? Aa_keyframe_record(curve.keys[behind - 1]) : nullptr;
     if (before && before->outType() == AN_TAN_STEP) {
         record.flags = Aa_tangent_flags(AN_TAN_FIXED, AN_TAN_STEP);
@@ -72,7 +72,7 @@ bool Aa_reduce_keys(Aa_ParamCurve* curve, float from, float to, float step, doub
     }
 
     const size_t first = curve->keys.firstFrom(from);
-    const size_t replaced = curve->keys.firstFrom(std::nextafter(to, INFINITY)) - first;
+    const size_t replaced = curve->keys.firstBehind(to) - first;
     if (trial.keys.count() >= replaced) return false;
     curve->keys.removeKeyRange(from, to);
     curve->keys.addKeys(trial.keys.release());

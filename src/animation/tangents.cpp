@@ -95,7 +95,7 @@ void Aa_set_default_tangent_types(uint32_t flags) {
 }
 
 void Aa_set_tangent_types(Aa_ParamCurve* curve, size_t place, uint32_t flags) {
-    Aa_Keyframe* key = Aa_keyframe_record(curve->keys[place]);
+    Aa_Keyframe* key = Aa_keyframe_edit(curve->keys[place]);
     if (!key) return;
     const Aa_Keyframe* before = place > 0 ? Aa_keyframe_record(curve->keys[place - 1]) : nullptr;
     const Aa_Keyframe* next = Aa_keyframe_record(curve->keys[place + 1]);

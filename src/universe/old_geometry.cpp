@@ -1,10 +1,12 @@
 // Two kinds of nodes that files can hold have others in their place once they are read: polysets become meshes, and faces,
 // curves that bound a part of a plane, become trimmed surfaces. The new nodes stand at the top level, where the old ones
-// were in the world; what programs have hung on a node goes with it. A polyset that moves, or that others follow, stays the node
-// that it is and holds a mesh from then on.
+// were in the world; what programs have hung on a node goes with it. A polyset that moves, that others follow, or that is in a set
+// or a cluster, stays the node that it is and holds a mesh from then on; such a face stays as it is.
 #include <unordered_set>
 #include <vector>
 
+#include "animation/clusters/clusters.h"
+#include "animation/clusters/frame_links.h"
 #include "animation/constraints/constraints.h"
 #include "animation/data.h"
 #include "animation/item_channels.h"
@@ -25,6 +27,7 @@
 #include "scene/look/render_info.h"
 #include "scene/places/dag_path.h"
 #include "scene/places/world_matrices.h"
+#include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
@@ -69,12 +72,21 @@ Dag_node* newSurfaceNode(Dag_node* old, const Matrix& toWorld) {
     return node;
 }
 
-// ---- Polysets that motion knows
+// ---- Nodes that others know
 
 bool isInMotion(Dag_node* node) {
     constexpr uint32_t kAround = AI_REACH_ITSELF | AI_REACH_INSTANCES | AI_REACH_ABOVE;
     return AI_item_is_animated({ITEM_NODE, node}, kAround) || AN_data()->readers.contains(node) ||
            AN_skeleton_root(node) || IK_node_is_driven(node) || !CN_constraints_towards(node).empty();
+}
+
+bool isMember(Dag_node* node) {
+    return ST_itemInAnySet(ST_NODE, node, nullptr) || CL_item_memberships(ITEM_NODE, node) ||
+           !DF_linked_frames({ITEM_NODE, node}).empty();
+}
+
+bool isKnown(Dag_node* node) {
+    return isInMotion(node) || isMember(node);
 }
 
 /// With all its instances.
@@ -85,12 +97,12 @@ void becomeMesh(Dag_node* polyset) {
     if (look) DAG_set_render_info(polyset, look);
 }
 
-void replaceWhatMoves(Dag_node* world) {
-    std::vector<Dag_node*> moving;
+void replaceInPlace(Dag_node* world) {
+    std::vector<Dag_node*> known;
     DAG_for_each_behind(world, [&](Dag_node* node) {
-        if (DAG_get_polyset(node) && isInMotion(node)) moving.push_back(node);
+        if (DAG_get_polyset(node) && isKnown(node)) known.push_back(node);
     });
-    for (Dag_node* node : moving)
+    for (Dag_node* node : known)
         if (DAG_get_polyset(node)) becomeMesh(node);  // else an instance of it has been here
 }
 
@@ -105,7 +117,7 @@ struct Place {
 constexpr size_t kMostPlaces = 100'000;
 
 /// Every place where such a node appears, below each instance of the groups around it. False when there are too many.
-bool findPlaces(const Dag_node* world, bool (*isOld)(const Dag_node* node), std::vector<Place>& places) {
+bool findPlaces(const Dag_node* world, bool (*isOld)(Dag_node* node), std::vector<Place>& places) {
     DAG_for_each_behind(world, [&](Dag_node* node) {
         if (!isOld(node)) return;
         for (DagInstancePathIterator place(node); place.notAtEnd() && place.node() == node; place.next()) {
@@ -130,7 +142,7 @@ void handOver(Dag_node* old, Dag_node* replacement) {
         }
 }
 
-bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
+bool replaceAll(Dag_node* world, bool (*isOld)(Dag_node* node),
                 Dag_node* (*newNode)(Dag_node* old, const Matrix& toWorld)) {
     std::vector<Place> places;
     if (!findPlaces(world, isOld, places)) return false;
@@ -154,9 +166,9 @@ bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
 }  // namespace
 
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file) {
-    const auto isPolyset = [](const Dag_node* node) { return DAG_get_polyset(node) != nullptr; };
-    const auto isFace = [](const Dag_node* node) { return DAG_get_type(node) == DAG_FACE; };
-    replaceWhatMoves(file.read->world);
+    const auto isPolyset = [](Dag_node* node) { return DAG_get_polyset(node) != nullptr; };
+    const auto isFace = [](Dag_node* node) { return DAG_get_type(node) == DAG_FACE && !isKnown(node); };
+    replaceInPlace(file.read->world);
     return replaceAll(file.read->world, isPolyset, newMeshNode) &&
            replaceAll(file.read->world, isFace, newSurfaceNode);
 }

@@ -81,7 +81,7 @@ TEST_F(Curves, TangentsCatchUpWithWhateverChanged) {
     Aa_ParamCurve* const made = Aa_action_create();
     for (int i = 0; i < 40; ++i) Aa_add_key(made, static_cast<float>(i), i * 7 % 11);
     Aa_recompute_tangents(made);
-    Aa_keyframe_record(made->keys[20])->value = 50;
+    Aa_keyframe_edit(made->keys[20])->value = 50;
     made->keys.noteChange(20, 20);
     ASSERT_TRUE(made->keys.moveKey(made->keys[5], 7.5F));
     made->keys.removeKeyRange(30, 32);
@@ -91,6 +91,22 @@ TEST_F(Curves, TangentsCatchUpWithWhateverChanged) {
         Aa_set_tangent_types(made, i, made->keys.at(i).flags);
         EXPECT_EQ(outSlope(made, i), slope) << i;
     }
+}
+
+TEST_F(Curves, ShowEveryEditAtOnce) {
+    Aa_ParamCurve* const made = curve({{0, 0}, {10, 10}, {20, 0}}, AN_TAN_FLAT, AN_TAN_FLAT);
+    const auto value = [&] { return valueAt(made, 5); };
+    EXPECT_EQ(value(), 5);
+    Aa_keyframe_edit(made->keys[1])->value = 20;
+    EXPECT_EQ(value(), 10);
+    Aa_set_tangent_types(made, 0, Aa_tangent_flags(AN_TAN_FLAT, AN_TAN_STEP));
+    EXPECT_EQ(value(), 0);
+    Aa_offset_keys(made, 0, 1);
+    EXPECT_EQ(value(), 1);
+    Aa_add_key(made, 4, 7);
+    EXPECT_GT(value(), 7);
+    Aa_delete_keys(made, 0, 15);
+    EXPECT_EQ(value(), 1);
 }
 
 TEST_F(Curves, KeysKeepTheirOrderAndTheirNumbers) {

@@ -5,8 +5,12 @@
 #include "files/native/interfaces.h"
 #include "files/native/retrieve.h"
 #include "fixture.h"
+#include "geometry/meshes.h"
+#include "meshes/polyset.h"
 #include "picking/pick_lists.h"
 #include "scene/flags.h"
+#include "scene/sets/sets.h"
+#include "scene/shapes/polysets.h"
 
 namespace {
 
@@ -67,6 +71,59 @@ TEST_F(Moving, GoesOnAsBefore) {
     retrieveInto(target);
     const std::string both = sceneAt(4);
     EXPECT_EQ(std::ranges::count(both, '\n'), 2 * std::ranges::count(before[1], '\n') - 1);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+/// They become meshes when they are read. Each has another reason to stay the node that it is; a face that moves stays a face.
+TEST_F(Moving, PolygonsGoOnAsMeshes) {
+    const auto newPolygons = [](const char* name, Dag_node* above = nullptr) {
+        auto* polyset = new PS_Polyset;
+        polyset->newPolygon();
+        for (int i = 0; i < 3; ++i) polyset->appendVertex(0, polyset->newVertex(i % 2, i / 2, 0));
+        Dag_node* node = DAG_new_polyset(polyset, name);
+        above ? DAG_insert_below(above, node) : DAG_insert_beside(VO_getWorld(), node);
+        return node;
+    };
+    Dag_node *const keyed = newPolygons("keyed"), *const told = newPolygons("told"),
+                    *const held = newPolygons("held"), *const goal = newPolygons("goal"),
+                    *const marker = newPolygons("marker"), *const carrier = newNode("carrier"),
+                    *const member = newPolygons("member"), *const chosen = newPolygons("chosen"),
+                    *const face = newLineNode("face", 3);
+    DAG_set_type(face, DAG_FACE);
+    newPolygons("carried", carrier);
+    const std::vector<Dag_node*> leg = newChain("leg", 2);
+    Dag_node* const foot = newPolygons("foot", leg.back());
+    AN_make_joint(foot);
+    DAG_transform_set(foot, {.translation = {1.5, 0, 0}});
+
+    for (Dag_node* node : {keyed, carrier, face})
+        Aa_channel_link(Aa_channel_create({ITEM_NODE, node}, 0), AN_create_two_key_action(0, 0, 10, 1));
+    AX_channel_set_expression_string(Aa_channel_create({ITEM_NODE, told}, 1), "keyed:X_Translate * 2");
+    AX_channel_set_expression_string(Aa_channel_create({ITEM_NODE, newNode("reader")}, 1),
+                                     "marker:X_Translate + frame");
+    DAG_transform_set(marker, {.translation = {7, 0, 0}});
+    CN_make_constraint(CN_Kind::Point, held, keyed);
+    CN_make_constraint(CN_Kind::Point, newNode("follower"), goal);
+    DAG_transform_set(goal, {.translation = {0, 0, 5}});
+    IK_handle* const handle = IK_handle_create(leg.front(), foot, IK_SINGLE);
+    ASSERT_TRUE(handle);
+    Aa_channel_link(Aa_channel_create({ITEM_NODE, handle->node}, 1), AN_create_two_key_action(0, 0, 10, 1));
+    CL_add_item_to_cluster(CL_new_cluster("cluster"), ITEM_NODE, member);
+    ST_addItem(ST_findOrCreateSet("set", true), ST_NODE, chosen, nullptr);
+    MSG_send_update();
+    store();
+    const std::string start = sceneAt(0), later = sceneAt(7);
+
+    VO_Universe* target = VO_createUniverse_nostage();
+    retrieveInto(target);
+    for (const char* name :
+         {"keyed", "told", "held", "goal", "marker", "carried", "foot", "member", "chosen"})
+        EXPECT_TRUE(DAG_get_mesh(findNode(name))) << name;
+    EXPECT_EQ(sceneAt(0), start);
+    EXPECT_EQ(sceneAt(7), later);
+    EXPECT_EQ(CL_clusters_of_item(ITEM_NODE, findNode("member")).size(), 1U);
+    EXPECT_TRUE(ST_itemInSet(ST_findSet("set"), ST_NODE, findNode("chosen"), nullptr));
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }

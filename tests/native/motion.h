@@ -108,7 +108,7 @@ inline void showAnimation() {
     Aa_Action* const action = Aa_channel_first_action(turn);
     action->comment = "round";
     action->before = AA_LINEAR, action->after = AA_CYCLE;
-    Aa_Keyframe& key = *Aa_keyframe_record(Aa_param_curve(action)->keys[1]);
+    Aa_Keyframe& key = *Aa_keyframe_edit(Aa_param_curve(action)->keys[1]);
     key.setIn(-2, 1);
     key.flags |= AA_KEYFRAME_ANCHOR;
     Aa_channel_link(Aa_channel_create({ITEM_NODE, car}, 0), Aa_motion_path_create(newLineNode("road", 4)), 1);
@@ -163,7 +163,7 @@ class MotionText {
             addNode(walker.current());
         for (const Cl_Cluster* each = CL_first_cluster(); each; each = CL_next_cluster(each)) add(*each);
         if (VO_getDeformAttachments())
-            for (const auto& each : VO_getDeformAttachments()->all) add(*each);
+            for (const auto& each : VO_getDeformAttachments()->all()) add(*each);
         for (Aa_Action* each = Aa_first_action(); each; each = each->next) add(*each);
         for (Aa_Channel* each = Aa_first_channel(); each; each = Aa_next_channel(each)) add(*each);
     }

@@ -208,7 +208,11 @@ std::unique_ptr<VoSurface> Program::anySurface() {
 void Program::act(const std::vector<Action>& actions) {
     static const bool traces = std::getenv("VOREL_RANDOM_TRACE");
     const size_t number = below(actions.size());
-    if (traces) std::fprintf(stderr, "%s %zu\n", &actions == &edits ? "edit" : "final", number);
+    if (traces) {
+        const bool isLook = &actions == &lookEdits || &actions == &finalLooks;
+        const bool isEdit = &actions == &edits || &actions == &lookEdits;
+        std::fprintf(stderr, "%s%s %zu\n", isLook ? "look " : "", isEdit ? "edit" : "final", number);
+    }
     actions[number](*this);
     if (traces) checkNodes();
 }

@@ -12,7 +12,7 @@ namespace {
 std::vector<std::unique_ptr<DF_Attachment>>& all() {
     static std::vector<std::unique_ptr<DF_Attachment>> none;
     AttachmentList* list = VO_getDeformAttachments();
-    return list ? list->all : none;
+    return list ? list->all() : none;
 }
 
 /// How many nodes lead from the joint above the cluster to the top.
@@ -49,12 +49,14 @@ void DF_delete_attachment(DF_Attachment* attachment) {
 
 bool DF_add_joint_cluster(DF_Attachment* attachment, const DF_JointCluster& joint) {
     if (!attachment || !joint.cluster) return false;
+    all();  // nothing freed stands there any more, whose address the cluster may have
     attachment->joints.push_back(joint);
     return true;
 }
 
 bool DF_add_bulge(DF_Attachment* attachment, Cl_Cluster* bulge, const Cl_Cluster* joint) {
     if (!attachment || !bulge || !joint) return false;
+    all();
     const auto entry = std::ranges::find(attachment->joints, joint, &DF_JointCluster::cluster);
     if (entry == attachment->joints.end()) return false;
     entry->bulges.push_back(bulge);
@@ -64,6 +66,7 @@ bool DF_add_bulge(DF_Attachment* attachment, Cl_Cluster* bulge, const Cl_Cluster
 std::vector<const DF_JointCluster*> DF_joint_list(const DF_Attachment* attachment) {
     std::vector<const DF_JointCluster*> entries;
     if (!attachment) return entries;
+    all();
     for (const DF_JointCluster& entry : attachment->joints)
         if (entry.cluster->isListed) entries.push_back(&entry);
     std::ranges::stable_sort(entries, {}, depthOf);
@@ -103,14 +106,27 @@ void DF_detach_node(const DF_Attachment* attachment, Dag_node* joint, bool bakes
 }
 
 void DF_forget_cluster(const Cl_Cluster* cluster) {
-    for (const auto& attachment : all()) {
-        for (DF_JointCluster& entry : attachment->joints) std::erase(entry.bulges, cluster);
+    if (AttachmentList* list = VO_getDeformAttachments()) list->forget(cluster);
+}
+
+void AttachmentList::forget(const Cl_Cluster* cluster) {
+    if (!m_all.empty()) m_freed.insert(cluster);
+}
+
+std::vector<std::unique_ptr<DF_Attachment>>& AttachmentList::all() {
+    if (m_freed.empty()) return m_all;
+    const auto isFreed = [this](const Cl_Cluster* cluster) { return m_freed.contains(cluster); };
+    for (const auto& attachment : m_all) {
         std::erase_if(attachment->joints,
-                      [=](const DF_JointCluster& entry) { return entry.cluster == cluster; });
+                      [&](const DF_JointCluster& entry) { return isFreed(entry.cluster); });
+        for (DF_JointCluster& entry : attachment->joints) std::erase_if(entry.bulges, isFreed);
     }
-    std::erase_if(all(), [](const auto& attachment) { return attachment->joints.empty(); });
+    std::erase_if(m_all, [](const auto& attachment) { return attachment->joints.empty(); });
+    m_freed.clear();
+    return m_all;
 }
 
 void VO_mergeAttachments(VO_Merge& merge) {
-    if (merge.source.attachments) std::ranges::move(merge.source.attachments->all, std::back_inserter(all()));
+    if (merge.source.attachments)
+        std::ranges::move(merge.source.attachments->all(), std::back_inserter(all()));
 }

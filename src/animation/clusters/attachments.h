@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 #include "animation/clusters/clusters.h"
@@ -21,8 +22,15 @@ struct DF_Attachment {
 };
 
 /// What a universe keeps.
-struct AttachmentList {
-    std::vector<std::unique_ptr<DF_Attachment>> all;
+class AttachmentList {
+ public:
+    /// None names a cluster that is freed.
+    std::vector<std::unique_ptr<DF_Attachment>>& all();
+    void forget(const Cl_Cluster* cluster);
+
+ private:
+    std::vector<std::unique_ptr<DF_Attachment>> m_all;
+    std::unordered_set<const Cl_Cluster*> m_freed;  ///< taken out together: a scene can lose many at once
 };
 
 /// Empty, in the current scene. One whose clusters are all freed goes by itself.

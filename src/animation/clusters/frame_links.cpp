@@ -8,10 +8,15 @@
 
 namespace {
 
-/// What hangs on an item: itself, and those it is linked with.
+struct Link {
+    DF_Frame to;
+    size_t back;  ///< the place of the other end among the links there
+};
+
+/// What hangs on an item: itself, and those it is linked with. A cluster can have many links, a vertex has few.
 struct Links {
     DF_Frame own;
-    std::vector<DF_Frame> others;
+    std::vector<Link> others;
 };
 
 Hanger* hangerOf(const DF_Frame& frame) {
@@ -23,52 +28,66 @@ Links* linksOf(const DF_Frame& frame) {
     return hanger ? static_cast<Links*>(hanger->data) : nullptr;
 }
 
-void add(const DF_Frame& to, const DF_Frame& other) {
-    Links* links = linksOf(to);
-    if (!links) {
-        links = qx::newRecord<Links>();
-        links->own = to;
-        Hanger* list = MO_get_hanger_list(to.kind, to.item);
-        MO_set_hanger_list(insert_hanger(list, HL_DEFORM_HANDLE, -1, links), to.item, to.kind);
-    }
-    links->others.push_back(other);
+Links& makeLinks(const DF_Frame& frame) {
+    if (Links* links = linksOf(frame)) return *links;
+    auto* links = qx::newRecord<Links>();
+    links->own = frame;
+    Hanger* list = MO_get_hanger_list(frame.kind, frame.item);
+    MO_set_hanger_list(insert_hanger(list, HL_DEFORM_HANDLE, -1, links), frame.item, frame.kind);
+    return *links;
 }
 
-/// A cluster can have many links, a vertex has few.
-bool areLinked(const DF_Frame& a, const DF_Frame& b) {
+/// Looked for at the end that has fewer.
+const Link* findLink(const DF_Frame& a, const DF_Frame& b) {
     const Links *ofA = linksOf(a), *ofB = linksOf(b);
-    if (!ofA || !ofB) return false;
-    return ofA->others.size() < ofB->others.size() ? std::ranges::find(ofA->others, b) != ofA->others.end()
-                                                   : std::ranges::find(ofB->others, a) != ofB->others.end();
+    if (!ofA || !ofB) return nullptr;
+    if (ofA->others.size() > ofB->others.size()) {
+        const Link* back = findLink(b, a);
+        return back ? &ofA->others[back->back] : nullptr;
+    }
+    const auto found = std::ranges::find(ofA->others, b, &Link::to);
+    return found == ofA->others.end() ? nullptr : &*found;
 }
 
-bool remove(const DF_Frame& from, const DF_Frame& other) {
-    Links* links = linksOf(from);
-    if (!links || !std::erase(links->others, other)) return false;
-    if (links->others.empty()) {
-        Hanger* list = MO_get_hanger_list(from.kind, from.item);
-        MO_set_hanger_list(MO_remove_hanger(list, hangerOf(from)), from.item, from.kind);
+/// The last link takes the place of the one that goes.
+void remove(const DF_Frame& from, size_t place) {
+    Links& links = *linksOf(from);
+    const Link last = links.others.back();
+    links.others.pop_back();
+    if (place < links.others.size()) {
+        links.others[place] = last;
+        linksOf(last.to)->others[last.back].back = place;
     }
-    return true;
+    if (!links.others.empty()) return;
+    Hanger* list = MO_get_hanger_list(from.kind, from.item);
+    MO_set_hanger_list(MO_remove_hanger(list, hangerOf(from)), from.item, from.kind);
 }
 
 }  // namespace
 
 void CL_release_frame_links(Hanger* hanger) {
     auto* links = static_cast<Links*>(hanger->data);
-    for (const DF_Frame& other : std::exchange(links->others, {})) remove(other, links->own);
+    for (const Link& link : std::exchange(links->others, {})) remove(link.to, link.back);
     qx::freeRecord(links);
 }
 
 void DF_link_frames(const DF_Frame& a, const DF_Frame& b) {
-    if (!a.item || !b.item || a == b || areLinked(a, b)) return;
-    add(a, b);
-    add(b, a);
+    if (!a.item || !b.item || a == b || findLink(a, b)) return;
+    Links &ofA = makeLinks(a), &ofB = makeLinks(b);
+    ofA.others.push_back({b, ofB.others.size()});
+    ofB.others.push_back({a, ofA.others.size() - 1});
 }
 bool DF_unlink_frames(const DF_Frame& a, const DF_Frame& b) {
-    return remove(a, b) && remove(b, a);
+    const Link *there = findLink(a, b), *back = findLink(b, a);
+    if (!there || !back) return false;
+    const size_t placeAtA = back->back, placeAtB = there->back;
+    remove(a, placeAtA);
+    remove(b, placeAtB);
+    return true;
 }
 std::vector<DF_Frame> DF_linked_frames(const DF_Frame& frame) {
-    const Links* links = linksOf(frame);
-    return links ? links->others : std::vector<DF_Frame>();
+    std::vector<DF_Frame> frames;
+    if (const Links* links = linksOf(frame))
+        for (const Link& link : links->others) frames.push_back(link.to);
+    return frames;
 }

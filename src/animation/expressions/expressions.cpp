@@ -27,7 +27,7 @@ AA_Status AX_channel_set_expression(Aa_Channel* channel, RR_ExpPtr tree) {
     std::vector<Aa_Action*> used;
     for (const Aa_Applied& applied : channel->applied) used.push_back(applied.action);
     if (before) AX_for_each_action(*before, [&](Aa_Action* action) { used.push_back(action); });
-    channel->applied.clear();
+    channel->applied.cut(0);
     channel->baseValue.reset();
     for (Aa_Action* action : Aa_channel_actions(channel)) {
         std::erase(used, action);

@@ -38,7 +38,7 @@ struct Key {
 
     Aa_ParamCurve* const curve;
     const uint32_t number;
-    Aa_Keyframe* const record;
+    const Aa_Keyframe* const record;
 };
 
 VoKeyframe* wrapperOf(Aa_ParamCurve* curve, uint32_t key) {
@@ -66,7 +66,7 @@ VoStatusCode setTangent(VoKeyframe* wrapper, double degrees, bool isIn, int lock
     const auto y = static_cast<float>(std::sin(angle));
     const uint32_t in = isIn ? AN_TAN_FIXED : key.record->inType();
     const uint32_t out = isIn ? key.record->outType() : AN_TAN_FIXED;
-    isIn ? key.record->setIn(x, -y) : key.record->setOut(x, y);
+    isIn ? Aa_keyframe_edit(key.number)->setIn(x, -y) : Aa_keyframe_edit(key.number)->setOut(x, y);
     Aa_set_tangent_types_and_neighbours(key.curve, key.number, Aa_tangent_flags(in, out));
     return kSuccess;
 }
@@ -157,7 +157,7 @@ VoStatusCode VoKeyframe::setValue(double value, bool recompute) {
     if (!key) return kInvalidWrapper;
     if (key.isLocked()) return kFailure;
     if (!std::isfinite(value)) return kInvalidArgument;
-    key.record->value = value;
+    Aa_keyframe_edit(key.number)->value = value;
     key.curve->keys.noteChange(key.record->time, key.record->time);
     if (recompute) Aa_recompute_tangents(key.curve);
     return kSuccess;
@@ -178,7 +178,8 @@ VoStatusCode VoKeyframe::setTangentTypes(VoTangentType in, VoTangentType out, bo
 VoStatusCode VoKeyframe::setLock(bool locked) {
     const Key key(this);
     if (!key) return kInvalidWrapper;
-    key.record->flags = (key.record->flags & ~AA_KEYFRAME_ANCHOR) | (locked ? AA_KEYFRAME_ANCHOR : 0);
+    Aa_keyframe_edit(key.number)->flags =
+        (key.record->flags & ~AA_KEYFRAME_ANCHOR) | (locked ? AA_KEYFRAME_ANCHOR : 0);
     return kSuccess;
 }
 

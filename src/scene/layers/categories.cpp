@@ -1,7 +1,6 @@
 #include "scene/layers/categories.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "events/deletions.h"
 #include "events/events.h"
@@ -360,14 +359,21 @@ bool MO_paste_in_categories() {
 void VO_mergeCategories(VO_Merge& merge) {
     if (!merge.source.categories) return;
     MO_categories_defer_visibility();
-    std::unordered_map<std::string, MO_Category*> standing;
+    std::unordered_map<std::string, MO_Category*> byName;
     for (MO_Category* each = MO_first_category(); each; each = MO_next_category(each))
-        standing.emplace(each->name, each);
+        byName.emplace(each->name, each);
+    const auto find = [&](const std::string& name) {
+        // These come with the first category that is made, and lead the list.
+        if (MO_category_name_is_builtin(name)) return MO_category_find_by_name(name);
+        const auto found = byName.find(name);
+        return found == byName.end() ? nullptr : found->second;
+    };
     for (const MO_Category& coming : merge.source.categories->all) {
-        MO_Category*& category = standing[coming.name];
+        MO_Category* category = find(coming.name);
         if (!category) {
             category = MO_category_new(coming.name.c_str());
             if (!category) continue;
+            byName.emplace(category->name, category);
             category->description = coming.description;
             category->picked = coming.picked;
             category->colour = coming.colour;

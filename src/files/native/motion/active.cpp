@@ -75,7 +75,7 @@ class Needs {
 
 hpfMotionNeeds::hpfMotionNeeds(hpfWriteInterface&) {
     if (!VO_getDeformAttachments()) return;
-    for (const auto& skin : VO_getDeformAttachments()->all)
+    for (const auto& skin : VO_getDeformAttachments()->all())
         for (const DF_JointCluster& joint : skin->joints) {
             m_skins.emplace(joint.cluster, skin.get());
             for (const Cl_Cluster* bulge : joint.bulges) m_skins.emplace(bulge, skin.get());

@@ -56,7 +56,7 @@ void addKeys(Aa_KeyframeList& list, const KeyBlocks& blocks) {
                              std::all_of(tangent, tangent + 4, [](float x) { return std::isfinite(x); });
         if (!isSound) continue;
         keys.push_back(Aa_keyframe_alloc());
-        Aa_Keyframe& record = *Aa_keyframe_record(keys.back());
+        Aa_Keyframe& record = *Aa_keyframe_edit(keys.back());
         record.time = blocks.times[i];
         record.value = blocks.values[i];
         record.setIn(tangent[0], tangent[1]);

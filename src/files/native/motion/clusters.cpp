@@ -232,5 +232,5 @@ void hpfStoreClusters(hpfWriteInterface& out, VO_Universe& universe) {
 
 void hpfStoreAttachments(hpfWriteInterface& out, VO_Universe& universe) {
     if (!universe.attachments) return;
-    for (const auto& attachment : universe.attachments->all) writeAttachment(out, *attachment);
+    for (const auto& attachment : universe.attachments->all()) writeAttachment(out, *attachment);
 }
