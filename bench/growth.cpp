@@ -1,6 +1,6 @@
 // What programs do with many things, one by one, through the interface: each row tells what it costs for one of them among
 // 10,000 and among 100,000, and what it takes to undo and redo that and to clear the scene. All of these stay about the same, or
-// something walks a list to find its neighbour.
+// something walks a list to find its neighbour. Rows with fewer things are those where each of them costs a look at the others.
 #include <benchmark/benchmark.h>
 
 #include <array>
@@ -276,7 +276,8 @@ const Row rows[] = {
              node->setTranslation(1, 2, 3);
              VoDagNodeExt::getBoundingBox(t.group.get(), box);
          }
-     }},
+     },
+     10'000},
     {"copy a group", makeNodes, [](Things& t) { t.nodes.emplace_back(t.group->copyObject()); }},
     {"nodes into each other", nothing,
      [](Things& t) {
@@ -388,7 +389,8 @@ const Row rows[] = {
      },
      [](Things& t) {
          for (const auto& set : t.all) t.group->addToSet(set->asSetPtr());
-     }},
+     },
+     2'000},
 
     // ---- Clusters
     {"make clusters", nothing, makeAll<VoCluster>},
@@ -416,7 +418,8 @@ const Row rows[] = {
      },
      [](Things& t) {
          for (const auto& cluster : t.all) t.group->addToCluster(cluster->asClusterPtr(), 50);
-     }},
+     },
+     2'000},
 
     // ---- Looks
     {"make shaders", nothing, makeAll<VoShader>},
@@ -495,12 +498,13 @@ const Row rows[] = {
              window->create(VoWindow::kWindowTop);
              t.all.push_back(std::move(window));
          }
-     }},
+     },
+     2'000},
     {"walk windows",
      [](Things& t) {
          for (int i = 0; i < t.count; ++i) VoWindow().create(VoWindow::kWindowTop);
      },
-     [](Things&) { walk(VoUniverse::firstWindow(), [](auto& w) { return w.next(); }); }},
+     [](Things&) { walk(VoUniverse::firstWindow(), [](auto& w) { return w.next(); }); }, 2'000},
 
     // ---- Vertices
     {"vertices of a curve by number", makeCurve,
@@ -512,7 +516,8 @@ const Row rows[] = {
          for (Own<VoCurveCV> each(t.one->asCurvePtr()->firstCV());
               each->setUnaffectedPosition(1, 2, 3, 1) == kSuccess && each->nextD() == kSuccess;) {
          }
-     }},
+     },
+     10'000},
     {"vertices into a set", makeCurve,
      [](Things& t) {
          VoSet set;
@@ -530,7 +535,8 @@ const Row rows[] = {
     {"insert knots", makeCurve,
      [](Things& t) {
          for (int i = 0; i + 1 < t.count; ++i) t.one->asCurvePtr()->insert(i + 0.5);
-     }},
+     },
+     1'000},
     {"vertices of polygons, one by one", nothing,
      [](Things& t) {
          VoPolyset polyset;
