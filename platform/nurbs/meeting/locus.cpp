@@ -30,6 +30,11 @@ namespace {
 
 /// Below this sine the normals' cross product is no direction any more.
 constexpr double kTouching = 1e-5;
+/// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
+/// one is longer.
+constexpr double kTurned = 0.97, kStraight = 0.995;
+/// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
+constexpr double kSamePlace = 4;
 constexpr int kMostPoints = 20000;
 
 class Tracer {
@@ -37,7 +42,7 @@ class Tracer {
     explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
 
     /// Whether the way so far is long enough to have come back.
-    bool hasLeft() const { return m_run > 8 * m_locus.tolerance(); }
+    bool hasLeft() const { return m_run > 2 * kSamePlace * m_locus.tolerance(); }
 
     /// From a place to an edge, or back to where the whole curve started.
     BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
@@ -53,10 +58,13 @@ class Tracer {
                 step *= 0.5;
                 continue;
             }
-            const Vector3 turned = directionAt(next, here, direction, step);
+            const Vector3 turned = directionAt(next, here, direction);
             const double cosine = dot(turned, direction);
-            const double moved = length(next.place - here.place);
-            if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
+            const Vector3 way = next.place - here.place;
+            const double moved = length(way);
+            // The chord turns less than the curve. What lies behind is another place on the same edge.
+            const bool isAhead = dot(way, direction) >= kTurned * moved - m_locus.tolerance();
+            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || !isAhead ||
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
@@ -65,8 +73,9 @@ class Tracer {
                 return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
                                                                                          : BranchEnd::Lost;
             }
-            if (edge < 0 && strays(here, direction, next, turned)) {
-                if (step < 4 * m_locus.tolerance()) {
+            const bool isShort = step < kSamePlace * m_locus.tolerance();
+            if ((edge < 0 || !isShort) && strays(here, direction, next, turned)) {
+                if (isShort) {
                     m_edge = -1;
                     return BranchEnd::Edge;
                 }
@@ -85,7 +94,7 @@ class Tracer {
                 return BranchEnd::Edge;
             }
             here = next, direction = turned;
-            if (cosine > 0.995) step = std::min(1.6 * step, m_longest);
+            if (cosine > kStraight) step = std::min(1.6 * step, m_longest);
         }
         return BranchEnd::Lost;
     }
@@ -175,18 +184,13 @@ class Tracer {
     }
 
     /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
-    /// shows; it changes only where branches cross, which short steps pass straight. Between touching surfaces the way
-    /// so far tells the direction.
-    Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction,
-                        double step) const {
+    /// or on a neighbour shows. It changes only where branches cross: there the surfaces touch, and the way so far tells the
+    /// direction. Steps shorten until one lands there, so branches that hardly miss each other aren't taken for crossing.
+    static Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction) {
         const Vector3 chord = unit(next.place - here.place);
         if (chord == Vector3{}) return direction;
-        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching) {
-            const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
-            const bool isCrossing =
-                step < 0.02 * m_longest && dot(turned, direction) < -0.97 && dot(chord, direction) > 0.99;
-            return isCrossing ? -1 * turned : turned;
-        }
+        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching)
+            return dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
         if (next.sine > kTouching)
             return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction
                                                                                : next.direction;
@@ -427,7 +431,7 @@ zq_curve* cubics(const std::vector<zq_xseg::Point>& points, int dim,
 }  // namespace
 
 bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& seed) {
-    const double close = 4 * locus.tolerance();
+    const double close = kSamePlace * locus.tolerance();
     for (size_t i = 1; i < branch.points.size(); ++i) {
         const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
         const Vector3 chord = vectorOf(b.place) - vectorOf(a.place), way = seed.place - vectorOf(a.place);
