@@ -234,7 +234,9 @@ class Tracer {
             if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
         }
         back = m_locus.frameAt(x);
-        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord);
+        // A start between the surfaces lies beside the branch, the further the flatter they cross.
+        const double beside = start.sine > kTouching ? start.distance / start.sine : 0;
+        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord) + beside;
     }
 
     const Locus& m_locus;
@@ -301,6 +303,15 @@ bool join(const Locus& locus, Points& first, const Points& second) {
     return true;
 }
 
+/// Places next to an end, within the tolerance, may lie on either side of it. The branch would turn back there.
+void clearEnds(const Locus& locus, Points& points) {
+    const auto isNear = [&](const zq_xseg::Point& a, const zq_xseg::Point& b) {
+        return zq_v_dist(a.place, b.place, 3) <= locus.tolerance();
+    };
+    while (points.size() > 2 && isNear(points[0], points[1])) points.erase(points.begin() + 1);
+    while (points.size() > 2 && isNear(points.back(), points.end()[-2])) points.erase(points.end() - 2);
+}
+
 }  // namespace
 
 BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
@@ -327,6 +338,7 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
     }
     for (Points& part : parts) {
         if (part.size() < 2) continue;
+        clearEnds(locus, part);
         zq_xseg& branch = branches.emplace_back();
         branch.points = std::move(part);
         branch.closed = isLoop && goesOn(locus, branch.points.back(), branch.points.front());
@@ -436,10 +448,10 @@ bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& seed) {
         const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
         const Vector3 chord = vectorOf(b.place) - vectorOf(a.place), way = seed.place - vectorOf(a.place);
         const double length2 = dot(chord, chord), run = length2 > 0 ? dot(way, chord) / length2 : 0;
+        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
         // The curve leaves its chord by a quarter of it at most.
         if (run < -0.01 || run > 1.01 || length(way - run * chord) > 0.25 * std::sqrt(length2) + close)
             continue;
-        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
         const Locus::Frame frame = between(locus, a, b, std::clamp(run, 0.0, 1.0));
         if (length(frame.place - seed.place) <=
             close + 1e-3 * std::abs(run < 0 || run > 1) * std::sqrt(length2))
