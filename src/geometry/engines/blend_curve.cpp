@@ -235,8 +235,10 @@ double BlendCurve::swing(const CalmSpline& spline) const {
 }
 
 bool BlendCurve::attempt(double unevenness, Attempt& result) {
-    m_joints = std::vector(m_given);
+    const std::vector<double> before = std::move(m_places);
     place(unevenness);
+    if (m_places == before) return false;  // it would come out as the last one did
+    m_joints = std::vector(m_given);
     std::vector<int> derivatives;
     for (const BlendJoint& joint : m_joints) {
         const double* shifts = joint.point.derivativeShifts;

@@ -50,7 +50,7 @@ CalmSpline::CalmSpline(int degree, const std::vector<double>& breaks, const Calm
             },
             breaks[span], breaks[span + 1]);
         for (int i = 0; i <= degree; ++i)
-            for (int j = 0; j <= degree; ++j) m_energy.emplace_back(span + i, span + j, energy(i, j));
+            for (int j = 0; j <= degree; ++j) m_energy.push_back({span + i, span + j, energy(i, j)});
     }
 }
 
@@ -58,7 +58,7 @@ void CalmSpline::pull(double t, const Vector3d& place, double weight) {
     const Functions f(m_spline, t);
     for (int i = 0; i < f.count; ++i) {
         for (int j = 0; j < f.count; ++j)
-            m_energy.emplace_back(f.first + i, f.first + j, weight * f(0, i) * f(0, j));
+            m_energy.push_back({f.first + i, f.first + j, weight * f(0, i) * f(0, j)});
         m_pulled.row(f.first + i) += weight * f(0, i) * place.transpose();
     }
 }
@@ -86,11 +86,11 @@ bool CalmSpline::setConditions(std::vector<Condition> conditions) {
     const int rows = m_linked * n + behind[n];
 
     // Least energy under conditions: its gradient is a sum of theirs.
-    std::vector<Eigen::Triplet<double>> entries;
+    std::vector<BandSolver::Entry> entries;
     entries.reserve(m_linked * (m_energy.size() + 2 * m_conditions.size() * (m_spline.deg + 1)));
     for (const auto& e : m_energy)
         for (int c = 0; c < m_linked; ++c)
-            entries.emplace_back(m_rowOfPoint[e.row()] + c, m_rowOfPoint[e.col()] + c, e.value());
+            entries.push_back({m_rowOfPoint[e.row] + c, m_rowOfPoint[e.column] + c, e.value});
     m_rowOfCondition.clear();
     for (size_t k = 0; k < m_conditions.size(); ++k) {
         const Condition& condition = m_conditions[k];
@@ -103,19 +103,16 @@ bool CalmSpline::setConditions(std::vector<Condition> conditions) {
                 const double share = f(condition.order, i) * (condition.isWhole() ? 1 : condition.along[c]);
                 if (share == 0) continue;
                 const int at = condition.isWhole() ? row + c : row, point = m_rowOfPoint[f.first + i] + c;
-                entries.emplace_back(at, point, share);
-                entries.emplace_back(point, at, share);
+                entries.push_back({at, point, share});
+                entries.push_back({point, at, share});
             }
     }
-    m_equations.resize(rows, rows);
-    m_equations.setFromTriplets(entries.begin(), entries.end());
-    m_solver.compute(m_equations);
-    return m_isSolvable = m_solver.info() == Eigen::Success;
+    return m_isSolvable = m_solver.setEquations(rows, std::move(entries));
 }
 
 bool CalmSpline::solve(const std::vector<Vector3d>& values) {
     // A column for each coordinate, or one with all of them
-    Eigen::MatrixXd right(m_equations.rows(), 3 / m_linked);
+    Eigen::MatrixXd right(m_solver.rows(), 3 / m_linked);
     const auto place = [&](int row, int c) -> double& {
         return m_linked == 1 ? right(row, c) : right(row + c, 0);
     };
@@ -125,7 +122,6 @@ bool CalmSpline::solve(const std::vector<Vector3d>& values) {
         for (int c = 0; c < (m_conditions[k].isWhole() ? 3 : 1); ++c)
             place(m_rowOfCondition[k], c) = values[k][c];
     Eigen::MatrixXd found = m_solver.solve(right);
-    found += m_solver.solve(right - m_equations * found);  // what rounding left
     if (!found.allFinite()) return false;
     right = std::move(found);
     for (int i = 0; i < count(); ++i)

@@ -1,10 +1,10 @@
 // The spline that stretches, bends and changes its bend least, of all that meet some conditions.
 #pragma once
 #include <Eigen/Dense>
-#include <Eigen/SparseLU>
 #include <span>
 #include <vector>
 
+#include "geometry/engines/band_solver.h"
 #include "nurbs/evaluate/compact.h"
 
 class CalmSpline {
@@ -40,14 +40,13 @@ class CalmSpline {
     int count() const { return m_spline.getNumCVs(); }
 
     qxZQ::zqCompactSpline m_spline;
-    std::vector<Eigen::Triplet<double>> m_energy;  ///< the same for each coordinate
-    Eigen::MatrixXd m_pulled;                      ///< a column for each coordinate
+    std::vector<BandSolver::Entry> m_energy;  ///< the same for each coordinate
+    Eigen::MatrixXd m_pulled;                 ///< a column for each coordinate
     std::vector<Condition> m_conditions;
-    bool m_isSolvable = false;  ///< under these
-    Eigen::SparseMatrix<double> m_equations;
+    bool m_isSolvable = false;                        ///< under these
     int m_linked = 3;                                 ///< so many coordinates share equations
     std::vector<int> m_rowOfPoint, m_rowOfCondition;  ///< where they stand in the equations
-    Eigen::SparseLU<Eigen::SparseMatrix<double>, Eigen::NaturalOrdering<int>> m_solver;
+    BandSolver m_solver;
 };
 
 /// Breaks for a spline of this degree that can meet, at ascending places, so many of its derivatives each (1: the point). There
