@@ -1,5 +1,6 @@
-// Cubics within a thousandth of sampled points beside Open CASCADE's approximation, at several numbers of points. The counters
-// tell how many spans each takes and how far the sampled curve lies from it at most, between the points too.
+// Cubics within a tolerance of sampled points beside Open CASCADE's approximation: over several kinds of curves, with few and
+// many points, loosely and tightly. The counters tell how many spans each takes and how far the sampled curve lies from it at
+// most, between the points too.
 #include <benchmark/benchmark.h>
 
 #include <GeomAPI_PointsToBSpline.hxx>
@@ -9,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <string>
 
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -17,34 +19,47 @@
 
 namespace {
 
-constexpr double kTolerance = 1e-3;
+struct Family {
+    const char* name;
+    gp_Pnt (*at)(double t);
+    std::array<int, 2> counts;
+};
 
-gp_Pnt curveAt(double t) {
-    return gp_Pnt(100 * t, 10 * std::sin(12 * t), 5 * std::cos(7 * t));
-}
+const Family kFamilies[] = {
+    {"a coil",
+     [](double t) { return gp_Pnt(100 * t, 10 * std::sin(12 * t), 5 * std::cos(7 * t)); },
+     {100, 6400}},
+    {"a calm curve", [](double t) { return gp_Pnt(100 * t, 30 * t * t, 10 * std::sin(2 * t)); }, {20, 1000}},
+    {"a wave", [](double t) { return gp_Pnt(100 * t, 3 * std::sin(100 * t), 0); }, {200, 2000}},
+    {"a profile with corners",
+     [](double t) { return gp_Pnt(100 * t, 10 * std::abs(std::sin(9 * t)), 0); },
+     {100, 1000}},
+    {"a tight bend",
+     [](double t) { return gp_Pnt(100 * t, 20 * std::atan(60 * (t - 0.4)), 0); },
+     {200, 2000}},
+};
 
 template <class DistanceTo>
-double farthest(DistanceTo distanceTo) {
+double farthest(const Family& family, DistanceTo distanceTo) {
     double worst = 0;
-    for (int i = 0; i <= 5000; ++i) worst = std::max(worst, distanceTo(curveAt(i / 5000.0)));
+    for (int i = 0; i <= 5000; ++i) worst = std::max(worst, distanceTo(family.at(i / 5000.0)));
     return worst;
 }
 
-void Ours(benchmark::State& state) {
-    const int count = static_cast<int>(state.range(0));
+void fit(benchmark::State& state, const Family& family, int count, double tolerance) {
     zq_cpl points;
     for (int i = 0; i < count; ++i) {
-        const gp_Pnt p = curveAt(i / (count - 1.0));
+        const gp_Pnt p = family.at(i / (count - 1.0));
         const std::array<double, 3> point{p.X(), p.Y(), p.Z()};
         zq_cpl_app_pt(&points, point.data());
     }
     zq_spline* fit = nullptr;
     for (auto _ : state) {
         zq_delete(&fit);
-        fit = zq_bs_cub_fit_cpl(&points, kTolerance);
+        fit = zq_bs_cub_fit_cpl(&points, tolerance);
     }
     state.counters["spans"] = fit->spans;
-    state.counters["deviation"] = farthest([&](const gp_Pnt& p) {
+    state.counters["deviation"] = farthest(family, [&](const gp_Pnt& p) {
         const double point[] = {p.X(), p.Y(), p.Z()};
         double t, at[3];
         zq_cls_pt_bs(fit, point, &t);
@@ -54,30 +69,27 @@ void Ours(benchmark::State& state) {
     zq_delete(&fit);
 }
 
-void OpenCascade(benchmark::State& state) {
-    const int count = static_cast<int>(state.range(0));
+void fitRival(benchmark::State& state, const Family& family, int count, double tolerance) {
     TColgp_Array1OfPnt points(1, count);
-    for (int i = 0; i < count; ++i) points(i + 1) = curveAt(i / (count - 1.0));
+    for (int i = 0; i < count; ++i) points(i + 1) = family.at(i / (count - 1.0));
     Handle(Geom_BSplineCurve) fit;
-    for (auto _ : state) fit = GeomAPI_PointsToBSpline(points, 3, 3, GeomAbs_C2, kTolerance).Curve();
+    for (auto _ : state) fit = GeomAPI_PointsToBSpline(points, 3, 3, GeomAbs_C2, tolerance).Curve();
     state.counters["spans"] = fit->NbKnots() - 1;
-    state.counters["deviation"] =
-        farthest([&](const gp_Pnt& p) { return GeomAPI_ProjectPointOnCurve(p, fit).LowerDistance(); });
+    state.counters["deviation"] = farthest(
+        family, [&](const gp_Pnt& p) { return GeomAPI_ProjectPointOnCurve(p, fit).LowerDistance(); });
 }
 
-BENCHMARK(Ours)
-    ->Name("fit a curve to points")
-    ->Arg(100)
-    ->Arg(400)
-    ->Arg(1600)
-    ->Arg(6400)
-    ->Unit(benchmark::kMillisecond);
-BENCHMARK(OpenCascade)
-    ->Name("fit a curve to points | Open CASCADE")
-    ->Arg(100)
-    ->Arg(400)
-    ->Arg(1600)
-    ->Arg(6400)
-    ->Unit(benchmark::kMillisecond);
+const bool kRegistered = [] {
+    for (const Family& family : kFamilies)
+        for (const int count : family.counts)
+            for (const auto& [tolerance, text] : {std::pair(1e-2, "0.01"), std::pair(1e-4, "0.0001")}) {
+                const std::string name =
+                    "fit " + std::string(family.name) + ", " + std::to_string(count) + " within " + text;
+                benchmark::RegisterBenchmark(name.c_str(), fit, family, count, tolerance);
+                benchmark::RegisterBenchmark((name + " | Open CASCADE").c_str(), fitRival, family, count,
+                                             tolerance);
+            }
+    return true;
+}();
 
 }  // namespace

@@ -8,8 +8,8 @@
 //     start->setConstraintContinuityType(VoBlendPoint::kCurvature);
 //
 // The scene shows it by an ordinary curve node. Whoever edits that curve by hand ends the blend curve, and so does whoever deletes
-// what a point lies on; the node stays as it is then. Everything here can be undone. Scene files keep blend curves. A store of the
-// active objects keeps the node alone where it lacks what a point lies on.
+// what a point lies on; the node stays as it is then. While all points are in one place, the curve stays as it was. Everything here
+// can be undone. Scene files keep blend curves. A store of active objects keeps the node alone where it lacks what a point lies on.
 #pragma once
 #include "vorel/VoObject.h"
 

@@ -27,7 +27,8 @@ class VOREL_API VoTesselate {
                                int count_tol, double curve_tol);
     static VoStatusCode rendererSettings(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type);
 
-    /// No triangle lies further from the surface than this in the world. The last two make a mesh instead of a polyset.
+    /// No triangle lies further from the surface than this in the world, but for the rounding of points to single precision. kFailure
+    /// where that would take some millions of triangles. The last two make a mesh instead of a polyset.
     static VoStatusCode chordHeightDeviation(VoDagNode*& outdag, const VoDagNode* dagNode, double tolerance);
     static VoStatusCode chordHeightDeviationAccurate(VoDagNode*& outdag, const VoDagNode* dagNode,
                                                      double tolerance);

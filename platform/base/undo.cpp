@@ -136,6 +136,17 @@ void Manager::closeGroup() {
     trim();
 }
 
+Group* Manager::reopenGroup() {
+    if (m_open || isBusy() || m_done.empty() || !m_undone.empty()) return nullptr;
+    if (m_done.back().group->m_surroundings != surroundings.get()) return nullptr;
+    Step last = std::move(m_done.back());
+    m_done.pop_back();
+    m_bytes -= last.bytes;
+    m_number = last.number;
+    m_outermost = std::move(last.group);
+    return m_open = m_outermost.get();
+}
+
 bool Manager::undo() {
     if (!canUndo()) return false;
     undoCalled.send(false);

@@ -119,6 +119,8 @@ class Manager {
     Group* openGroup(const char* name);
     /// Closes the innermost open group. An empty one leaves no trace, another one ends what could be redone.
     void closeGroup();
+    /// Opens the last step once more, for what follows from it and came late. Null where that is no longer what was done last.
+    Group* reopenGroup();
     /// The group that commands are filed in: null when none is open, and while undo or redo is running.
     Group* current() const { return isBusy() ? nullptr : m_open; }
 

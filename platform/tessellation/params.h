@@ -12,6 +12,8 @@ struct VODTessParams {
     double stitchTolerance = 0.001;
     double normalTolerance = 1;  ///< how far the normal may turn along an edge, in radians
     bool tessellateShells = true;
+    bool isStrict =
+        false;  ///< where that would take too many triangles there is no mesh, in place of a coarser one
     bool failOnAny = s_defaultFailOnAny;  ///< one face that fails leaves the whole object without a mesh
 
     static inline bool s_defaultFailOnAny = false;

@@ -17,7 +17,8 @@ qxGeom::Float3 singlePrecision(const double* v) {
 nurbs::MeshLimits limitsOf(const VODTessParams& params) {
     constexpr double kFinest = 1e-6;
     nurbs::MeshLimits limits;
-    limits.chord = std::max(params.tolerance, kFinest);
+    limits.isStrict = params.isStrict;
+    limits.chord = params.isStrict ? params.tolerance : std::max(params.tolerance, kFinest);
     limits.turn = params.normalTolerance;
     limits.maxEdge = std::max(params.maxEdgeLength, 0.0);
     return limits;
@@ -42,6 +43,7 @@ Mesh tessellate(const zq_ob* geometry, const nurbs::MeshLimits& limits) {
     const nurbs::Tessellation made = nurbs::tessellate(geometry, limits);
     Mesh result;
     result.failedFaces = failedFacesOf(made);
+    if (std::ranges::count(made.status, nurbs::MeshStatus::TooFine)) return result;
     qxGeom::CompactMesh& mesh = result.mesh;
     for (const nurbs::FaceMesh& face : made.faces) {
         const auto first = static_cast<int32_t>(mesh.vertices.size());

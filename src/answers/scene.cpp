@@ -35,11 +35,16 @@ constinit const SceneAsks sceneAsks = {
 
     .freeTessellation = notBuilt,     // display/
     .drawCurvesOnSurface = notBuilt,  // display/
-    .showCamera = WIN_show_camera,
+    .showCamera =
+        [](AR_camera_info* camera, bool on) {
+            WIN_show_camera(camera, on);
+            if (on) ST_cameraReturned(camera);
+        },
     .forgetCamera =
         [](AR_camera_info* camera) {
             WIN_forget_camera(camera);
             CAM_unlist(camera);
+            ST_cameraFreed(camera);
         },
 
     .keepWorldPlacement = MO_reparent_keep_world_placement,

@@ -3,6 +3,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/curves/uv_clip.h"
 #include "geometry/rebuild/plain_cubic.h"
 #include "geometry/surfaces/parameter_edits.h"
@@ -138,13 +139,18 @@ bool BaseCommand::showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<Z
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          std::vector<ZqOwned<zq_spline>> curves) {
+    const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
+    const bool boundTrim = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
     for (const ZqOwned<zq_spline>& curve : curves)
-        if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(surface, curve.get()))
+        if (const ZqOwned<zq_curve> shown =
+                boundTrim ? MO_clip_uv_curve_to_domain(curve.get(), DAG_get_zq_surface(surface))
+                          : MO_clip_uv_curve_for_node(surface, curve.get()))
             zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
 
     if (parts.empty()) return false;
     keepFirst(parts.size(), outputs);
+    const bool isNewBound = boundTrim && outputs.size() < parts.size();
     outputs.resize(parts.size());
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
@@ -152,7 +158,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             continue;
         }
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
-        if (outputs[i]) outputs[i]->ownerKey = command();
+        if (!outputs[i]) continue;
+        outputs[i]->ownerKey = command();
+        if (!boundTrim) continue;
+        outputs[i]->flags |= COS_TRIM_CURVE;
+        outputs[i]->trimStage = first->trimStage;
     }
+    if (isNewBound) MO_trim_cmd_ensure(surface);
     return true;
 }

@@ -37,7 +37,22 @@ struct MO_Command;
 void fields(ioWriteContext& io, MoContact& contact);
 void fields(ioReadContext& io, MoContact& contact);
 
+/// One that lies on a surface: others of a damaged file have no owner.
+MO_Curve_on_Surface* readOwnedCurve(ioReadContext& io);
+
 // ---- What a command depends on, and what it makes
+
+namespace command_fields {
+
+template <class Io, class T>
+void pass(Io& io, T& thing) {
+    if constexpr (Io::isReading && std::same_as<T, MO_Curve_on_Surface*>)
+        thing = readOwnedCurve(io);
+    else
+        io(thing);
+}
+
+}  // namespace command_fields
 
 /// T is a pointer to a record of the scene, a MoContact, or a qx::Reference<qxDMD::Point>. In a std::optional the input may be
 /// missing, in a std::vector there can be any number.
@@ -49,7 +64,7 @@ struct Input {
     Input(T v) : value(std::move(v)) {}
     template <class Io>
     requires std::derived_from<Io, ioContext>
-    void fields(Io& io) { io(value); }
+    void fields(Io& io) { command_fields::pass(io, value); }
     operator const T&() const { return value; }
     const T& operator*() const { return value; }
     auto operator->() const {
@@ -80,7 +95,7 @@ struct Output {
     Output(T v) : value(v) {}
     template <class Io>
     requires std::derived_from<Io, ioContext>
-    void fields(Io& io) { io(value); }
+    void fields(Io& io) { command_fields::pass(io, value); }
     operator T() const { return value; }
     T operator->() const { return value; }
     bool operator==(const Output&) const = default;
@@ -164,7 +179,8 @@ class BaseCommand {
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_surface>> surfaces,
                  const char* name);
     bool showAll(std::vector<Output<Dag_node*>>& outputs, std::vector<ZqOwned<zq_spline>> curves);
-    /// The same with curves in the parameters of the node's surface, as far as the node shows it.
+    /// The same with curves in the parameters of the node's surface, as far as the node shows it. Those that it is trimmed along lie on
+    /// all of it.
     bool showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                 std::vector<ZqOwned<zq_spline>> curves);
     /// Those behind the first ones go.

@@ -40,7 +40,7 @@ void touchAll(const void* thing) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
     if (!qxHearthBase::undoGetGroup() && !VO_undo_is_active()) ++Dependence::unrecordedChanges;
-    for (Dependent* dependent : graph->linkedWith(thing, Reads, Dependence::WithAbsent)) dependent->touch();
+    graph->inputChanged(thing);
     for (Dependent* dependent : graph->linkedWith(thing, Makes, Dependence::WithAbsent))
         if (!dependent->isThere()) dependent->touch();
 }
@@ -70,8 +70,29 @@ void onGeometryChanged(int, Dag_node* node) {
 void onTransformApplied(int code, Dag_node* node, const double (*)[4]) {
     onGeometryChanged(code, node);
 }
+
+/// A curve that a command has drawn on the surface, and that this has been trimmed along since. Null where there is none.
+const MO_Curve_on_Surface* trimBoundaryMade(const MO_Command& command, const Dag_node* surface) {
+    for (const MO_CmdReference* made = command.targets; made; made = made->next)
+        if (MO_cos_is_trim_boundary(made->curve) && made->curve->surfaceNode == surface) return made->curve;
+    return nullptr;
+}
+
+/// What was drawn on the surface after it had been trimmed along the curve lies in what that has left.
+void touchLaterStages(const MO_Curve_on_Surface* curve) {
+    Dag_node* surface = MO_cos_get_surface_node(curve);
+    const int stage = static_cast<int>(curve->trimStage) + 1;
+    if (!surface || !MO_cos_is_trim_boundary(curve) || stage >= DAG_get_trim_face_list(surface)) return;
+    eachCommand("Earlier trim", surface, Reads, [=](MO_Command& command) {
+        if (!(command.row.traits & kDependsOnTrimStages)) return;
+        const MO_Curve_on_Surface* later = trimBoundaryMade(command, surface);
+        if (later && static_cast<int>(later->trimStage) >= stage) command.touch();
+    });
+}
+
 void onCurveChanged(int, MO_Curve_on_Surface* curve) {
     onChanged("CoS modified", curve, &BaseCommand::onCosModified);
+    touchLaterStages(curve);
 }
 void onDisplayableModified(int, VO_Displayable* displayable) {
     onChanged("Disp modified", displayable, &BaseCommand::onDisplayableModified);
@@ -182,7 +203,11 @@ void onTrimmed(int, Dag_node* surface, int) {
     eachCommand("Trim", surface, Reads, [=](MO_Command& command) {
         if (hasLostPlace(command, surface) && !command.isActing()) MO_cmd_delete(&command);
     });
-    onRead("Dag modified geometry (trim)", surface, kRunsWhenTrimmed);
+    eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
+        const bool isOfEarlierStage =
+            command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
+        if (command.row.traits & kRunsWhenTrimmed && !isOfEarlierStage) runAgain(command, surface);
+    });
 }
 
 /// The edges are about to go: commands go on with what lies along them. A mild change asks nobody whether that will do.

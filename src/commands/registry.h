@@ -13,10 +13,12 @@ enum CommandTraits : uint32_t {
     kMakesTrimBoundaries = 0x8,
     kEndsWhenResultIsTrimmed = 0x10,
     kTrait80 = 0x80,
-    /// When its results have been reversed, they are reversed again after each run.
+    /// Its results run on as users have turned them, until a command is told otherwise (MO_Command::keepsDirection). How they were
+    /// turned is known of kinds with kRestoresDirections alone.
     kKeepsDirection = 0x100,
     kRunsWhenTrimmed = 0x200,
     kRunsWhenUntrimmed = 0x400,
+    /// What it draws on a surface lies in what that was when the curves came to it. Trims along them, and later ones, don't touch it.
     kDependsOnTrimStages = 0x800,
     kRestoresDirections = 0x2000,
     kFollowsOpposite = 0x10000,

@@ -50,15 +50,15 @@ DependenceLink::DependenceLink(Dependent& dependent, Role role, const void* thin
     : DependenceLink(dependent, role, Other, thing) {}
 
 DependenceLink::DependenceLink(Dependent& dependent, Role role, Kind kind, const void* object)
-    : m_dependent(dependent), m_role(role), m_nextOfDependent(dependent.m_links) {
+    : m_dependent(dependent), m_role(role), m_nextOfDependent(dependent.linksOf(role)) {
     if (m_nextOfDependent) m_nextOfDependent->m_previousOfDependent = this;
-    dependent.m_links = this;
+    dependent.linksOf(role) = this;
     attach(dependent.graph(), kind, object);
 }
 
 DependenceLink::~DependenceLink() {
     detach();
-    (m_previousOfDependent ? m_previousOfDependent->m_nextOfDependent : m_dependent.m_links) =
+    (m_previousOfDependent ? m_previousOfDependent->m_nextOfDependent : m_dependent.linksOf(m_role)) =
         m_nextOfDependent;
     if (m_nextOfDependent) m_nextOfDependent->m_previousOfDependent = m_previousOfDependent;
 }
@@ -94,6 +94,10 @@ Dependent::~Dependent() {
     if (m_handle) *m_handle = nullptr;
 }
 
+DependenceLink*& Dependent::linksOf(int role) {
+    return role == DependenceLink::Makes ? m_made : m_others;
+}
+
 void Dependent::becomeYoungest() {
     m_age = nextNumber();
 }
@@ -101,12 +105,13 @@ void Dependent::becomeYoungest() {
 void Dependent::moveTo(Dependence& graph) {
     m_graph->put(*this, nullptr);
     if (m_graph->m_behind.erase(this)) graph.m_behind.insert(this);
-    for (DependenceLink* link = m_links; link; link = link->m_nextOfDependent) {
-        const DependenceLink::Kind kind = link->m_thing->kind;
-        const void* object = link->m_thing->object;
-        link->detach();
-        link->attach(graph, kind, object);
-    }
+    for (DependenceLink* first : {m_made, m_others})
+        for (DependenceLink* link = first; link; link = link->m_nextOfDependent) {
+            const DependenceLink::Kind kind = link->m_thing->kind;
+            const void* object = link->m_thing->object;
+            link->detach();
+            link->attach(graph, kind, object);
+        }
     m_graph = graph.shared_from_this();
     if (isStale()) m_graph->put(*this, &m_graph->m_waiting);
 }
@@ -132,11 +137,19 @@ std::vector<Dependent*> Dependence::linkedWith(const void* thing, DependenceLink
     return all;
 }
 
+void Dependence::inputChanged(const void* thing) const {
+    const Thing* found = find(thing);
+    for (DependenceLink* link = found ? found->first[DependenceLink::Reads] : nullptr; link;
+         link = link->m_nextOfThing)
+        link->m_dependent.inputChanged(*link);
+    for (Dependent* dependent : linkedWith(thing, DependenceLink::Reads, WithAbsent)) dependent->touch();
+}
+
 bool Dependence::areLinked(const Dependent& dependent, const void* object, DependenceLink::Role role) {
     const Thing* thing = dependent.m_graph->find(object);
     // Either list may be very long, but hardly both.
     const DependenceLink* ofThing = thing ? thing->first[role] : nullptr;
-    const DependenceLink* ofDependent = dependent.m_links;
+    const DependenceLink* ofDependent = role == DependenceLink::Makes ? dependent.m_made : dependent.m_others;
     while (ofThing && ofDependent) {
         if (&ofThing->m_dependent == &dependent) return true;
         if (ofDependent->m_thing == thing && ofDependent->m_role == role) return true;
@@ -191,8 +204,8 @@ class Dependence::Search {
     }
 
     void addThingsOf(Dependent& dependent) {
-        for (DependenceLink* link = dependent.m_links; link; link = link->m_nextOfDependent)
-            if (link->m_role == DependenceLink::Makes) m_edges.push_back({nullptr, link->m_thing});
+        for (DependenceLink* link = dependent.m_made; link; link = link->m_nextOfDependent)
+            m_edges.push_back({nullptr, link->m_thing});
     }
     void addReadersOf(Thing& thing) {
         for (const auto role : {DependenceLink::Reads, DependenceLink::ComesBehind})
@@ -314,7 +327,7 @@ void Dependence::wakeMakersOf(const void* object) {
             things.push_back(MO_cos_get_surface_node(static_cast<const MO_Curve_on_Surface*>(thing->object)));
         for (auto* made = thing->first[DependenceLink::Makes]; made; made = made->m_nextOfThing) {
             if (made->m_dependent.m_list) put(made->m_dependent, &m_waiting);
-            for (auto* link = made->m_dependent.m_links; link; link = link->m_nextOfDependent)
+            for (auto* link = made->m_dependent.m_others; link; link = link->m_nextOfDependent)
                 if (needsMakers(link->m_role)) things.push_back(link->m_thing->object);
         }
     }
@@ -322,7 +335,7 @@ void Dependence::wakeMakersOf(const void* object) {
 
 void Dependence::wake(Dependent& dependent) {
     if (dependent.m_list) put(dependent, &m_waiting);
-    for (auto* link = dependent.m_links; link; link = link->m_nextOfDependent)
+    for (auto* link = dependent.m_others; link; link = link->m_nextOfDependent)
         if (needsMakers(link->m_role)) wakeMakersOf(link->m_thing->object);
 }
 
@@ -346,14 +359,15 @@ class DependentStateCommand final : public qxHearthBase::ModelCommand<DependentS
     uint64_t m_expected, m_other;
 };
 
-/// Undo and redo announce each change as well. Those that come back with a number of their own have no need of that; the
-/// others became dependent on what changes after the step was made, past the history.
+/// Undo and redo announce each change as well. Those that come back with a number of their own have no need of that, nor have
+/// those that are out of the scene: what changes now is as they knew it by the time that they return. The others became dependent
+/// on what changes after the step was made, past the history.
 struct Dependent::Replays {
     static void touch(Dependent& dependent) { touched.push_back(dependent.handle()); }
     static void end(int, bool ended) {
         if (!ended) return;
         for (const auto& self : std::exchange(touched, {}))
-            if (*self && (*self)->m_replay != number && !(*self)->isStale())
+            if (*self && (*self)->m_replay != number && !(*self)->isStale() && (*self)->isThere())
                 (*self)->setState(&Dependent::m_inputs, nextNumber());
         for (const auto& self : std::exchange(mistrusted, {}))
             if (*self) (*self)->setState(&Dependent::m_inputs, nextNumber());
@@ -422,9 +436,10 @@ bool Dependent::isActing() const {
     return m_graph->m_atWork == this && m_graph->m_handlersAtWork == nesting::programHandlers;
 }
 
-/// In a circle of dependents the elder ones don't follow the younger: that would never end.
+/// In a circle of dependents the elder ones don't follow the younger: that might never end.
 bool Dependent::isElderInLoop(const Dependent& atWork) const {
-    return m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop && isElder(this, &atWork);
+    return !goesRound() && m_mark.search == atWork.m_mark.search && m_loop == atWork.m_loop &&
+           isElder(this, &atWork);
 }
 
 void Dependent::touch() {
@@ -439,11 +454,12 @@ void Dependent::touch() {
         return;
     }
     if (isRecorded && isStale() && !isRunning()) return;  // and so it will be again after an undo
+    m_graph->m_isChangedForGood |= !isRecorded;
     setState(&Dependent::m_inputs, nextNumber());
 }
 
 void Dependent::settle() {
-    if (isStale()) setState(&Dependent::m_results, m_inputs);
+    if (isStale() && !VO_undo_is_active()) setState(&Dependent::m_results, m_inputs);  // else it comes back
 }
 
 // ---- Running
@@ -481,12 +497,17 @@ void Dependent::runFor(const std::vector<Dependent*>& others) {
 }
 
 unsigned Dependence::update(uint64_t cycle) {
-    if (m_isUpdating || VO_undo_is_active()) return 0;
+    if (m_isUpdating || VO_undo_is_active() || (m_waiting.empty() && m_behind.empty())) return 0;
     m_isUpdating = true;
     const qxHearthBase::Recording recording(MSG_isCycleRecorded());
+    // What only follows from the last step belongs to that: undo takes both back.
+    qxUndo::Manager& history = *qxUndo::getInstalledManager();
+    const bool isLate = MSG_isCycleRecorded() && !m_isChangedForGood && history.reopenGroup();
     touchWhoLeftCircles();
     unsigned total = 0;
     while (const unsigned count = runPlan(cycle)) total += count;
+    if (isLate) history.closeGroup();
+    m_isChangedForGood = false;
     m_isUpdating = false;
     return total;
 }
@@ -504,7 +525,8 @@ void Dependence::touchWhoLeftCircles() {
 }
 
 unsigned Dependence::runPlan(uint64_t cycle) {
-    // Who is touched again and again follows from what it changes, past all links.
+    // Who is touched again and again follows from what it changes, past all links. That ends here: it rests until something else
+    // changes.
     constexpr int kMostRuns = 10;
 
     if (m_waiting.empty()) return 0;
@@ -518,7 +540,10 @@ unsigned Dependence::runPlan(uint64_t cycle) {
         next->m_planned = SIZE_MAX;
         if (!next->isStale()) continue;
         if (std::exchange(next->m_cycle, cycle) != cycle) next->m_runs = 0;
-        if (next->m_runs == kMostRuns) continue;
+        if (next->m_runs == kMostRuns) {
+            next->settle();
+            continue;
+        }
         if (!next->isThere() || !next->m_mark.isWanted || !next->mayRun()) {
             putToSleep(*next);
             continue;

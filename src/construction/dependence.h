@@ -62,8 +62,14 @@ class Dependent {
  protected:
     /// Makes its things anew. It may do anything to the scene, and even end its own life.
     virtual void run() = 0;
+    /// For those with very many inputs: which one it is that has changed, always before the touch for it. Undo and redo tell, too.
+    /// They mustn't change any links here.
+    virtual void inputChanged(const DependenceLink& input) {}
     /// False: it stays as it is for now, however stale. Who changes that calls Dependence::wake.
     virtual bool mayRun() const { return true; }
+    /// In a circle it follows the younger ones as well. Good for what finds its place after a few rounds: the update ends those that
+    /// don't.
+    virtual bool goesRound() const { return false; }
     /// Somebody sees what it makes. It runs for them, and for those that depend on it.
     virtual bool isShown() const { return true; }
     /// For a run that makes the things of others as well: they needn't run for what their inputs are now.
@@ -81,7 +87,9 @@ class Dependent {
     void endRun(uint64_t inputs);
 
     std::shared_ptr<Dependence> m_graph;  ///< of the scene that was current when it was made
-    DependenceLink* m_links = nullptr;
+    /// Those that tell what it makes stand apart: they are few, and every update asks for them.
+    DependenceLink*& linksOf(int role);
+    DependenceLink *m_made = nullptr, *m_others = nullptr;
     uint64_t m_age;
     uint64_t m_inputs = 0;   ///< the state that its inputs are in
     uint64_t m_results = 0;  ///< the one that its things were made from
@@ -150,6 +158,8 @@ struct Dependence : std::enable_shared_from_this<Dependence> {
     enum Which { There, WithAbsent };
     std::vector<Dependent*> linkedWith(const void* thing, DependenceLink::Role role,
                                        Which which = There) const;
+    /// Tells all that read the thing, the absent ones included, and touches them.
+    void inputChanged(const void* thing) const;
     /// Whether it names the thing itself.
     static bool areLinked(const Dependent& dependent, const void* thing, DependenceLink::Role role);
     /// These and all that follow from them, each behind what it depends on.
@@ -192,6 +202,7 @@ struct Dependence : std::enable_shared_from_this<Dependence> {
     const Dependent* m_atWork = nullptr;
     int m_handlersAtWork = 0;  ///< how many message handlers were running when that one began
     bool m_isUpdating = false;
+    bool m_isChangedForGood = false;  ///< past the history, since the last update
     uint64_t m_sleepers =
         1;  ///< how many have fallen asleep: what was walked through since then needs no second look
 };

@@ -176,11 +176,22 @@ void MO_trim_record_clear_side_two_stages(Trim_info* trims) {
 }
 
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
+    const auto turn = [matrix](double& u, double& v) {
+        const double before = u;
+        u = before * matrix[0][0] + v * matrix[1][0];
+        v = before * matrix[0][1] + v * matrix[1][1];
+    };
+    const bool isMirrored = matrix[0][0] * matrix[1][1] < matrix[0][1] * matrix[1][0];
     for (const auto& list : {MO_trim_record_selectors(trims), MO_trim_record_saved(trims)})
         for (const auto& selector : list) {
-            const double u = selector->u, v = selector->v;
-            selector->u = u * matrix[0][0] + v * matrix[1][0] + matrix[3][0];
-            selector->v = u * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
+            turn(selector->u, selector->v);
+            selector->u += matrix[3][0], selector->v += matrix[3][1];
+            for (trim_selector::Edge& edge : selector->edges) {
+                turn(edge.course[0], edge.course[1]);
+                if (!isMirrored) continue;
+                edge.course[2] *= -1;  // what lay to the left of the curve lies to its right
+                for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
+            }
         }
 }
 

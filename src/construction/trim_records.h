@@ -1,6 +1,7 @@
 // What a trimmed surface remembers beside its faces: the points that the user picked at each trim stage, and the faces
 // as they were after each. The record hangs on the surface's geometry record, which owns it.
 #pragma once
+#include <array>
 #include <list>
 #include <map>
 #include <memory>
@@ -30,7 +31,7 @@ struct TrimDivideList {
     bool valid = true;  ///< false while the pieces are being rebuilt
 };
 
-/// A stretch of a curve on surface that bounds a region.
+/// A stretch of a curve on surface that bounds a region, in shares of the curve's parameters.
 struct TrimEdgeRange {
     double low = 0;
     double high = 0;
@@ -49,6 +50,9 @@ struct trim_selector {
     struct Edge {
         MO_Curve_on_Surface* curve;
         std::vector<TrimEdgeRange> ranges;
+        /// Where the curve led by then: from its start to its end in u and v, and how far it bulged to its right. One that leads
+        /// the other way by now has been turned round.
+        std::array<double, 3> course{};
     };
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
 };

@@ -261,8 +261,8 @@ class DeleteNodeCommand final : public ModelCommand<DeleteNodeCommand> {
         if (lastWasDoIt()) freeForGood(m_node);
     }
     bool apply() override {
+        retire(m_node);  // first: whoever hears of children that stay behind finds no node outside the graph
         TalgorithmDag(false).prune({m_node, m_node});
-        retire(m_node);
         return true;
     }
     bool undo() override {

@@ -1,7 +1,7 @@
 // Two kinds of nodes that files can hold have others in their place once they are read: polysets become meshes, and faces,
 // curves that bound a part of a plane, become trimmed surfaces. The new nodes stand at the top level, where the old ones
 // were in the world; what programs have hung on a node goes with it. A polyset that moves, that others follow, or that is in a set
-// or a cluster, stays the node that it is and holds a mesh from then on.
+// or a cluster, stays the node that it is and holds a mesh from then on; such a face stays as it is.
 #include <unordered_set>
 #include <vector>
 
@@ -72,7 +72,7 @@ Dag_node* newSurfaceNode(Dag_node* old, const Matrix& toWorld) {
     return node;
 }
 
-// ---- Polysets that others know
+// ---- Nodes that others know
 
 bool isInMotion(Dag_node* node) {
     constexpr uint32_t kAround = AI_REACH_ITSELF | AI_REACH_INSTANCES | AI_REACH_ABOVE;
@@ -83,6 +83,10 @@ bool isInMotion(Dag_node* node) {
 bool isMember(Dag_node* node) {
     return ST_itemInAnySet(ST_NODE, node, nullptr) || CL_item_memberships(ITEM_NODE, node) ||
            !DF_linked_frames({ITEM_NODE, node}).empty();
+}
+
+bool isKnown(Dag_node* node) {
+    return isInMotion(node) || isMember(node);
 }
 
 /// With all its instances.
@@ -96,7 +100,7 @@ void becomeMesh(Dag_node* polyset) {
 void replaceInPlace(Dag_node* world) {
     std::vector<Dag_node*> known;
     DAG_for_each_behind(world, [&](Dag_node* node) {
-        if (DAG_get_polyset(node) && (isInMotion(node) || isMember(node))) known.push_back(node);
+        if (DAG_get_polyset(node) && isKnown(node)) known.push_back(node);
     });
     for (Dag_node* node : known)
         if (DAG_get_polyset(node)) becomeMesh(node);  // else an instance of it has been here
@@ -113,7 +117,7 @@ struct Place {
 constexpr size_t kMostPlaces = 100'000;
 
 /// Every place where such a node appears, below each instance of the groups around it. False when there are too many.
-bool findPlaces(const Dag_node* world, bool (*isOld)(const Dag_node* node), std::vector<Place>& places) {
+bool findPlaces(const Dag_node* world, bool (*isOld)(Dag_node* node), std::vector<Place>& places) {
     DAG_for_each_behind(world, [&](Dag_node* node) {
         if (!isOld(node)) return;
         for (DagInstancePathIterator place(node); place.notAtEnd() && place.node() == node; place.next()) {
@@ -138,7 +142,7 @@ void handOver(Dag_node* old, Dag_node* replacement) {
         }
 }
 
-bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
+bool replaceAll(Dag_node* world, bool (*isOld)(Dag_node* node),
                 Dag_node* (*newNode)(Dag_node* old, const Matrix& toWorld)) {
     std::vector<Place> places;
     if (!findPlaces(world, isOld, places)) return false;
@@ -162,8 +166,8 @@ bool replaceAll(Dag_node* world, bool (*isOld)(const Dag_node* node),
 }  // namespace
 
 bool SR_replaceOldGeometry(SR_WireFileAttributes& file) {
-    const auto isPolyset = [](const Dag_node* node) { return DAG_get_polyset(node) != nullptr; };
-    const auto isFace = [](const Dag_node* node) { return DAG_get_type(node) == DAG_FACE; };
+    const auto isPolyset = [](Dag_node* node) { return DAG_get_polyset(node) != nullptr; };
+    const auto isFace = [](Dag_node* node) { return DAG_get_type(node) == DAG_FACE && !isKnown(node); };
     replaceInPlace(file.read->world);
     return replaceAll(file.read->world, isPolyset, newMeshNode) &&
            replaceAll(file.read->world, isFace, newSurfaceNode);

@@ -16,6 +16,7 @@
 #include "base/linear.h"
 #include "events/events.h"
 #include "nurbs/curves/knots.h"
+#include "scene/copies/copies.h"
 #include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
@@ -275,6 +276,18 @@ TEST_F(Clusters, MoveCopiesAsTheirOriginals) {
         EXPECT_EQ(state(), after);
         undo();
     }
+}
+
+TEST_F(Clusters, LeaveCopiesThatBelongToNoneWhereTheyAre) {
+    Dag_node* curve = newCurve();
+    Cl_Cluster* cluster = CL_new_cluster("first");
+    add(cluster, curve);
+    place(cluster->node, 3, 1);
+    Dag_node* copy = DAG_copy_node(curve);
+    DAG_insert_beside(curve, copy);
+    EXPECT_EQ(cvs(copy), cvs(curve));
+    add(CL_new_cluster("second"), copy);
+    EXPECT_EQ(cvs(copy), cvs(curve));
 }
 
 TEST_F(Clusters, PassMembersOn) {

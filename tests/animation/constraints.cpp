@@ -80,6 +80,51 @@ TEST_F(Constraints, ShareANodeByTheirWeights) {
     expectNear(Vector(at(follower)), {});
 }
 
+TEST_F(Constraints, ShareANodeHoweverManyTheyAre) {
+    std::vector<MO_constraint_s*> all;
+    const auto expectMean = [&] {
+        MSG_send_update();
+        Vector sum;
+        double weight = 0;
+        for (const MO_constraint_s* each : all) {
+            sum += Vector(at(each->destination)) * each->weight;
+            weight += each->weight;
+        }
+        expectNear(Vector(at(follower)), sum / weight);
+    };
+    for (int i = 0; i < 300; ++i) {
+        Dag_node* node = make(("to" + std::to_string(i)).c_str());
+        move(node, {1. * i, 1. * (i % 7), 0});
+        all.push_back(CN_make_constraint(CN_Kind::Point, follower, node));
+        if (i % 50 == 0 || i == 17) expectMean();
+    }
+    expectMean();
+    move(all[20]->destination, {0, 999, 0});
+    expectMean();
+    change(all[270], &MO_constraint_s::weight, 50.);
+    expectMean();
+    const Vector before(at(follower));
+    edit([&] {
+        CN_constraint_delete(all[0]);
+        MSG_send_update();
+    });
+    EXPECT_NE(Vector(at(follower)), before);
+    undo();
+    EXPECT_EQ(Vector(at(follower)), before);
+    CN_constraint_delete(all[150]);
+    all.erase(all.begin() + 150);
+    expectMean();
+
+    // Those that point see the node from where the others have taken it.
+    for (int i = 0; i < 40; ++i)
+        CN_make_constraint(CN_Kind::Aim, follower, make(("aim" + std::to_string(i)).c_str()));
+    for (const double y : {500., -500.}) {
+        for (const MO_constraint_s* each : all) move(each->destination, {0, y, 0});
+        MSG_send_update();
+        expectNear(axis(follower, 0), {0, y > 0 ? -1. : 1., 0});
+    }
+}
+
 TEST_F(Constraints, TurnNodesLikeOthersOrTowardsThem) {
     MO_constraint_s* turned = CN_make_constraint(CN_Kind::Orientation, follower, a);
     move(a, {}, {10, 20, 30});

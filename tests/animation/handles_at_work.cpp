@@ -109,6 +109,43 @@ TEST_F(HandlesAtWork, SingleChainsReachWhatTheyCan) {
     }
 }
 
+/// A straight chain is pulled to no side when its goal comes near on the same line.
+TEST_F(HandlesAtWork, ChainsFoldAgainOnceTheyWereStretched) {
+    for (const IK_Kind kind : {IK_SINGLE, IK_MULTI}) {
+        Joints joints;
+        for (int i = 0; i < 4; ++i) {
+            joints.push_back(make("joint", i ? joints.back() : nullptr));
+            AN_make_joint(joints.back());
+            DagTransform transform;
+            transform.translation[0] = i ? 2 : 0;
+            transform.rotation[2] = i % 2 ? 30 : -20;
+            DAG_transform_set(joints.back(), transform);
+            std::copy_n(transform.rotation, 3, AN_get_joint(joints.back())->rotation.rest);
+        }
+        const IK_handle* handle = IK_handle_create(joints.front(), joints.back(), kind);
+        for (const double goal : {100., -2., 3., -100., 2., -1.}) {
+            moveAndUpdate(handle->node, {goal, 0, 0});
+            const double reached = std::clamp(goal, -6., 6.);
+            EXPECT_LT(distance(at(joints.back()), {reached, 0, 0}), 1e-5) << kind << ' ' << goal;
+        }
+    }
+}
+
+/// What a hand is held to may itself depend on the arm.
+TEST_F(HandlesAtWork, HandsReachForTheirOwnShoulder) {
+    for (const IK_Kind kind : {IK_SINGLE, IK_MULTI}) {
+        const Joints joints = makeChain(6, nullptr);
+        Dag_node* neck = make("neck");
+        const IK_handle* hand = IK_handle_create(joints.front(), joints.back(), kind);
+        CN_make_constraint(CN_Kind::Point, hand->node, joints.front());
+        MSG_send_update();
+        EXPECT_LT(distance(at(joints.back()), at(joints.front())), 1e-6) << kind;
+        CN_make_constraint(CN_Kind::Point, joints.front(), neck);
+        moveAndUpdate(neck, {5, 6, 7});
+        EXPECT_LT(distance(at(joints.back()), {5, 6, 7}), 1e-6) << kind;
+    }
+}
+
 TEST_F(HandlesAtWork, NodesFollowChainsThatAreMovedOtherwise) {
     Dag_node* body = make("body");
     const Joints joints = makeChain(6, body);
@@ -351,6 +388,7 @@ TEST_F(HandlesAtWork, ChainsMustBeFree) {
     EXPECT_EQ(IK_handle_create(joints[0], joints[5], IK_MULTI), nullptr);
     EXPECT_EQ(IK_handle_create(joints[0], joints[7], IK_MULTI), nullptr);
     EXPECT_EQ(IK_handle_create(joints[3], joints[7], IK_SINGLE), nullptr);
+    EXPECT_EQ(IK_handle_create(joints[2], joints[4], IK_MULTI), nullptr);
     EXPECT_THAT(IK_handles_through(joints[3]), testing::ElementsAre(middle));
     IK_handle* next = IK_handle_create(nullptr, joints[8], IK_SINGLE);
     ASSERT_TRUE(next);

@@ -57,6 +57,11 @@ void addConstraint(RandomScene& scene) {
     CN_make_constraint(static_cast<CN_Kind>(1 + scene.below(3)), scene.node(), scene.node());
 }
 
+void switchHandle(RandomScene& scene) {
+    if (IK_handle* handle = DAG_get_ik_handle(scene.node()))
+        IK_handle_set_disabled(handle, !handle->isDisabled);
+}
+
 void changeConstraint(RandomScene& scene) {
     const Dag_node* node = scene.node();
     if (CN_node_constraints(node).empty()) return;
@@ -98,6 +103,35 @@ TEST_F(RandomRigs, AreTheSameAfterUndoAndRedo) {
             seed, 40,
             {addChain, addHandle, addHandle, addConstraint, changeConstraint, moveSomething, moveSomething,
              moveSomething, update, update, update, deleteSomething, regroup, copySomething});
+}
+
+/// An update belongs to the step that it follows from, also when it comes late, and there is nothing left to do for the next one.
+TEST_F(RandomRigs, StandAgainWhereTheyStood) {
+    const auto edits = {addChain,      addHandle,     addHandle,     addConstraint,    addConstraint,
+                        moveSomething, moveSomething, moveSomething, changeConstraint, switchHandle};
+    for (unsigned seed = 0; seed < 40; ++seed) {
+        const bool isLate = seed % 2;
+        RandomScene scene{std::mt19937(seed)};
+        std::vector<std::string> states = {scene_test::dumpScene()};
+        for (int i = 0; i < 30; ++i) {
+            scene_test::edit([&] {
+                DAG_new_node("anchor");  // no step is empty
+                edits.begin()[scene.below(static_cast<int>(edits.size()))](scene);
+                if (!isLate) MSG_send_update();
+            });
+            if (isLate) MSG_send_update();
+            states.push_back(scene_test::dumpScene());
+            MSG_send_update();
+            ASSERT_EQ(scene_test::dumpScene(), states.back()) << "nothing has changed; seed " << seed;
+        }
+        const auto expectState = [&](size_t step) {
+            MSG_send_update();
+            ASSERT_EQ(scene_test::dumpScene(), states[step]) << "step " << step << ", seed " << seed;
+        };
+        for (size_t i = states.size() - 1; i-- > 0;) scene_test::undo(), expectState(i);
+        for (size_t i = 1; i < states.size(); ++i) scene_test::redo(), expectState(i);
+        for (size_t i = states.size() - 1; i-- > 0;) scene_test::undo(), expectState(i);
+    }
 }
 
 /// Programs may delete anything while they are told of a move.

@@ -6,6 +6,7 @@
 #include "curve_fixture.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoCurvePoint.h"
 #include "vorel/VoStatusHandler.h"
 #include "vorel/VoSurface.h"
@@ -149,6 +150,30 @@ TEST_F(BlendCurves, HangOnEachOther) {
     EXPECT_TRUE(master->isSlave());
     ASSERT_EQ(slave->setPoint(6, 2, 0), kSuccess);
     expectNear(at(ground, 1).position, {6, 2, 0});
+}
+
+TEST_F(BlendCurves, FollowACurveOnSurfaceAtOnce) {
+    const double bottom[] = {0, 0, 0}, top[] = {0, 0, 6}, knots[] = {0, 1};
+    const double line[][4] = {{1, 1, 0, 1}, {1, 5, 0, 1}}, moved[] = {2, 1, 0, 1};
+    VoSurface cylinder;
+    VoSurfaceNode surface;
+    ASSERT_EQ(cylinder.createCylinder(bottom, top, 3), kSuccess);
+    ASSERT_EQ(surface.create(&cylinder), kSuccess);
+    VoCurveOnSurface drawn;
+    ASSERT_EQ(drawn.create(1, kOpen, 2, knots, 2, line), kSuccess);
+    ASSERT_EQ(cylinder.addCurveOnSurface(&drawn), kSuccess);
+
+    const double places[][3] = {{9, 0, 0}, {9, 9, 3}};
+    VoBlendCurve blend;
+    ASSERT_EQ(blend.create(3, VoBlendCurve::kByDistance, 2, places), kSuccess);
+    const BlendPoint start(blend.getPoint(0));
+    ASSERT_EQ(start->attachConstraint(&drawn, 0), kSuccess);
+    const Triple before = at(blend, 0).position;
+    ASSERT_EQ(drawn.setControlPoint(0, moved), kSuccess);
+    Triple now{};
+    start->point(now[0], now[1], now[2]);
+    EXPECT_GT(std::hypot(now[0] - before[0], now[1] - before[1]), 0.1);
+    expectNear(at(blend, 0).position, now);
 }
 
 TEST_F(BlendCurves, RefuseWhatMakesNoSense) {

@@ -329,6 +329,8 @@ TEST_F(Tessellation, NodesBecomePolygonsWhereTheyStand) {
                    {VoTesselate::adaptive(none, ball.get(), kTriangles, 4, 32, 1.0000001), 50003},
                    {VoTesselate::number(none, ball.get(), kTriangles, 500, -1, 0), 50005}};
     for (const auto& [status, error] : refused) EXPECT_EQ(status, kInvalidArgument) << error;
+    EXPECT_EQ(VoTesselate::chordHeightDeviation(none, ball.get(), 1e-9), kFailure)
+        << "rather none than a coarser one";
 }
 
 TEST_F(Tessellation, EachDirectionHasItsOwnSteps) {

@@ -228,6 +228,34 @@ TEST(Undo, AGroupThatIsReplayedHidesNoLaterUse) {
     EXPECT_FALSE(manager.canRedo()) << "it needs the record";
 }
 
+TEST(Undo, AStepTakesUpWhatFollowsFromItLate) {
+    struct Add : qxUndo::Command {
+        Add(qxUndo::Manager& manager, int& value, int by)
+            : Command(manager.current()), value(value), by(by) {}
+        bool apply() override { return value += by, true; }
+        bool undo() override { return value -= by, true; }
+        int &value, by;
+    };
+    qxUndo::Manager manager;
+    int value = 0;
+    EXPECT_FALSE(manager.reopenGroup());
+    for (const int by : {1, 10}) {
+        manager.openGroup("add");
+        EXPECT_FALSE(manager.reopenGroup());
+        (new Add(manager, value, by))->doIt();
+        manager.closeGroup();
+    }
+    ASSERT_TRUE(manager.reopenGroup());
+    (new Add(manager, value, 100))->doIt();
+    manager.closeGroup();
+    EXPECT_EQ(value, 111);
+    manager.undo();
+    EXPECT_EQ(value, 1);
+    EXPECT_FALSE(manager.reopenGroup()) << "the other step couldn't be done again on top of that";
+    manager.redo();
+    EXPECT_EQ(value, 111);
+}
+
 TEST(Undo, AnswersToAChangeAreTakenBackBeforeIt) {
     struct Set : qxUndo::Command {
         Set(qxUndo::Manager& manager, int& value, int next)

@@ -131,6 +131,9 @@ TEST(SurfacePairs, ThatOnceFailed) {
          plane(8).turn({1, 0, 0}, pi / 2).move(0, 1, 0), 8},
         {"a thin cone's tip took all steps", cone(0.02, 0.01, 2), plane().turn({1, 0, 0}, pi / 2),
          2 * std::hypot(4, 0.04)},
+        {"from a seam beside a small circle it went round for ever",
+         sphere(0.0063434).turn({1, 2, 3}, -1.61268823), plane(0.2).move(0, 0, 0.0062434),
+         2 * pi * std::sqrt(0.0063434 * 0.0063434 - 0.0062434 * 0.0062434)},
         {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
     };
     for (const auto& c : cases)

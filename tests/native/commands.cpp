@@ -1,9 +1,13 @@
 // Construction history survives a file: what was made from curves still follows them.
 #include "commands/commands.h"
 
+#include "../scene/shapes.h"
+#include "base/memory.h"
 #include "commands/surfaces/extrude.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
+#include "commands/trim/stage.h"
 #include "construction/points_in_space.h"
 #include "construction/points_on_nodes.h"
 #include "events/events.h"
@@ -12,6 +16,7 @@
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -83,6 +88,39 @@ TEST_F(StoredHistory, SurfacesStillFollowTheirCurves) {
     VO_setUniverse(scene);
 }
 
+TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");
+    DAG_insert_beside(VO_getWorld(), sheet);
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(circle(1, 2, "ring")))};
+    made->surface = sheet;
+    made->tolerance = 1e-4;
+    MO_Command* project = MO_cmd_add(Project::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(project));
+    ASSERT_EQ(MO_cmd_execute(project), 0);
+    double domain[4];
+    zq_domain(DAG_get_zq_surface(sheet), domain);
+    const std::pair middle((domain[0] + domain[2]) / 2, (domain[1] + domain[3]) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, true));
+    VO_Universe* target = VO_createUniverse_nostage();
+    hearthPacketFile in;
+    retrieveAndMerge(in, path.c_str(), target, false);
+    ASSERT_TRUE(in.isOk());
+    Dag_node* ring = find("ring");
+    DagTransform transform = DAG_transform_get(ring);
+    transform.scale[0] = 2;
+    DAG_transform_set(ring, transform);
+    MSG_send_dag_modified(ring);
+    MSG_send_update();
+    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6), 100 - 2 * M_PI, 1e-2);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
 TEST_F(StoredHistory, TrimEdgesAreFoundAgain) {
     auto made = std::make_unique<Extrude>();
     made->shape = MoContact(DagNodeInstance(circle(1, 0, "shape")));
@@ -110,6 +148,35 @@ TEST_F(StoredHistory, TrimEdgesAreFoundAgain) {
     EXPECT_NEAR(topOf(find("skin")), 10, 1e-9);
     VO_freeUniverse(&read, false);
     VO_setUniverse(scene);
+}
+
+TEST_F(StoredHistory, CurvesOfASurfaceThatAFileLacksAreFreed) {
+    const double from[3] = {0.5, 0.5, 5}, to[3] = {2.5, 0.5, 5};
+    Dag_node* plate = DAG_new_surface_node(scene_test::newSurface(), "plate");
+    Dag_node* line = DAG_new_spline_node(zq_bs_line_2pt(from, to), "line");
+    for (Dag_node* node : {plate, line}) DAG_insert_beside(VO_getWorld(), node);
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(line))};
+    made->surface = plate;
+    Project& project = *made;
+    ASSERT_TRUE(MO_cmd_install(MO_cmd_add(Project::kNumber, std::move(made))));
+    ASSERT_EQ(MO_cmd_execute(project.command()), 0);
+    hearthPacketFile out;
+    ASSERT_TRUE(out.storeAllModel(path, false));
+    std::string file = load(path);
+    file[file.find("qx.ht.splineSurface")] = '?';
+    std::ofstream(path, std::ios::binary) << file;
+
+    const auto blocksAfterRead = [&] {
+        VO_Universe* target = VO_createUniverse_nostage();
+        hearthPacketFile in;
+        retrieveAndMerge(in, path.c_str(), target, false);
+        VO_freeUniverse(&target, false);
+        VO_setUniverse(scene);
+        return qx::liveMemory().blocks;
+    };
+    const long before = blocksAfterRead();
+    EXPECT_EQ(blocksAfterRead(), before);
 }
 
 TEST_F(StoredHistory, WhatWaitedToRunStillDoes) {

@@ -75,7 +75,7 @@ TEST_F(Moving, GoesOnAsBefore) {
     VO_setUniverse(scene);
 }
 
-/// They become meshes when they are read. Each has another reason to stay the node that it is.
+/// They become meshes when they are read. Each has another reason to stay the node that it is; a face that moves stays a face.
 TEST_F(Moving, PolygonsGoOnAsMeshes) {
     const auto newPolygons = [](const char* name, Dag_node* above = nullptr) {
         auto* polyset = new PS_Polyset;
@@ -88,14 +88,16 @@ TEST_F(Moving, PolygonsGoOnAsMeshes) {
     Dag_node *const keyed = newPolygons("keyed"), *const told = newPolygons("told"),
                     *const held = newPolygons("held"), *const goal = newPolygons("goal"),
                     *const marker = newPolygons("marker"), *const carrier = newNode("carrier"),
-                    *const member = newPolygons("member"), *const chosen = newPolygons("chosen");
+                    *const member = newPolygons("member"), *const chosen = newPolygons("chosen"),
+                    *const face = newLineNode("face", 3);
+    DAG_set_type(face, DAG_FACE);
     newPolygons("carried", carrier);
     const std::vector<Dag_node*> leg = newChain("leg", 2);
     Dag_node* const foot = newPolygons("foot", leg.back());
     AN_make_joint(foot);
     DAG_transform_set(foot, {.translation = {1.5, 0, 0}});
 
-    for (Dag_node* node : {keyed, carrier})
+    for (Dag_node* node : {keyed, carrier, face})
         Aa_channel_link(Aa_channel_create({ITEM_NODE, node}, 0), AN_create_two_key_action(0, 0, 10, 1));
     AX_channel_set_expression_string(Aa_channel_create({ITEM_NODE, told}, 1), "keyed:X_Translate * 2");
     AX_channel_set_expression_string(Aa_channel_create({ITEM_NODE, newNode("reader")}, 1),

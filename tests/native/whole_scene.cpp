@@ -4,6 +4,7 @@
 
 #include "application/tolerances.h"
 #include "base/memory.h"
+#include "base/undo.h"
 #include "construction/trim_records.h"
 #include "display/units.h"
 #include "files/native/interfaces.h"
@@ -21,6 +22,7 @@
 #include "picking/pick_lists.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/described/described_curves.h"
+#include "scene/flags.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/program_data.h"
 #include "scene/layers/categories.h"
@@ -489,9 +491,26 @@ TEST_F(WholeScene, JoinsAnEmptySceneAsItWas) {
     hearthPacketFile in;
     retrieveAndMerge(in, path.c_str(), empty, false);
     EXPECT_TRUE(in.isOk());
-    hearthPacketFile again;
-    EXPECT_TRUE(again.storeAllModel(path, true));
-    EXPECT_TRUE(packetsOf(load(path)) == first);
+    const auto storedAgain = [&] {
+        hearthPacketFile again;
+        EXPECT_TRUE(again.storeAllModel(path, true));
+        return packetsOf(load(path));
+    };
+    EXPECT_TRUE(storedAgain() == first);
+
+    // All is deleted, and comes back. Only the numbers that count the changes of nodes go on.
+    std::vector<std::pair<Dag_node*, uint32_t>> versions;
+    DAG_for_each_behind(empty->world, [&](Dag_node* node) { versions.emplace_back(node, node->version); });
+    qxUndo::Manager* const history = qxUndo::getInstalledManager();
+    history->openGroup("delete");
+    for (const auto& [node, version] : versions)
+        if (!DAG_get_state_0040(node)) DAG_delete_node(node);  // cameras and handles go together
+    history->closeGroup();
+    EXPECT_TRUE(history->undo() && history->redo() && history->undo());
+    MSG_send_update();
+    for (const auto& [node, version] : versions) node->version = version, node->modified = false;
+    EXPECT_TRUE(storedAgain() == first);
+    history->clear();
     VO_freeUniverse(&empty, false);
     VO_setUniverse(scene);
 }

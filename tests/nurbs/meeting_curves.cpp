@@ -45,8 +45,9 @@ void expectOnBoth(const zq_ccxh& header) {
             double p[3] = {}, q[3] = {};
             zq_eval1_0(end ? hit.end1 : hit.t1, header.curve1, p);
             zq_eval1_0(end ? hit.end2 : hit.t2, header.curve2, q);
-            EXPECT_LE(zq_v_dist(p, q, 3), header.tolerance * 1.000001);
-            EXPECT_LE(zq_v_dist(end ? hit.endPoint : hit.point, p, 3), header.tolerance);
+            EXPECT_LE(zq_v_dist(p, q, 3), std::max(header.tolerance * 1.000001, 1e-10 * zq_v_len(p, 3)));
+            EXPECT_LE(zq_v_dist(end ? hit.endPoint : hit.point, p, 3),
+                      std::max(header.tolerance, 1e-10 * zq_v_len(p, 3)));
         }
 }
 
@@ -97,6 +98,11 @@ TEST(CurvesMeet, EveryPlaceOnce) {
              return makeLine({-2, 1}, {2, 1}, 2);
          },
          circle, 1, 0},
+        {"line along the joint of a circle of 30 m",
+         [] {
+             return makeLine({3e4, -9e4}, {3e4, 1e5}, 2);
+         },
+         [] { return makeCircle(3e4, 2); }, 1, 0},
         {"line past a circle",
          [] {
              return makeLine({-2, 1.00001}, {2, 1.00001}, 2);

@@ -193,10 +193,13 @@ TEST(SurfacesMeet, WavySheets) {
 }
 
 TEST(SurfacesMeet, OverAnAreaIsSaid) {
-    const Surface a = plane(), b = moved(makePlane(5, 7), -1, 2, 0);
-    const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
-    EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
-    EXPECT_TRUE(header->segments.empty());
+    const Surface a = plane(), others[] = {moved(makePlane(5, 7), -1, 2, 0),
+                                           tilted(plane(), 7e-6)};  // nowhere apart by the tolerance
+    for (const Surface& b : others) {
+        const auto header = zq_bld_ssxh(a.get(), b.get(), 1e-4);
+        EXPECT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_COINCIDENT);
+        EXPECT_TRUE(header->segments.empty());
+    }
 }
 
 TEST(Contours, HeightsAndHorizonsOfASphere) {

@@ -60,6 +60,19 @@ TEST_F(Boxes, FollowEveryChange) {
     EXPECT_EQ(boxes.geometryNodesBox(), box(-2, 0, 0, 3, 1, 0)) << "both instances count";
 }
 
+TEST_F(Boxes, FollowWhatLeavesInstancesThatNobodyAskedFor) {
+    Dag_node* group = DAG_new_node("group");
+    DAG_insert_beside(VO_getWorld(), group);
+    Dag_node *stays = DAG_new_surface_node(newSurface(), "stays"),
+             *leaves = DAG_new_surface_node(newSurface(1, 5), "leaves");
+    for (Dag_node* node : {stays, leaves}) DAG_insert_below(group, node);
+    Dag_node* instance = DAG_instance_node(group, false);
+    qxDMD::BBmgr& boxes = *qxDMD::BBmgr::instance();
+    for (Dag_node* node : {leaves, instance}) boxes.nodeBox(node);
+    DAG_insert_beside(VO_getWorld(), leaves);
+    EXPECT_EQ(boxes.nodeBox(instance), box(0, 0, 0, 3, 1, 0));
+}
+
 /// Everything anew, as if nobody had asked before.
 BoundingBox boxOfAll(bool geometry) {
     BoundingBox all;

@@ -9,6 +9,7 @@
 #include "scene/node.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/viewing/cameras.h"
 #include "shapes.h"
 #include "universe/universe.h"
 
@@ -110,6 +111,24 @@ TEST_F(Sets, DeletedNodesLeaveThemAndComeBackWithUndo) {
     EXPECT_EQ(ST_memberCount(set), 3);
     history->redo();
     EXPECT_EQ(ST_memberCount(set), 0);
+}
+
+/// Whichever of its nodes is deleted, the whole camera goes.
+TEST_F(Sets, CamerasComeBackToThem) {
+    Set* set = ST_createSet(nullptr);
+    AR_camera_info* camera = DAG_new_camera_record();
+    for (Dag_node* node :
+         {DAG_new_camera_eye(camera), DAG_new_camera_view(camera), DAG_new_camera_up(camera)})
+        DAG_insert_beside(universe->world, node);
+    ST_addItem(set, ST_CAMERA, camera, camera->eyeNode);
+    for (Dag_node* node : {camera->eyeNode, camera->viewNode, camera->upNode}) {
+        qxUndo::getInstalledManager()->openGroup("delete");
+        DAG_delete_node(node);
+        qxUndo::getInstalledManager()->closeGroup();
+        EXPECT_EQ(ST_memberCount(set), 0);
+        EXPECT_TRUE(qxUndo::getInstalledManager()->undo());
+        EXPECT_TRUE(ST_itemInSet(set, ST_CAMERA, camera, camera->eyeNode));
+    }
 }
 
 TEST_F(Sets, CurvesOnSurfaceLeaveThemWithTheirVertices) {

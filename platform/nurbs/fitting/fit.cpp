@@ -33,37 +33,81 @@ zq_spline* asSpline(Polygon&& p, int dim, bool periodic) {
 
 // Points
 
+/// Points that are told apart, with the chords' lengths up to each.
+struct Chain {
+    zq_cpl points;
+    std::vector<double> lengths{0.0};
+};
+
 /// Fits splines to points. Each point's parameter moves along to where the curve comes nearest, so that only distances
 /// count and not how fast the curve runs.
 class PointSearch final : public SpanSearch {
  public:
-    PointSearch(const zq_cpl& points, std::vector<double> parameters, double length, double tolerance,
-                bool periodic, int degree = 3)
-        : SpanSearch(0, length, points.dim, periodic, {}, degree),
-          m_points(points),
-          m_chordal(std::move(parameters)),
-          m_tolerance(tolerance) {}
+    PointSearch(const Chain& chain, double length, double tolerance, bool periodic, int degree = 3)
+        : SpanSearch(0, length, chain.points.dim, periodic, {}, degree),
+          m_points(chain.points),
+          m_chordal(chain.lengths),
+          m_tolerance(tolerance),
+          m_parameters(chain.lengths) {}
 
     const double* startDirection = nullptr;
     const double* endDirection = nullptr;
 
+    /// Where the parameters moved to, over the chords' lengths.
+    struct Course {
+        std::vector<double> lengths, parameters;
+    };
+    Course course() const { return {m_chordal, m_parameters}; }
+    /// Starts with what a search among fewer points of the same chain came to.
+    void follow(const Course& course) {
+        const std::vector<double>&from = course.lengths, &to = course.parameters;
+        size_t next = 1;
+        for (size_t i = 0; i < m_chordal.size(); ++i) {
+            while (next + 1 < from.size() && from[next] < m_chordal[i]) ++next;
+            const double share = (m_chordal[i] - from[next - 1]) / (from[next] - from[next - 1]);
+            m_parameters[i] = std::lerp(to[next - 1], to[next], share);
+        }
+    }
+
+    /// Where the spans may end, judging by the cubic through all points.
+    std::vector<double> guess() const {
+        if (m_degree != 3) return {};
+        return SpanSearch::guess(cubicThrough(m_chordal, m_points, false), m_tolerance);
+    }
+
     bool holds(const Polygon& spline) const {
-        std::vector<double> parameters = m_chordal, errors(spline.spans);
+        std::vector<double> parameters = m_parameters, errors(spline.spans);
         return measure(spline, parameters, errors) <= 1;
+    }
+
+    /// True when points lie so close in every span that a polynomial can't stray between them.
+    bool tellsAll(const Polygon& spline) const {
+        const double kClose = 1.0 / (2 * m_degree + 2);
+        const double* bound = &spline.knots[m_degree];  // where the span of the point before ends
+        for (size_t i = 1; i < m_parameters.size(); ++i) {
+            const double apart = m_parameters[i] - m_parameters[i - 1];
+            if (apart > kClose * (*bound - bound[-1])) return false;
+            for (; *bound < m_parameters[i]; ++bound)
+                if (apart > kClose * (bound[1] - bound[0])) return false;
+        }
+        return true;
     }
 
  private:
     bool fit(Polygon& spline, std::vector<double>& errors) override {
         constexpr int kRounds = 8;
         constexpr double kHopeless = 30;  // moving parameters gains no more than that
-        std::vector<double> parameters = m_chordal;
-        double before = HUGE_VAL;
-        for (int round = 0; round < kRounds; ++round) {
+        std::vector<double> parameters = m_parameters;
+        double worst = 0, before = HUGE_VAL;
+        for (int round = 0; round < kRounds; ++round, before = worst) {
             if (!solve(spline, parameters)) return false;
-            const double worst = measure(spline, parameters, errors);
+            worst = measure(spline, parameters, errors);
             if (worst <= 1 || worst > kHopeless || worst > 0.9 * before) break;
-            before = worst;
         }
+        // The next spline has other knots, but runs much the same way.
+        if (worst <= kHopeless)
+            for (size_t i = 1; i < parameters.size(); ++i)
+                m_parameters[i] = std::max(parameters[i], m_parameters[i - 1]);
         return true;
     }
 
@@ -90,37 +134,43 @@ class PointSearch final : public SpanSearch {
         return equations.solve(spline);
     }
 
-    /// The largest distance, after each parameter has taken a step towards the nearest place.
+    /// The largest distance, after each parameter has taken a step or two towards the nearest place.
     double measure(const Polygon& spline, std::vector<double>& parameters,
                    std::vector<double>& errors) const {
+        return m_size == 3 ? measureIn<3>(spline, parameters, errors)
+                           : measureIn<0>(spline, parameters, errors);
+    }
+    /// With a number of coordinates that is known beforehand it takes half the time.
+    template <int Size>
+    double measureIn(const Polygon& spline, std::vector<double>& parameters,
+                     std::vector<double>& errors) const {
+        const int size = Size > 0 ? Size : m_size;
         constexpr double kNearEnough = 0.3;
         std::fill(errors.begin(), errors.end(), 0.0);
-        double worst = 0;
-        Polynomials polynomials(spline);
-        std::vector<double> at(3 * static_cast<size_t>(m_size)), away(m_size);
-        for (int i = 0; i < m_points.count(); ++i) {
+        const Polynomials polynomials(spline);
+        const int last = m_points.count() - 1;
+        std::vector<double> at(3 * static_cast<size_t>(size)), away(size);
+        for (int i = 0, span = 0; i <= last; ++i) {
             double& t = parameters[i];
-            double distance = HUGE_VAL;
-            int span = 0;
-            for (int step = 0; step < 2; ++step) {
-                span = polynomials.at(t, at.data());
-                zq_V_AmB(m_points.point(i), at.data(), away.data(), m_size);
-                distance = zq_v_len(away.data(), m_size);
-                if (distance < kNearEnough * m_tolerance) break;
-                if (!m_periodic && (i == 0 || i == m_points.count() - 1)) break;
-                const double* first = at.data() + m_size;
-                const double along = zq_v_dot(away.data(), first, m_size),
-                             speed2 = zq_v_dot(first, first, m_size);
-                const double bend = speed2 - zq_v_dot(away.data(), first + m_size, m_size);
-                const double move = along / std::max(bend, speed2 / 2);
-                if (!(std::abs(move) > 1e-9 * (m_to - m_from))) break;
-                t = std::clamp(t + move, m_from, m_to);
+            for (const bool isLastStep : {false, true}) {
+                span = polynomials.at(t, at.data(), span);
+                zq_V_AmB(m_points.point(i), at.data(), away.data(), size);
+                const double distance = zq_v_len(away.data(), size) / m_tolerance, before = t;
+                if (distance >= kNearEnough && (m_periodic || (i > 0 && i < last))) {
+                    const double* first = at.data() + size;
+                    const double along = zq_v_dot(away.data(), first, size),
+                                 speed2 = zq_v_dot(first, first, size);
+                    const double bend = speed2 - zq_v_dot(away.data(), first + size, size);
+                    t = std::clamp(t + along / std::max(bend, speed2 / 2), m_from, m_to);
+                }
+                if (distance <= errors[span]) break;  // others are off by more, so that it doesn't count
+                if (isLastStep || !(std::abs(t - before) > 1e-9 * (m_to - m_from))) {
+                    errors[span] = distance;
+                    break;
+                }
             }
-            worst = std::max(worst, distance / m_tolerance);
-            double& error = errors[span];
-            error = std::max(error, distance / m_tolerance);
         }
-        return worst;
+        return *std::max_element(errors.begin(), errors.end());
     }
 
     /// Every part has to hold points, or nothing would tell it where to go.
@@ -141,16 +191,17 @@ class PointSearch final : public SpanSearch {
         return even;
     }
 
-    const zq_cpl& m_points;
+    const zq_cpl& m_points;  ///< has to live as long
     const std::vector<double> m_chordal;
     const double m_tolerance;
+    std::vector<double> m_parameters;  ///< ascending
 };
 
-/// Points that are told apart, with the chords' lengths up to each.
-struct Chain {
-    zq_cpl points;
-    std::vector<double> lengths{0.0};
-};
+/// Where the spans start and end.
+std::vector<double> boundsOf(const Polygon& spline) {
+    const auto first = spline.knots.begin() + spline.degree - 1;
+    return {first, first + spline.spans + 1};
+}
 
 Chain chainOf(const zq_cpl* points, double apart) {
     Chain chain{distinctPoints(points, apart)};
@@ -196,7 +247,55 @@ Chain thinned(const Chain& chain, int step) {
 }
 
 /// Points nearer to each other than this share of the tolerance count as one; the fit has the rest.
-constexpr double kShareForNeighbours = 0.1;
+constexpr double kShareForNeighbours = 0.02;
+
+/// Fits a spline to few points of a chain, and goes on with more of them from what it found.
+class ChainFit {
+ public:
+    ChainFit(int degree, double tolerance, int dim, const double* startDirection, const double* endDirection)
+        : m_degree(degree),
+          m_tolerance(tolerance),
+          m_start(unitOf(startDirection, dim)),
+          m_end(unitOf(endDirection, dim)) {}
+
+    /// Nothing when it takes more spans than that; what was found before then stays.
+    std::optional<Polygon> search(const Chain& points, int mostSpans) {
+        PointSearch search(points, points.lengths.back(), m_tolerance, false, m_degree);
+        if (!m_start.empty()) search.startDirection = m_start.data();
+        if (!m_end.empty()) search.endDirection = m_end.data();
+        std::optional<Polygon> spline = m_found;
+        if (!m_found) {
+            spline = search.run(mostSpans, search.guess());
+        } else {
+            search.follow(m_course);
+            if (!search.holds(*m_found)) spline = search.run(mostSpans, boundsOf(*m_found), m_found->spans);
+        }
+        if (!spline) return spline;
+        m_found = spline;
+        m_course = search.course();
+        m_isSure = search.tellsAll(*spline);
+        return spline;
+    }
+
+    /// The points tell where the last spline found has to be all along.
+    bool isSure() const { return m_isSure; }
+    void forget() { m_found.reset(); }
+
+ private:
+    static std::vector<double> unitOf(const double* direction, int dim) {
+        if (!direction) return {};
+        std::vector<double> unit(direction, direction + dim);
+        if (zq_V_unit_eps(unit.data(), dim, 0) != 0) unit.clear();
+        return unit;
+    }
+
+    const int m_degree;
+    const double m_tolerance;
+    const std::vector<double> m_start, m_end;  ///< empty where the end is free
+    std::optional<Polygon> m_found;
+    PointSearch::Course m_course;
+    bool m_isSure = false;
+};
 
 }  // namespace
 
@@ -220,46 +319,42 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
         return line;
     }
     const int most = mostSpans > 0 ? mostSpans : count;
+    const auto answer = [&](std::optional<Polygon>& spline) {
+        const bool fits = spline && (mostSpans <= 0 || spline->spans <= mostSpans);
+        return fits ? asSpline(std::move(*spline), dim, false) : nullptr;
+    };
 
-    std::vector<double> unit(2 * static_cast<size_t>(dim));
-    const auto unitOf = [&](const double* direction, double* out) -> const double* {
-        if (!direction) return nullptr;
-        zq_V_copy(direction, out, dim);
-        return zq_V_unit_eps(out, dim, 0) == 0 ? out : nullptr;
-    };
-    const auto searchIn = [&](const Chain& in) {
-        PointSearch search(in.points, in.lengths, in.lengths.back(), kept, false, degree);
-        search.startDirection = unitOf(startDirection, unit.data());
-        search.endDirection = unitOf(endDirection, unit.data() + dim);
-        return search;
-    };
-    // Of very many points some tell where the spans have to be. The others only have to agree.
-    constexpr int kPlenty = 400;
-    std::optional<Polygon> found;
-    if (count > 2 * kPlenty) {
-        const Chain some = thinned(chain, count / kPlenty);
-        found = searchIn(some).run(std::min(some.points.count(), most));
-        if (found && !searchIn(chain).holds(*found)) found.reset();
-    }
-    if (!found) found = searchIn(chain).run(std::min(count, most));
+    // Of many points a few tell about where the spans have to be. Where there are few in a span they tell nothing.
+    constexpr int kFew = 64, kMore = 4, kInSpan = 4;
+    ChainFit fit(degree, kept, dim, startDirection, endDirection);
+    int step = 1;
+    while (count / (step * kMore) >= kFew) step *= kMore;
+    for (; step > 1; step /= kMore) fit.search(thinned(chain, step), std::min(count / step / kInSpan, most));
+    std::optional<Polygon> found = fit.search(chain, std::min(count / kInSpan, most));
+    if (found && fit.isSure()) return answer(found);
 
     // Between the points it should run like a spline through all of them. Only points that jump about prevent that: they
     // would take many more spans.
+    const auto enough = [](int spans) { return spans + spans / 3 + 4; };
     zq_spline* through = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
-    const Chain dense = denser(chain, *through);
-    PointSearch closer = searchIn(dense);
-    if (!found || !closer.holds(*found))
-        if (std::optional<Polygon> better = closer.run(std::min(through->spans, most));
-            better && (!found || better->spans <= found->spans + found->spans / 3 + 4))
-            found = std::move(better);
+    if (!found) fit.forget();
+    const int mostBetween = std::min(found ? enough(found->spans) : through->spans, most);
+    if (std::optional<Polygon> closer = fit.search(denser(chain, *through), mostBetween);
+        closer && closer->spans <= mostBetween)
+        found = std::move(closer);
+    if (!found || found->spans > 3 * count / 4) {
+        fit.forget();
+        if (std::optional<Polygon> loose = fit.search(chain, most);
+            loose && (!found || found->spans > enough(loose->spans)))
+            found = std::move(loose);
+    }
     const bool mayPassAll = degree == 3 && mostSpans <= 0;
     if (!found && mayPassAll) {
         zq_bs_rem_kn_red(through, kept);
         return through;
     }
     zq_delete(&through);
-    if (!found || (mostSpans > 0 && found->spans > mostSpans)) return nullptr;
-    return asSpline(std::move(*found), dim, false);
+    return answer(found);
 }
 
 zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
@@ -277,7 +372,7 @@ zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
     const double length =
         chain.lengths.back() + zq_v_dist(chain.points.point(count - 1), chain.points.point(0), dim);
     if (tolerance > 0) {
-        PointSearch search(chain.points, chain.lengths, length, (1 - kShareForNeighbours) * tolerance, true);
+        PointSearch search(chain, length, (1 - kShareForNeighbours) * tolerance, true);
         if (std::optional<Polygon> cubic = search.run(count)) return asSpline(std::move(*cubic), dim, true);
     }
     zq_spline* spline = zq_bld_bs(dim, nullptr, nullptr, 0, 3, count, 0, ZQ_FORM_PERIODIC);

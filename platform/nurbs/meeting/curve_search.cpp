@@ -95,7 +95,7 @@ class CurveMeeting {
         const ArcTree tree(others);
         m_mostSteps = kMostSteps + 64 * (arcs.size() + others.size());
         for (const Arc& arc : arcs) meet(arc, tree.near(arc, m_tolerance, 0, others.size()));
-        return {m_findings.result(), m_steps < m_mostSteps};
+        return outcome();
     }
 
     /// Every arc with all that follow. Neighbours always meet where they join, which is no crossing.
@@ -111,10 +111,16 @@ class CurveMeeting {
             if (i + 1 < arcs.size()) meetNeighbour(arcs[i], arcs[i + 1]);
             if (isClosed) meetNeighbour(arcs.back(), arcs[0]);
         }
-        return {m_findings.result(), m_steps < m_mostSteps};
+        return outcome();
     }
 
  private:
+    /// What a search found that was given up is of no use, and may be endless.
+    CurveMeetings outcome() {
+        if (m_steps >= m_mostSteps) return {{}, false};
+        return {m_findings.result(), true};
+    }
+
     bool isSmall(const Arc& arc) const { return arc.size() <= 0.25 * m_tolerance || !arc.canHalve(); }
 
     void meet(const Arc& a, std::vector<Arc> near) {

@@ -28,7 +28,8 @@ struct zq_ccxh {
     std::vector<zq_ccxd> hits;
 };
 
-/// The plain forms work with `ZQ_tol_dist`. Curves in the plane and in space don't mix.
+/// The plain forms work with `ZQ_tol_dist`. Curves in the plane and in space don't mix. Closer than 1e-10 of their largest
+/// coordinate no two can be told apart.
 std::unique_ptr<zq_ccxh> zq_bld_ccxh(const zq_curve* curve1, const zq_curve* curve2);
 std::unique_ptr<zq_ccxh> zq_bld_ccxh_eps(const zq_curve* curve1, const zq_curve* curve2, double tolerance);
 int zq_x_crv_crv(zq_ccxh* header);

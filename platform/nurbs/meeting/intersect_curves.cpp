@@ -33,6 +33,11 @@ bool hasTolerance(double tolerance) {
     return tolerance > 0 && std::isfinite(tolerance);
 }
 
+/// Touching curves part so slowly that a thousandth of the tolerance has to be told; large coordinates don't allow less.
+double tellable(double tolerance, const CurveView& a, const CurveView& b) {
+    return std::max({tolerance, 1e3 * a.withinReach(0), 1e3 * b.withinReach(0)});
+}
+
 }  // namespace
 
 std::unique_ptr<zq_ccxh> zq_bld_ccxh(const zq_curve* curve1, const zq_curve* curve2) {
@@ -50,7 +55,7 @@ int zq_x_crv_crv(zq_ccxh* header) {
     header->hits.clear();
     const CurveView a(header->curve1), b(header->curve2);
     if (a.isEmpty() || b.isEmpty() || a.dim() != b.dim() || !hasTolerance(header->tolerance)) return -1;
-    return store(a, b, findMeetings(a, b, b.withinReach(a.withinReach(header->tolerance))), *header);
+    return store(a, b, findMeetings(a, b, tellable(header->tolerance, a, b)), *header);
 }
 
 int zq_x_crv_crv_eps(zq_ccxh* header) {
@@ -62,7 +67,7 @@ int zq_x_crv_self(zq_ccxh* header) {
     header->hits.clear();
     const CurveView curve(header->curve1);
     if (curve.isEmpty() || !hasTolerance(header->tolerance)) return -1;
-    return store(curve, curve, findSelfMeetings(curve, curve.withinReach(header->tolerance)), *header);
+    return store(curve, curve, findSelfMeetings(curve, tellable(header->tolerance, curve, curve)), *header);
 }
 
 int zq_extr_bs_bs_it(const zq_spline* a, const zq_spline* b, double* s, double* t) {

@@ -30,6 +30,11 @@ namespace {
 
 /// Below this sine the normals' cross product is no direction any more.
 constexpr double kTouching = 1e-5;
+/// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
+/// one is longer.
+constexpr double kTurned = 0.97, kStraight = 0.995;
+/// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
+constexpr double kSamePlace = 4;
 constexpr int kMostPoints = 20000;
 
 class Tracer {
@@ -37,7 +42,7 @@ class Tracer {
     explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
 
     /// Whether the way so far is long enough to have come back.
-    bool hasLeft() const { return m_run > 8 * m_locus.tolerance(); }
+    bool hasLeft() const { return m_run > 2 * kSamePlace * m_locus.tolerance(); }
 
     /// From a place to an edge, or back to where the whole curve started.
     BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
@@ -56,7 +61,10 @@ class Tracer {
             const Vector3 turned = directionAt(next, here, direction, step);
             const double cosine = dot(turned, direction);
             const double moved = length(next.place - here.place);
-            if (next.distance > m_locus.tolerance() || cosine < 0.97 || moved > 1.5 * step ||
+            // A step that didn't reach its plane may have slipped back along the same branch.
+            const bool isBehind =
+                moved > m_locus.tolerance() && dot(next.place - here.place, direction) < 0.5 * moved;
+            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || isBehind ||
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
@@ -66,7 +74,7 @@ class Tracer {
                                                                                          : BranchEnd::Lost;
             }
             if (edge < 0 && strays(here, direction, next, turned)) {
-                if (step < 4 * m_locus.tolerance()) {
+                if (step < kSamePlace * m_locus.tolerance()) {
                     m_edge = -1;
                     return BranchEnd::Edge;
                 }
@@ -85,7 +93,7 @@ class Tracer {
                 return BranchEnd::Edge;
             }
             here = next, direction = turned;
-            if (cosine > 0.995) step = std::min(1.6 * step, m_longest);
+            if (cosine > kStraight) step = std::min(1.6 * step, m_longest);
         }
         return BranchEnd::Lost;
     }
@@ -184,7 +192,7 @@ class Tracer {
         if (next.keepsSide && next.sine > kTouching && here.sine > kTouching) {
             const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
             const bool isCrossing =
-                step < 0.02 * m_longest && dot(turned, direction) < -0.97 && dot(chord, direction) > 0.99;
+                step < 0.02 * m_longest && dot(turned, direction) < -kTurned && dot(chord, direction) > 0.99;
             return isCrossing ? -1 * turned : turned;
         }
         if (next.sine > kTouching)
@@ -230,7 +238,9 @@ class Tracer {
             if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
         }
         back = m_locus.frameAt(x);
-        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord);
+        // A start between the surfaces lies beside the branch, the further the flatter they cross.
+        const double beside = start.sine > kTouching ? start.distance / start.sine : 0;
+        return length(back.place - start.place) <= 2 * m_locus.tolerance() + 1e-3 * length(chord) + beside;
     }
 
     const Locus& m_locus;
@@ -297,6 +307,15 @@ bool join(const Locus& locus, Points& first, const Points& second) {
     return true;
 }
 
+/// Places next to an end, within the tolerance, may lie on either side of it. The branch would turn back there.
+void clearEnds(const Locus& locus, Points& points) {
+    const auto isNear = [&](const zq_xseg::Point& a, const zq_xseg::Point& b) {
+        return zq_v_dist(a.place, b.place, 3) <= locus.tolerance();
+    };
+    while (points.size() > 2 && isNear(points[0], points[1])) points.erase(points.begin() + 1);
+    while (points.size() > 2 && isNear(points.back(), points.end()[-2])) points.erase(points.end() - 2);
+}
+
 }  // namespace
 
 BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
@@ -323,6 +342,7 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
     }
     for (Points& part : parts) {
         if (part.size() < 2) continue;
+        clearEnds(locus, part);
         zq_xseg& branch = branches.emplace_back();
         branch.points = std::move(part);
         branch.closed = isLoop && goesOn(locus, branch.points.back(), branch.points.front());
@@ -427,15 +447,15 @@ zq_curve* cubics(const std::vector<zq_xseg::Point>& points, int dim,
 }  // namespace
 
 bool isOn(const Locus& locus, const zq_xseg& branch, const Locus::Frame& seed) {
-    const double close = 4 * locus.tolerance();
+    const double close = kSamePlace * locus.tolerance();
     for (size_t i = 1; i < branch.points.size(); ++i) {
         const zq_xseg::Point &a = branch.points[i - 1], &b = branch.points[i];
         const Vector3 chord = vectorOf(b.place) - vectorOf(a.place), way = seed.place - vectorOf(a.place);
         const double length2 = dot(chord, chord), run = length2 > 0 ? dot(way, chord) / length2 : 0;
+        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
         // The curve leaves its chord by a quarter of it at most.
         if (run < -0.01 || run > 1.01 || length(way - run * chord) > 0.25 * std::sqrt(length2) + close)
             continue;
-        if (length(way) <= close || length(seed.place - vectorOf(b.place)) <= close) return true;
         const Locus::Frame frame = between(locus, a, b, std::clamp(run, 0.0, 1.0));
         if (length(frame.place - seed.place) <=
             close + 1e-3 * std::abs(run < 0 || run > 1) * std::sqrt(length2))

@@ -40,6 +40,9 @@ PairPlace placeOf(const zq_xseg::Point& p) {
     return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
 }
 
+/// Surfaces that part along a ridge by less than this share of what they do across it may keep together there for long.
+constexpr double kHardly = 0.05;
+
 class Sections {
  public:
     explicit Sections(zq_Hsegs& header)
@@ -57,7 +60,7 @@ class Sections {
             edge.tangent = frame.sine <= steepest(frame.x);
             if (!isKnown(frame)) m_header.segments.push_back(std::move(edge));
         }
-        std::vector<Frame> crossings, tips;
+        std::vector<Frame> crossings, nearly, tips;
         for (const PairPlace& x : seeds.places) {
             if (!m_isWhole) break;
             if (m_pair.isTip(x)) {
@@ -71,11 +74,16 @@ class Sections {
             }
             PairPlace onto = x;
             const bool isMet = m_pair.join(onto, m_pair.from(), m_pair.to()) <= 1e-3 * m_pair.tolerance();
-            crossings.push_back(isMet ? m_pair.frameAt(onto) : frame);
+            (isMet ? crossings : nearly).push_back(isMet ? m_pair.frameAt(onto) : frame);
         }
         for (const Frame& crossing : crossings)
             if (m_isWhole && !isKnown(crossing) && (isSteep(crossing) || !isNearTouch(crossing)))
                 addCrossing(crossing);
+        // An edge or a seam may come near a crossing that it doesn't reach, and the branch there is known by now.
+        for (const Frame& place : nearly)
+            if (m_isWhole && !isKnown(place) && !isBesideCrossing(place) &&
+                (isSteep(place) || !isNearTouch(place)))
+                addCrossing(place);
         // Near a thin tip surfaces that cross keep together for a while, which looked like a touch.
         std::erase_if(m_header.touches, [&](const zq_xtouch& t) { return isKnown(frameOf(t)); });
         // No branch can start at a tip, which has no normal. Those that end there were found elsewhere.
@@ -116,7 +124,7 @@ class Sections {
 
     bool partsAllAround(const PairPlace& x) const {
         const SurfacePair::Parting parting = m_pair.partingAt(x);
-        return parting.rates[1] / parting.rates[0] > 0.05;
+        return parting.rates[1] / parting.rates[0] > kHardly;
     }
 
     /// On a branch, or so near that the surfaces keep together on the way there.
@@ -142,6 +150,15 @@ class Sections {
         return s.tangent ? static_cast<const Locus&>(m_ridge) : m_pair;
     }
 
+    /// Where the surfaces are a little apart their crossing lies further off, the flatter it is.
+    bool isBesideCrossing(const Frame& frame) const {
+        return std::ranges::any_of(m_header.segments, [&](const zq_xseg& s) {
+            Frame beside;
+            return !s.tangent && nearestOn(locusOf(s), s, frame.place, beside) &&
+                   length(beside.place - frame.place) * frame.sine <= 2 * frame.distance;
+        });
+    }
+
     void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
 
     Frame frameOf(const zq_xtouch& t) const {
@@ -159,7 +176,7 @@ class Sections {
         if (partsAllAround(frame.x)) return addPoint(frame);
         const SurfacePair::Parting parting = m_pair.partingAt(frame.x);
         const double ratio = parting.rates[1] / parting.rates[0];
-        if (ratio < -0.05) return;
+        if (ratio < -kHardly) return;
         std::vector<zq_xseg> branches;
         const BranchEnds ends = trace(m_ridge, frame.x, branches);
         const bool isWhole = ends.ahead != BranchEnd::Parted && ends.back != BranchEnd::Parted;

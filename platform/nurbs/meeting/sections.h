@@ -6,6 +6,9 @@
 //   then the ridge is followed, on which they are parallel across, and not the crossing, which rounding would move.
 // - Two findings are one branch, or one point, when the surfaces keep within e of each other all the way between them.
 //   So surfaces that press into each other by less than e still touch once.
+// - Normals that differ by more than sqrt(2 e k), where the gap bends by k, belong to a crossing: further than that from the
+//   ridge surfaces have parted by e.
+// - An edge that lies on the other surface is a branch, followed as an edge: beyond it both may be one surface.
 // - A touch is a point where they part in every direction, and a branch where they keep together along the ridge.
 // - Surfaces that keep together all around a place, to their edges, lie on each other over an area.
 #pragma once

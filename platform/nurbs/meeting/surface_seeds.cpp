@@ -19,6 +19,8 @@ namespace {
 constexpr int kMostSteps = 400000;
 /// Normals of a patch that turn by less than this let one walk find the crossing, and a few places tell the gap.
 constexpr double kFlat = 0.35;
+/// Parts of the tolerance: patches of this size hold nothing that could be told apart, and feet lie on the normal this exactly.
+constexpr double kSmallest = 0.25, kExactly = 0.01;
 
 class SeedSearch {
  public:
@@ -169,13 +171,13 @@ class SeedSearch {
         if (a.normals.angle < kFlat && b.normals.angle < kFlat) {
             const Vector3 &n = a.normals.axis, &m = b.normals.axis;
             const double between = std::atan2(length(cross(n, m)), std::abs(dot(n, m)));
-            // Otherwise they could lie side by side all over.
-            const double opening =
-                (between - a.normals.angle - b.normals.angle) * std::min(a.size(), b.size());
+            // Otherwise they could lie side by side all over, crossing in the middle.
+            const double width = std::min({a.lengthU, a.lengthV, b.lengthU, b.lengthV});
+            const double opening = 0.5 * (between - a.normals.angle - b.normals.angle) * width;
             if (opening > m_pair.tolerance()) return solve(a, b);
             if (examine(a, b)) return;
         }
-        if (std::max(a.size(), b.size()) <= 0.25 * m_pair.tolerance() || isLeftToEdges(a, b)) return;
+        if (std::max(a.size(), b.size()) <= kSmallest * m_pair.tolerance() || isLeftToEdges(a, b)) return;
         if (!(a.size() >= b.size() ? a : b).canHalve()) return;
         if (a.size() >= b.size()) {
             for (const Patch& half : a.halves()) meet(half, b);
@@ -212,7 +214,7 @@ class SeedSearch {
         x[2] = foot.u, x[3] = foot.v;
         evaluate(m_pair.surface(1), foot.u, foot.v, 1, d[0].data());
         gap = dot(place - d[0], unit(cross(d[1], d[2])));
-        return foot.distance - std::abs(gap) <= 0.01 * m_pair.tolerance();
+        return foot.distance - std::abs(gap) <= kExactly * m_pair.tolerance();
     }
 
     bool sample(const Patch& a, const Patch& b, Gaps& gaps) const {
@@ -438,7 +440,8 @@ class SeedSearch {
                 }
                 keeps = near > 0 && near < 4 && !isInside(y);  // to the other surface's edge
                 if (near < 4) continue;
-                keeps = std::abs(gaps[1] - gap) <= 0.01 * tolerance ||
+                // All the way to the edge is enough.
+                keeps = halvings == 0 || std::abs(gaps[1] - gap) <= 0.01 * tolerance ||
                         std::abs(gaps[0] - gap) <= 1e-3 * tolerance;
                 break;
             }

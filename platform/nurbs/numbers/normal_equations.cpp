@@ -38,11 +38,26 @@ NormalEquations::NormalEquations(const Polygon& p, bool periodic)
       m_right(static_cast<size_t>(p.cvCount()) * p.size),
       m_held(p.cvCount()) {}
 
+namespace {
+
+/// What basisValues() tells, written out: nearly all are cubics. k[-1] <= t < k[0].
+void cubicValues(const double* k, double t, double* values) {
+    const double r0 = k[0] - t, r1 = k[1] - t, r2 = k[2] - t;
+    const double l0 = t - k[-1], l1 = t - k[-2], l2 = t - k[-3];
+    const double share = 1 / (r0 + l0), a0 = r0 * share / (r0 + l1), a1 = l0 * share / (r1 + l0);
+    const double b0 = r0 * a0 / (r0 + l2), b1 = (l1 * a0 + r1 * a1) / (r1 + l1), b2 = l0 * a1 / (r2 + l0);
+    values[0] = r0 * b0, values[1] = l2 * b0 + r1 * b1, values[2] = l1 * b1 + r2 * b2, values[3] = l0 * b2;
+}
+
+}  // namespace
+
 void NormalEquations::add(double t, int derivative, const double* target, double weight) {
     const int n = m_degree + 1;
     double table[(kMaxOrder + 1) * (kMaxDegree + 1)];
     const int span = findSpan(m_knots.data(), m_degree, m_spans, t);
-    if (derivative == 0)
+    if (derivative == 0 && m_degree == 3)
+        cubicValues(m_knots.data() + span + 3, t, table);
+    else if (derivative == 0)
         basisValues(m_knots.data(), m_degree, span, t, table);
     else
         basisDerivatives(m_knots.data(), m_degree, span, t, derivative, table);
@@ -50,15 +65,32 @@ void NormalEquations::add(double t, int derivative, const double* target, double
     m_weight += derivative == 0 ? weight : 0;
 }
 
-void NormalEquations::addRow(int first, const double* row, int count, const double* target, double weight) {
-    const int n = m_degree + 1;
+namespace {
+
+/// Nearly all are cubics in space: called with constants it takes half the time.
+inline void accumulate(const double* row, int count, const double* target, int size, double weight,
+                       double* products, int width, double* right) {
+#pragma GCC unroll 4
     for (int i = 0; i < count; ++i) {
-        double* products = m_products.data() + static_cast<size_t>(first + i) * n;
-        for (int j = i; j < count; ++j) products[j - i] += weight * row[i] * row[j];
+        const double share = weight * row[i];
+#pragma GCC unroll 4
+        for (int j = i; j < count; ++j) products[i * width + j - i] += share * row[j];
         if (!target) continue;
-        double* right = m_right.data() + static_cast<size_t>(first + i) * m_size;
-        for (int c = 0; c < m_size; ++c) right[c] += weight * row[i] * target[c];
+#pragma GCC unroll 4
+        for (int c = 0; c < size; ++c) right[i * size + c] += share * target[c];
     }
+}
+
+}  // namespace
+
+void NormalEquations::addRow(int first, const double* row, int count, const double* target, double weight) {
+    const int width = m_degree + 1;
+    double* products = m_products.data() + static_cast<size_t>(first) * width;
+    double* right = m_right.data() + static_cast<size_t>(first) * m_size;
+    if (target && count == 4 && width == 4 && m_size == 3)
+        accumulate(row, 4, target, 3, weight, products, 4, right);
+    else
+        accumulate(row, count, target, m_size, weight, products, width, right);
 }
 
 void NormalEquations::stiffen(double weight) {

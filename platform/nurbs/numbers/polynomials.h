@@ -26,12 +26,30 @@ class Polynomials {
         }
     }
 
-    /// The point with its first two derivatives, one after the other. Answers the span.
-    int at(double t, double* out) const {
-        const int size = m_polygon.size,
-                  span = findSpan(m_polygon.knots.data(), m_polygon.degree, m_polygon.spans, t);
+    /// The point with its first two derivatives, one after the other. Answers the span; it is found at once next to a guess.
+    int at(double t, double* out, int guess = -1) const {
+        const int span = spanOf(t, guess);
         const double s = t - m_polygon.knots[m_polygon.degree - 1 + span];
-        const double* top = of(span) + static_cast<size_t>(m_polygon.degree) * size;
+        const double* top = of(span) + static_cast<size_t>(m_polygon.degree) * m_polygon.size;
+        if (m_polygon.size == 3)
+            evaluate<3>(top, s, out);
+        else
+            evaluate<0>(top, s, out);
+        return span;
+    }
+
+ private:
+    int spanOf(double t, int guess) const {
+        const double* end = &m_polygon.knots[m_polygon.degree];
+        for (const int span : {guess, guess + 1})
+            if (span >= 0 && span < m_polygon.spans && end[span - 1] <= t && t < end[span]) return span;
+        return findSpan(m_polygon.knots.data(), m_polygon.degree, m_polygon.spans, t);
+    }
+
+    /// With a size that is known beforehand it takes half the time.
+    template <int Size>
+    void evaluate(const double* top, double s, double* out) const {
+        const int size = Size > 0 ? Size : m_polygon.size;
         for (int c = 0; c < size; ++c) {
             double value = top[c], first = 0, second = 0;
             for (int k = 1; k < m_order; ++k) {
@@ -41,10 +59,8 @@ class Polynomials {
             }
             out[c] = value, out[size + c] = first, out[2 * size + c] = 2 * second;
         }
-        return span;
     }
 
- private:
     const double* of(int span) const {
         return &m_coefficients[static_cast<size_t>(span) * m_order * m_polygon.size];
     }

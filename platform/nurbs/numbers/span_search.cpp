@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/vectors.h"
@@ -93,52 +94,64 @@ double SpanSearch::spansWanted() const {
     return sum;
 }
 
-std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
-    // The last derivative, of a cubic the third, is constant in each span; how it jumps between them tells the next one.
-    const double* knot = p.knots.data() + p.degree - 1;
-    std::vector<double> last(static_cast<size_t>(p.spans) * p.size), bounds{knot[0]};
-    std::vector<int> full;
-    const int n = p.degree;
-    std::vector<double> table((n + 1) * (n + 1));
-    for (int i = 0; i < p.spans; ++i) {
-        if (!(knot[i + 1] > knot[i])) continue;
-        basisDerivatives(p.knots.data(), n, i, (knot[i] + knot[i + 1]) / 2, n, table.data());
-        double* out = last.data() + full.size() * p.size;
-        for (int k = 0; k <= n; ++k)
-            for (int c = 0; c < p.size; ++c) out[c] += table[n * (n + 1) + k] * p.cv(i + k)[c];
-        full.push_back(i);
-        bounds.push_back(knot[i + 1]);
+/// How many spans the parts of a spline take, up to a factor. The last derivative, of a cubic the third, is constant in each
+/// span; how it jumps between them tells the next one, which the error goes by.
+class Bending {
+ public:
+    explicit Bending(const Polygon& p) {
+        const double* knot = p.knots.data() + p.degree - 1;
+        std::vector<double> last(static_cast<size_t>(p.spans) * p.size);
+        m_bounds.push_back(knot[0]);
+        const int n = p.degree;
+        std::vector<double> table((n + 1) * (n + 1));
+        for (int i = 0; i < p.spans; ++i) {
+            if (!(knot[i + 1] > knot[i])) continue;
+            basisDerivatives(p.knots.data(), n, i, (knot[i] + knot[i + 1]) / 2, n, table.data());
+            double* out = last.data() + (m_bounds.size() - 1) * p.size;
+            for (int k = 0; k <= n; ++k)
+                for (int c = 0; c < p.size; ++c) out[c] += table[n * (n + 1) + k] * p.cv(i + k)[c];
+            m_bounds.push_back(knot[i + 1]);
+        }
+        const int count = static_cast<int>(m_bounds.size()) - 1;
+        std::vector<double> jumps(count + 1), density(count), jump(p.size), before(p.size);
+        for (int i = 1; i < count; ++i, jump.swap(before)) {
+            const double* here = &last[static_cast<size_t>(i) * p.size];
+            zq_V_AmB(here, here - p.size, jump.data(), p.size);
+            jumps[i] = 2 * zq_v_len(jump.data(), p.size) / (m_bounds[i + 1] - m_bounds[i - 1]);
+            if (zq_v_dot(jump.data(), before.data(), p.size) < 0) ++m_turns;
+        }
+        jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;
+        for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 1.0 / (n + 1));
+        const double least = std::max(0.05 * *std::max_element(density.begin(), density.end()), 1e-100);
+        for (int i = 0; i < count; ++i)
+            m_sums.push_back(m_sums.back() + std::max(density[i], least) * (m_bounds[i + 1] - m_bounds[i]));
     }
-    const int count = static_cast<int>(full.size());
-    std::vector<double> jumps(count + 1), density(count), sums{0.0};
-    for (int i = 1; i < count; ++i)
-        jumps[i] = 2 *
-                   zq_v_dist(&last[static_cast<size_t>(i) * p.size],
-                             &last[static_cast<size_t>(i - 1) * p.size], p.size) /
-                   (bounds[i + 1] - bounds[i - 1]);
-    jumps.front() = count > 1 ? jumps[1] : 1, jumps.back() = count > 1 ? jumps[count - 1] : 1;
-    for (int i = 0; i < count; ++i) density[i] = std::pow((jumps[i] + jumps[i + 1]) / 2, 1.0 / (n + 1));
-    const double least = std::max(0.05 * *std::max_element(density.begin(), density.end()), 1e-100);
-    for (int i = 0; i < count; ++i)
-        sums.push_back(sums.back() + std::max(density[i], least) * (bounds[i + 1] - bounds[i]));
 
-    const auto sumAt = [&](double t) {
-        const int i = std::clamp<int>(std::upper_bound(bounds.begin(), bounds.end(), t) - bounds.begin() - 1,
-                                      0, count - 1);
-        return sums[i] + (sums[i + 1] - sums[i]) * (t - bounds[i]) / (bounds[i + 1] - bounds[i]);
-    };
-    const auto placeOf = [&](double sum) {
-        const int i =
-            std::clamp<int>(std::upper_bound(sums.begin(), sums.end(), sum) - sums.begin() - 1, 0, count - 1);
-        return bounds[i] + (bounds[i + 1] - bounds[i]) * (sum - sums[i]) / (sums[i + 1] - sums[i]);
-    };
+    /// What passes through points that are somewhat off bends to and fro.
+    bool isNoise() const { return 3 * m_turns > static_cast<int>(m_bounds.size()); }
+    double whole() const { return m_sums.back(); }
+    double upTo(double t) const { return between(m_bounds, m_sums, t); }
+    double placeOf(double sum) const { return between(m_sums, m_bounds, sum); }
 
+ private:
+    static double between(const std::vector<double>& from, const std::vector<double>& to, double x) {
+        const auto next = std::upper_bound(from.begin() + 1, from.end() - 1, x);
+        const auto i = next - from.begin();
+        return to[i - 1] + (to[i] - to[i - 1]) * (x - from[i - 1]) / (from[i] - from[i - 1]);
+    }
+
+    std::vector<double> m_bounds, m_sums{0.0};
+    int m_turns = 0;
+};
+
+std::vector<double> SpanSearch::spread(const Bending& bending, int spans) const {
     std::vector<double> knots{m_from};
     const auto fill = [&](double to) {
-        const double from = knots.back(), start = sumAt(from), end = sumAt(to);
+        const double from = knots.back(), start = bending.upTo(from), end = bending.upTo(to);
         // Between breaks each part has to do by itself.
-        const int parts = std::max(1, static_cast<int>(std::ceil(spans * (end - start) / sums.back() - 0.1)));
-        for (int k = 1; k < parts; ++k) knots.push_back(placeOf(start + (end - start) * k / parts));
+        const int parts =
+            std::max(1, static_cast<int>(std::ceil(spans * (end - start) / bending.whole() - 0.1)));
+        for (int k = 1; k < parts; ++k) knots.push_back(bending.placeOf(start + (end - start) * k / parts));
     };
     for (const Break& b : m_breaks) {
         fill(b.t);
@@ -149,47 +162,61 @@ std::vector<double> SpanSearch::spread(const Polygon& p, int spans) const {
     return knots;
 }
 
-std::optional<Polygon> SpanSearch::run(int mostSpans) {
+std::vector<double> SpanSearch::guess(const Polygon& shape, double tolerance) const {
+    // So far the nearest spline with even knots is from a polynomial of the next degree.
+    const int order = m_degree + 1;
+    const double error = 2 * std::pow(2 * std::numbers::pi, -order);
+    const Bending bending(shape);
+    if (bending.isNoise()) return {};
+    const double spans = bending.whole() * std::pow(error / tolerance, 1.0 / order);
+    return spread(bending, 1 + static_cast<int>(std::min<double>(spans, shape.spans)));
+}
+
+std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start, int fewest) {
     std::vector<double> knots{m_from};
     for (const Break& b : m_breaks) knots.insert(knots.end(), knotsAt(b), b.t);
     // With fewer a periodic spline meets its own end within a span.
     if (m_periodic)
         for (int i = 1; i <= m_degree; ++i) knots.push_back(m_from + i * (m_to - m_from) / (m_degree + 1));
     knots.push_back(m_to);
-    const int fewest = static_cast<int>(knots.size()) - 1;
+    fewest = std::max(fewest, static_cast<int>(knots.size()) - 1);
+    if (!start.empty()) knots = std::move(start);
 
     // Failing spans are divided until the spline is somewhat near. Its errors then tell how many spans would do if they were
     // spread by them, and each such attempt tells it better.
     constexpr double kNear = 100, kSpare = 0.02;
     constexpr int kSpreads = 4;
+    const auto wanted = [&] { return 1 + static_cast<int>((1 + kSpare) * spansWanted()); };
     Polygon best;
     int spreads = 0;
     while (!attempt(knots, best)) {
         if (static_cast<int>(knots.size()) > mostSpans) return std::nullopt;
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
-        const int wanted = static_cast<int>(spansWanted() * (1 + kSpare * (spreads + 1))) + 1;
         if (worst < kNear && spansWanted() > 1.2 * mostSpans) return std::nullopt;
-        const bool isFree = static_cast<int>(m_breaks.size()) < best.spans / 8;  // to move knots
+        const bool isFree = 8 * static_cast<int>(m_breaks.size()) < best.spans;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
-            knots = spread(best, wanted);
-            ++spreads;
+            // Where spans were spread already, the worst has to do as well with more of them.
+            const double more = spreads++ > 0 ? (1 + kSpare) * std::pow(worst, 1.0 / (m_degree + 1)) : 1;
+            knots =
+                spread(Bending(best), std::max({fewest, wanted(), 1 + static_cast<int>(more * best.spans)}));
         } else if (!divideFailing(best, knots)) {
             return std::nullopt;
         }
     }
 
-    // Then a few trials with less.
+    // Then a few trials with less, as long as the errors leave hope.
     constexpr int kTrials = 5;
-    int tooFew = fewest - 1, next = static_cast<int>(spansWanted() * (1 + kSpare)) + 1;
+    int tooFew = fewest - 1;
     for (int trial = 0; trial < kTrials && best.spans - tooFew > 1 + kSpare * best.spans; ++trial) {
-        if (next <= tooFew || next >= best.spans) next = (tooFew + best.spans) / 2;
-        const std::vector<double> fewer = spread(best, next);
+        int next = wanted();
+        if (next >= best.spans) break;
+        if (next <= tooFew) next = (tooFew + best.spans) / 2;
+        const std::vector<double> fewer = spread(Bending(best), next);
         Polygon made;
         if (static_cast<int>(fewer.size()) - 1 < best.spans && attempt(fewer, made))
             best = std::move(made);
         else
             tooFew = next;
-        next = static_cast<int>(spansWanted() * (1 + kSpare)) + 1;
     }
     return best;
 }

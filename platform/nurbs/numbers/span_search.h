@@ -15,6 +15,8 @@ struct Break {
     int derivative;
 };
 
+class Bending;
+
 class SpanSearch {
  public:
     SpanSearch(double from, double to, int size, bool periodic, std::vector<Break> breaks = {},
@@ -22,7 +24,12 @@ class SpanSearch {
     virtual ~SpanSearch() = default;
 
     /// Nothing when spans fail that can't be divided, or with more than so many.
-    std::optional<Polygon> run(int mostSpans);
+    /// The search starts with spans between these places, or with as few as can be. `fewest` is what it takes at least.
+    std::optional<Polygon> run(int mostSpans, std::vector<double> start = {}, int fewest = 1);
+
+    /// Where the spans may have to end for a spline that runs like this one, of the same degree, within a tolerance. Nothing
+    /// where noise hides it.
+    std::vector<double> guess(const Polygon& shape, double tolerance) const;
 
  protected:
     /// Fills the points, and each span's error in units of the tolerance. False when there is no such spline.
@@ -41,7 +48,7 @@ class SpanSearch {
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
     double spansWanted() const;
-    std::vector<double> spread(const Polygon& spline, int spans) const;
+    std::vector<double> spread(const Bending& bending, int spans) const;
 
     int knotsAt(const Break& b) const { return std::max(1, m_degree + 1 - b.derivative); }
 

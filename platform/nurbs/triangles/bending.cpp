@@ -276,7 +276,8 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     // More cells than fit into memory serve nobody: then the surface counts as less bent than it is.
     constexpr double kMostCells = 1e6;
     const double cells = size[0] * size[1] * std::sqrt(sumA * sumC) / samples.size();
-    if (cells > kMostCells) {
+    takesTooManyCells = cells > kMostCells;
+    if (takesTooManyCells) {
         const double less = kMostCells / cells;
         for (Sample& s : samples) s.a *= less, s.b *= less, s.c *= less;
         sumA *= less, sumC *= less, chord /= less;

@@ -13,6 +13,8 @@ struct MeshLimits {
     int maxHalvings = 12;              ///< how often a first cell may be halved in each direction
     int minCellsU = 1, minCellsV = 1;  ///< first cells in each direction, at least
     int minSamples = 8;                ///< lines of constant u and of constant v that are looked at, at least
+    /// Surfaces that would take more cells than fit into memory fail; else triangles lie further off than they may there.
+    bool isStrict = false;
 };
 
 struct Rectangle {
@@ -68,6 +70,7 @@ class Bending {
     double densityU = 1, densityV = 1;  ///< cells that a unit of each parameter needs, roughly
     double chord =
         0;  ///< what the errors are measured by: the limits', or more where that would take too many cells
+    bool takesTooManyCells = false;
     bool usable = false;
 
  private:

@@ -589,6 +589,7 @@ void FaceMesher::refine(Triangulation& strip, const Bending& bending) {
 MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     const Bending bending(m_view, m_rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
+    if (m_limits.isStrict && bending.takesTooManyCells) return MeshStatus::TooFine;
     m_limits.chord = bending.chord;
     Outline outline;
     for (const BoundaryLoop& loop : m_loops)

@@ -27,7 +27,14 @@ struct BoundaryPoint {
 };
 using BoundaryLoop = std::vector<BoundaryPoint>;  ///< closed; the first point isn't repeated
 
-enum class MeshStatus { Done, NoSurface, BadBoundary, Crossing, Empty };
+enum class MeshStatus {
+    Done,
+    NoSurface,
+    BadBoundary,
+    Crossing,
+    Empty,
+    TooFine,  ///< strict limits that would take too many triangles
+};
 
 /// Without loops the whole rectangle is meshed and the face chooses the points on its edges. `finer` receives loop
 /// and number of the boundary points before and behind which the boundary is too coarse: it crosses itself, or folds a

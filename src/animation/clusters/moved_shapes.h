@@ -68,6 +68,7 @@ struct Cl_Shape {
     uint64_t recordsFreed = 0;
     bool isStale = true;
     bool hasReleased = false;  ///< a vertex that no cluster moves any more has gone back
+    bool isAlone = false;      ///< a copy that is in no cluster by itself, and not in the scene yet
 };
 
 /// Curves and surfaces. Their vertices alone are moved.

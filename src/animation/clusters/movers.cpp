@@ -176,6 +176,14 @@ bool CL_are_vertices_left(const Dag_node* node) {
     return !leftAlone.empty() && std::ranges::find(leftAlone, node) != leftAlone.end();
 }
 
+/// Vertices of a copy that no cluster has claimed.
+static void stayWhereShown(const Dag_node* copy) {
+    CL_for_each_vertex(copy, [](int kind, const void* vertex) {
+        Cl_Percent* percent = CL_get_percent(kind, vertex);
+        if (percent && !percent->isMoved()) percent->unmoved = percent->placed;
+    });
+}
+
 bool CL_find_movers(Dag_node* node, CL_Arrival arrival) {
     if (!CL_can_move(node) || CL_are_vertices_left(node)) return false;
     const std::vector<Cl_Cluster*> over = CL_clusters_over(node);
@@ -186,6 +194,7 @@ bool CL_find_movers(Dag_node* node, CL_Arrival arrival) {
     bool hasChanged = false;
     Search search(*shape, arrival);
     CL_for_each_vertex(node, [&](int kind, void* vertex) { hasChanged |= search.look(kind, vertex); });
+    if (std::exchange(shape->isAlone, false)) stayWhereShown(node);
     return hasChanged;
 }
 

@@ -21,6 +21,7 @@
 #include "scene/node.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/placement.h"
+#include "scene/places/world_matrices.h"
 #include "universe/merge.h"
 #include "universe/universe.h"
 
@@ -50,9 +51,9 @@ class Follower final : public Dependent {
 
     void tie(MO_constraint_s* constraint) {
         if (m_constraints.empty()) {
-            m_ownPlace.emplace_front(*this, DependenceLink::Reads,
-                                     m_node);  // it may be taken away from there
-            m_ownPlace.emplace_front(*this, DependenceLink::Makes, m_node);
+            // It may be taken away from there.
+            m_ownPlace.emplace_front(*this, DependenceLink::Reads, m_node, nullptr);
+            m_ownPlace.emplace_front(*this, DependenceLink::Makes, m_node, nullptr);
         }
         m_constraints.insert(constraint);
         findDestinationOf(constraint);
@@ -60,14 +61,24 @@ class Follower final : public Dependent {
     void release(MO_constraint_s* constraint) {
         m_constraints.erase(constraint);
         m_destinations.erase(constraint);
-        if (m_constraints.empty()) return m_ownPlace.clear();
+        m_changed.erase(constraint);
+        m_released.push_back(constraint->number);
         touch();
+        if (!m_constraints.empty()) return;
+        m_ownPlace.clear();
+        settle();  // nothing is left to do. Recorded, so that the last constraint comes back with what it has done
     }
     /// It has another one, or none any more. The node follows anew.
     void findDestinationOf(MO_constraint_s* constraint) {
         m_destinations.erase(constraint);
         if (constraint->destination)
-            m_destinations.try_emplace(constraint, *this, DependenceLink::Reads, constraint->destination);
+            m_destinations.try_emplace(constraint, *this, DependenceLink::Reads, constraint->destination,
+                                       constraint);
+        lookAgainAt(constraint);
+    }
+    /// It wants something else now, or its destination is elsewhere.
+    void lookAgainAt(MO_constraint_s* constraint) {
+        if (m_constraints.contains(constraint)) m_changed.insert(constraint);
         touch();
     }
     const CN_Constraints& constraints() const { return m_constraints; }
@@ -75,21 +86,50 @@ class Follower final : public Dependent {
     static inline std::unordered_set<Follower*> all;
 
  private:
+    struct Input : DependenceLink {
+        Input(Follower& follower, Role role, const Dag_node* node, MO_constraint_s* constraint)
+            : DependenceLink(follower, role, node), constraint(constraint) {}
+        MO_constraint_s* const constraint;  ///< null for the node itself
+    };
+
     bool mayRun() const override { return isEnabled; }
+    bool goesRound() const override { return true; }
+    void inputChanged(const DependenceLink& input) override {
+        if (MO_constraint_s* constraint = static_cast<const Input&>(input).constraint)
+            m_changed.insert(constraint);
+    }
     void run() override {
         const qxHearthBase::RecordsStay stay;
-        for (MO_constraint_s* each : m_constraints) CN_constraint_apply(*each);
-        const auto place = CN_point_goal(m_constraints);
+        lookFromHere();
+        for (const int32_t number : std::exchange(m_released, {})) m_wishes.changed(number);
+        std::erase_if(m_changed, [&](MO_constraint_s* each) {
+            CN_constraint_apply(*each);
+            m_wishes.changed(each->number);
+            return !each->destination || !DAG_get_state_0040(each->destination);  // else it may come back
+        });
+        const auto place = CN_point_goal(m_wishes.get());
         bool isMoved = place && DU_set_world_position(m_node, *place);
-        if (const auto frame = CN_orientation_goal(m_constraints))
+        lookFromHere();
+        if (const auto frame = CN_orientation_goal(m_wishes.get()))
             isMoved |= mo_lcl_axes_align(m_node, *frame);
         if (isMoved) MSG_send_dag_modified(m_node);
     }
 
+    void lookFromHere() {
+        const qxLinear::Point here = MO_get_world_rotate_pivot(m_node);
+        if (std::exchange(m_place, here) != here) m_wishes.nodeMoved();
+    }
+
     Dag_node* const m_node;
     CN_Constraints m_constraints;
-    std::forward_list<DependenceLink> m_ownPlace;
-    std::unordered_map<const MO_constraint_s*, DependenceLink> m_destinations;
+    std::forward_list<Input> m_ownPlace;
+    std::unordered_map<const MO_constraint_s*, Input> m_destinations;
+    // For the next run to look at
+    std::unordered_set<MO_constraint_s*> m_changed;
+    std::vector<int32_t> m_released;  ///< their numbers
+
+    CN_WishSum m_wishes{m_constraints};
+    qxLinear::Point m_place;  ///< of the node, as the wishes know it
 };
 
 Follower* followerAt(const Dag_node* node) {
@@ -104,8 +144,8 @@ Follower& makeFollower(Dag_node* node) {
     return *follower;
 }
 
-void touchSource(const MO_constraint_s& constraint) {
-    if (Follower* follower = followerAt(constraint.source)) follower->touch();
+void lookAgainAt(MO_constraint_s* constraint) {
+    if (Follower* follower = followerAt(constraint->source)) follower->lookAgainAt(constraint);
 }
 
 // ---- Life
@@ -215,7 +255,7 @@ MO_constraint_s* findBetween(const Dag_node* source, const Dag_node* destination
 }  // namespace
 
 void announceChange(MO_constraint_s* constraint) {
-    touchSource(*constraint);
+    lookAgainAt(constraint);
     MSG_send_dag_modified_constraint(constraint->source);
 }
 
@@ -338,7 +378,7 @@ void onNodeDeleted(int, Dag_node* node) {
 /// Its pivot or its axes have changed: it follows by them, and others follow them.
 void onFrameChanged(Dag_node* node) {
     if (Follower* own = followerAt(node)) own->touch();
-    for (const MO_constraint_s* each : CN_constraints_towards(node)) touchSource(*each);
+    for (MO_constraint_s* each : CN_constraints_towards(node)) lookAgainAt(each);
 }
 
 void onListModified(int, int kind, void* item, MSG_NodeRoutine routine, void* data) {

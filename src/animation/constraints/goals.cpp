@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -64,17 +65,6 @@ void CN_constraint_apply(MO_constraint_s& constraint) {
     }
 }
 
-std::optional<Point> CN_point_goal(const CN_Constraints& constraints) {
-    Vector sum;
-    double total = 0;
-    for (const MO_constraint_s* each : constraints) {
-        if (!each->isOn || each->kind != CN_Kind::Point) continue;
-        sum += Vector(each->place) * each->weight;
-        total += each->weight;
-    }
-    return total > kNothing ? std::optional(Point(sum / total)) : std::nullopt;
-}
-
 std::optional<AffineMatrix> CN_aim_frame(const MO_constraint_s& constraint) {
     const int aim = constraint.aimAxis, up = constraint.upAxis, side = 3 - aim - up;
     if (aim == up) return std::nullopt;
@@ -93,22 +83,105 @@ std::optional<AffineMatrix> CN_aim_frame(const MO_constraint_s& constraint) {
     return frame;
 }
 
-std::optional<AffineMatrix> CN_orientation_goal(const CN_Constraints& constraints) {
-    Vector axes[3];
-    double total = 0;
-    for (const MO_constraint_s* each : constraints) {
-        if (!each->isOn || each->kind == CN_Kind::Point) continue;
-        const bool isAim = each->kind == CN_Kind::Aim;
-        const auto frame = isAim ? CN_aim_frame(*each) : std::nullopt;
-        if (isAim && !frame) continue;
-        const double* const own[] = {each->x, each->y, each->z};
-        for (int i = 0; i < 3; ++i) axes[i] += (frame ? frame->axis(i) : Vector(own[i])) * each->weight;
-        total += each->weight;
+// ---- What several want
+
+CN_Wishes& CN_Wishes::operator+=(const CN_Wishes& other) {
+    place += other.place;
+    placeWeight += other.placeWeight;
+    for (int i = 0; i < 3; ++i) axes[i] += other.axes[i];
+    axesWeight += other.axesWeight;
+    aims += other.aims;
+    return *this;
+}
+
+namespace {
+
+CN_Wishes wishOf(const MO_constraint_s& constraint) {
+    CN_Wishes wish;
+    const double weight = constraint.weight;
+    if (!constraint.isOn) return wish;
+    if (constraint.kind == CN_Kind::Point) {
+        wish.place = Vector(constraint.place) * weight;
+        wish.placeWeight = weight;
+        return wish;
     }
-    if (!(total > kNothing)) return std::nullopt;
+    const bool isAim = constraint.kind == CN_Kind::Aim;
+    wish.aims = isAim;
+    const auto frame = isAim ? CN_aim_frame(constraint) : std::nullopt;
+    if (isAim && !frame) return wish;
+    const double* const own[] = {constraint.x, constraint.y, constraint.z};
+    for (int i = 0; i < 3; ++i) wish.axes[i] = (frame ? frame->axis(i) : Vector(own[i])) * weight;
+    wish.axesWeight = weight;
+    return wish;
+}
+
+constexpr uint64_t kTogether = 16;
+
+/// Files may have any number.
+uint64_t placeOf(int32_t number) {
+    return static_cast<uint32_t>(number);
+}
+
+}  // namespace
+
+CN_Wishes CN_WishSum::sumOf(size_t level, uint64_t group) const {
+    CN_Wishes sum;
+    if (level > 0) {
+        const Level& parts = m_levels[level - 1];
+        for (uint64_t i = kTogether; i-- > 0;)
+            if (const auto part = parts.find(group * kTogether + i); part != parts.end()) sum += part->second;
+        return sum;
+    }
+    MO_constraint_s newest;
+    newest.number = static_cast<int32_t>(group * kTogether + kTogether - 1);
+    newest.age = UINT64_MAX;
+    for (auto each = m_constraints.lower_bound(&newest);
+         each != m_constraints.end() && placeOf((*each)->number) / kTogether == group; ++each)
+        sum += wishOf(**each);
+    return sum;
+}
+
+void CN_WishSum::changed(int32_t number) {
+    uint64_t most = kTogether;
+    for (size_t i = 0; i < m_levels.size(); ++i) most *= kTogether;
+    for (; placeOf(number) >= most; most *= kTogether) {
+        const CN_Wishes before = sumOf(m_levels.size(), 0);
+        m_levels.emplace_back().emplace(0, before);
+    }
+    uint64_t group = placeOf(number);
+    for (size_t level = 0; level < m_levels.size(); ++level) {
+        group /= kTogether;
+        m_levels[level][group] = sumOf(level, group);
+    }
+}
+
+void CN_WishSum::nodeMoved() {
+    if (m_levels.empty() || !get().aims) return;
+    m_levels.clear();
+    uint64_t last = UINT64_MAX;
+    for (const MO_constraint_s* each : m_constraints)
+        if (const uint64_t group = placeOf(each->number) / kTogether; std::exchange(last, group) != group)
+            changed(each->number);
+}
+
+CN_Wishes CN_WishSum::get() const {
+    return sumOf(m_levels.size(), 0);
+}
+
+std::optional<Point> CN_point_goal(const CN_Wishes& wishes) {
+    if (!(wishes.placeWeight > kNothing)) return std::nullopt;
+    return Point(wishes.place / wishes.placeWeight);
+}
+
+std::optional<AffineMatrix> CN_orientation_goal(const CN_Wishes& wishes) {
+    if (!(wishes.axesWeight > kNothing)) return std::nullopt;
     // Opposite wishes can leave one axis without a direction: the other two tell it.
+    Vector axes[3];
     bool isKnown[3];
-    for (int i = 0; i < 3; ++i) isKnown[i] = axes[i].length() > kNothing * total;
+    for (int i = 0; i < 3; ++i) {
+        axes[i] = wishes.axes[i];
+        isKnown[i] = axes[i].length() > kNothing * wishes.axesWeight;
+    }
     if (isKnown[0] + isKnown[1] + isKnown[2] < 2) return std::nullopt;
     for (int i = 0; i < 3; ++i)
         if (!isKnown[i]) axes[i] = cross(axes[(i + 1) % 3], axes[(i + 2) % 3]);

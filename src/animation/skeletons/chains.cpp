@@ -100,7 +100,7 @@ bool canHave(Dag_node* root, Dag_node* end, IK_Kind kind, bool takesOver) {
     const uint32_t conflicting = kind == IK_SPLINE ? IK_SINGLE | IK_MULTI : IK_SPLINE;
     if (IK_item_root_handle(end, conflicting) || IK_item_ee_handle(root, conflicting)) return false;
     if (kind == IK_SINGLE && canShift(end)) return false;
-    if (kind != IK_MULTI && isUsed(root, IK_ANY, IK_HITEM_ROOT)) return false;
+    if (isUsed(root, kind == IK_MULTI ? kAlone : IK_ANY, IK_HITEM_ROOT)) return false;
     if (!takesOver && isUsed(end, IK_ANY, IK_HITEM_EE)) return false;
     if (!isFree(chain, kind) || isHeldBetween(root, end)) return false;
     return !anyInstance(root, [=](const Dag_node* each) {

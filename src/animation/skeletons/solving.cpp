@@ -46,12 +46,14 @@ struct Free {
     bool position = true, rotation = true;
 };
 
-/// What neither animation nor a constraint sees to.
+/// What neither animation nor a constraint sees to. Who switches a handle off poses the chain by hand: its node comes along then,
+/// until the next frame, but not away from what holds it.
 Free freeOf(const IK_handle& handle) {
     Free free;
     for (const MO_constraint_s* each : CN_node_constraints(handle.node))
         if (each->isOn && each->weight > 0)
             (each->kind == CN_Kind::Point ? free.position : free.rotation) = false;
+    if (handle.isDisabled) return free;
     if (const AI_AnimNode* animation = AI_anim_node({ITEM_NODE, handle.node}))
         for (const auto& channel : animation->channels) {
             if (channel->field->id < 3) free.position = false;
@@ -117,28 +119,52 @@ bool solveSingle(IK_handle& handle) {
     return write(group);
 }
 
+constexpr double kThere = 1e-14;  ///< squared lengths, of the longest bone
+
+/// As near to the goals as it gets from the pose that stands. Answers how far off that is, or nothing when the solver refuses.
+std::optional<double> approach(TikHandleGroup& group) {
+    constexpr int kMostCalls = 40;  // one may go a part of the way
+    TikPose tried(group);
+    std::vector<double> gradient(group.pose.size());
+    const auto off = [&] { return IK_objective(group, tried, IK_longest_bone(group), group.pose, gradient); };
+    double last = off();
+    for (int i = 0; i < kMostCalls && last > kThere; ++i) {
+        if (!IK_solve_multi_chain(group, {.tolerance = kThere})) return std::nullopt;
+        const double next = off();
+        if (!(next < 0.999 * last)) return std::min(next, last);
+        last = next;
+    }
+    return last;
+}
+
+/// A little to and fro, within the limits.
+void bend(TikHandleGroup& group) {
+    constexpr double kAngle = 0.1;
+    for (size_t i = 0; i < group.pose.size(); ++i) {
+        const TikFreedom& freedom = group.freedoms[i];
+        if (!freedom.isRotation) continue;
+        group.pose[i] += i % 2 ? kAngle : -kAngle;
+        if (freedom.isLimited) group.pose[i] = std::clamp(group.pose[i], freedom.lower, freedom.upper);
+    }
+}
+
 bool solveMulti(const std::vector<IK_handle*>& handles) {
     std::vector<TikHandle> wishes;
     for (const IK_handle* each : handles)
         if (leads(*each)) wishes.push_back(wishOf(*each));
     if (wishes.empty()) return false;
     TikHandleGroup group = IK_make_group(std::move(wishes), TikMotion::All);
-
-    // A call of the solver may go a part of the way.
-    constexpr int kMostCalls = 40;
-    constexpr double kThere = 1e-14;  // squared lengths, of the longest bone
-    TikPose tried(group);
-    std::vector<double> gradient(group.pose.size());
-    const auto off = [&] { return IK_objective(group, tried, IK_longest_bone(group), group.pose, gradient); };
-    double last = off();
-    for (int i = 0; i < kMostCalls && last > kThere; ++i) {
-        if (!IK_solve_multi_chain(group, {.tolerance = kThere})) {
-            api_prompt_printf("IK solve failed");
-            return false;
-        }
-        const double next = off();
-        if (!(next < 0.999 * last)) break;
-        last = next;
+    const std::optional<double> off = approach(group);
+    if (!off) {
+        api_prompt_printf("IK solve failed");
+        return false;
+    }
+    // Nothing pulls a straight chain to any side when its goal lies on the same line.
+    constexpr double kNear = 1e-6;
+    if (*off > kNear) {
+        TikHandleGroup bent = group;
+        bend(bent);
+        if (const auto nearer = approach(bent); nearer && *nearer < 0.9 * *off) group = std::move(bent);
     }
     return write(group);
 }
@@ -240,6 +266,7 @@ class Solver final : public Dependent {
         if (node) m_links.emplace_front(*this, DependenceLink::Reads, node);
     }
     bool mayRun() const override { return isEnabled; }
+    bool goesRound() const override { return true; }
     void forget(const void*) override { declare(); }
     void run() override {
         const qxHearthBase::RecordsStay stay;
@@ -425,7 +452,7 @@ void IK_handle_set_disabled(IK_handle* handle, bool isDisabled) {
 
 void IK_handle_place(IK_handle* handle) {
     if (!handle || handle->kind == IK_SPLINE || !handle->root || !handle->end_effector) return;
-    const Free free = handle->isDisabled ? Free() : freeOf(*handle);
+    const Free free = freeOf(*handle);
     bool isMoved =
         free.position && DU_set_world_position(handle->node, MO_get_world_rotate_pivot(handle->end_effector));
     if (handle->kind == IK_MULTI)

@@ -144,14 +144,19 @@ VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const int i = index();
     if (i < 0) return kFailure;
     const qxHearthBase::RecordsStay stay;
-    const std::vector<double*> unaffected =
-        beforeClusters ? api::unaffectedPositions(DAG_ss_get_zq_spline(m_parent)) : std::vector<double*>();
+    std::vector<double*> unaffected;
+    if (beforeClusters)
+        api::forSameVertices(m_parent, i, [&](int same) {
+            zq_cnode* const node = zq_cv_node(DAG_ss_get_zq_spline(m_parent), same);
+            unaffected.push_back(api::curveCVUnaffectedPosition(node));
+        });
     {
         const UnmovedPlacesEdit recorded(m_parent->node);
         DAG_edit_zq_spline(m_parent, Vertices::Keep, [&](zq_spline* spline) {
-            api::forSameVertices(m_parent, i, [&](int same) {
-                std::copy_n(position, 4, beforeClusters ? unaffected[same] : spline->cv(same));
-            });
+            for (double* place : unaffected) std::copy_n(position, 4, place);
+            if (!beforeClusters)
+                api::forSameVertices(m_parent, i,
+                                     [&](int same) { std::copy_n(position, 4, spline->cv(same)); });
             return true;
         });
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/core/updates.h"
 #include "api/curves/numbers.h"
 #include "geometry/asks.h"
 #include "geometry/transforms.h"
@@ -85,6 +86,7 @@ bool editCurveOnSurface(MO_Curve_on_Surface* curve, const std::function<bool(zq_
     zq_spline* copy = zq_bs_copy(curve->spline);
     if (!edit(copy)) return zq_delete(&copy), false;
     DAG_replace_curve_on_surface(curve, copy);
+    performUpdate();
     return true;
 }
 

@@ -11,10 +11,12 @@
 #include "api/scene/graph.h"
 #include "api/scene/walks.h"
 #include "base/linear/matrix.h"
+#include "base/signals.h"
 #include "geometry/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
 #include "scene/hanging/hangers.h"
+#include "scene/places/matrices.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "shading/render_info.h"
@@ -147,7 +149,10 @@ VoStatusCode VoPolyset::doUpdates(bool on) {
 
 int VoPolyset::newVertex(double x, double y, double z) {
     auto* record = recordOf<PS_Polyset>(this);
-    return record ? record->newVertex(x, y, z) : -1;
+    if (!record) return -1;
+    // Programs don't hear of it, but may ask for the bounding box.
+    if (m_parent) MO_signal_node_changed().send(m_parent);
+    return record->newVertex(x, y, z);
 }
 int VoPolyset::newPolygon() {
     auto* record = recordOf<PS_Polyset>(this);

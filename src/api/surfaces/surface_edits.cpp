@@ -14,7 +14,6 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "construction/trim_records.h"
-#include "events/events.h"
 #include "geometry/end_knots.h"
 #include "geometry/surfaces/parameter_edits.h"
 #include "geometry/unmoved_places.h"
@@ -140,7 +139,7 @@ VoStatusCode VoSurface::insert(double parameter, Direction direction) {
         if (added) return added > 0;
         return zq_srf_add_kn(parameter, d.degree, direction, &changed, ZQ_tol_knot) >= 0;
     });
-    if (status == kSuccess) MSG_send_dag_modified_geometry(node);
+    if (status == kSuccess) updatePerform();
     return status;
 }
 
@@ -200,7 +199,10 @@ VoStatusCode VoSurface::unpileEndKnots(int whichEnds, const double* distances) {
             done = done && MO_srf_unpile_end_knots(&changed, spread.code, spread.distances.data());
         return done;
     });
-    if (done) return kSuccess;
+    if (done) {
+        updatePerform();
+        return kSuccess;
+    }
     return distances ? fail(47057, kInvalidArgument) : kInvalidArgument;
 }
 

@@ -2,8 +2,11 @@
 #pragma once
 #include "api/core/friend.h"
 #include "application/undo.h"
+#include "base/signals.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
+#include "scene/places/matrices.h"
+#include "scene/shapes/geometry.h"
 
 namespace api {
 
@@ -17,9 +20,12 @@ inline void forgetEdgeSplines(const zq_face* faces) {
 }
 
 /// Comes before the surface under the region changes for good: recorded steps that would give it former knots or control vertices
-/// leave the history.
-inline void forgetSteps(const VoTrimRegion* region) {
-    if (const Spline_surface* record = VoFriend::parentOf(region)) qxHearthBase::undoForget(record);
+/// leave the history, and its bounding box counts no more.
+inline void forgetFormerShape(const VoTrimRegion* region) {
+    const Spline_surface* record = VoFriend::parentOf(region);
+    if (!record) return;
+    qxHearthBase::undoForget(record);
+    if (record->node) MO_signal_node_changed().send(record->node);
 }
 
 /// Curves without weights, within the tolerance for trim curves. In a ring of faces, here and below.

@@ -219,7 +219,7 @@ VoStatusCode VoTrimRegionExt::cleanup(const VoTrimRegion* region) {
 VoStatusCode VoTrimRegionExt::shrink(const VoTrimRegion* region, bool refit) {
     auto* face = recordOf<zq_face>(region);
     if (!face) return kInvalidWrapper;
-    api::forgetSteps(region);
+    api::forgetFormerShape(region);
     if (!face->outer) return kFailure;
     const auto cut = [&] { return zq_face_sub_trim(face) >= 0; };
     if (!nurbs::editVertices(*face->surface, {Vertices::Follow, Vertices::Follow}, cut)) return kFailure;

@@ -28,7 +28,7 @@ template <class Edit>
 VoStatusCode change(const VoTrimRegion* region, Edit edit) {
     zq_surface* surface = api::surfaceUnder(region);
     if (!surface) return VoFriend::isValid(region) ? kFailure : kInvalidWrapper;
-    api::forgetSteps(region);
+    api::forgetFormerShape(region);
     double before[4], after[4];
     const bool known = zq_domain(surface, before) == 0;
     return nurbs::editVertices(*surface, {Vertices::Follow, Vertices::Follow}, [&] {

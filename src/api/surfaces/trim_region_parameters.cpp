@@ -59,7 +59,7 @@ VoStatusCode stretch(const VoTrimRegion* region, int direction, double start, do
     if (!(start < end)) return kInvalidArgument;
     double before[4], after[4];
     if (zq_domain(face->surface, before) != 0) return kFailure;
-    api::forgetSteps(region);
+    api::forgetFormerShape(region);
     const auto change = [&] { return zq_face_chv_ln(face, start, end, direction) == 0; };
     if (!nurbs::editVertices(*face->surface, {Vertices::Keep, Vertices::Keep}, change)) return kFailure;
     api::forgetEdgeSplines(face);
@@ -86,7 +86,7 @@ namespace {
 /// Of one face of the region's ring.
 template <class Reparameterize>
 VoStatusCode followLengths(const VoTrimRegion* region, zq_face* face, Reparameterize reparameterize) {
-    api::forgetSteps(region);
+    api::forgetFormerShape(region);
     return api::followLengths(recordWith(region, face->surface), face->surface, face, reparameterize);
 }
 

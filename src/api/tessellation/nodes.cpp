@@ -71,8 +71,10 @@ VoStatusCode showTessellated(VoDagNode*& out, const VoDagNode* wrapper, Result r
 VoStatusCode showWithin(VoDagNode*& out, const VoDagNode* wrapper, Result result, double tolerance,
                         int type = VODTessParams::Accurate) {
     if (!(tolerance > 0)) return out = nullptr, kInvalidArgument;
+    VODTessParams params = paramsFor(tolerance, type);
+    params.isStrict = true;
     return showTessellated(out, wrapper, result, [=](Dag_node* node) {
-        return std::move(MO_tessellate_nodes({&node, 1}, paramsFor(tolerance, type))[0]);
+        return std::move(MO_tessellate_nodes({&node, 1}, params)[0]);
     });
 }
 

@@ -104,6 +104,7 @@ namespace {
 VODTessParams paramsFor(double tolerance) {
     VODTessParams params;
     params.tolerance = tolerance;
+    params.isStrict = true;
     return params;
 }
 

@@ -232,7 +232,7 @@ class Net {
         if (way.back) zq_bs_dir_rev(curve);
         zq_tedge* edge = zq_bld_te(nullptr, nullptr, nullptr, nullptr, 0, 0, 0, 0, zq_crv_bs(curve),
                                    ZQ_tol_knot, part.edges[!way.back]);
-        edge->mark = part.number;
+        edge->mark = way.back ? -part.number : part.number;
         return part.edges[way.back] = edge;
     }
 

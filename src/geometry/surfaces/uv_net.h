@@ -27,7 +27,7 @@ struct UvCutter {
     ZqOwned<zq_spline> curve;
     bool isBoundary;  ///< of the face: the other side of it is outside
     std::vector<double> meetings;
-    int number = 0;  ///< the mark of edges along it
+    int number = 0;  ///< the mark of edges along it; negative where they run against it
 };
 
 /// The faces that the curves cut one into, its own boundaries being among them. They are the caller's, each alone in its ring; edges

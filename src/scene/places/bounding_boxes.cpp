@@ -125,6 +125,8 @@ const MO_KeptBoxes::Kept& MO_KeptBoxes::find(Dag_node* top) {
         const auto [node, parent, childrenAreKnown] = open.back();
         Kept& kept = m_kept[node];
         if (kept.version) {
+            // It was asked for by itself, or below another instance of its group. This one knows its box from now on.
+            if (open.size() > 1) kept.parent = parent;
             open.pop_back();
             continue;
         }

@@ -497,7 +497,16 @@ void ST_listen() {
 }
 
 void ST_itemDeleted(int type, void* item, Dag_node* node) {
-    type == ST_MESH_VERTEX ? meshVertexDeleted(item) : void(ST_removeFromAllSets(type, item, node));
+    if (type == ST_MESH_VERTEX) return meshVertexDeleted(item);
+    if (type == ST_CAMERA) return partLeft(type, item);
+    ST_removeFromAllSets(type, item, node);
+}
+
+void ST_cameraReturned(AR_camera_info* camera) {
+    partReturned(ST_CAMERA, camera);
+}
+void ST_cameraFreed(AR_camera_info* camera) {
+    partFreed(ST_CAMERA, camera);
 }
 
 bool ST_removeItemUndoable(Set* set, int type, void* item, Dag_node* node) {

@@ -11,6 +11,7 @@
 
 #include "base/linear/matrix.h"
 
+struct AR_camera_info;
 struct Dag_node;
 
 /// The number kinds of items have in pick lists.
@@ -134,6 +135,9 @@ void ST_addMembersUndoable(Set* set, std::vector<SetItem> members);
 bool ST_removeFromAllSets(int type, void* item, Dag_node* node);
 /// The same for a part that is being deleted. Mesh vertices come without their node.
 void ST_itemDeleted(int type, void* item, Dag_node* node);
+/// A deleted camera waits for its return, until it is freed.
+void ST_cameraReturned(AR_camera_info* camera);
+void ST_cameraFreed(AR_camera_info* camera);
 /// Ends with the first answer other than 0; true when the walk ran to the end.
 bool ST_forEachMember(const Set* set, const std::function<int(const SetItem&)>& visit);
 

@@ -43,6 +43,11 @@ void fields(ioWriteContext& io, MoContact& contact) {
     writePath(io, contact.instance().path());
 }
 
+MO_Curve_on_Surface* readOwnedCurve(ioReadContext& io) {
+    auto* curve = io.lookAtReference<MO_Curve_on_Surface>();
+    return curve && curve->surfaceNode ? curve : nullptr;
+}
+
 /// Invalid where the file doesn't have what it was on.
 void fields(ioReadContext& io, MoContact& contact) {
     PickRecord record;

@@ -27,10 +27,11 @@ struct Contents {
     hpfNodeContents::Writer write = nullptr;
     hpfNodeContents::Taker take = nullptr;
 };
-constinit std::array<Contents, DAG_IK_HANDLE + 1> contents;
+constinit std::array<Contents, 256>
+    contents;  ///< by DagType: more than there are, so that it needn't grow with them
 
 Contents* contentsOf(uint32_t type) {
-    return type <= DAG_IK_HANDLE && contents[type].take ? &contents[type] : nullptr;
+    return type < contents.size() && contents[type].take ? &contents[type] : nullptr;
 }
 
 // ---- The shape. Every node but the first comes with one that is there already, and is linked to it.

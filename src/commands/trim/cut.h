@@ -1,0 +1,28 @@
+// One stage of a trim as geometry: the curves of a surface cut faces into regions, and picked points say which are meant. A region
+// is known again when the curves have moved: by the sides of the curves that it lies on.
+#pragma once
+#include <vector>
+
+#include "construction/trim_records.h"
+#include "geometry/surfaces/uv_regions.h"
+#include "scene/shapes/trim_edits.h"
+
+struct TrimCut {
+    /// Without faces the whole surface is cut.
+    TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
+
+    /// All curves that have bounded the trim before still cut.
+    bool isWhole() const;
+    /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
+    /// cross now that didn't then, and none where they no longer cut anything off.
+    std::vector<size_t> regionsOf(const trim_selector& selector) const;
+    /// The selector stands for these from now on, and its point lies there.
+    void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
+
+    std::vector<MO_Curve_on_Surface*> curves;
+    std::vector<UvRegion> regions;
+};
+
+/// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
+std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
+                                     int stage);

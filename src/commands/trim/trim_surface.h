@@ -1,0 +1,47 @@
+// A surface that is trimmed along curves is trimmed anew when these move.
+#pragma once
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "commands/command.h"
+
+/// There is one for each surface whose trims can be made again, from its last trim on. Whoever trims it otherwise ends that.
+struct TrimSurface final : CommandOf<TrimSurface> {
+    static constexpr int kNumber = 36;
+
+    Output<Dag_node*> surface;
+    std::vector<Input<MO_Curve_on_Surface*>> curves;
+
+    template <class Io>
+    void fields(Io& io) {
+        io("surface", surface);
+        io("curves", curves);
+    }
+
+    int validate() const override;
+    int run() override;
+    int undo() override { return 0; }  // the surface isn't its own
+    bool onCosDeleted(MO_Curve_on_Surface* curve) override;
+    bool replace(const CommandThing&, const CommandThing&) override { return false; }
+    void forget(const void* record) override;
+
+    /// Those that the surface is trimmed along.
+    void findCurves();
+};
+
+/// The surface has been trimmed at a further stage, and follows the curves of all that can be made again.
+void MO_trim_cmd_ensure(Dag_node* surface);
+/// Null when its trims stay as they are.
+MO_Command* MO_trim_cmd_find(const Dag_node* surface);
+
+/// The record for a further stage: all that the surface's trims remember, without faces. What nobody can make again is kept.
+std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
+
+/// The curve bounds trims of the surface that can be made again.
+bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
+/// For a command that draws these curves where the surface meets something: what the surface shows, or, when it is trimmed along one
+/// of them, what it was by then, with all earlier curves where they are now. Null is all of it. Nothing when the earlier trims can't
+/// be made again.
+std::optional<std::shared_ptr<const zq_face>> MO_faces_to_draw_with(
+    const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
