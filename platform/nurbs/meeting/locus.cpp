@@ -58,13 +58,13 @@ class Tracer {
                 step *= 0.5;
                 continue;
             }
-            const Vector3 turned = directionAt(next, here, direction, step);
+            const Vector3 turned = directionAt(next, here, direction);
             const double cosine = dot(turned, direction);
-            const double moved = length(next.place - here.place);
-            // A step that didn't reach its plane may have slipped back along the same branch.
-            const bool isBehind =
-                moved > m_locus.tolerance() && dot(next.place - here.place, direction) < 0.5 * moved;
-            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || isBehind ||
+            const Vector3 way = next.place - here.place;
+            const double moved = length(way);
+            // The chord turns less than the curve. What lies behind is another place on the same edge.
+            const bool isAhead = dot(way, direction) >= kTurned * moved - m_locus.tolerance();
+            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || !isAhead ||
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
@@ -73,8 +73,9 @@ class Tracer {
                 return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
                                                                                          : BranchEnd::Lost;
             }
-            if (edge < 0 && strays(here, direction, next, turned)) {
-                if (step < kSamePlace * m_locus.tolerance()) {
+            const bool isShort = step < kSamePlace * m_locus.tolerance();
+            if ((edge < 0 || !isShort) && strays(here, direction, next, turned)) {
+                if (isShort) {
                     m_edge = -1;
                     return BranchEnd::Edge;
                 }
@@ -183,18 +184,13 @@ class Tracer {
     }
 
     /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
-    /// shows; it changes only where branches cross, which short steps pass straight. Between touching surfaces the way
-    /// so far tells the direction.
-    Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction,
-                        double step) const {
+    /// or on a neighbour shows. It changes only where branches cross: there the surfaces touch, and the way so far tells the
+    /// direction. Steps shorten until one lands there, so branches that hardly miss each other aren't taken for crossing.
+    static Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction) {
         const Vector3 chord = unit(next.place - here.place);
         if (chord == Vector3{}) return direction;
-        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching) {
-            const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
-            const bool isCrossing =
-                step < 0.02 * m_longest && dot(turned, direction) < -kTurned && dot(chord, direction) > 0.99;
-            return isCrossing ? -1 * turned : turned;
-        }
+        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching)
+            return dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
         if (next.sine > kTouching)
             return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction
                                                                                : next.direction;
