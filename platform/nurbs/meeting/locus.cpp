@@ -33,8 +33,6 @@ constexpr double kTouching = 1e-5;
 /// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
 /// one is longer.
 constexpr double kTurned = 0.97, kStraight = 0.995;
-/// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
-constexpr double kSamePlace = 4;
 constexpr int kMostPoints = 20000;
 
 class Tracer {
