@@ -33,7 +33,8 @@ constexpr double kTouching = 1e-5;
 /// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
 /// one is longer.
 constexpr double kTurned = 0.97, kStraight = 0.995;
-constexpr int kMostPoints = 20000;
+/// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
+constexpr int kMostSteps = 20000;
 
 class Tracer {
  public:
@@ -48,7 +49,7 @@ class Tracer {
         Locus::Frame here = from;
         double step = 0.1 * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
-        while (points.size() < kMostPoints) {
+        while (++m_steps < kMostSteps) {
             Locus::Frame next;
             const int edge = advance(here, direction, step, next);
             if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
@@ -242,7 +243,8 @@ class Tracer {
     const Locus& m_locus;
     const double m_longest;
     int m_edge = -1;
-    double m_run = 0;  ///< over all parts
+    double m_run = 0;  ///< over all parts, like the steps
+    int m_steps = 0;
 };
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace nurbs {
 namespace {
 
 /// Only surfaces that keep the tolerance's distance over an area need more steps than this.
-constexpr int kMostSteps = 400000;
+constexpr int kMostSteps = 100000;
 /// Normals of a patch that turn by less than this let one walk find the crossing, and a few places tell the gap.
 constexpr double kFlat = 0.35;
 /// Parts of the tolerance: patches of this size hold nothing that could be told apart, and feet lie on the normal this exactly.
