@@ -196,8 +196,7 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
         const bool isFree = 8 * static_cast<int>(m_breaks.size()) < best.spans;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
             // Where spans were spread already, the worst has to do as well with more of them.
-            const double more =
-                spreads++ > 0 ? (1 + kSpare * spreads) * std::pow(worst, 1.0 / (m_degree + 1)) : 1;
+            const double more = spreads++ > 0 ? (1 + kSpare) * std::pow(worst, 1.0 / (m_degree + 1)) : 1;
             knots =
                 spread(Bending(best), std::max({fewest, wanted(), 1 + static_cast<int>(more * best.spans)}));
         } else if (!divideFailing(best, knots)) {
@@ -206,7 +205,7 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
     }
 
     // Then a few trials with less, as long as the errors leave hope.
-    constexpr int kTrials = 3;
+    constexpr int kTrials = 5;
     int tooFew = fewest - 1;
     for (int trial = 0; trial < kTrials && best.spans - tooFew > 1 + kSpare * best.spans; ++trial) {
         int next = wanted();
