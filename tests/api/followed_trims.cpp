@@ -1,6 +1,11 @@
 // Surfaces that are trimmed along drawn curves are trimmed anew when these move.
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
+#include <numeric>
+#include <random>
+#include <vector>
 
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
@@ -104,6 +109,47 @@ TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
     EXPECT_NEAR(area(), 49, 1e-3) << "the picked point lies on the other side by now";
     hole.place(8, 5, 2);
     EXPECT_NEAR(area(), 48, 1e-3);
+}
+
+/// What squares of this height leave of the sheet, however they lie over each other.
+double areaBeside(const std::vector<std::array<double, 3>>& holes) {
+    std::vector<double> lines[2] = {{0, 10}, {0, 10}};
+    for (const auto& [x, y, width] : holes) {
+        lines[0].insert(lines[0].end(), {x - width / 2, x + width / 2});
+        lines[1].insert(lines[1].end(), {y - 0.5, y + 0.5});
+    }
+    for (auto& direction : lines) std::ranges::sort(direction);
+    double area = 0;
+    for (size_t i = 1; i < lines[0].size(); ++i)
+        for (size_t k = 1; k < lines[1].size(); ++k) {
+            const double u = std::midpoint(lines[0][i - 1], lines[0][i]);
+            const double v = std::midpoint(lines[1][k - 1], lines[1][k]);
+            const auto isIn = [=](const auto& hole) {
+                return std::abs(u - hole[0]) < hole[2] / 2 && std::abs(v - hole[1]) < 0.5;
+            };
+            if (std::ranges::none_of(holes, isIn))
+                area += (lines[0][i] - lines[0][i - 1]) * (lines[1][k] - lines[1][k - 1]);
+        }
+    return area;
+}
+
+TEST_F(FollowedTrims, HolesMayCoverEachOtherForAWhile) {
+    std::vector<std::array<double, 3>> holes = {{2, 2, 1}, {5, 5, 1}, {8, 8, 1}, {2, 8, 1}};
+    std::vector<std::unique_ptr<Stamp>> stamps;
+    for (const auto& [x, y, width] : holes) stamps.push_back(std::make_unique<Stamp>(*sheet, x, y, width));
+    ASSERT_EQ(trim(2, 2), kSuccess);
+    ASSERT_EQ(trim(5, 5), kSuccess);
+    ASSERT_EQ(trim(9, 1, true), kSuccess) << "the other two at once, by what is kept";
+    std::mt19937 random(1);
+    const auto number = [&](double from, double to) {
+        return std::uniform_real_distribution<double>(from, to)(random);
+    };
+    for (int step = 0; step < 200 && !HasFailure(); ++step) {
+        const size_t i = random() % holes.size();
+        holes[i] = {number(3, 6), number(3, 6), number(0.5, 2)};
+        stamps[i]->place(holes[i][0], holes[i][1], holes[i][2]);
+        EXPECT_NEAR(area(), areaBeside(holes), 1e-2) << step;
+    }
 }
 
 /// The curve begins at a corner, next to which the search for it began.

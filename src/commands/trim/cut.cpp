@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <ranges>
@@ -63,6 +64,33 @@ std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
     return std::pair(number, TrimEdgeRange{share(part.start()), share(part.end()), edge->mark > 0});
 }
 
+/// As ranges of the curve as it runs now.
+std::vector<TrimEdgeRange> rangesNow(const trim_selector::Edge& edge) {
+    std::vector<TrimEdgeRange> ranges = edge.ranges;
+    if (isTurnedRound(edge.course, *edge.curve->spline))
+        for (TrimEdgeRange& range : ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
+    return ranges;
+}
+
+/// Adds what was known of a closed curve's other stretches: a region lies inside of all of it, or outside, also where another one
+/// covers it now.
+void addKnown(const std::vector<TrimEdgeRange>& known, const zq_spline& curve,
+              std::vector<TrimEdgeRange>& ranges) {
+    const std::array<double, 3> course = courseOf(curve);
+    const bool isClosed = std::hypot(course[0], course[1]) <= 1e-3 * std::abs(course[2]);
+    const auto isOther = [&](const TrimEdgeRange& range) { return range.increasing != ranges[0].increasing; };
+    if (!isClosed || std::ranges::any_of(known, isOther) || std::ranges::any_of(ranges, isOther)) return;
+    ranges.insert(ranges.end(), known.begin(), known.end());
+    std::ranges::sort(ranges, {}, &TrimEdgeRange::low);
+    size_t last = 0;
+    for (const TrimEdgeRange& range : ranges)
+        if (range.low <= ranges[last].high + ZQ_tol_knot)
+            ranges[last].high = std::max(ranges[last].high, range.high);
+        else
+            ranges[++last] = range;
+    ranges.resize(last + 1);
+}
+
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
     return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
 }
@@ -96,10 +124,7 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     for (const trim_selector::Edge& edge : selector.edges) {
         const auto curve = std::ranges::find(curves, edge.curve);
         if (curve == curves.end()) continue;
-        const bool isTurned = isTurnedRound(edge.course, *edge.curve->spline);
-        for (const TrimEdgeRange& range : edge.ranges)
-            remembered[curve - curves.begin()].push_back(
-                isTurned ? TrimEdgeRange{1 - range.high, 1 - range.low, !range.increasing} : range);
+        remembered[curve - curves.begin()] = rangesNow(edge);
     }
     const bool wasCutOff = !selector.edges.empty();
     std::vector<size_t> found;
@@ -133,14 +158,20 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
                 sides[stretch->first][{stretch->second.low, stretch->second.high}] +=
                     stretch->second.increasing ? 1 : -1;
         });
-    selector.edges.clear();
+    std::vector<trim_selector::Edge> before = std::exchange(selector.edges, {});
     for (size_t i = 0; i < curves.size(); ++i) {
         std::vector<TrimEdgeRange> ranges;
         for (const auto& [range, side] : sides[i])
             if (side != 0) ranges.push_back({range.first, range.second, side > 0});
-        if (!ranges.empty())
-            selector.edges.push_back({curves[i], std::move(ranges), courseOf(*curves[i]->spline)});
+        if (ranges.empty()) continue;
+        const auto known = std::ranges::find(before, curves[i], &trim_selector::Edge::curve);
+        if (known != before.end()) {
+            addKnown(rangesNow(*known), *curves[i]->spline, ranges);
+            before.erase(known);
+        }
+        selector.edges.push_back({curves[i], std::move(ranges), courseOf(*curves[i]->spline)});
     }
+    std::ranges::move(before, std::back_inserter(selector.edges));  // they may come to it again
 }
 
 bool TrimCut::isWhole() const {
@@ -154,12 +185,11 @@ bool TrimCut::isWhole() const {
     return true;
 }
 
-std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, const zq_face* left,
+std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
                                      int stage) {
-    std::vector<bool> isUsed(curves.size(), false);
-    forEdges(left, [&](const zq_tedge* edge) {
-        if (edge->mark != 0) isUsed[static_cast<size_t>(std::abs(edge->mark)) - 1] = true;
-    });
+    std::vector<bool> isUsed(curves.size() + 1, false);
+    forEdges(left, [&](zq_tedge* edge) { isUsed[std::abs(std::exchange(edge->mark, 0))] = true; });
+    isUsed.erase(isUsed.begin());
     std::vector<CurveRole> roles;
     for (size_t i = 0; i < curves.size(); ++i) {
         const uint32_t flags = curves[i]->flags & ~(COS_TRIM_CURVE | COS_TRIM_EDGE);

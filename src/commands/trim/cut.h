@@ -23,6 +23,6 @@ struct TrimCut {
     std::vector<UvRegion> regions;
 };
 
-/// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again.
-std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, const zq_face* left,
+/// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
+std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
                                      int stage);

@@ -1,8 +1,8 @@
 #include "commands/trim/trim_surface.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
-#include <numeric>
 #include <utility>
 
 #include "commands/commands.h"
@@ -48,16 +48,21 @@ int lastKeptStage(const Trim_info& trims, int last) {
 
 /// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
 bool runsThrough(const zq_spline& curve, const zq_face* faces) {
-    return std::ranges::any_of(MO_uv_stretches_in_faces(&curve, faces), [&](const CurveStretch& stretch) {
-        const double middle = std::midpoint(stretch.from, stretch.to);
-        const double step = 1e-3 * (stretch.to - stretch.from);
+    constexpr int kPlaces = 16;
+    const auto isThrough = [&](double t, double step) {
         double at[4] = {}, next[4] = {};
-        zq_eval_bs_0(middle, &curve, at);
-        zq_eval_bs_0(middle + step, &curve, next);
+        zq_eval_bs_0(t, &curve, at);
+        zq_eval_bs_0(t + step, &curve, next);
         const double aside[] = {at[1] - next[1], next[0] - at[0]};
         return ZQI_isParameterValueActive(faces, at[0] + aside[0], at[1] + aside[1]) != 0 &&
                ZQI_isParameterValueActive(faces, at[0] - aside[0], at[1] - aside[1]) != 0;
-    });
+    };
+    for (const CurveStretch& stretch : MO_uv_stretches_in_faces(&curve, faces))
+        for (int i = 0; i < kPlaces; ++i)
+            if (isThrough(std::lerp(stretch.from, stretch.to, (i + 0.5) / kPlaces),
+                          1e-5 * (stretch.to - stretch.from)))
+                return true;
+    return false;
 }
 
 /// False when the curves no longer cut off what was picked.

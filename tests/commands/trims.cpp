@@ -1,0 +1,76 @@
+// What is made along the edges of a trim goes on when the surface is trimmed anew.
+#include "../scene/scene.h"
+#include "commands/commands.h"
+#include "commands/surfaces/extrude.h"
+#include "commands/surfaces/project.h"
+#include "commands/trim/stage.h"
+#include "events/events.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/records.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/edits.h"
+#include "scene/places/transform.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+
+namespace {
+
+class FollowedTrims : public Scene {
+ protected:
+    template <class Kind>
+    static Kind& install(std::unique_ptr<Kind> made) {
+        Kind& kind = *made;
+        EXPECT_TRUE(MO_cmd_install(MO_cmd_add(Kind::kNumber, std::move(made))));
+        EXPECT_EQ(MO_cmd_execute(kind.command()), 0);
+        return kind;
+    }
+    static Dag_node* show(Dag_node* node) {
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+};
+
+TEST_F(FollowedTrims, WallsRoundAHoleGoWithIt) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
+    Dag_node* sheet = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
+    const double centre[3] = {0, 0, 3}, normal[3] = {0, 0, 1}, x[3] = {1, 0, 3}, top[3] = {0, 0, 9};
+    Dag_node* ring = show(DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 1, x, 0, 2 * M_PI), "ring"));
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(ring))};
+    made->surface = sheet;
+    made->tolerance = 1e-4;
+    install(std::move(made));
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    const std::pair middle((plane.u.start() + plane.u.end()) / 2, (plane.v.start() + plane.v.end()) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+
+    auto wall = std::make_unique<Extrude>();
+    const zq_boundary* outline = DAG_get_first_trim_region(sheet)->outer;
+    wall->shape = MoContact(DagNodeInstance(sheet), outline->next->first);
+    wall->path = MoContact(DagNodeInstance(show(DAG_new_spline_node(zq_bs_line_2pt(centre, top), "way"))));
+    wall->form = ExtrudeForm::Flat;
+    const Extrude& pipe = install(std::move(wall));
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(pipe.surface), 1e-6); };
+    const double before = area();
+    const auto widen = [&](double width) {
+        DagTransform transform = DAG_transform_get(ring);
+        transform.scale[0] = transform.scale[1] = width;
+        DAG_transform_set(ring, transform);
+        MSG_send_dag_modified(ring);
+        MSG_send_update();
+    };
+    widen(2);
+    EXPECT_NEAR(area(), 2 * before, 1e-2);
+    edit([&] { widen(3); });
+    EXPECT_NEAR(area(), 3 * before, 1e-2);
+    undo();
+    EXPECT_NEAR(area(), 2 * before, 1e-2);
+    redo();
+    EXPECT_NEAR(area(), 3 * before, 1e-2);
+}
+
+}  // namespace
