@@ -90,6 +90,7 @@ TEST_F(EditingHandlers, MoveOtherNodesWithinTheStep) {
 
 TEST_F(EditingHandlers, EndTheHistoryWhereTheyTakeItsGround) {
     const double from[3] = {}, to[3] = {1, 0, 0};
+    const Group group = newGroup("group");
     VoCurve line;
     VoCurveNode shape;
     ASSERT_EQ(line.createLine(from, to), kSuccess);
@@ -97,15 +98,15 @@ TEST_F(EditingHandlers, EndTheHistoryWhereTheyTakeItsGround) {
         const VoUndoStep step("Make a curve");
         ASSERT_EQ(shape.create(&line), kSuccess);
     }
-    // The curve goes to a leaf of its own, while a group is made outside of any step.
+    // The curve goes to a leaf of its own, while a group is renamed outside of any step.
     bool isFirst = true;
-    listen(kDagInsertedMessage, [&](VoDagNode*) {
+    listen(kDagNameModifiedMessage, [&](VoDagNode*) {
         if (!std::exchange(isFirst, false)) return;
         VoDagNode::VoCopyOptions options;
         options.setInstanceCopy(true);
         delete shape.copyObject(&options);
     });
-    const Group group = newGroup("for good");
+    group->setName("for good");
     listen(0, nullptr);
     EXPECT_FALSE(VoUndo::canUndo()) << "the node that the step knows has no curve any more";
     VoUndo::undo();
