@@ -75,10 +75,6 @@ class UnmovedPlacesCommand final : public qxHearthBase::ModelCommand<UnmovedPlac
     UnmovedPlaces m_other;
 };
 
-}  // namespace
-
-namespace {
-
 /// The same for one vertex: programs move large shapes vertex by vertex.
 class UnmovedPlaceCommand final : public qxHearthBase::ModelCommand<UnmovedPlaceCommand> {
  public:
