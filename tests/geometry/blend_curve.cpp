@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <Eigen/Dense>
 #include <functional>
 #include <random>
 
@@ -226,6 +227,71 @@ TEST(BlendCurve, LeavesAPoleLikeAnyOtherPlace) {
                 std::min(3, degree - 1))
                 << degree << ' ' << way;
         }
+}
+
+namespace {
+
+/// One span of degree 4 each way, from 0 to 1, through what `place` says: exactly so where that has no higher degree.
+template <class Place>
+Surface drawn(const Place& place) {
+    Surface s = makeSurface({4, 3, false, Kind::Clamped}, {4, 3, false, Kind::Clamped}, 1, 1);
+    Eigen::Matrix<double, 5, 5> powers, samples[3];
+    for (int i = 0; i < 5; ++i)
+        for (int j = 0; j < 5; ++j) {
+            const double u = i / 4.0, choices[] = {1, 4, 6, 4, 1};
+            powers(i, j) = choices[j] * std::pow(u, j) * std::pow(1 - u, 4 - j);
+            const std::array<double, 3> P = place(u, j / 4.0);
+            for (int c = 0; c < 3; ++c) samples[c](i, j) = P[c];
+        }
+    const Eigen::Matrix<double, 5, 5> back = powers.inverse();
+    for (int c = 0; c < 3; ++c) {
+        const Eigen::Matrix<double, 5, 5> cvs = back * samples[c] * back.transpose();
+        for (int i = 0; i < 5; ++i)
+            for (int j = 0; j < 5; ++j) s->cv(i, j)[c] = cvs(i, j);
+    }
+    for (zq_surface::Direction* d : {&s->u, &s->v})
+        for (double& knot : d->knots) knot = knot > d->start();
+    return s;
+}
+
+}  // namespace
+
+TEST(BlendCurve, KnowsHowASurfaceBendsWhereItsParametersDoNotTell) {
+    const auto height = [](double x, double y) { return 0.1 * x * x + 0.07 * x * y - 0.06 * y * y; };
+    using Plane = std::pair<double, double>;
+    struct Case {
+        const char* what;
+        Plane (*plane)(double u, double v);
+        double u;
+    };
+    const Case cases[] = {
+        {"a collapsed side", [](double u, double v) { return Plane(v * (1 - u), v * u); }, 0.4},
+        {"the corner there", [](double u, double v) { return Plane(v * (1 - u), v * u); }, 0},
+        {"two rows collapsed", [](double u, double v) { return Plane(v * v * (1 - u), v * v * u); }, 0.4},
+        {"it comes to rest at a side", [](double u, double v) { return Plane(u, v * v); }, 0.4},
+        {"in both directions", [](double u, double v) { return Plane(u * u, v * v); }, 0},
+        {"a corner of 180 degrees", [](double u, double v) { return Plane(u - v, u * v); }, 0},
+        {"a corner of none", [](double u, double v) { return Plane(u, v * v + u * v); }, 0},
+    };
+    for (const Case& each : cases) {
+        const Surface s = drawn([&](double u, double v) {
+            const auto [x, y] = each.plane(u, v);
+            return std::array{x, y, height(x, y)};
+        });
+        for (int way = 0; way < 8; ++way)
+            for (int order = 1; order <= 3; ++order) {
+                MO_Blend_Geom_Curve task;
+                Point& p = task.points.emplace_back();
+                p.surface = s.get(), p.u = each.u, p.constraint = Point::Continuity, p.continuity = order;
+                zq_eval_srf_0(p.u, p.v, s.get(), p.location.data());
+                task.points.push_back(through(3 * std::sin(way), 2 * std::cos(way), 1));
+                const auto curve = MO_blend_crv_geom_calculate(task);
+                ASSERT_TRUE(curve) << each.what;
+                EXPECT_GE(contact(*curve, 0, 1, [&](const double* P) { return P[2] - height(P[0], P[1]); }),
+                          order)
+                    << each.what << ' ' << way;
+            }
+    }
 }
 
 TEST(BlendCurve, TurnsOnAShortStretchWithoutSwingingOut) {

@@ -181,6 +181,20 @@ TEST(SurfacePairs, PlanesCutBallsAndRingsOnce) {
     }
 }
 
+/// A corner that only just reaches another surface gave nothing, or a branch of no length.
+TEST(SurfacePairs, CornersTouchInPoints) {
+    for (const double height : {0.0, 0.5 * kTolerance, -0.5 * kTolerance}) {
+        const Shape corner = plane(2).move(1, 1, 0).turn({-1, 1, 0}, -0.7).move(0, 0, height),
+                    floor = plane(8);
+        for (const bool isSwapped : {false, true}) {
+            const Found found = isSwapped ? meet(floor, corner) : meet(corner, floor);
+            EXPECT_EQ(found.status, 0);
+            EXPECT_EQ(found.length, 0) << height << found.text;
+            EXPECT_EQ(found.touches, 1) << height << found.text;
+        }
+    }
+}
+
 /// Two branches cross on a seam, where the shapes also touch. Until it is followed through there, it has to be said.
 TEST(SurfacePairs, NothingHalfDoneComesAsSuccess) {
     const Shape a = sphere(1).move(1, 1, 0), b = torus(1.5, 1).turn({1, 0, 0}, -M_PI / 2);

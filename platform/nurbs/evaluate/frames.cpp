@@ -41,6 +41,18 @@ struct Patch {
     double inwardsV() const { return inwards(v, startV(), lengthV(), sideV); }
 };
 
+/// The faster direction's speed is nothing but rounding errors, beside which the other one's may look like something.
+bool isAtRest(const Patch& p, double speed) {
+    const SurfaceView& s = p.surface;
+    const int last = (s.spansU + s.degreeU) * (s.spansV + s.degreeV) - 1, middle = last / 2;
+    double size = 0;
+    for (int c = 0; c < 3; ++c)
+        size = std::max({size, std::abs(s.cvs[middle * s.stride + c] - s.cvs[c]),
+                         std::abs(s.cvs[last * s.stride + c] - s.cvs[c])});
+    constexpr double kRounding = 1e-13;
+    return speed <= kRounding * size;
+}
+
 bool isNormal(const Vector& n, double sizes) {
     return n.length() > kVanishing * sizes;
 }
@@ -52,7 +64,7 @@ bool plainNormal(const Patch& p, Vector& normal, double* values) {
     const Vector pu = Vector(values + 3) * p.lengthU(), pv = Vector(values + 6) * p.lengthV();
     const double fast = std::max(pu.length(), pv.length()), slow = std::min(pu.length(), pv.length());
     normal = cross(pu, pv);
-    return slow > kVanishing * fast && isNormal(normal, fast * slow);
+    return slow > kVanishing * fast && isNormal(normal, fast * slow) && !isAtRest(p, fast);
 }
 
 /// Towards the inside the normal grows with the first step; that step's share of it has its direction.
@@ -66,7 +78,7 @@ bool limitNormal(const Patch& p, Vector& normal) {
     normal =
         (cross(puu, pv) + cross(pu, puv)) * p.inwardsU() + (cross(puv, pv) + cross(pu, pvv)) * p.inwardsV();
     const double speed = std::max(pu.length(), pv.length());
-    return isNormal(normal, speed * (puu.length() + puv.length() + pvv.length()));
+    return isNormal(normal, speed * (puu.length() + puv.length() + pvv.length())) && !isAtRest(p, speed);
 }
 
 /// Where even that vanishes, what the surface does a little further inside.

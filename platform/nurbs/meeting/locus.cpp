@@ -33,9 +33,8 @@ constexpr double kTouching = 1e-5;
 /// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
 /// one is longer.
 constexpr double kTurned = 0.97, kStraight = 0.995;
-/// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
-constexpr double kSamePlace = 4;
-constexpr int kMostPoints = 20000;
+/// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
+constexpr int kMostSteps = 20000;
 
 class Tracer {
  public:
@@ -50,7 +49,7 @@ class Tracer {
         Locus::Frame here = from;
         double step = 0.1 * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
-        while (points.size() < kMostPoints) {
+        while (++m_steps < kMostSteps) {
             Locus::Frame next;
             const int edge = advance(here, direction, step, next);
             if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
@@ -83,8 +82,8 @@ class Tracer {
                 continue;
             }
             Locus::Frame back;
-            if (hasLeft() && passes(start, here, next, back)) {
-                points.push_back(m_locus.pointAt(back, turned));
+            if (hasLeft() && passes(start, here, next, edge, back)) {
+                points.push_back(m_locus.pointAt(back, directionAt(back, here, direction)));
                 return BranchEnd::Closed;
             }
             m_run += moved;
@@ -173,10 +172,14 @@ class Tracer {
             const double from = m_locus.from()[i], to = m_locus.to()[i];
             const double slack =
                 2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + 1e-9 * (to - from);
-            for (const double s : {0.2, 0.5, 0.8}) {
+            // Where the cubic with these ends turns round.
+            const double da = length * a[i], db = length * b[i], rise = next.x[i] - here.x[i];
+            const double square = 3 * (da + db - 2 * rise), half = 3 * rise - 2 * da - db;
+            const double root = std::sqrt(std::max(0.0, half * half - square * da));
+            for (const double s : {da / (-half - root), da / (-half + root)}) {
+                if (!(s > 0 && s < 1)) continue;
                 const double r = 1 - s;
-                const double x = r * r * (1 + 2 * s) * here.x[i] + s * s * (1 + 2 * r) * next.x[i] +
-                                 length * s * r * (r * a[i] - s * b[i]);
+                const double x = here.x[i] + s * s * (1 + 2 * r) * rise + s * r * (r * da - s * db);
                 if (x < from - slack || x > to + slack) return true;
             }
         }
@@ -216,7 +219,7 @@ class Tracer {
     }
 
     /// Whether the branch comes back to its start between two places, and the parameters with which it does.
-    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next,
+    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next, int edge,
                 Locus::Frame& back) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
         const double run = dot(way, chord) / dot(chord, chord);
@@ -226,13 +229,11 @@ class Tracer {
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
-        // On the other side of a seam the branch only comes to its edge, unless it runs along it.
-        const PairPlace change = m_locus.along(x, across);
-        for (int i = 0; i < 4; ++i) {
-            const double domain = m_locus.to()[i] - m_locus.from()[i];
-            if (std::abs(x[i] - start.x[i]) <= 0.1 * domain) continue;
-            if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
-        }
+        // Over a seam the branch ends, and the next one comes to the start.
+        for (int i = 0; i < 4; ++i)
+            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i]) &&
+                (i == edge || !m_locus.isSeam(i)))
+                return false;
         back = m_locus.frameAt(x);
         // A start between the surfaces lies beside the branch, the further the flatter they cross.
         const double beside = start.sine > kTouching ? start.distance / start.sine : 0;
@@ -242,7 +243,8 @@ class Tracer {
     const Locus& m_locus;
     const double m_longest;
     int m_edge = -1;
-    double m_run = 0;  ///< over all parts
+    double m_run = 0;  ///< over all parts, like the steps
+    int m_steps = 0;
 };
 
 }  // namespace

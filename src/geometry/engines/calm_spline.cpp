@@ -1,6 +1,7 @@
 #include "geometry/engines/calm_spline.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/records.h"
@@ -49,7 +50,7 @@ CalmSpline::CalmSpline(int degree, const std::vector<double>& breaks, const Calm
             },
             breaks[span], breaks[span + 1]);
         for (int i = 0; i <= degree; ++i)
-            for (int j = 0; j <= degree; ++j) m_energy.emplace_back(span + i, span + j, energy(i, j));
+            for (int j = 0; j <= degree; ++j) m_energy.push_back({span + i, span + j, energy(i, j)});
     }
 }
 
@@ -57,7 +58,7 @@ void CalmSpline::pull(double t, const Vector3d& place, double weight) {
     const Functions f(m_spline, t);
     for (int i = 0; i < f.count; ++i) {
         for (int j = 0; j < f.count; ++j)
-            m_energy.emplace_back(f.first + i, f.first + j, weight * f(0, i) * f(0, j));
+            m_energy.push_back({f.first + i, f.first + j, weight * f(0, i) * f(0, j)});
         m_pulled.row(f.first + i) += weight * f(0, i) * place.transpose();
     }
 }
@@ -65,37 +66,66 @@ void CalmSpline::pull(double t, const Vector3d& place, double weight) {
 bool CalmSpline::setConditions(std::vector<Condition> conditions) {
     if (m_isSolvable && conditions == m_conditions) return true;
     m_conditions = std::move(conditions);
-    // Least energy under conditions: its gradient is a sum of theirs.
-    const int n = count(), rows = static_cast<int>(m_conditions.size());
-    std::vector<Eigen::Triplet<double>> entries;
-    entries.reserve(3 * m_energy.size() + 6 * rows * (m_spline.deg + 1));
-    for (const auto& e : m_energy)
-        for (int c = 0; c < 3; ++c) entries.emplace_back(3 * e.row() + c, 3 * e.col() + c, e.value());
-    for (int r = 0; r < rows; ++r) {
-        const Condition& condition = m_conditions[r];
-        const Functions f(m_spline, condition.t);
-        for (int i = 0; i < f.count; ++i)
-            for (int c = 0; c < 3; ++c)
-                if (const double share = f(condition.order, i) * condition.along[c]; share != 0) {
-                    entries.emplace_back(3 * n + r, 3 * (f.first + i) + c, share);
-                    entries.emplace_back(3 * (f.first + i) + c, 3 * n + r, share);
-                }
+    // Where no condition links them, x, y and z have the same equations, and one solution serves all.
+    m_linked = std::ranges::any_of(m_conditions, [](const Condition& c) { return !c.isWhole(); }) ? 3 : 1;
+    const auto rowsOf = [&](const Condition& c) { return c.isWhole() ? m_linked : 1; };
+
+    // What belongs together stands together: each condition behind the middle one of the control points that it rules. So the
+    // equations are a narrow band, and solving them takes a time that grows as the spline does.
+    const int n = count();
+    std::vector<Functions> functions;
+    std::vector<int> behind(n + 1);  // so many rows of conditions stand before each control point
+    functions.reserve(m_conditions.size());
+    for (const Condition& c : m_conditions) {
+        const Functions& f = functions.emplace_back(m_spline, c.t);
+        behind[f.first + m_spline.deg / 2 + 1] += rowsOf(c);
     }
-    m_equations.resize(3 * n + rows, 3 * n + rows);
-    m_equations.setFromTriplets(entries.begin(), entries.end());
-    m_solver.compute(m_equations);
-    return m_isSolvable = m_solver.info() == Eigen::Success;
+    std::partial_sum(behind.begin(), behind.end(), behind.begin());
+    m_rowOfPoint.resize(n);
+    for (int i = 0; i < n; ++i) m_rowOfPoint[i] = m_linked * i + behind[i];
+    const int rows = m_linked * n + behind[n];
+
+    // Least energy under conditions: its gradient is a sum of theirs.
+    std::vector<BandSolver::Entry> entries;
+    entries.reserve(m_linked * (m_energy.size() + 2 * m_conditions.size() * (m_spline.deg + 1)));
+    for (const auto& e : m_energy)
+        for (int c = 0; c < m_linked; ++c)
+            entries.push_back({m_rowOfPoint[e.row] + c, m_rowOfPoint[e.column] + c, e.value});
+    m_rowOfCondition.clear();
+    for (size_t k = 0; k < m_conditions.size(); ++k) {
+        const Condition& condition = m_conditions[k];
+        const Functions& f = functions[k];
+        const int middle = f.first + m_spline.deg / 2, row = m_linked * (middle + 1) + behind[middle];
+        behind[middle] += rowsOf(condition);
+        m_rowOfCondition.push_back(row);
+        for (int i = 0; i < f.count; ++i)
+            for (int c = 0; c < m_linked; ++c) {
+                const double share = f(condition.order, i) * (condition.isWhole() ? 1 : condition.along[c]);
+                if (share == 0) continue;
+                const int at = condition.isWhole() ? row + c : row, point = m_rowOfPoint[f.first + i] + c;
+                entries.push_back({at, point, share});
+                entries.push_back({point, at, share});
+            }
+    }
+    return m_isSolvable = m_solver.setEquations(rows, std::move(entries));
 }
 
-bool CalmSpline::solve(const Eigen::VectorXd& values) {
-    const int n = count();
-    Eigen::VectorXd right(3 * n + values.size());
-    for (int i = 0; i < n; ++i) right.segment<3>(3 * i) = m_pulled.row(i).transpose();
-    right.tail(values.size()) = values;
-    Eigen::VectorXd found = m_solver.solve(right);
-    found += m_solver.solve(right - m_equations * found);  // what rounding left
+bool CalmSpline::solve(const std::vector<Vector3d>& values) {
+    // A column for each coordinate, or one with all of them
+    Eigen::MatrixXd right(m_solver.rows(), 3 / m_linked);
+    const auto place = [&](int row, int c) -> double& {
+        return m_linked == 1 ? right(row, c) : right(row + c, 0);
+    };
+    for (int i = 0; i < count(); ++i)
+        for (int c = 0; c < 3; ++c) place(m_rowOfPoint[i], c) = m_pulled(i, c);
+    for (size_t k = 0; k < m_conditions.size(); ++k)
+        for (int c = 0; c < (m_conditions[k].isWhole() ? 3 : 1); ++c)
+            place(m_rowOfCondition[k], c) = values[k][c];
+    Eigen::MatrixXd found = m_solver.solve(right);
     if (!found.allFinite()) return false;
-    std::copy_n(found.data(), 3 * n, m_spline.cvs.begin());
+    right = std::move(found);
+    for (int i = 0; i < count(); ++i)
+        for (int c = 0; c < 3; ++c) m_spline.CV(i)[c] = place(m_rowOfPoint[i], c);
     return true;
 }
 

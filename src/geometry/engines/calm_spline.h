@@ -1,10 +1,10 @@
 // The spline that stretches, bends and changes its bend least, of all that meet some conditions.
 #pragma once
 #include <Eigen/Dense>
-#include <Eigen/SparseLU>
 #include <span>
 #include <vector>
 
+#include "geometry/engines/band_solver.h"
 #include "nurbs/evaluate/compact.h"
 
 class CalmSpline {
@@ -13,11 +13,12 @@ class CalmSpline {
     struct Calm {
         double tension, stiffness, flow;
     };
-    /// A component of a derivative; of the point itself for order 0.
+    /// A derivative, or the point itself for order 0.
     struct Condition {
         double t;
         int order;
-        Eigen::Vector3d along;
+        Eigen::Vector3d along;  ///< only this component of it; zero for all of it
+        bool isWhole() const { return along.isZero(0); }
         bool operator==(const Condition&) const = default;
     };
 
@@ -28,8 +29,8 @@ class CalmSpline {
     void pull(double t, const Eigen::Vector3d& place, double weight);
     /// False when they contradict each other. The same ones again cost nothing.
     bool setConditions(std::vector<Condition> conditions);
-    /// What the components have to be, in the order of the conditions. It can be asked again and again.
-    bool solve(const Eigen::VectorXd& values);
+    /// What the derivatives have to be, in the order of the conditions; a component stands first. It can be asked again and again.
+    bool solve(const std::vector<Eigen::Vector3d>& values);
 
     Eigen::Vector3d at(double t, int order) const;
     double length(double from, double to) const;
@@ -39,12 +40,13 @@ class CalmSpline {
     int count() const { return m_spline.getNumCVs(); }
 
     qxZQ::zqCompactSpline m_spline;
-    std::vector<Eigen::Triplet<double>> m_energy;  ///< the same for each coordinate
-    Eigen::MatrixXd m_pulled;                      ///< a column for each coordinate
+    std::vector<BandSolver::Entry> m_energy;  ///< the same for each coordinate
+    Eigen::MatrixXd m_pulled;                 ///< a column for each coordinate
     std::vector<Condition> m_conditions;
-    bool m_isSolvable = false;  ///< under these
-    Eigen::SparseMatrix<double> m_equations;
-    Eigen::SparseLU<Eigen::SparseMatrix<double>> m_solver;
+    bool m_isSolvable = false;                        ///< under these
+    int m_linked = 3;                                 ///< so many coordinates share equations
+    std::vector<int> m_rowOfPoint, m_rowOfCondition;  ///< where they stand in the equations
+    BandSolver m_solver;
 };
 
 /// Breaks for a spline of this degree that can meet, at ascending places, so many of its derivatives each (1: the point). There
