@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 
 namespace {
 
@@ -73,6 +74,15 @@ TEST(ClosestOnSurface, WhereEveryPlaceIsEquallyNear) {
         ASSERT_EQ(zq_cls_pt_srf(sphere.get(), point, uv), 1);
         EXPECT_NEAR(distanceAt(*sphere, uv, point), std::abs(2 - zq_v_len(point, 3)), 1e-10);
     }
+}
+
+// No direction leads from there to the middle of the control points.
+TEST(ClosestOnSurface, MiddleOfAPatch) {
+    const double corners[4][3] = {{0, 0, 0}, {4, 1, 1}, {5, 0, 0}, {3, 5, 3}}, middle[3] = {3, 1.5, 1};
+    const Surface patch(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    double uv[2];
+    ASSERT_EQ(zq_cls_pt_srf(patch.get(), middle, uv), 1);
+    EXPECT_NEAR(distanceAt(*patch, uv, middle), 0, 1e-12);
 }
 
 TEST(ClosestOnCurve, IsNeverALocalOne) {
