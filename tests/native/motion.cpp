@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/polysets.h"
+#include "shading/records.h"
 
 namespace {
 
