@@ -74,12 +74,13 @@ std::vector<std::pair<double, double>> partsInside(const zq_curve* curve, const 
     return parts;
 }
 
-/// The surface stands in the world already. Without a face it is cut whole.
-void cutSurface(const zq_surface* surface, const zq_face* face, const Plane& plane, double tolerance,
+/// The surface stands in the world already. Without a face it is cut whole. False when a curve couldn't be followed to its end.
+bool cutSurface(const zq_surface* surface, const zq_face* face, const Plane& plane, double tolerance,
                 Splines& curves) {
     zq_Hsegs found;
-    if (zq_srf_contour_2crv(surface, plane.point().data(), plane.normal().data(), tolerance, &found) != 0)
-        return;
+    const int status =
+        zq_srf_contour_2crv(surface, plane.point().data(), plane.normal().data(), tolerance, &found);
+    if (status != ZQ_SECTION_DONE) return status != ZQ_SECTION_UNFINISHED;
     for (const zq_xseg& branch : found.segments) {
         zq_spline* whole = branch.space ? MC_merge_to_single_bspline(branch.space) : nullptr;
         if (!whole || !face || !face->outer) {
@@ -93,6 +94,7 @@ void cutSurface(const zq_surface* surface, const zq_face* face, const Plane& pla
         }
         zq_delete(&whole);
     }
+    return true;
 }
 
 /// A surface lies between its control points, so a plane with all of them on one side misses it. `toWorld` isn't applied to them:
@@ -116,12 +118,13 @@ bool canMeet(const zq_surface& surface, const qxLinear::AffineMatrix& toWorld, c
     return isAbove && isBelow;
 }
 
-/// On all cores, and only what the plane can meet.
-void cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance, Splines& curves) {
+/// On all cores, and only what the plane can meet. False when a part couldn't be cut.
+bool cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tolerance, Splines& curves) {
     struct Part {
         const zq_surface* surface;
         const zq_face* face;
         Splines curves;
+        bool isCut = true;
     };
     std::vector<Part> parts;
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix();
@@ -138,11 +141,12 @@ void cutSurfaces(const DagNodeInstance& instance, const Plane& plane, double tol
         const ZqOwned<zq_surface> inWorld(zq_copy(parts[i].surface));
         if (!inWorld) return;
         MO_transform_zq_surface(matrix, inWorld.get());
-        cutSurface(inWorld.get(), parts[i].face, plane, tolerance, parts[i].curves);
+        parts[i].isCut = cutSurface(inWorld.get(), parts[i].face, plane, tolerance, parts[i].curves);
     });
     for (Part& part : parts)
         curves.insert(curves.end(), std::make_move_iterator(part.curves.begin()),
                       std::make_move_iterator(part.curves.end()));
+    return std::ranges::all_of(parts, &Part::isCut);
 }
 
 // ---- Meshes
@@ -224,10 +228,12 @@ const XSection::Curves& XSection::computeSections(double tolerance) {
     m_isComputed = true;
     m_tolerance = tolerance > 0 ? tolerance : get_crv_fit_tolerance();
     Splines found;
+    m_isWhole = true;
     if (node.isSurface() || node.type() == DAG_SHELL)
-        cutSurfaces(node, m_plane, m_tolerance, found);
+        m_isWhole = cutSurfaces(node, m_plane, m_tolerance, found);
     else if (const MO_Mesh* mesh = DAG_get_mesh(node.node()))
         cutMesh(mesh->mesh, node.worldMatrix(), m_plane, m_tolerance, found);
+    if (!m_isWhole) return m_curves;
     for (ZqOwned<zq_spline>& curve : found) m_curves.emplace_back(curve.release());
     return m_curves;
 }

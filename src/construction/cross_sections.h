@@ -22,14 +22,18 @@ class XSection {
 
     /// In the world, each from 0 to 1. A finer tolerance than before computes them anew; 0 is satisfied by any, and at first
     /// stands for the user's curve-fit tolerance. Nothing where the plane passes by, or lies in the object's surface.
+    /// Contacts and points know their curve by its number, so a section with a gap would lead them to a wrong one: where a part
+    /// can't be cut, there is nothing either.
     const Curves& computeSections(double tolerance = 0);
+    /// False when the curves computed last are missing because a part couldn't be cut.
+    bool isWhole() const { return m_isWhole; }
     void dropCurves();
 
  private:
     const XSectionObject& m_object;
     qxLinear::Plane m_plane;
     Curves m_curves;
-    bool m_isComputed = false;
+    bool m_isComputed = false, m_isWhole = true;
     double m_tolerance = 0;  ///< of the curves
 };
 

@@ -145,6 +145,56 @@ TEST(SurfacePairs, ThatOnceFailed) {
         }
 }
 
+/// Steps near a ball's pole came back over the seam and closed a loop of their own. Where a plane nearly touches a ring's saddle,
+/// branches were left for their neighbours, and followed many times.
+TEST(SurfacePairs, PlanesCutBallsAndRingsOnce) {
+    struct Case {
+        Shape shape;
+        Point normal;
+        double height, length;
+    };
+    std::vector<Case> cases;
+    const Point steep = {-0.287, -0.885, -0.367};
+    cases.push_back({sphere(1), steep, 0.353, 2 * M_PI * std::sqrt(1 - 0.353 * 0.353)});
+    // Parallel to the ring's axis, almost as far from it as the hole reaches.
+    cases.push_back({torus(1, 0.5), {std::cos(0.6), std::sin(0.6), 0}, 0.5 * (1 + 1e-6), 0});
+    for (Case& c : cases) {
+        const double size = std::sqrt(dot(c.normal, c.normal));
+        for (double& x : c.normal) x /= size;
+        Point place;
+        for (int i = 0; i < 3; ++i) place[i] = c.height * c.normal[i];
+        if (c.length == 0) {
+            Shape cut = plane();
+            cut.height = [&](const Point& p) { return dot(p, c.normal) - c.height; };
+            cut.reaches = [](const Point&) { return true; };
+            c.length = lengthByGrid(c.shape, cut, 400);
+        }
+        for (const double tolerance : {1e-4, 1e-6, 1e-8}) {
+            zq_Hsegs sections;
+            EXPECT_EQ(zq_srf_contour_2crv(c.shape.surface.get(), place.data(), c.normal.data(), tolerance,
+                                          &sections),
+                      ZQ_SECTION_DONE);
+            double length = 0;
+            for (const zq_xseg& s : sections.segments) length += s.points.back().length;
+            EXPECT_NEAR(length, c.length, 0.002 * c.length) << c.height << " within " << tolerance;
+        }
+    }
+}
+
+/// A corner that only just reaches another surface gave nothing, or a branch of no length.
+TEST(SurfacePairs, CornersTouchInPoints) {
+    for (const double height : {0.0, 0.5 * kTolerance, -0.5 * kTolerance}) {
+        const Shape corner = plane(2).move(1, 1, 0).turn({-1, 1, 0}, -0.7).move(0, 0, height),
+                    floor = plane(8);
+        for (const bool isSwapped : {false, true}) {
+            const Found found = isSwapped ? meet(floor, corner) : meet(corner, floor);
+            EXPECT_EQ(found.status, 0);
+            EXPECT_EQ(found.length, 0) << height << found.text;
+            EXPECT_EQ(found.touches, 1) << height << found.text;
+        }
+    }
+}
+
 /// Two branches cross on a seam, where the shapes also touch. Until it is followed through there, it has to be said.
 TEST(SurfacePairs, NothingHalfDoneComesAsSuccess) {
     const Shape a = sphere(1).move(1, 1, 0), b = torus(1.5, 1).turn({1, 0, 0}, -M_PI / 2);

@@ -33,9 +33,8 @@ constexpr double kTouching = 1e-5;
 /// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
 /// one is longer.
 constexpr double kTurned = 0.97, kStraight = 0.995;
-/// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
-constexpr double kSamePlace = 4;
-constexpr int kMostPoints = 20000;
+/// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
+constexpr int kMostSteps = 20000;
 
 class Tracer {
  public:
@@ -50,7 +49,7 @@ class Tracer {
         Locus::Frame here = from;
         double step = 0.1 * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
-        while (points.size() < kMostPoints) {
+        while (++m_steps < kMostSteps) {
             Locus::Frame next;
             const int edge = advance(here, direction, step, next);
             if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
@@ -58,13 +57,13 @@ class Tracer {
                 step *= 0.5;
                 continue;
             }
-            const Vector3 turned = directionAt(next, here, direction, step);
+            const Vector3 turned = directionAt(next, here, direction);
             const double cosine = dot(turned, direction);
-            const double moved = length(next.place - here.place);
-            // A step that didn't reach its plane may have slipped back along the same branch.
-            const bool isBehind =
-                moved > m_locus.tolerance() && dot(next.place - here.place, direction) < 0.5 * moved;
-            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || isBehind ||
+            const Vector3 way = next.place - here.place;
+            const double moved = length(way);
+            // The chord turns less than the curve. What lies behind is another place on the same edge.
+            const bool isAhead = dot(way, direction) >= kTurned * moved - m_locus.tolerance();
+            if (next.distance > m_locus.tolerance() || cosine < kTurned || moved > 1.5 * step || !isAhead ||
                 isRough(here, next, step) || leaps(here, next)) {
                 step *= 0.5;
                 if (step > (m_locus.endsWhereItParts() ? 1 : 1e-3) * m_locus.tolerance()) continue;
@@ -73,8 +72,9 @@ class Tracer {
                 return m_locus.endsWhereItParts() && next.distance > m_locus.tolerance() ? BranchEnd::Parted
                                                                                          : BranchEnd::Lost;
             }
-            if (edge < 0 && strays(here, direction, next, turned)) {
-                if (step < kSamePlace * m_locus.tolerance()) {
+            const bool isShort = step < kSamePlace * m_locus.tolerance();
+            if ((edge < 0 || !isShort) && strays(here, direction, next, turned)) {
+                if (isShort) {
                     m_edge = -1;
                     return BranchEnd::Edge;
                 }
@@ -82,8 +82,8 @@ class Tracer {
                 continue;
             }
             Locus::Frame back;
-            if (hasLeft() && passes(start, here, next, back)) {
-                points.push_back(m_locus.pointAt(back, turned));
+            if (hasLeft() && passes(start, here, next, edge, back)) {
+                points.push_back(m_locus.pointAt(back, directionAt(back, here, direction)));
                 return BranchEnd::Closed;
             }
             m_run += moved;
@@ -172,10 +172,14 @@ class Tracer {
             const double from = m_locus.from()[i], to = m_locus.to()[i];
             const double slack =
                 2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + 1e-9 * (to - from);
-            for (const double s : {0.2, 0.5, 0.8}) {
+            // Where the cubic with these ends turns round.
+            const double da = length * a[i], db = length * b[i], rise = next.x[i] - here.x[i];
+            const double square = 3 * (da + db - 2 * rise), half = 3 * rise - 2 * da - db;
+            const double root = std::sqrt(std::max(0.0, half * half - square * da));
+            for (const double s : {da / (-half - root), da / (-half + root)}) {
+                if (!(s > 0 && s < 1)) continue;
                 const double r = 1 - s;
-                const double x = r * r * (1 + 2 * s) * here.x[i] + s * s * (1 + 2 * r) * next.x[i] +
-                                 length * s * r * (r * a[i] - s * b[i]);
+                const double x = here.x[i] + s * s * (1 + 2 * r) * rise + s * r * (r * da - s * db);
                 if (x < from - slack || x > to + slack) return true;
             }
         }
@@ -183,18 +187,13 @@ class Tracer {
     }
 
     /// The way on. The normals' cross product keeps its side along a branch, so that a step that landed on the way back
-    /// shows; it changes only where branches cross, which short steps pass straight. Between touching surfaces the way
-    /// so far tells the direction.
-    Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction,
-                        double step) const {
+    /// or on a neighbour shows. It changes only where branches cross: there the surfaces touch, and the way so far tells the
+    /// direction. Steps shorten until one lands there, so branches that hardly miss each other aren't taken for crossing.
+    static Vector3 directionAt(const Locus::Frame& next, const Locus::Frame& here, const Vector3& direction) {
         const Vector3 chord = unit(next.place - here.place);
         if (chord == Vector3{}) return direction;
-        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching) {
-            const Vector3 turned = dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
-            const bool isCrossing =
-                step < 0.02 * m_longest && dot(turned, direction) < -kTurned && dot(chord, direction) > 0.99;
-            return isCrossing ? -1 * turned : turned;
-        }
+        if (next.keepsSide && next.sine > kTouching && here.sine > kTouching)
+            return dot(here.direction, direction) < 0 ? -1 * next.direction : next.direction;
         if (next.sine > kTouching)
             return dot(next.direction, next.keepsSide ? direction : chord) < 0 ? -1 * next.direction
                                                                                : next.direction;
@@ -220,7 +219,7 @@ class Tracer {
     }
 
     /// Whether the branch comes back to its start between two places, and the parameters with which it does.
-    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next,
+    bool passes(const Locus::Frame& start, const Locus::Frame& here, const Locus::Frame& next, int edge,
                 Locus::Frame& back) const {
         const Vector3 chord = next.place - here.place, way = start.place - here.place;
         const double run = dot(way, chord) / dot(chord, chord);
@@ -230,13 +229,11 @@ class Tracer {
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
-        // On the other side of a seam the branch only comes to its edge, unless it runs along it.
-        const PairPlace change = m_locus.along(x, across);
-        for (int i = 0; i < 4; ++i) {
-            const double domain = m_locus.to()[i] - m_locus.from()[i];
-            if (std::abs(x[i] - start.x[i]) <= 0.1 * domain) continue;
-            if (!m_locus.isSeam(i) || std::abs(change[i]) * m_locus.size() > 1e-3 * domain) return false;
-        }
+        // Over a seam the branch ends, and the next one comes to the start.
+        for (int i = 0; i < 4; ++i)
+            if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i]) &&
+                (i == edge || !m_locus.isSeam(i)))
+                return false;
         back = m_locus.frameAt(x);
         // A start between the surfaces lies beside the branch, the further the flatter they cross.
         const double beside = start.sine > kTouching ? start.distance / start.sine : 0;
@@ -246,7 +243,8 @@ class Tracer {
     const Locus& m_locus;
     const double m_longest;
     int m_edge = -1;
-    double m_run = 0;  ///< over all parts
+    double m_run = 0;  ///< over all parts, like the steps
+    int m_steps = 0;
 };
 
 }  // namespace

@@ -12,6 +12,9 @@ namespace nurbs {
 /// Parameters on the first surface, then on the second where there is one.
 using PairPlace = std::array<double, 4>;
 
+/// Within so many tolerances places are one: each of two may lie one off the surfaces, on either side.
+constexpr double kSamePlace = 4;
+
 class Locus {
  public:
     virtual ~Locus() = default;

@@ -84,9 +84,18 @@ class Sections {
             if (m_isWhole && !isKnown(place) && !isBesideCrossing(place) &&
                 (isSteep(place) || !isNearTouch(place)))
                 addCrossing(place);
-        // Near a thin tip surfaces that cross keep together for a while, which looked like a touch.
-        std::erase_if(m_header.touches, [&](const zq_xtouch& t) { return isKnown(frameOf(t)); });
-        // No branch can start at a tip, which has no normal. Those that end there were found elsewhere.
+        // Surfaces that cross at a small angle keep together beside the branch, which looked like a touch.
+        std::erase_if(m_header.touches, [&](const zq_xtouch& t) {
+            const Frame touch = frameOf(t);
+            return isKnown(touch) || std::ranges::any_of(m_header.segments, [&](const zq_xseg& s) {
+                       Frame beside;
+                       return nearestOn(locusOf(s), s, touch.place, beside) &&
+                              m_pair.keepsTogether(touch, beside);
+                   });
+        });
+        // No branch can start at a tip, which has no normal, or where only a corner reaches the other surface. Those that end there
+        // were found elsewhere.
+        tips.insert(tips.end(), m_specks.begin(), m_specks.end());
         for (const Frame& tip : tips)
             if (tip.distance <= m_pair.tolerance() && !isKnown(tip) && !isNearTouch(tip)) addPoint(tip);
         if (!m_isWhole || !seeds.complete) return ZQ_SECTION_UNFINISHED;
@@ -138,7 +147,7 @@ class Sections {
     }
     bool isAcross(const Frame& frame, const Frame& ridge) const {
         const Vector3 way = frame.place - ridge.place;
-        return std::abs(dot(way, ridge.direction)) <= 4 * m_pair.tolerance() + 0.1 * length(way);
+        return std::abs(dot(way, ridge.direction)) <= kSamePlace * m_pair.tolerance() + 0.1 * length(way);
     }
     const Locus& locusOf(const zq_xseg& s) const {
         const PairPlace start = placeOf(s.points.front());
@@ -159,7 +168,18 @@ class Sections {
         });
     }
 
-    void addCrossing(const Frame& frame) { m_isWhole &= trace(m_pair, frame.x, m_header.segments).isWhole(); }
+    void addCrossing(const Frame& frame) {
+        std::vector<zq_xseg> branches;
+        m_isWhole &= trace(m_pair, frame.x, branches).isWhole();
+        double length = 0;
+        for (const zq_xseg& branch : branches)
+            for (size_t i = 1; i < branch.points.size(); ++i)
+                length += zq_v_dist(branch.points[i - 1].place, branch.points[i].place, 3);
+        if (length <= kSamePlace * m_pair.tolerance())
+            m_specks.push_back(frame);
+        else
+            std::ranges::move(branches, std::back_inserter(m_header.segments));
+    }
 
     Frame frameOf(const zq_xtouch& t) const {
         return m_pair.frameAt({t.uv1[0], t.uv1[1], t.uv2[0], t.uv2[1]});
@@ -225,6 +245,7 @@ class Sections {
     const SurfacePair m_pair;
     const Ridge m_ridge;
     std::vector<SharedEdge> m_edges;  ///< the first and the last one of each parameter
+    std::vector<Frame> m_specks;      ///< crossings whose branch is no longer than a point
     bool m_isWhole = true;
 };
 

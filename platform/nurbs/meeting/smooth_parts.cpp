@@ -54,17 +54,17 @@ class Joining {
     void run() {
         for (zq_xseg& segment : m_header.segments)
             if (!isKnown(segment)) m_found.push_back(std::move(segment));
+        auto& touches = m_header.touches;
+        // What a branch ends in on one side of an edge may look like a touch from the other.
+        std::erase_if(touches, [&](const zq_xtouch& t) {
+            return std::ranges::any_of(m_found, [&](const zq_xseg& s) {
+                return isNear(t.point, s.points.front().place) || isNear(t.point, s.points.back().place);
+            });
+        });
         for (auto segment = m_found.begin(); segment != m_found.end(); ++segment)
             while (extend(segment)) {
             }
         m_header.segments.assign(std::move_iterator(m_found.begin()), std::move_iterator(m_found.end()));
-        auto& touches = m_header.touches;
-        // What a branch ends in on one side of an edge may look like a touch from the other.
-        std::erase_if(touches, [&](const zq_xtouch& t) {
-            return std::ranges::any_of(m_header.segments, [&](const zq_xseg& s) {
-                return isNear(t.point, s.points.front().place) || isNear(t.point, s.points.back().place);
-            });
-        });
         for (size_t i = 0; i < touches.size(); ++i)
             touches.erase(
                 std::remove_if(touches.begin() + static_cast<ptrdiff_t>(i) + 1, touches.end(),

@@ -15,7 +15,8 @@
 namespace nurbs {
 namespace {
 
-/// Only surfaces that keep the tolerance's distance over an area need more steps than this.
+/// Touching along a curve with the same bend across takes up to 200000; only surfaces that keep the tolerance's distance over an area
+/// need more than this.
 constexpr int kMostSteps = 400000;
 /// Normals of a patch that turn by less than this let one walk find the crossing, and a few places tell the gap.
 constexpr double kFlat = 0.35;

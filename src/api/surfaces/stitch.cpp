@@ -50,11 +50,12 @@ void VoStitchExt::stitchDagList(const std::list<VoDagNode*>& nodes, bool keepOri
 
 namespace {
 
-/// Adds the section of a surface; of a face only what lies inside its boundaries.
-void addSection(const zq_surface* surface, const zq_face* face, const double* point, const double* normal,
+/// Adds the section of a surface; of a face only what lies inside its boundaries. False when it couldn't be followed to its end.
+bool addSection(const zq_surface* surface, const zq_face* face, const double* point, const double* normal,
                 double tolerance, zq_curve* all) {
     zq_Hsegs sections;
-    if (zq_srf_contour_2crv(surface, point, normal, tolerance, &sections) != ZQ_SECTION_DONE) return;
+    const int status = zq_srf_contour_2crv(surface, point, normal, tolerance, &sections);
+    if (status != ZQ_SECTION_DONE) return status != ZQ_SECTION_UNFINISHED;
     for (const zq_xseg& section : sections.segments) {
         if (!section.space || !section.curve1) continue;
         if (!face || !face->outer) {
@@ -68,6 +69,7 @@ void addSection(const zq_surface* surface, const zq_face* face, const double* po
                     zq_crv_app_bs(all, zq_bs_crv(part.get()));
         });
     }
+    return true;
 }
 
 }  // namespace
@@ -76,14 +78,16 @@ zq_curve* VoNurbsPlaneIntersection::intersect(const zq_ob* object, const double 
                                               const double normal[3], double tolerance, int) {
     if (!object || !point || !normal || !(tolerance > 0)) return nullptr;
     ZqOwned<zq_curve> all(zq_bld_crv(3));
-    const auto addFace = [&](const zq_face* face) {
-        addSection(face->surface, face, point, normal, tolerance, all.get());
+    bool isWhole = true;
+    const auto add = [&](const zq_surface* surface, const zq_face* face) {
+        isWhole = isWhole && addSection(surface, face, point, normal, tolerance, all.get());
     };
+    const auto addFace = [&](const zq_face* face) { add(face->surface, face); };
     if (object->kind == ZqKind::Surface)
-        addSection(static_cast<const zq_surface*>(object), nullptr, point, normal, tolerance, all.get());
+        add(static_cast<const zq_surface*>(object), nullptr);
     else if (object->kind == ZqKind::Face)
         addFace(static_cast<const zq_face*>(object));
     else if (object->kind == ZqKind::Shell)
         zq_for_ring(static_cast<const zq_shell*>(object)->first, addFace);
-    return all->first ? all.release() : nullptr;
+    return isWhole && all->first ? all.release() : nullptr;
 }
