@@ -397,6 +397,10 @@ double worstBetween(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::
     return worst;
 }
 
+/// So much of the tolerance may cubics use up: half of it is the gap between touching surfaces, and between the places looked at
+/// they lie off by a little more.
+constexpr double kFitted = 0.4;
+
 /// Adds points until the cubics between them keep within the tolerance, all three at once.
 bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     constexpr size_t kMostPoints = 20000;
@@ -406,7 +410,7 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     while (!waiting.empty()) {
         const zq_xseg::Point &a = done.back(), &b = waiting.back();
         const double length = arcLength(a, b);
-        if (worstBetween(locus, a, b, length) > 0.5 * locus.tolerance() && length > locus.tolerance()) {
+        if (worstBetween(locus, a, b, length) > kFitted * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
             const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
             // Surfaces that touch may bend alike: then only the neighbours tell where the curve goes.
