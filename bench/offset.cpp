@@ -1,5 +1,6 @@
-// The offset of a wave beside the approximation that Open CASCADE makes of its exact one, both as cubics within a thousandth. Loops
-// stay in, for only one side would cut them. The counters tell how many control points each takes, and how far it is off at most.
+// Offsets of several kinds of curves beside the approximation that Open CASCADE makes of the exact ones, both as cubics within a
+// thousandth. Loops stay in, for only one side would cut them. The counters tell how many control points each takes, and how far
+// it is off at most.
 #include <benchmark/benchmark.h>
 
 #include <GeomAPI_Interpolate.hxx>
@@ -9,6 +10,7 @@
 #include <TColgp_HArray1OfPnt.hxx>
 #include <algorithm>
 #include <cmath>
+#include <string>
 
 #include "geometry/curves/offset.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -16,17 +18,34 @@
 
 namespace {
 
-constexpr double kTolerance = 1e-3, kDistance = 0.4;
+constexpr double kTolerance = 1e-3;
 
-/// Through three points in each bend of radius 1 or so.
-struct Wave {
-    explicit Wave(int spans) {
+struct Family {
+    const char* name;
+    double distance;
+    gp_Pnt (*at)(int i, int spans);
+};
+
+/// The first one has three points in each bend of radius 1 or so.
+const Family kFamilies[] = {
+    {"a wave", 0.4, [](int i, int) { return gp_Pnt(i, std::sin(i), 0); }},
+    {"a calm curve", 3, [](int i, int n) { return gp_Pnt(100.0 * i / n, 20 * std::sin(3.0 * i / n), 0); }},
+    {"a spiral", 0.3,
+     [](int i, int) {
+         return gp_Pnt((2 + 0.05 * i) * std::cos(0.3 * i), (2 + 0.05 * i) * std::sin(0.3 * i), 0);
+     }},
+};
+
+/// The same spline for both.
+struct Curve {
+    Curve(const Family& family, int spans) {
         zq_cpl points;
         Handle(TColgp_HArray1OfPnt) corners = new TColgp_HArray1OfPnt(1, spans + 1);
         for (int i = 0; i <= spans; ++i) {
-            const double x = i, p[] = {x, std::sin(x), 0};
-            zq_cpl_app_pt(&points, p);
-            corners->SetValue(i + 1, gp_Pnt(p[0], p[1], 0));
+            const gp_Pnt p = family.at(i, spans);
+            const double point[] = {p.X(), p.Y(), p.Z()};
+            zq_cpl_app_pt(&points, point);
+            corners->SetValue(i + 1, p);
         }
         ours.reset(zq_bs_cub_intp_cpl(&points));
         GeomAPI_Interpolate interpolation(corners, false, 1e-9);
@@ -37,19 +56,21 @@ struct Wave {
     Handle(Geom_BSplineCurve) theirs;
 };
 
-void Ours(benchmark::State& state) {
-    const Wave wave(static_cast<int>(state.range(0)));
+void offset(benchmark::State& state, const Family& family) {
+    const Curve curve(family, static_cast<int>(state.range(0)));
     ZqOwned<zq_spline> offset;
     double off = 0;
     for (auto _ : state)
-        offset = MC_offset_segment(wave.ours.get(), {.distance = kDistance, .tolerance = kTolerance}, &off);
+        offset =
+            MC_offset_segment(curve.ours.get(), {.distance = family.distance, .tolerance = kTolerance}, &off);
     state.counters["points"] = offset->cvCount();
     state.counters["deviation"] = off;
 }
 
-void OpenCascade(benchmark::State& state) {
-    const Wave wave(static_cast<int>(state.range(0)));
-    const Handle(Geom_OffsetCurve) exact = new Geom_OffsetCurve(wave.theirs, -kDistance, gp_Dir(0, 0, 1));
+void offsetRival(benchmark::State& state, const Family& family) {
+    const Curve curve(family, static_cast<int>(state.range(0)));
+    const Handle(Geom_OffsetCurve) exact =
+        new Geom_OffsetCurve(curve.theirs, -family.distance, gp_Dir(0, 0, 1));
     Handle(Geom_BSplineCurve) offset;
     for (auto _ : state) {
         const GeomConvert_ApproxCurve approximation(exact, kTolerance, GeomAbs_C1, 100000, 3);
@@ -65,12 +86,15 @@ void OpenCascade(benchmark::State& state) {
     state.counters["deviation"] = off;
 }
 
-BENCHMARK(Ours)->Name("offset a curve")->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
-BENCHMARK(OpenCascade)
-    ->Name("offset a curve | Open CASCADE")
-    ->Arg(10)
-    ->Arg(100)
-    ->Arg(1000)
-    ->Unit(benchmark::kMillisecond);
+const bool kRegistered = [] {
+    for (const Family& family : kFamilies) {
+        const std::string name = "offset " + std::string(family.name);
+        for (auto* row :
+             {benchmark::RegisterBenchmark(name.c_str(), offset, family),
+              benchmark::RegisterBenchmark((name + " | Open CASCADE").c_str(), offsetRival, family)})
+            row->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+    }
+    return true;
+}();
 
 }  // namespace

@@ -161,6 +161,21 @@ TEST(Offset, WhatHasNoRoomIsGone) {
         }
 }
 
+TEST(Offset, EndsThatTurnRoundInATightBendAreCutOff) {
+    const double centre[3] = {}, a[] = {5, 0, 0}, b[] = {0, 2, 0};
+    const auto lengthFrom = [&](double start, double distance) {
+        const Spline arc(zq_bs_ell(centre, a, b, start, 2));  // with a radius of 0.8 at 0
+        const auto result = MC_offset_bs(arc.get(), {.distance = distance, .spanFactor = 50});
+        return result && result->pieces == 1 ? zq_len_crv(result.get(), 1e-6) : 0;
+    };
+    for (const double distance : {1.0, 1.2, 1.5}) {
+        const double whole = lengthFrom(0, distance);
+        EXPECT_GT(whole, 5);
+        for (const double start : {-0.1, -0.2, -0.4})
+            EXPECT_NEAR(lengthFrom(start, distance), whole, 0.01) << distance << " from " << start;
+    }
+}
+
 TEST(Offset, HeightStaysAndSpaceCurvesKeepTheirDistance) {
     const Spline s = wave(1, 0.7);
     const auto flat = MC_offset_segment(s.get(), {.distance = 0.4, .tolerance = 1e-5, .spanFactor = 20});

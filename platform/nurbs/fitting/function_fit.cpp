@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -118,7 +118,7 @@ class FunctionSearch final : public SpanSearch {
         const double* knot = spline.knots.data() + m_degree - 1;
         double basis[kMaxDegree + 1];
         const auto at = [&](int span, double t) {
-            basisValues(spline.knots.data(), m_degree, span, t, basis);
+            quickBasisValues(spline.knots.data(), m_degree, span, t, basis);
             return visit(span, t, basis);
         };
         int last = 0;

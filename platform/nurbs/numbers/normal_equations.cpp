@@ -7,7 +7,7 @@
 #include <numeric>
 #include <utility>
 
-#include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/quick_basis.h"
 
 namespace nurbs {
 
@@ -38,27 +38,12 @@ NormalEquations::NormalEquations(const Polygon& p, bool periodic)
       m_right(static_cast<size_t>(p.cvCount()) * p.size),
       m_held(p.cvCount()) {}
 
-namespace {
-
-/// What basisValues() tells, written out: nearly all are cubics. k[-1] <= t < k[0].
-void cubicValues(const double* k, double t, double* values) {
-    const double r0 = k[0] - t, r1 = k[1] - t, r2 = k[2] - t;
-    const double l0 = t - k[-1], l1 = t - k[-2], l2 = t - k[-3];
-    const double share = 1 / (r0 + l0), a0 = r0 * share / (r0 + l1), a1 = l0 * share / (r1 + l0);
-    const double b0 = r0 * a0 / (r0 + l2), b1 = (l1 * a0 + r1 * a1) / (r1 + l1), b2 = l0 * a1 / (r2 + l0);
-    values[0] = r0 * b0, values[1] = l2 * b0 + r1 * b1, values[2] = l1 * b1 + r2 * b2, values[3] = l0 * b2;
-}
-
-}  // namespace
-
 void NormalEquations::add(double t, int derivative, const double* target, double weight) {
     const int n = m_degree + 1;
     double table[(kMaxOrder + 1) * (kMaxDegree + 1)];
     const int span = findSpan(m_knots.data(), m_degree, m_spans, t);
-    if (derivative == 0 && m_degree == 3)
-        cubicValues(m_knots.data() + span + 3, t, table);
-    else if (derivative == 0)
-        basisValues(m_knots.data(), m_degree, span, t, table);
+    if (derivative == 0)
+        quickBasisValues(m_knots.data(), m_degree, span, t, table);
     else
         basisDerivatives(m_knots.data(), m_degree, span, t, derivative, table);
     addRow(span, table + derivative * n, n, target, weight);

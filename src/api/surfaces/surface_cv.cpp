@@ -9,6 +9,7 @@
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
 #include "api/surfaces/queries.h"
+#include "application/undo.h"
 #include "geometry/asks.h"
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
@@ -187,6 +188,7 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
         return surface ? surface->cvs.size() : 0;
     };
     const size_t before = count();
+    const qxHearthBase::RecordsStay stay;
     DAG_move_surface_cv(m_parent->node, place.i, place.j, position);
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return count() == before ? kSuccess

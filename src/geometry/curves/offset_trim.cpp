@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 
 #include "geometry/curves/loops.h"
 #include "nurbs/curves/curves.h"
@@ -54,11 +55,11 @@ bool MC_OffsetCheck::isWrongAt(const zq_spline& moved, double t) const {
 }
 
 double MC_OffsetCheck::leastSize() const {
-    return std::sqrt(2 * std::abs(m_distance) * m_slack);
+    return m_isClosed ? std::sqrt(2 * std::abs(m_distance) * m_slack) : std::abs(m_distance);
 }
 
-std::optional<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
-                                                     const CurveStretch& stretch) const {
+std::vector<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
+                                                   const CurveStretch& stretch) const {
     constexpr int kLeast = 6;
     std::vector<double> places;
     for (int i = 0; i < kLeast; ++i)
@@ -69,14 +70,6 @@ std::optional<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
         places.push_back(std::midpoint(knot[0], knot[1]));
     std::ranges::sort(places);
 
-    std::vector<bool> isWrong;
-    for (const double t : places) {
-        isWrong.push_back(isWrongAt(moved, t));
-        if (isWrong.back() && m_isClosed) return std::nullopt;
-    }
-    const auto first = std::ranges::find(isWrong, false);
-    const auto last = std::find(first, isWrong.end(), true);
-    if (first == isWrong.end() || std::find(last, isWrong.end(), false) != isWrong.end()) return std::nullopt;
     const auto edge = [&](double wrong, double right) {
         for (int i = 0; i < 40; ++i) {
             const double middle = std::midpoint(wrong, right);
@@ -84,12 +77,17 @@ std::optional<CurveStretch> MC_OffsetCheck::standing(const zq_spline& moved,
         }
         return right;
     };
-    CurveStretch left = stretch;
-    const auto from = places.begin() + (first - isWrong.begin()),
-               to = places.begin() + (last - isWrong.begin());
-    if (from != places.begin()) left.from = edge(from[-1], from[0]);
-    if (to != places.end()) left.to = edge(to[0], to[-1]);
-    return left;
+    std::vector<CurveStretch> parts;
+    bool isInside = false;
+    for (size_t i = 0; i < places.size(); ++i) {
+        const bool isWrong = isWrongAt(moved, places[i]);
+        if (isWrong && m_isClosed) return {};
+        if (!isWrong && !isInside)
+            parts.push_back({i > 0 ? edge(places[i - 1], places[i]) : stretch.from, stretch.to});
+        if (isWrong && isInside) parts.back().to = edge(places[i], places[i - 1]);
+        isInside = !isWrong;
+    }
+    return parts;
 }
 
 namespace {
@@ -103,14 +101,15 @@ class Parts {
           const MC_OffsetCheck& check)
         : m_isClosed(closed) {
         cut(moved, meetings);
-        judge(moved, meetings, check);
+        judge(moved, check);
+        joinPlaces(moved, meetings);
+        if (count() > 0) dropDoubles(meetings);
         m_leaving.resize(m_bounds.size());
         for (int i = 0; i < count(); ++i)
             if (m_stands[i]) m_leaving[place(i)].push_back(i);
     }
 
-    /// None where there is no telling.
-    std::vector<Chain> chains() const { return m_isClosed ? rings() : openChain(); }
+    std::vector<Chain> chains() const { return m_isClosed ? rings() : openChains(); }
 
  private:
     int count() const { return static_cast<int>(m_bounds.size()) - 1; }
@@ -122,10 +121,6 @@ class Parts {
     int place(int bound) const {
         while (m_places[bound] != bound) bound = m_places[bound];
         return bound;
-    }
-    void joinPlaces(double a, double b) {
-        const auto [low, high] = std::minmax({place(boundAt(a)), place(boundAt(b))});
-        m_places[high] = low;
     }
 
     void cut(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
@@ -146,34 +141,50 @@ class Parts {
                                       isOnePlace(m_bounds.back(), std::midpoint(m_bounds.back(), t))))
                 m_bounds.push_back(t);
         if (m_bounds.size() > 1) m_bounds.back() = std::max(m_bounds.back(), moved.end());
+    }
 
-        // Several passages may share a place.
+    /// Parts stand as a whole, but for the ends of an open curve: no other part may have to go on from there.
+    void judge(const zq_spline& moved, const MC_OffsetCheck& check) {
+        std::vector<double> bounds;
+        const auto add = [&](double to, bool stands) {
+            if (!(to > bounds.back())) return;
+            bounds.push_back(to);
+            m_stands.push_back(stands);
+        };
+        for (int i = 0; i < count(); ++i) {
+            const CurveStretch part{m_bounds[i], m_bounds[i + 1]};
+            if (i == 0) bounds.push_back(part.from);
+            const std::vector<CurveStretch> standing = check.standing(moved, part);
+            const bool isEnd = !m_isClosed && (i == 0 || i + 1 == count());
+            const bool isWhole =
+                !standing.empty() && standing[0].from == part.from && standing[0].to == part.to;
+            for (const CurveStretch& some : standing)
+                if (isEnd || isWhole) add(some.from, false), add(some.to, true);
+            add(part.to, false);
+        }
+        m_bounds = std::move(bounds);
+        // The seam of a closed curve lies within one part.
+        if (m_isClosed && count() > 0)
+            m_stands.front() = m_stands.back() = m_stands.front() && m_stands.back();
+    }
+
+    void joinPlaces(const zq_spline& moved, const std::vector<zq_ccxd>& meetings) {
         m_places.resize(m_bounds.size());
         std::iota(m_places.begin(), m_places.end(), 0);
         if (count() < 1) return;
-        if (m_isClosed) joinPlaces(moved.start(), moved.end());
+        const auto join = [&](double a, double b) {
+            const auto [low, high] = std::minmax({place(boundAt(a)), place(boundAt(b))});
+            m_places[high] = low;
+        };
+        if (m_isClosed) join(moved.start(), moved.end());
         for (const zq_ccxd& at : meetings) {
-            joinPlaces(at.t1, at.t2);
-            if (at.overlap) joinPlaces(at.end1, at.end2);
+            join(at.t1, at.t2);
+            if (at.overlap) join(at.end1, at.end2);
         }
     }
 
-    void judge(const zq_spline& moved, const std::vector<zq_ccxd>& meetings, const MC_OffsetCheck& check) {
-        if (count() < 1) return;
-        CurveStretch ends{m_bounds.front(), m_bounds.back()};
-        for (int i = 0; i < count(); ++i) {
-            const CurveStretch part{m_bounds[i], m_bounds[i + 1]};
-            const auto left = check.standing(moved, part);
-            const bool isFirst = i == 0, isLast = i + 1 == count();
-            m_stands.push_back(left && (isFirst || left->from == part.from) &&
-                               (isLast || left->to == part.to));
-            if (m_stands.back() && isFirst) ends.from = left->from;
-            if (m_stands.back() && isLast) ends.to = left->to;
-        }
-        m_bounds.front() = ends.from, m_bounds.back() = ends.to;
-        // The seam of a closed curve lies within one part.
-        if (m_isClosed) m_stands.front() = m_stands.back() = m_stands.front() && m_stands.back();
-        // What runs along itself is there once.
+    /// What runs along itself is there once.
+    void dropDoubles(const std::vector<zq_ccxd>& meetings) {
         for (const zq_ccxd& at : meetings) {
             if (!at.overlap) continue;
             const auto [from, end] = std::minmax({boundAt(at.t2), boundAt(at.end2)});
@@ -195,20 +206,23 @@ class Parts {
             chain.push_back({m_bounds[i], m_bounds[i + 1]});
     }
 
-    /// What lies between two passages of a place goes.
-    std::vector<Chain> openChain() const {
-        Chain chain;
-        int i = static_cast<int>(std::ranges::find(m_stands, true) - m_stands.begin());
-        while (i < static_cast<int>(m_stands.size())) {
+    /// What lies between two passages of a place goes. Where there is no way on, another chain begins.
+    std::vector<Chain> openChains() const {
+        std::vector<Chain> chains;
+        const auto standingFrom = [&](int i) {
+            return static_cast<int>(std::find(m_stands.begin() + i, m_stands.end(), true) - m_stands.begin());
+        };
+        for (int i = standingFrom(0); i < count(); i = standingFrom(i + 1)) {
+            Chain& chain = chains.emplace_back();
             append(chain, i);
-            if (i + 1 == count()) break;
-            const std::vector<int>& ways = m_leaving[place(i + 1)];
-            const auto rest = std::find(m_stands.begin() + i + 1, m_stands.end(), true);
-            if (rest == m_stands.end()) break;
-            if (ways.empty() || ways.back() <= i) return {};
-            i = ways.back();
+            while (i + 1 < count()) {
+                const std::vector<int>& ways = m_leaving[place(i + 1)];
+                if (ways.empty() || ways.back() <= i) break;
+                i = ways.back();
+                append(chain, i);
+            }
         }
-        return chain.empty() ? std::vector<Chain>() : std::vector<Chain>{chain};
+        return chains;
     }
 
     /// The parts from one on until it comes again; none where it never does. Short parts may stand by mistake, so there can be
@@ -271,24 +285,34 @@ class Parts {
 
 }  // namespace
 
+namespace {
+
+double sizeOf(const ZqOwned<zq_spline>& piece) {
+    const zq_mmbox* box = zq_box(piece.get());
+    return zq_v_dist(box->min, box->max, piece->dim);
+}
+
+}  // namespace
+
 std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool closed,
                                                const MC_OffsetCheck& check, double cornerRadius) {
     zq_bs_end_trim(moved.get());
-    std::vector<ZqOwned<zq_spline>> made;
     const auto meetings = MC_self_meetings(moved.get());
-    if (!meetings) return made;
+    if (!meetings) return {};
+    std::vector<ZqOwned<zq_spline>> made;
     for (const Chain& chain : Parts(*moved, *meetings, closed, check).chains()) {
         made.push_back(MC_join_stretches(*moved, chain, closed, cornerRadius));
         if (!made.back()) return {};
-        const zq_mmbox* box = zq_box(made.back().get());
-        if (closed && zq_q_dist(box->min, box->max, check.leastSize(), moved->dim)) {
-            made.pop_back();
-            continue;
-        }
-        // Loops that are too small to be told from the deviation
-        if (!meetings->empty() &&
-            MC_cut_self_intersections(made.back().get(), closed, LOOPS_JOINED, cornerRadius) < 0)
-            return {};
     }
+    double least = check.leastSize();
+    if (!closed && !made.empty())
+        least = std::min(least, std::ranges::max(made | std::views::transform(sizeOf)));
+    std::erase_if(made, [&](const auto& piece) { return sizeOf(piece) < least; });
+
+    // Loops that are too small to be told from the deviation
+    for (const ZqOwned<zq_spline>& piece : made)
+        if (!meetings->empty() &&
+            MC_cut_self_intersections(piece.get(), closed, LOOPS_JOINED, cornerRadius) < 0)
+            return {};
     return made;
 }

@@ -1,7 +1,6 @@
 // What is left of an offset where the distance is more than a curve has room for: it crosses itself there, or comes out inside
 // out.
 #pragma once
-#include <optional>
 #include <vector>
 
 #include "geometry/curves/offset.h"
@@ -14,10 +13,11 @@ class MC_OffsetCheck {
     /// `deviation` is how far the offset is off anyway. The curve has to outlive the check.
     MC_OffsetCheck(const zq_spline& curve, bool closed, const MC_Offset& offset, double deviation);
 
-    /// What of a stretch lies nowhere nearer to the curve than the distance. Open curves may be near to their other turns, as
-    /// long as the offset runs the way that they do, and only what they lose at an end is cut off. Else there is none.
-    std::optional<CurveStretch> standing(const zq_spline& moved, const CurveStretch& stretch) const;
-    /// A ring has to be larger to be told from what the deviation leaves of a loop.
+    /// The parts of a stretch that lie nowhere nearer to the curve than the distance; of a closed curve all or none. Open ones
+    /// may be near to their other turns, as long as the offset runs the way that they do.
+    std::vector<CurveStretch> standing(const zq_spline& moved, const CurveStretch& stretch) const;
+    /// Smaller rings can't be told from what the deviation leaves of loops. Smaller pieces of an open curve are what its end
+    /// leaves of one, but for the largest.
     double leastSize() const;
 
  private:
@@ -31,6 +31,6 @@ class MC_OffsetCheck {
 };
 
 /// The parts of an offset that stand, each in one piece with a corner wherever something between is gone, rounded where
-/// there is a radius. None where nothing stands, or where there is no telling the parts apart.
+/// there is a radius. None where nothing stands.
 std::vector<ZqOwned<zq_spline>> MC_trim_offset(ZqOwned<zq_spline> moved, bool closed,
                                                const MC_OffsetCheck& check, double cornerRadius);
