@@ -47,8 +47,7 @@ std::vector<double> innerPoles(const zq_surface& surface, bool v) {
         double size = 0;
         for (int i = 1; i <= kSteps; ++i)
             size = std::max(size, length(at(t, static_cast<double>(i) / kSteps).first - first));
-        const double* corner = surface.cvs.data();
-        return size <= 1e-12 * (length(first) + length(first - Vector3{corner[0], corner[1], corner[2]}));
+        return size <= 1e-12 * (length(first) + length(first - at(along.start(), 0).first));
     };
     std::vector<double> poles;
     const int steps = 2 * along.degree;
@@ -82,6 +81,8 @@ SmoothParts::SmoothParts(const zq_surface& surface) {
         const std::vector<double> poles = innerPoles(surface, v);
         cuts[v].insert(cuts[v].end(), poles.begin(), poles.end());
         std::ranges::sort(cuts[v]);
+        const auto isSame = [](double a, double b) { return b - a <= ZQ_tol_knot; };
+        cuts[v].erase(std::ranges::unique(cuts[v], isSame).begin(), cuts[v].end());
         cuts[v].insert(cuts[v].begin(), direction.start());
         cuts[v].push_back(direction.end());
     }
