@@ -350,7 +350,8 @@ void settleControlNodes(const Pick_item* from) {
         if (isCurveVertex(item->kind())) add(splines, curveVertex(*item)->spline);
         if (isSurfaceVertex(item->kind())) add(surfaces, surfaceVertex(*item)->surface);
     }
-    std::ranges::for_each(splines, startt_node);
+    for (zq_spline* spline : splines)
+        zq_cv_node(spline, 0);  // who asks for an end of all nodes compares all knots
     std::ranges::for_each(surfaces, zq_corner_node);
 }
 

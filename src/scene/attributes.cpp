@@ -3,6 +3,7 @@
 
 #include "application/redraw.h"
 #include "base/signals.h"
+#include "base/undo.h"
 #include "events/events.h"
 #include "picking/pick_lists.h"
 #include "scene/edits.h"
@@ -11,6 +12,7 @@
 #include "scene/naming.h"
 #include "scene/places/matrices.h"
 #include "scene/undo.h"
+#include "system/nesting.h"
 #include "universe/universe.h"
 
 using qxHearthBase::ModelCommand;
@@ -18,7 +20,12 @@ using qxHearthBase::runCommand;
 using qxHearthBase::Touched;
 
 void dag_undo_rearranging() {
-    if (!qxHearthBase::undoGetGroup()) VO_undo_call_unsupported("dag_undo_rearranging");
+    if (qxHearthBase::undoGetGroup()) return;
+    // A command that a program hears of doesn't answer for what the program does then.
+    if (nesting::programHandlers && !VO_undo_is_active() && !VO_undo_is_creation_disabled())
+        qxUndo::getInstalledManager()->clear();
+    else
+        VO_undo_call_unsupported("dag_undo_rearranging");
 }
 
 // A camera's windows are among all that are drawn anew.

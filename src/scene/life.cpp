@@ -288,6 +288,20 @@ void moveToTopLevel(Dag_node* texture) {
     DAG_insert_beside(VO_getWorld(), texture);
 }
 
+/// Instances go from the last to the first, which keeps what they share: else all of that would move on to the next each time.
+Dag_node* nextToGo(Dag_node* group) {
+    Dag_node* first = DAG_get_first_child(group);
+    return first && first->nextInstance ? DAG_get_last_child(group) : first;
+}
+void lastInstancesFirst(std::vector<Dag_node*>& nodes) {
+    for (auto first = nodes.begin(); first != nodes.end();) {
+        const auto end =
+            std::find_if(first + 1, nodes.end(), [](const Dag_node* each) { return !each->prevInstance; });
+        std::reverse(first, end);
+        first = end;
+    }
+}
+
 /// Children go before their group. A way of its own, not the call stack, leads down: branches can be very deep.
 void deleteBranch(Dag_node* top) {
     std::vector<Dag_node*> way = {top};
@@ -298,7 +312,7 @@ void deleteBranch(Dag_node* top) {
             way.pop_back();
             continue;
         }
-        Dag_node* child = DAG_is_instanced(node) ? nullptr : DAG_get_first_child(node);
+        Dag_node* child = DAG_is_instanced(node) ? nullptr : nextToGo(node);
         if (!child) {
             way.pop_back();
             DAG_remove_contents(node);
@@ -318,6 +332,7 @@ void deleteRange(Dag_node* node, DagRange range) {
     const qxHearthBase::RecordsStay stay;
     std::vector<Dag_node*> nodes;
     DagRun(node, range).forEach([&](Dag_node* each) { nodes.push_back(each); });
+    lastInstancesFirst(nodes);
     for (Dag_node* each : nodes) {
         if (DAG_get_type(each) == DAG_TEXTURE) continue;
         MO_symm_instance_node(each);  // the pair that reflects it doesn't stay behind

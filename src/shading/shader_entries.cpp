@@ -410,6 +410,7 @@ void deleteLightNodes(const AR_LightInfo* light) {
     for (const Dag_node* child = DAG_get_first_child(group); child; child = child->next)
         isAlone = isAlone && isOfLight(child);
     if (isAlone) return DAG_delete_node(group);
+    const qxHearthBase::RecordsStay stay;  // a handler may delete the others with the first
     for (Dag_node* node : {nodes.view, nodes.up, light->node}) DAG_delete_node(node);
 }
 

@@ -52,6 +52,35 @@ class SkeletonsOfPrograms : public Nodes {
     std::vector<Joint> joints;
 };
 
+/// The leaf of an instanced shape is a node of the step that made it.
+TEST_F(SkeletonsOfPrograms, ALeafThatUndoTakesAwayTakesItsConstraintsAlong) {
+    const double from[3] = {}, to[3] = {1, 0, 0};
+    VoCurve line;
+    VoCurveNode shape;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(shape.create(&line), kSuccess);
+    {
+        const VoUndoStep step("Instance");
+        VoDagNode::VoCopyOptions options;
+        options.setInstanceCopy(true);
+        const std::unique_ptr<VoDagNode> instance(shape.copyObject(&options));
+        ASSERT_NE(instance, nullptr);
+    }
+    const std::unique_ptr<VoCurveNode> leaf(line.curveNode());
+    const std::unique_ptr<VoGroupNode> group(leaf->parentNode());
+    ASSERT_NE(group, nullptr);
+    VoPointConstraint hold;
+    ASSERT_EQ(hold.create(leaf.get(), &hand()), kSuccess);
+    VoUndo::undo();
+
+    const std::unique_ptr<VoCurveNode> alone(line.curveNode());
+    ASSERT_NE(alone, nullptr);
+    EXPECT_EQ(std::unique_ptr<VoConstraint>(alone->firstConstraint()), nullptr) << "it was never held";
+    VoUndo::clear();
+    EXPECT_FALSE(VoIsValid(&hold));
+    bones.front()->setTranslation(5, 0, 0);
+}
+
 TEST_F(SkeletonsOfPrograms, AHandIsMovedByKeysWithWhatItHolds) {
     VoIKHandle arm;
     ASSERT_EQ(arm.createSingle(joints.front().get(), joints.back().get()), kSuccess);

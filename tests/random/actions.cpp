@@ -240,7 +240,11 @@ const std::vector<Program::Action> Program::edits = {
         VoDagNodeExt::setCopyOptionFlags(false, p.below(2), true, true, 1 + static_cast<int>(p.below(2)),
                                          kAllParameters, kHierarchyBoth, 0, p.point().data(), zero.data(),
                                          scale.data(), p.below(2), 1, types);
-        for (int i = 0; i < 2; ++i) p.keep(VoDagNodeExt::copyObject(p.anyNode(), p.below(2)));
+        for (int i = 0; i < 2; ++i)
+            if (VoDagNode* copy = VoDagNodeExt::copyObject(p.anyNode(), p.below(2))) {
+                p.keep(copy);
+                bringUpdates(*copy);  // the copy of a node that follows others does so, too
+            }
         VoDagNodeExt::copyObjectCleanup();
     },
 

@@ -18,6 +18,7 @@
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
+#include "vorel/VoLayer.h"
 #include "vorel/VoMessage.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
@@ -138,6 +139,7 @@ class Random : public testing::Test {
             VoUndo::clear();
             program.forgetAll();
             VoUniverse::deleteAll();
+            deleteLayers();
             VoUndo::clear();
             const long blocks = qx::liveMemory().blocks;
             if (currentSeed == seed) blocksAfterFirst = blocks;
@@ -147,6 +149,16 @@ class Random : public testing::Test {
     }
 
     const std::string path = qxOS::CreateTemporaryFileName();
+
+ private:
+    /// They outlive what lies on them, and the next seed has to find what it finds when it is repeated.
+    static void deleteLayers() {
+        for (std::unique_ptr<VoLayer> each(VoUniverse::firstLayer()); each;) {
+            std::unique_ptr<VoLayer> next(VoUniverse::nextLayer(each.get()));
+            each->deleteObject();
+            each = std::move(next);
+        }
+    }
 };
 
 /// With handlers that only look, and with some that edit.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 #include <set>
 
 #include "../scene/scene.h"
@@ -11,6 +12,7 @@
 #include "scene/flags.h"
 #include "scene/node.h"
 #include "scene/places/bounding_boxes.h"
+#include "scene/shapes/geometry.h"
 #include "scene/symmetry/check.h"
 #include "universe/universe.h"
 #include "vorel/VoBlendCurve.h"
@@ -122,6 +124,13 @@ void Program::checkNodes() {
     scene_test::checkScene();
     std::set<const Dag_node*> there;
     collect(VO_getWorld(), there);
+    std::map<const void*, const Dag_node*> holders;
+    for (const Dag_node* node : there)
+        if (DAG_get_spline_surface(node)) {
+            const auto [at, isNew] = holders.emplace(node->down, node);
+            ASSERT_TRUE(isNew) << at->second->name << " and " << node->name << " hold the same";
+            ASSERT_EQ(DAG_get_spline_surface(node)->node, node);
+        }
     for (const auto& node : m_nodes) {
         const bool isThere = there.contains(VoFriend::getDagNode(node.get()));
         ASSERT_TRUE(isThere || !VoIsValid(node.get())) << "a wrapper of a node that is gone";
@@ -208,7 +217,11 @@ std::unique_ptr<VoSurface> Program::anySurface() {
 void Program::act(const std::vector<Action>& actions) {
     static const bool traces = std::getenv("VOREL_RANDOM_TRACE");
     const size_t number = below(actions.size());
-    if (traces) std::fprintf(stderr, "%s %zu\n", &actions == &edits ? "edit" : "final", number);
+    if (traces) {
+        const bool isLook = &actions == &lookEdits || &actions == &finalLooks;
+        const bool isEdit = &actions == &edits || &actions == &lookEdits;
+        std::fprintf(stderr, "%s%s %zu\n", isLook ? "look " : "", isEdit ? "edit" : "final", number);
+    }
     actions[number](*this);
     if (traces) checkNodes();
 }

@@ -18,9 +18,9 @@ class Program {
     explicit Program(unsigned seed) : m_random(seed) {}
 
     /// Makes or changes something in a way that undo takes back.
-    void edit() { act(edits); }
-    /// Does something that is for good: meshes, trims, layers, files, stages, and reading through wrappers.
-    void actForGood() { act(finalActions); }
+    void edit() { act(below(8) ? edits : lookEdits); }
+    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, and reading through wrappers.
+    void actForGood() { act(below(4) ? finalActions : finalLooks); }
 
     /// Links hold both ways, programs see what is there, wrappers stand for that or for nothing, and all numbers are numbers.
     void check();
@@ -59,7 +59,7 @@ class Program {
     std::unique_ptr<VoSurface> anySurface();
 
  private:
-    static const std::vector<Action> edits, finalActions;
+    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

@@ -4,6 +4,7 @@
 #include "api/core/guards.h"
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
+#include "application/undo.h"
 #include "base/linear.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/described/described_curves.h"
@@ -69,6 +70,7 @@ VoStatusCode change(const VoAttributes* wrapper, Edit edit) {
     auto* any = recordOf<Attributes>(wrapper);
     if (!any) return kInvalidWrapper;
     auto* record = dynamic_cast<Record*>(any);
+    const qxHearthBase::RecordsStay stay;
     Spline_surface* parent = VoFriend::parentOf(wrapper);
     if (!record || !edit(parent, record)) return kFailure;
     bool pending = false;

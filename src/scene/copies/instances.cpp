@@ -40,12 +40,10 @@ class PassContentsCommand final : public ModelCommand<PassContentsCommand> {
             pass(m_node, m_child);
             graph.insert({m_child, m_child}, DagPlace::lastBelow(m_node));
             passHangers(m_node, m_child);
-            moveStaying(m_child, m_node);
             MSG_send_dag_instanced(m_node, m_child);
         } else {
             graph.prune({m_child, m_child});
             pass(m_child, m_node);
-            moveStaying(m_node, m_child);
             passHangers(m_child, m_node);
             MSG_send_dag_uninstanced(m_child, m_node);
         }
@@ -55,14 +53,28 @@ class PassContentsCommand final : public ModelCommand<PassContentsCommand> {
 
     /// What others have hung on the receiver stays there. A box was computed for each of the two.
     static void passHangers(Dag_node* from, Dag_node* to) {
+        const std::vector<Hanger*> ofFrom = takeStaying(from), ofTo = takeStaying(to);
         std::swap(from->hangers, to->hangers);
         while (Hanger* hanger = from->hangers) {
             const bool isBox = hanger->type == HL_BOUNDING_BOX;
-            if (isBox && MO_find_hanger(to->hangers, HL_BOUNDING_BOX))
+            if (isBox && MO_find_hanger(to->hangers, HL_BOUNDING_BOX)) {
                 from->hangers = MO_remove_hanger(from->hangers, hanger);
-            else
-                move(hanger, from, to);
+                continue;
+            }
+            from->hangers = MO_unlink_hanger(from->hangers, hanger);
+            to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
         }
+        for (Hanger* hanger : ofFrom) from->hangers = MO_hanger_insert_sorted(from->hangers, hanger);
+        for (Hanger* hanger : ofTo) to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
+    }
+    static std::vector<Hanger*> takeStaying(Dag_node* node) {
+        std::vector<Hanger*> taken;
+        for (const int32_t type : kStaying)
+            while (Hanger* hanger = MO_find_hanger(node->hangers, type)) {
+                node->hangers = MO_unlink_hanger(node->hangers, hanger);
+                taken.push_back(hanger);
+            }
+        return taken;
     }
 
     static void pass(Dag_node* from, Dag_node* to) {
@@ -70,14 +82,6 @@ class PassContentsCommand final : public ModelCommand<PassContentsCommand> {
         TalgorithmDag::setTypeCode(to, DAG_get_type(from));
         TalgorithmDag::setTypeCode(from, DAG_GROUP_EMPTY);
         TalgorithmDag::moveChildren(from, to);
-    }
-    static void move(Hanger* hanger, Dag_node* from, Dag_node* to) {
-        from->hangers = MO_unlink_hanger(from->hangers, hanger);
-        to->hangers = MO_hanger_insert_sorted(to->hangers, hanger);
-    }
-    static void moveStaying(Dag_node* from, Dag_node* to) {
-        for (const int32_t type : kStaying)
-            while (Hanger* hanger = MO_find_hanger(from->hangers, type)) move(hanger, from, to);
     }
 
     Touched<Dag_node> m_node;

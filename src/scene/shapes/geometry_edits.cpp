@@ -42,18 +42,38 @@ void showNewGeometry(Dag_node* node) {
     dag_undo_refresh(node);
 }
 
+/// The end of the list that a record came to last: faces are added to a node one behind another.
+Spline_surface* latelyLast = nullptr;
+
+Spline_surface* lastRecordOf(Dag_node* node, Spline_surface* list) {
+    const bool isKnown = latelyLast && latelyLast->node == DAG_get_first_instance(node) &&
+                         (latelyLast->prev || latelyLast == list);
+    return VO_ll_last(isKnown ? latelyLast : list);
+}
+
+/// For a list that has lost a record or got one. The others belong to the node already.
+void putChangedList(Dag_node* node, uint32_t type, Spline_surface* list) {
+    if (!list || !node->down || type != DAG_get_type(node)) return DAG_put_contents(node, type, list);
+    if (list == node->down) return;
+    for (Dag_node* each = DAG_get_first_instance(node); each; each = each->nextInstance) each->down = list;
+}
+
 /// Links a record into the node's list, in front of another or last.
 void linkRecord(Dag_node* node, Spline_surface* ss, Spline_surface* before, uint32_t type) {
     auto* list = static_cast<Spline_surface*>(node->down);
-    VO_ll_insert(list, ss, before);
-    if (list != node->down || type != DAG_get_type(node)) return DAG_put_contents(node, type, list);
-    ss->node = DAG_get_first_instance(node);  // the others belong to it already
+    Spline_surface* last = before ? nullptr : lastRecordOf(node, list);
+    last ? VO_ll_append(last, ss) : VO_ll_insert(list, ss, before);
+    putChangedList(node, type, list);
+    ss->node = DAG_get_first_instance(node);
+    MO_cos_list_set_surface_node(ss->curvesOnSurface, ss->node);
+    if (!before) latelyLast = ss;
 }
 
 void unlinkRecord(Dag_node* node, Spline_surface* ss, uint32_t type) {
     auto* list = static_cast<Spline_surface*>(node->down);
+    if (ss == latelyLast) latelyLast = ss->prev;
     VO_ll_remove(list, ss);
-    DAG_put_contents(node, list ? type : uint32_t(DAG_GROUP_EMPTY), list);
+    putChangedList(node, list ? type : uint32_t(DAG_GROUP_EMPTY), list);
 }
 
 Spline_surface* newRecord(Dag_node* node, zq_ob* geometry) {
@@ -74,6 +94,7 @@ void DAG_put_type(Dag_node* node, uint32_t type) {
 
 void DAG_put_contents(Dag_node* node, uint32_t type, void* contents) {
     Dag_node* first = DAG_get_first_instance(node);
+    latelyLast = nullptr;
     for (Dag_node* each = first; each; each = each->nextInstance) each->down = contents;
     DAG_put_type(first, type);
     DAG_own_contents(first);
@@ -268,6 +289,7 @@ void DAG_show_record(Dag_node* node, Spline_surface* ss, uint32_t type) {
 }
 
 void DAG_forget_record(const Spline_surface* ss) {
+    if (ss == latelyLast) latelyLast = nullptr;
     madeInStep.erase(ss);
     AddRecordCommand::alone.erase(ss);
 }
