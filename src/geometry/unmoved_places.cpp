@@ -75,7 +75,37 @@ class UnmovedPlacesCommand final : public qxHearthBase::ModelCommand<UnmovedPlac
     UnmovedPlaces m_other;
 };
 
+/// The same for one vertex: programs move large shapes vertex by vertex.
+class UnmovedPlaceCommand final : public qxHearthBase::ModelCommand<UnmovedPlaceCommand> {
+ public:
+    UnmovedPlaceCommand(qxUndo::Group* group, Dag_node* node, int kind, void* vertex, const double place[4])
+        : ModelCommand(group), m_node(this, node), m_vertex(this, vertex), m_kind(kind) {
+        std::copy_n(place, 4, m_other);
+    }
+    bool apply() override { return exchange(hasBeenDone()); }
+    bool undo() override { return exchange(true); }
+
+ private:
+    bool exchange(bool tells) {
+        if (double* place = geometryAsks.unmovedPosition(m_kind, m_vertex))
+            std::swap_ranges(place, place + 4, m_other);
+        if (tells) MSG_send_dag_modified_geometry(m_node);
+        return true;
+    }
+
+    qxHearthBase::Touched<Dag_node> m_node;
+    qxHearthBase::Touched<void> m_vertex;
+    int m_kind;
+    double m_other[4];
+};
+
 }  // namespace
+
+bool MO_set_unmoved_place(Dag_node* node, int kind, void* vertex, const double place[4]) {
+    if (!geometryAsks.unmovedPosition(kind, vertex)) return false;
+    qxHearthBase::runCommand<UnmovedPlaceCommand>(node, kind, vertex, place);
+    return true;
+}
 
 void MO_set_unmoved_places(Dag_node* node, const UnmovedPlaces& places) {
     if (!places.empty()) qxHearthBase::runCommand<UnmovedPlacesCommand>(node, places);

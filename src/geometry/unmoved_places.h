@@ -28,6 +28,10 @@ class UnmovedPlaces {
 /// Gives the node other ones undoably.
 void MO_set_unmoved_places(Dag_node* node, const UnmovedPlaces& places);
 
+/// Gives one vertex of the node another one undoably. False, and no change, where no cluster moves it. Whoever calls it tells of
+/// the change.
+bool MO_set_unmoved_place(Dag_node* node, int kind, void* vertex, const double place[4]);
+
 /// While one lives, whoever writes into unmoved places does so undoably.
 class UnmovedPlacesEdit {
  public:

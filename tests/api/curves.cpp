@@ -355,6 +355,35 @@ TEST_F(Curves, PlaceVerticesInTheSpaceAsked) {
     EXPECT_EQ(vertex->setWorldPosition(5, 4, 3, VoTM::zero()), kFailure);
 }
 
+/// If each move cost what the whole curve does, this would take minutes.
+TEST_F(Curves, MoveVertexByVertexHoweverManyThereAre) {
+    constexpr int kVertices = 60000;
+    VoCurve curve;
+    makeCubic(curve, kVertices - 3);
+    VoCurveNode node;
+    show(curve, node);
+    std::vector<std::array<double, 4>> before(kVertices), now(kVertices);
+    const auto read = [&](auto& rows) {
+        ASSERT_EQ(curve.CVsUnaffectedPositionInclMultiples(reinterpret_cast<double(*)[4]>(rows.data())),
+                  kSuccess);
+    };
+    read(before);
+    {
+        Step step;
+        const std::unique_ptr<VoCurveCV> vertex(curve.firstCV());
+        int i = 0;
+        do ASSERT_EQ(vertex->setUnaffectedPosition(i++, 0, 5, 1), kSuccess);
+        while (vertex->nextD() == kSuccess);
+        EXPECT_EQ(i, kVertices);
+    }
+    manager()->undo();
+    read(now);
+    EXPECT_EQ(now, before);
+    manager()->redo();
+    read(now);
+    EXPECT_THAT(now.back(), testing::ElementsAre(kVertices - 1, 0, 5, 1));
+}
+
 // ---- Growing and knots
 
 TEST_F(Curves, GrowThroughPoints) {

@@ -8,9 +8,11 @@
 #include "api/core/updates.h"
 #include "api/curves/splines.h"
 #include "application/undo.h"
+#include "geometry/asks.h"
 #include "geometry/unmoved_places.h"
 #include "scene/hanging/hangers.h"
 #include "scene/places/world_matrices.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "shapes/matrices.h"
 #include "vorel/VoTM.h"
@@ -135,6 +137,20 @@ VoStatusCode VoCurveCV::unaffectedPosition(double& x, double& y, double& z, doub
     return kSuccess;
 }
 
+namespace {
+
+/// Gives a vertex that clusters move, and those that are the same one, another place to be moved from.
+void moveBeforeClusters(Spline_surface* curve, int i, const double position[4]) {
+    zq_spline* const spline = DAG_ss_get_zq_spline(curve);
+    if (DAG_attributes_hanger(spline))  // it is no longer what it was built as
+        DAG_edit_zq_spline(curve, Vertices::Keep, [](zq_spline*) { return true; });
+    api::forSameVertices(curve, i, [&](int same) {
+        MO_set_unmoved_place(curve->node, api::kCurveCVItem, zq_cv_node(spline, same), position);
+    });
+}
+
+}  // namespace
+
 /// Writes a position to the vertex and to those that are the same one.
 VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const auto* vertex = recordOf<zq_cnode>(this);
@@ -144,22 +160,10 @@ VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
     const int i = index();
     if (i < 0) return kFailure;
     const qxHearthBase::RecordsStay stay;
-    std::vector<double*> unaffected;
-    if (beforeClusters)
-        api::forSameVertices(m_parent, i, [&](int same) {
-            zq_cnode* const node = zq_cv_node(DAG_ss_get_zq_spline(m_parent), same);
-            unaffected.push_back(api::curveCVUnaffectedPosition(node));
-        });
-    {
-        const UnmovedPlacesEdit recorded(m_parent->node);
-        DAG_edit_zq_spline(m_parent, Vertices::Keep, [&](zq_spline* spline) {
-            for (double* place : unaffected) std::copy_n(position, 4, place);
-            if (!beforeClusters)
-                api::forSameVertices(m_parent, i,
-                                     [&](int same) { std::copy_n(position, 4, spline->cv(same)); });
-            return true;
-        });
-    }
+    if (beforeClusters && geometryAsks.unmovedPosition(api::kCurveCVItem, recordOf<zq_cnode>(this)))
+        moveBeforeClusters(m_parent, i, position);
+    else
+        DAG_move_curve_cv(m_parent, i, position);
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return kSuccess;
 }

@@ -10,6 +10,7 @@
 #include "nurbs/curves/forms.h"
 #include "scene/contents_swap.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoCurve.h"
@@ -24,11 +25,7 @@ curveFormType formOf(zq_spline* spline) {
 }
 
 int vertexCount(const Spline_surface* curve) {
-    const zq_spline* spline = DAG_ss_get_zq_spline(curve);
-    if (!spline) return 0;
-    if (spline->form == ZQ_FORM_PERIODIC) return spline->spans;
-    const bool endsInFirst = DAG_get_type(curve->node) == DAG_FACE;
-    return spline->cvCount() - endsInFirst;
+    return DAG_count_curve_cvs(curve);
 }
 
 double* curveCVUnaffectedPosition(zq_cnode* vertex) {

@@ -154,12 +154,9 @@ VoStatusCode VoSurfaceCV::unaffectedPosition(double& x, double& y, double& z, do
 VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, double w) {
     auto* vertex = vertexOf(this);
     if (vertex && !std::isfinite(x + y + z + w)) return kInvalidArgument;
-    double* kept = vertex && m_parent->node ? geometryAsks.unmovedPosition(ST_SURFACE_CV, vertex) : nullptr;
-    if (!kept) return setWorldPosition(x, y, z, w, false);
-    {
-        const UnmovedPlacesEdit recorded(m_parent->node);
-        kept[0] = x, kept[1] = y, kept[2] = z, kept[3] = w;
-    }
+    const double position[] = {x, y, z, w};
+    if (!vertex || !m_parent->node || !MO_set_unmoved_place(m_parent->node, ST_SURFACE_CV, vertex, position))
+        return setWorldPosition(x, y, z, w, false);
     performGeometryUpdate(m_parent->node, m_immediate, m_pending);
     return kSuccess;
 }

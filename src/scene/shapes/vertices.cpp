@@ -115,20 +115,12 @@ Spline_surface* recordOf(const Dag_node* node, const zq_ob* shape) {
     return ss;
 }
 
-/// Periodic geometry repeats its first vertices at its end.
-int vertexCount(ZqForm form, int spans, int cvs) {
-    return form == ZQ_FORM_PERIODIC ? spans : cvs;
-}
-
 bool moveCurveCv(const zq_cnode* cv, const Dag_node* node, const qxLinear::HPoint& place) {
     Spline_surface* const ss = recordOf(node, cv->spline);
     const int index = ss ? zq_cv_index(cv) : -1;
-    return index >= 0 && DAG_edit_zq_spline(ss, Vertices::Keep, [&](zq_spline* spline) {
-               const int apart = vertexCount(spline->form, spline->spans, spline->cvCount());
-               for (int i = index % apart; i < spline->cvCount(); i += apart)
-                   std::copy_n(place.data(), 4, spline->cv(i));
-               return true;
-           });
+    if (index < 0) return false;
+    DAG_move_curve_cv(ss, index, place.data());
+    return true;
 }
 
 bool moveSurfaceCv(const zq_snode* cv, Dag_node* node, const qxLinear::HPoint& place) {
