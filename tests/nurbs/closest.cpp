@@ -85,6 +85,17 @@ TEST(ClosestOnSurface, MiddleOfAPatch) {
     EXPECT_NEAR(distanceAt(*patch, uv, middle), 0, 1e-12);
 }
 
+TEST(ClosestOnSurface, BesideTheAxisOfARing) {
+    const double centre[3] = {0, 0, 0}, axis[3] = {0, 0, 1};
+    const Surface ring(zq_srf_tor(centre, axis, 7, 2));
+    for (const double aside : {1e-4, 1e-2, 0.05}) {
+        const double point[3] = {aside * std::cos(2), aside * std::sin(2), 1};
+        double uv[2];
+        ASSERT_EQ(zq_cls_pt_srf(ring.get(), point, uv), 1);
+        EXPECT_NEAR(distanceAt(*ring, uv, point), std::hypot(7 - aside, 1) - 2, 1e-9) << aside;
+    }
+}
+
 TEST(ClosestOnCurve, IsNeverALocalOne) {
     std::mt19937 engine(11);
     std::uniform_real_distribution<double> place(-9, 9);
