@@ -41,12 +41,17 @@ constexpr double kTouching = 1e-5;
 /// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
 /// one is longer.
 constexpr double kTurned = 0.97, kStraight = 0.995;
+/// Steps grow up to this share of the smaller surface's size. The first one is a share of that: nothing is known yet of how the
+/// way turns.
+constexpr double kLongest = 0.05, kFirst = 0.1;
+/// Shares of a parameter's range, or of the smaller surface's size, that rounding alone can make.
+constexpr double kRounding = 1e-9;
 /// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
 constexpr int kMostSteps = 20000;
 
 class Tracer {
  public:
-    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
+    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(kLongest * locus.size()) {}
 
     /// Whether the way so far is long enough to have come back.
     bool hasLeft() const { return m_run > 2 * kSamePlace * m_locus.tolerance(); }
@@ -55,7 +60,7 @@ class Tracer {
     BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
                   std::vector<zq_xseg::Point>& points) {
         Locus::Frame here = from;
-        double step = 0.1 * m_longest;
+        double step = kFirst * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
         while (++m_steps < kMostSteps) {
             Locus::Frame next;
@@ -95,7 +100,7 @@ class Tracer {
                 return BranchEnd::Closed;
             }
             m_run += moved;
-            if (moved > 1e-9 * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
+            if (moved > kRounding * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
             if (edge >= 0) {
                 m_edge = edge;
                 return BranchEnd::Edge;
@@ -163,7 +168,7 @@ class Tracer {
     int edgeAhead(const Locus::Frame& here, const Vector3& direction) const {
         const PairPlace change = m_locus.along(here.x, direction);
         for (int i = 0; i < 4; ++i) {
-            const double from = m_locus.from()[i], to = m_locus.to()[i], near = 1e-9 * (to - from);
+            const double from = m_locus.from()[i], to = m_locus.to()[i], near = kRounding * (to - from);
             if ((here.x[i] <= from + near && change[i] < -near) ||
                 (here.x[i] >= to - near && change[i] > near))
                 return i;
@@ -173,7 +178,7 @@ class Tracer {
 
     /// Whether a branch that stands on an edge goes into the domain from there.
     bool leadsIn(const Locus::Frame& here, const Vector3& direction, int edge) const {
-        const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = 1e-9 * (to - from);
+        const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = kRounding * (to - from);
         const double change = m_locus.along(here.x, direction)[edge];
         return (here.x[edge] <= from + near && change > near) ||
                (here.x[edge] >= to - near && change < -near);
@@ -187,7 +192,7 @@ class Tracer {
         for (int i = 0; i < 4; ++i) {
             const double from = m_locus.from()[i], to = m_locus.to()[i];
             const double slack =
-                2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + 1e-9 * (to - from);
+                2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + kRounding * (to - from);
             // Where the cubic with these ends turns round.
             const double da = length * a[i], db = length * b[i], rise = next.x[i] - here.x[i];
             const double square = 3 * (da + db - 2 * rise), half = 3 * rise - 2 * da - db;
