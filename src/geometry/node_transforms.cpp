@@ -472,6 +472,9 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
     const Dag_node* left = MO_symm_wrapper(leaf);
     const Dag_node* right = DAG_get_left_symmetric(left) ? left->nextInstance : nullptr;
     if (!DAG_get_right_symmetric(right)) return nullptr;
+    const qxHearthBase::RecordsStay stay;  // whoever hears of the copy may delete it, or the leaf
+    const AffineMatrix reflection = MO_true_global_affine(right, true);
+    const bool isTurned = DAG_get_surface_orientation(leaf);
     Dag_node* copy = DAG_copy_node(leaf);
     if (!copy) return nullptr;
     DAG_set_name(copy, (leaf->name + "_symmetric").c_str());
@@ -479,10 +482,10 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
         const SymmetryPaused paused;  // its own reflection would cover the leaf
         DAG_insert_beside(VO_getWorld(), copy);
     }
-    MO_bake_matrix(MO_true_global_affine(right, true), copy);
+    if (!DAG_get_state_0040(copy)) MO_bake_matrix(reflection, copy);
+    if (DAG_get_state_0040(copy)) return nullptr;
     // A reflected surface shows its outer side by a mark. As an object of its own it has it by its parameters.
-    if (DAG_get_surface_orientation(copy) != DAG_get_surface_orientation(leaf) &&
-        mo_srf_node_reverse_dir(copy, UvChange::Swap))
+    if (DAG_get_surface_orientation(copy) != isTurned && mo_srf_node_reverse_dir(copy, UvChange::Swap))
         DAG_flip_surface_orientation(copy);
-    return copy;
+    return DAG_get_state_0040(copy) ? nullptr : copy;
 }

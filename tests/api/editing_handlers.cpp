@@ -1,6 +1,7 @@
 // Programs that change the model while they are told of a change.
 #include <functional>
 #include <memory>
+#include <utility>
 
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
@@ -85,6 +86,31 @@ TEST_F(EditingHandlers, MoveOtherNodesWithinTheStep) {
         EXPECT_GT(xOf(*moved), 0) << type;
         ASSERT_TRUE(VoUndo::undo());
     }
+}
+
+TEST_F(EditingHandlers, EndTheHistoryWhereTheyTakeItsGround) {
+    const double from[3] = {}, to[3] = {1, 0, 0};
+    const Group group = newGroup("group");
+    VoCurve line;
+    VoCurveNode shape;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    {
+        const VoUndoStep step("Make a curve");
+        ASSERT_EQ(shape.create(&line), kSuccess);
+    }
+    // The curve goes to a leaf of its own, while a group is renamed outside of any step.
+    bool isFirst = true;
+    listen(kDagNameModifiedMessage, [&](VoDagNode*) {
+        if (!std::exchange(isFirst, false)) return;
+        VoDagNode::VoCopyOptions options;
+        options.setInstanceCopy(true);
+        delete shape.copyObject(&options);
+    });
+    group->setName("for good");
+    listen(0, nullptr);
+    EXPECT_FALSE(VoUndo::canUndo()) << "the node that the step knows has no curve any more";
+    VoUndo::undo();
+    EXPECT_EQ(line.numberOfSpans(), 1);
 }
 
 /// With a step that is open, and for good.

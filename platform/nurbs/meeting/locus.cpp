@@ -26,6 +26,14 @@ PairPlace Locus::entered(const PairPlace& x, const Vector3& direction) const {
     return result;
 }
 
+PairPlace Locus::arrived(const PairPlace& x, const PairPlace& from, const Vector3& direction) const {
+    PairPlace result = x;
+    for (size_t i = 0; i < 2 * m_borders.size(); ++i)
+        if (m_borders[i / 2].isPole(static_cast<int>(i % 2), x.data() + i / 2 * 2))
+            result[i ^ 1] = from[i ^ 1];
+    return entered(result, -1 * direction);
+}
+
 namespace {
 
 /// Below this sine the normals' cross product is no direction any more.
@@ -138,9 +146,17 @@ class Tracer {
             PairPlace lowEdge = from, highEdge = to;
             lowEdge[edge] = highEdge[edge] = limit;
             m_locus.join(x, lowEdge, highEdge);
+            x = arrived(x, here, direction);
         }
         next = m_locus.frameAt(x);
         return edge;
+    }
+
+    /// A place with the parameters by which the way came to it.
+    PairPlace arrived(const PairPlace& x, const Locus::Frame& here, const Vector3& direction) const {
+        const Vector3 chord = unit(m_locus.frameAt(x).place - here.place);
+        if (chord == Vector3{}) return x;
+        return m_locus.arrived(x, here.x, 2 * dot(chord, direction) * chord - direction);
     }
 
     /// The border on which a place lies and over which a direction leads, or -1.
@@ -229,6 +245,7 @@ class Tracer {
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
+        x = arrived(x, here, across);
         // Over a seam the branch ends, and the next one comes to the start.
         for (int i = 0; i < 4; ++i)
             if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i]) &&
@@ -397,6 +414,10 @@ double worstBetween(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::
     return worst;
 }
 
+/// So much of the tolerance may cubics use up: half of it is the gap between touching surfaces, and between the places looked at
+/// they lie off by a little more.
+constexpr double kFitted = 0.4;
+
 /// Adds points until the cubics between them keep within the tolerance, all three at once.
 bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     constexpr size_t kMostPoints = 20000;
@@ -406,7 +427,7 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     while (!waiting.empty()) {
         const zq_xseg::Point &a = done.back(), &b = waiting.back();
         const double length = arcLength(a, b);
-        if (worstBetween(locus, a, b, length) > 0.5 * locus.tolerance() && length > locus.tolerance()) {
+        if (worstBetween(locus, a, b, length) > kFitted * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
             const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
             // Surfaces that touch may bend alike: then only the neighbours tell where the curve goes.

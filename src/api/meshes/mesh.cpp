@@ -234,9 +234,10 @@ VoPolysetNode* VoMeshNode::copyAsPolyset() const {
     double matrix[4][4];
     globalTransformationMatrix(matrix);
     meshTransform(copy, singlePrecision(matrix));
+    // Asked for first: whoever hears of the new node may delete this one.
+    const std::unique_ptr<VoShader> worn(std::unique_ptr<VoMesh>(this->mesh())->firstShader());
     Dag_node* node = api::showNew(DAG_new_polyset(new PS_Polyset(copy), "copiedMesh"));
-    const std::unique_ptr<VoMesh> original(this->mesh());
-    if (const std::unique_ptr<VoShader> worn{original->firstShader()}; node && worn) {
+    if (node && VoIsValid(worn.get())) {
         const std::unique_ptr<VoShader> own(worn->copyObject());
         api::assignShader(node, own.get());
     }

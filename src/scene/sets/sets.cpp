@@ -267,11 +267,26 @@ Dag_node* ST_memberNode(const SetItem& member) {
 bool ST_itemInSet(const Set* set, int type, void* item, Dag_node* node) {
     return set && set->items.count(keyOf(type, item, node));
 }
-std::vector<Set*> ST_setsWithNode(const Dag_node* node) {
-    std::vector<Set*> sets;
+
+namespace {
+
+/// Sets of the scene that hold the node or parts of it, in no order that means anything, until one answers true.
+template <class Wanted>
+bool anySetWithNode(const Dag_node* node, Wanted wanted) {
     for (auto at = membersByNode.lower_bound({node, nullptr});
          at != membersByNode.end() && at->first.first == node; ++at)
-        if (ST_isSet(at->first.second)) sets.push_back(at->first.second);
+        if (wanted(at->first.second) && ST_isSet(at->first.second)) return true;
+    return false;
+}
+
+}  // namespace
+
+std::vector<Set*> ST_setsWithNode(const Dag_node* node) {
+    std::vector<Set*> sets;
+    anySetWithNode(node, [&](Set* set) {
+        if (ST_isSet(set)) sets.push_back(set);
+        return false;
+    });
     std::ranges::sort(sets, {}, &Set::name);
     return sets;
 }
@@ -282,10 +297,13 @@ std::vector<Set*> ST_setsContainingItem(int type, void* item, Dag_node* node) {
     return sets;
 }
 bool ST_itemInAnySet(int type, void* item, Dag_node* node) {
-    return !ST_setsContainingItem(type, item, node).empty();
+    const SetItem member = keyOf(type, item, node);
+    return anySetWithNode(nodeOf(member), [&](const Set* set) { return set->items.contains(member); });
 }
 bool ST_itemInExclusiveSet(int type, void* item, Dag_node* node) {
-    return std::ranges::any_of(ST_setsContainingItem(type, item, node), &Set::exclusive);
+    const SetItem member = keyOf(type, item, node);
+    return anySetWithNode(nodeOf(member),
+                          [&](const Set* set) { return set->exclusive && set->items.contains(member); });
 }
 
 SetStatus ST_canHold(const Set* set, int type, void* item, Dag_node* node) {
