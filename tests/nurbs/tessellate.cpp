@@ -288,6 +288,22 @@ TEST(Tessellate, WeightsOfAnySizeTakeFewTriangles) {
     EXPECT_LT(m.triangles, 20'000u);
 }
 
+TEST(Tessellate, RowsMayNearlyCoincide) {
+    // Beside the first side the surface turns by any angle, on a way far shorter than the tolerance.
+    const Surface sheet = makeSheet(7, 100, [](double x, double y) { return 4 * std::sin(x + 0.1 * y); });
+    for (int j = 0; j < 7; ++j)
+        for (int c = 0; c < 3; ++c)
+            sheet->cv(1, j)[c] = sheet->cv(0, j)[c] + 1e-3 * std::sin(5.0 * j + 2 * c);
+    const Face face(zq_face_srf(sheet.get()));
+    MeshLimits limits;
+    limits.chord = 0.1;
+    const Tessellation t = tessellate(sheet.get(), limits);
+    ASSERT_TRUE(t.done());
+    const Measured m = measure(t, face.get());
+    EXPECT_LE(m.deviation, limits.chord);
+    EXPECT_LT(m.triangles, 100'000u);
+}
+
 TEST(Tessellate, NoToleranceIsTooFine) {
     const Surface sphere = makeSphere(5);
     MeshLimits limits;

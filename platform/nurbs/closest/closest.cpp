@@ -7,6 +7,7 @@
 #include "nurbs/closest/closest_search.h"
 #include "nurbs/closest/surface_walk.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 using namespace nurbs;
@@ -45,7 +46,7 @@ double leave(const SplineView& spline, const double* point, double t, double end
     double values[2 * 5];
     if (!evaluate(spline, t, 1, values)) return end;
     const double speed = zq_v_len(values + spline.dim, spline.dim);
-    const double smallest = 1e-9 * std::abs(end - t), direction = end < t ? -1 : 1;
+    const double smallest = kSameParameter * std::abs(end - t), direction = end < t ? -1 : 1;
     for (double step = std::max(4 * tolerance / speed, smallest); step < std::abs(end - t); step *= 2) {
         if (!evaluate(spline, t + direction * step, 0, values)) return end;
         if (zq_v_dist(values, point, spline.dim) > 2 * tolerance) return t + direction * step;
@@ -131,8 +132,9 @@ int zq_pt_on_srf_eps(const zq_surface* surface, const double* point, double* uv,
     if (surface->dim == 3 && zq_eval2_0(found.u, found.v, surface, place) == 0 &&
         zq_eval2_normal(found.u, found.v, surface, ZQ_AFTER, normal) == 0) {
         // Beyond an edge the offset leans away from the normal, and no side is meant.
+        constexpr double kUpright = 1 - 1e-6;  // the cosine
         const double height = zq_v_difdot(point, place, normal, 3);
-        if (-height >= found.distance * (1 - 1e-6)) *distance = -found.distance;
+        if (-height >= found.distance * kUpright) *distance = -found.distance;
     }
     return 0;
 }

@@ -3,6 +3,7 @@
 
 #include "nurbs/closest/closest_search.h"
 #include "nurbs/numbers/bezier_weights.h"
+#include "nurbs/numbers/rounding.h"
 
 // The squared distance from a point is a polynomial on every piece, or a quotient of two. Its Bernstein coefficients
 // bound it from below, and tell where it is convex: there one walk downhill ends the search.
@@ -87,7 +88,7 @@ class Search {
             }
             m_pieces.push_back({positive ? bound : 0, span, from, to});
         }
-        m_same = 1e-13 * size;
+        m_same = 10 * kRounding * size;
     }
 
     void offer(double t, Side side) {
@@ -175,7 +176,7 @@ class Search {
                 square += r * r, slope += r * d[dim + c], speed += d[dim + c] * d[dim + c];
                 bend += r * d[2 * dim + c];
             }
-            if (square > last * (1 + 1e-14)) {
+            if (square > last * (1 + kRounding)) {
                 // Too far: back half of the way.
                 t = 0.5 * (t + lastT);
                 if (t == lastT) break;

@@ -6,6 +6,7 @@
 #include "nurbs/closest/surface_walk.h"
 #include "nurbs/numbers/bezier_weights.h"
 #include "nurbs/numbers/point4.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/records.h"
 #include "nurbs/surfaces/surface_knots.h"
 
@@ -183,7 +184,7 @@ class Search {
         m_best.distance = within;
         double size = data.size;
         for (int c = 0; c < m_view.dim; ++c) m_point[c] = point[c], size = std::max(size, std::abs(point[c]));
-        m_same = 1e-13 * size;
+        m_same = 10 * kRounding * size;
         m_precision = 0.1 * m_same;
     }
 
@@ -408,9 +409,10 @@ class Search {
     }
 
     bool isTiny(const Window& w) const {
+        constexpr double kTiny = 1e-7;  // of the domain: a distance tells its place to half of all digits
         const Window all = domain();
-        return w.to[0] - w.from[0] < 1e-7 * (all.to[0] - all.from[0]) &&
-               w.to[1] - w.from[1] < 1e-7 * (all.to[1] - all.from[1]);
+        return w.to[0] - w.from[0] < kTiny * (all.to[0] - all.from[0]) &&
+               w.to[1] - w.from[1] < kTiny * (all.to[1] - all.from[1]);
     }
 
     /// Whether at most one place of the patch undercuts the best distance: the rest of the polynomial curves upwards in

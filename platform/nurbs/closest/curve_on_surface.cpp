@@ -5,6 +5,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -52,7 +53,7 @@ std::optional<double> CurveOnSurfaceSearch::closestTo(double u, double v) const 
                     twins.push_back(twin);
                 }
             // A curve comes to a pole with one of its ends.
-            const double near = 1e-9 * (to - from);
+            const double near = kSameParameter * (to - from);
             if ((m_isPole[k][0] && std::abs(twin[k] - from) <= near) ||
                 (m_isPole[k][1] && std::abs(twin[k] - to) <= near))
                 for (const auto& end : m_ends) {

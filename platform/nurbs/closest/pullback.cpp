@@ -17,6 +17,13 @@ using namespace nurbs;
 
 namespace {
 
+/// Beside the other parameter's speed: so slow a one stands still, at a pole, and any value of it is right.
+constexpr double kStandsStill = 1e-7;
+/// Of a determinant's terms: below it their difference is mostly rounding, and a Newton step would leap.
+constexpr double kSteps = 1e-9;
+/// The same for slopes. They only shape the curve between its points, so that a poor one is better than half of one.
+constexpr double kSlopes = 1e-12;
+
 /// A surface whose closed directions go round without end.
 class Unrolled {
  public:
@@ -162,8 +169,8 @@ class Feet {
         double s[9];
         if (!m_surface.at(uv, 1, s)) return false;
         const double u = zq_v_len(s + 3, 3), v = zq_v_len(s + 6, 3);
-        if (u < 1e-7 * v) uv[0] = near[0];
-        if (v < 1e-7 * u) uv[1] = near[1];
+        if (u < kStandsStill * v) uv[0] = near[0];
+        if (v < kStandsStill * u) uv[1] = near[1];
         return true;
     }
 
@@ -179,7 +186,7 @@ class Feet {
             const double a = zq_v_dot(u, u, 3) + zq_v_dot(r, s + 9, 3),
                          b = zq_v_dot(u, v, 3) + zq_v_dot(r, s + 12, 3),
                          c = zq_v_dot(v, v, 3) + zq_v_dot(r, s + 15, 3), det = a * c - b * b;
-            if (!(a > 0 && det > 1e-9 * a * c)) return;
+            if (!(a > 0 && det > kSteps * a * c)) return;
             const double gu = zq_v_dot(r, u, 3), gv = zq_v_dot(r, v, 3);
             const double du = (b * gv - c * gu) / det, dv = (b * gu - a * gv) / det;
             const double size = std::hypot(du * zq_v_len(u, 3), dv * zq_v_len(v, 3));
@@ -198,7 +205,7 @@ class Feet {
             gu += su * p[3 + k], gv += sv * p[3 + k];
         }
         const double det = a * c - b * b;
-        if (std::abs(det) > 1e-12 * uu * vv) {
+        if (std::abs(det) > kSlopes * uu * vv) {
             out[0] = (c * gu - b * gv) / det, out[1] = (a * gv - b * gu) / det;
         } else {
             out[0] = uu > vv ? gu / uu : 0, out[1] = vv > uu ? gv / vv : 0;

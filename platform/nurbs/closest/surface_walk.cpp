@@ -1,14 +1,20 @@
+// Newton's method for the squared distance, with steps halved until they lead nearer. Where the distance doesn't curve upwards
+// the surface counts as flat, which always leads down.
 #include "nurbs/closest/surface_walk.h"
 
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
+#include "nurbs/numbers/rounding.h"
+
 namespace nurbs {
 
 // A parameter this close to an edge of the window, for its size, counts as on it. A hair's breadth left would stop every
 // step at its full length.
 constexpr double kAtEdge = 1e-12;
+// Below this share of its terms a determinant is mostly rounding: both ways lead in one direction, and one is enough.
+constexpr double kOneWay = 1e-12;
 
 /// Against a flat surface. Below it rounding decides.
 constexpr double kBent = 1e-6;
@@ -32,7 +38,7 @@ SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w
             uu += pu[c] * pu[c], uv += pu[c] * pv[c], vv += pv[c] * pv[c];
             ruu += r * puu[c], ruv += r * puv[c], rvv += r * pvv[c];
         }
-        if (!(square <= lastSquare * (1 + 1e-14))) {
+        if (!(square <= lastSquare * (1 + kRounding))) {
             // Too far: back half of the way.
             for (int i = 0; i < 2; ++i) x[i] = 0.5 * (x[i] + last[i]);
             if (x[0] == last[0] && x[1] == last[1]) break;
@@ -52,11 +58,11 @@ SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w
         };
         const double det = a * c - b * b;
         double du = 0, dv = 0;
-        if (det > 1e-12 * a * c) {
+        if (det > kOneWay * a * c) {
             du = (b * gv - c * gu) / det;
             dv = (b * gu - a * gv) / det;
         }
-        if (!(det > 1e-12 * a * c) || leaves(0, du) || leaves(1, dv)) {
+        if (!(det > kOneWay * a * c) || leaves(0, du) || leaves(1, dv)) {
             du = a > 0 && !leaves(0, -gu) ? -gu / a : 0;
             dv = c > 0 && !leaves(1, -gv) ? -gv / c : 0;
             // One at a time, the steeper first: both at once may climb.

@@ -1,3 +1,5 @@
+// Splines as functions, piece by piece in Bernstein form: there products are exact, and a function has no more zeros than its
+// control points change their sign. Pieces with one change are closed in on, others halved (de Casteljau).
 #include "nurbs/curves/algebra.h"
 
 #include <algorithm>
@@ -12,6 +14,7 @@
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/binomials.h"
 #include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/rounding.h"
 
 using namespace nurbs;
 
@@ -133,7 +136,8 @@ class Roots {
             if (x != 0) sign = x;
             largest = std::max(largest, std::abs(x));
         }
-        if (largest <= 1e-15 * size) return add(a), add(b);
+        constexpr double kNothing = 1e-15;  // of the whole function: the piece lies on zero, but for rounding
+        if (largest <= kNothing * size) return add(a), add(b);
         if (f.front() == 0) add(a);
         if (changes == 1 && f.front() * f.back() < 0) return add(crossing(f, a, b));
         if (changes > 0) {
@@ -251,7 +255,7 @@ std::vector<double> zq_zeros_bs_tol(const zq_spline* spline, double tolerance) {
     if (!isSound(spline) || !(tolerance >= 0)) return {};
     double size = 0;
     for (int i = 0; i < spline->cvCount(); ++i) size = std::max(size, std::abs(spline->cv(i)[0]));
-    Roots roots(std::max(tolerance, 4e-16 * (std::abs(spline->start()) + std::abs(spline->end()))));
+    Roots roots(std::max(tolerance, kLastDigit * (std::abs(spline->start()) + std::abs(spline->end()))));
     double start = spline->start();
     for (const Piece& piece : piecesOf(*spline)) {
         roots.find(piece.coordinates[0], start, start + piece.length, size);

@@ -1,3 +1,5 @@
+// Conics as rational quadratics, after "The NURBS Book", chapter 7: the middle control point of a piece lies where the tangents
+// at its ends meet, and its weight makes the conic.
 #include "nurbs/curves/conics.h"
 
 #include <algorithm>
@@ -10,6 +12,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 using qxLinear::Vector;
@@ -68,8 +71,9 @@ zq_spline* conic(int dim, double t0, double t1, int pieces, double weight, Point
 zq_spline* ellipse(const Vector& centre, const Vector& A, const Vector& B, double t0, double t1, int dim) {
     if (t1 < t0) return ellipse(centre, A, -B, -t0, -t1, dim);
     const double sweep = t1 - t0;
-    if (!(sweep > ZQ_tol_mach) || sweep > 2 * pi + 1e-9 || !(cross(A, B).length2() > 0)) return nullptr;
-    const int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - 1e-9)));
+    if (!(sweep > ZQ_tol_mach) || sweep > 2 * pi + nurbs::kSameAngle || !(cross(A, B).length2() > 0))
+        return nullptr;
+    const int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - nurbs::kSameAngle)));
     const double weight = std::cos(sweep / pieces / 2);
     const auto at = [&](double t, double scale) {
         return centre + (A * std::cos(t) + B * std::sin(t)) * scale;
@@ -77,7 +81,7 @@ zq_spline* ellipse(const Vector& centre, const Vector& A, const Vector& B, doubl
     zq_spline* s = conic(
         dim, t0, t1, pieces, weight, [&](double t) { return at(t, 1); },
         [&](double a, double b) { return at((a + b) / 2, 1 / weight); });
-    if (s && std::abs(sweep - 2 * pi) <= 1e-9) {
+    if (s && std::abs(sweep - 2 * pi) <= nurbs::kSameAngle) {
         std::copy_n(s->cv(0), s->stride(), s->cv(s->cvCount() - 1));
         s->form = ZQ_FORM_CLOSED;
     }
@@ -174,7 +178,7 @@ zq_spline* zq_bs_carc_radius(const double* start, const double* end, const doubl
                         circleFrame(centre, normal, start, dim, first, second);
     if (!usable) return withError(nullptr, error);
     const double sweep = angleAbout(first, second, inSpace(end, dim) - inSpace(centre, dim));
-    const double whole = sweep <= 1e-9 ? 2 * pi : sweep;
+    const double whole = sweep <= nurbs::kSameAngle ? 2 * pi : sweep;
     return withError(zq_bs_carc_ang(centre, normal, radius, start, 0, whole, dim), error);
 }
 
@@ -225,7 +229,7 @@ zq_spline* zq_bs_helix(double pitch, double angle0, double angle1, double tolera
         }
         return worst * std::abs(pitch) * angle / (2 * pi);
     };
-    int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - 1e-9)));
+    int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - nurbs::kSameAngle)));
     constexpr int kMostPieces = 1 << 16;
     while (pieces < kMostPieces && unevenness(pieces) > tolerance) pieces += (pieces + 1) / 2;
 

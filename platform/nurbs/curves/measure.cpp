@@ -1,3 +1,5 @@
+// Arc lengths by Gauss's rule, halved where it isn't sure, span by span: the speed is smooth within each. The lengths of spans
+// are kept with the spline, so that a parameter at a length costs one search among them and a few Newton steps.
 #include "nurbs/curves/measure.h"
 
 #include <algorithm>
@@ -8,6 +10,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/integrate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 
@@ -89,14 +92,14 @@ double parameterIn(const zq_spline& s, int span, double length, double spanLengt
         measured += t > measuredTo ? lengthIn(view, measuredTo, t) : -lengthIn(view, t, measuredTo);
         measuredTo = t;
         const double miss = measured - length;
-        if (std::abs(miss) <= 4e-16 * spanLength) break;
+        if (std::abs(miss) <= kLastDigit * spanLength) break;
         (miss > 0 ? high : low) = t;
         double values[2 * 5], speed = 0;
         evaluate(view, t, 1, values);
         for (int c = 0; c < view.dim; ++c) speed = std::hypot(speed, values[view.dim + c]);
         double next = speed > 0 ? t - miss / speed : low;
         if (!(next > low && next < high)) next = (low + high) / 2;
-        const bool isSame = std::abs(next - t) <= 4e-16 * std::abs(t);  // but for the last digit
+        const bool isSame = std::abs(next - t) <= kLastDigit * std::abs(t);  // but for the last digit
         t = next;
         if (isSame) break;
     }

@@ -114,7 +114,8 @@ int zq_plane_pts(const double* const* points, int count, double* origin, double*
     if (!spread.allFinite()) return -1;
     // Ascending: the points hardly spread along the normal, but do so in both directions of the plane.
     const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
-    if (!(axes.eigenvalues()[1] > 1e-14 * axes.eigenvalues()[2])) return -1;
+    constexpr double kLine = 1e-14;  // of squares: a breadth of a ten-millionth of the length is rounding
+    if (!(axes.eigenvalues()[1] > kLine * axes.eigenvalues()[2])) return -1;
     const Eigen::Vector3d across = axes.eigenvectors().col(0);
     if (origin) std::copy_n(middle.data(), 3, origin);
     if (normal) std::copy_n(across.data(), 3, normal);

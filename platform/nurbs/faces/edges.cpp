@@ -9,6 +9,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/faces/trim_curve.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
@@ -56,7 +57,7 @@ zq_tedge* divide(zq_tedge* edge, const TrimCurve& curve, double t) {
 }
 
 bool isInside(double t, const TrimCurve& curve) {
-    const double margin = std::max(ZQ_tol_knot, 1e-9 * (curve.end() - curve.start()));
+    const double margin = std::max(ZQ_tol_knot, kSameParameter * (curve.end() - curve.start()));
     return t > curve.start() + margin && t < curve.end() - margin;
 }
 

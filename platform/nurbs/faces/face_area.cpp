@@ -8,6 +8,7 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/faces/seams.h"
 #include "nurbs/numbers/integrate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -88,7 +89,7 @@ double zq_mp_area_fac(const zq_face* face, double tolerance, int* error, const z
         const std::vector<Stretch> stretches = stretchesOf(loops.all()[i], strip);
         double size = 0, area = 0;
         for (const Stretch& s : stretches) size += std::abs(s.estimate);
-        const double allowed = std::clamp(tolerance, 1e-8 * size, 1e-6 * size) / std::sqrt(stretches.size());
+        const double allowed = worthMeasuring(tolerance, size) / std::sqrt(stretches.size());
         int halvings = 4096 * static_cast<int>(stretches.size());
         for (const Stretch& s : stretches)
             area +=

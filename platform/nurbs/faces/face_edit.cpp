@@ -242,7 +242,8 @@ int qxZQ::zqCleanupFace(zq_face* face) {
             continue;
         }
         // Gaps that fitting leaves, not those that are a mistake: there both ends stay where they are.
-        const double gap = 1e-4 * std::max(d[2] - d[0], d[3] - d[1]);
+        constexpr double kFitted = 1e-4;  // of the domain
+        const double gap = kFitted * std::max(d[2] - d[0], d[3] - d[1]);
         zq_for_ring(boundary->first, [&](zq_tedge* edge) {
             double end[2], next[2];
             if (!edge->next || !endOf(edge->pedge, true, end) || !endOf(edge->next->pedge, false, next))

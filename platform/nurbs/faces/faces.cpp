@@ -256,7 +256,8 @@ int zq_q_bnd_nat(const zq_boundary* boundary) {
     zq_for_ring(boundary->first,
                 [&](const zq_tedge* edge) { allOnSides = allOnSides && zq_te_on_srf_e(edge) >= 0; });
     const double whole = (d[2] - d[0]) * (d[3] - d[1]);
-    return allOnSides && std::abs(std::abs(areaOf(boundary)) - whole) <= 1e-6 * whole;
+    constexpr double kMissing = 1e-6;  // a boundary that leaves out part of a side misses more
+    return allOnSides && std::abs(std::abs(areaOf(boundary)) - whole) <= kMissing * whole;
 }
 
 zq_boundary* zq_outermost(const zq_face* face) {

@@ -1,3 +1,5 @@
+// A place is inside when a ray from it crosses the boundary an odd number of times. Boxes of control points answer for most
+// spans; others are halved until they do, or until the place lies on the curve within the tolerance.
 #include "nurbs/faces/region.h"
 
 #include <algorithm>

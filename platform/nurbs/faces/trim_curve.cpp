@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
@@ -21,7 +22,7 @@ TrimCurve::TrimCurve(const zq_curve* pedge, const zq_surface* surface) {
         if (!(piece->spans > 0 && piece->dim >= 2 && piece->start() < piece->end())) return;
         const double shift = m_pieces.empty() ? 0 : m_pieces.back().end - piece->start();
         // What nearly follows keeps its own parameters.
-        const bool follows = std::abs(shift) <= 1e-9 * (piece->end() - piece->start());
+        const bool follows = std::abs(shift) <= kSameParameter * (piece->end() - piece->start());
         const double by = follows ? 0 : shift;
         m_pieces.push_back({SplineView(*piece), piece->start() + by, piece->end() + by, by});
     });
@@ -70,7 +71,7 @@ double TrimCurve::nearestFrom(const double* point, double guess, double* distanc
 double TrimCurve::towards(const double* point, double t, double low, double high, double* distance2) const {
     double uv[2], p[3], d[3], best = t;
     *distance2 = HUGE_VAL;
-    const double rounding = 1e-14 * (std::abs(low) + std::abs(high));
+    const double rounding = kRounding * (std::abs(low) + std::abs(high));
     for (int i = 0; i < 40; ++i) {
         if (!at(t, uv, p, nullptr, d)) break;
         if (const double here = zq_v_dist2(p, point, 3); here < *distance2) *distance2 = here, best = t;
@@ -113,7 +114,8 @@ void TrimCurve::addCrossings(const std::vector<double>& lines, int c, std::vecto
         return low;
     };
     const auto isOn = [](const Place& p, double line) {
-        return std::abs(p.value - line) <= 1e-12 * (1 + std::abs(line));
+        constexpr double kOn = 1e-12;  // ends that were put on a line, but for rounding
+        return std::abs(p.value - line) <= kOn * (1 + std::abs(line));
     };
     const auto addWithin = [&](const Place& from, const Place& to) {
         for (const double line : lines)

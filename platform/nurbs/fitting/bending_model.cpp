@@ -1,3 +1,5 @@
+// Hard conditions are solved for one unknown each, which then leaves the system; what stays is an ordinary least squares
+// problem, for a sparse factorisation.
 #include "nurbs/fitting/bending_model.h"
 
 #include <Eigen/Sparse>

@@ -1,3 +1,6 @@
+// Least squares on given knots (numbers/normal_equations.h), with parameters that move to where the curve comes nearest ("The
+// NURBS Book", chapter 9), and a search for the fewest spans that keep the tolerance (numbers/span_search.h). Long chains
+// are fitted through some of their points first.
 #include "nurbs/fitting/fit.h"
 
 #include <algorithm>
@@ -13,6 +16,7 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/polynomials.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -167,7 +171,7 @@ class PointSearch final : public SpanSearch {
                     t = std::clamp(t + along / std::max(bend, speed2 / 2), m_from, m_to);
                 }
                 if (distance <= errors[span]) break;  // others are off by more, so that it doesn't count
-                if (isLastStep || !(std::abs(t - before) > 1e-9 * (m_to - m_from))) {
+                if (isLastStep || !(std::abs(t - before) > kSameParameter * (m_to - m_from))) {
                     errors[span] = distance;
                     break;
                 }
@@ -368,7 +372,7 @@ zq_spline* zq_bsp_cub_fit_cpl(const zq_cpl* points, double tolerance) {
     const int dim = chain.points.dim;
     // The way back to the first point closes the curve.
     const double gap = zq_v_dist(chain.points.point(chain.points.count() - 1), chain.points.point(0), dim);
-    if (gap <= std::max(kShareForNeighbours * tolerance, 1e-14 * chain.lengths.back())) {
+    if (gap <= std::max(kShareForNeighbours * tolerance, kRounding * chain.lengths.back())) {
         zq_cpl_set_n(&chain.points, chain.points.count() - 1);
         chain.lengths.pop_back();
     }

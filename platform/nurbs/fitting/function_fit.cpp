@@ -5,6 +5,7 @@
 
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/quick_basis.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -30,7 +31,6 @@ Jumps jumpsAt(const FittedFunction& f, double t, double step) {
         }
     }
     const auto jump = [&](const std::vector<double>* sides) {
-        constexpr double kRounding = 1e-14;  // of what the differences are taken from
         const double length = zq_v_len(sides[0].data(), f.size) + zq_v_len(sides[1].data(), f.size);
         const double jump = zq_v_dist(sides[0].data(), sides[1].data(), f.size);
         return jump > kRounding * size ? jump / length : 0;
@@ -41,7 +41,9 @@ Jumps jumpsAt(const FittedFunction& f, double t, double step) {
 std::vector<Break> breaksOf(const FittedFunction& f) {
     std::vector<double> places = f.joints;
     std::sort(places.begin(), places.end());
-    const double apart = 1e-7 * (f.to - f.from);
+    // Shares of the derivatives' length, above what differences of smooth functions come to: second ones lose more digits.
+    constexpr double kCorner = 1e-6, kBend = 1e-2;
+    const double apart = 1e-7 * (f.to - f.from);  // room for steps on both sides
     std::vector<Break> breaks;
     for (size_t i = 0; i < places.size(); ++i) {
         const double t = places[i], before = i ? places[i - 1] : f.from,
@@ -49,9 +51,9 @@ std::vector<Break> breaksOf(const FittedFunction& f) {
         if (t - f.from <= apart || f.to - t <= apart || (i && t - before <= apart)) continue;
         const double room = std::min(t - before, behind - t);
         const Jumps jumps = jumpsAt(f, t, 1e-3 * (room > apart ? room : std::min(t - f.from, f.to - t)));
-        if (jumps.first > 1e-6)
+        if (jumps.first > kCorner)
             breaks.push_back({t, 1});
-        else if (jumps.second > 1e-2)
+        else if (jumps.second > kBend)
             breaks.push_back({t, 2});
     }
     return breaks;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nurbs/build.h"
+#include "nurbs/numbers/rounding.h"
 
 namespace nurbs {
 namespace {
@@ -15,13 +16,16 @@ void cubicAt(const HermiteNode& a, const HermiteNode& b, double t, int dim, doub
         out[c] = atA * a.place[c] + atB * b.place[c] + length * s * r * (r * a.after[c] - s * b.before[c]);
 }
 
+/// Of the derivatives' length: those of smooth functions agree better on both sides.
+constexpr double kSameDirection = 1e-9;
+
 bool isCorner(const HermiteNode& node, int dim) {
     double off = 0, size = 0;
     for (int c = 0; c < dim; ++c) {
         off = std::max(off, std::abs(node.after[c] - node.before[c]));
         size = std::max({size, std::abs(node.after[c]), std::abs(node.before[c])});
     }
-    return off > 1e-9 * size;
+    return off > kSameDirection * size;
 }
 
 }  // namespace
@@ -48,7 +52,7 @@ zq_spline* hermiteFit(const HermiteTask& task) {
     constexpr size_t kMostNodes = 20000;
     if (task.breaks.size() < 2) return nullptr;
     const size_t most = task.spans > 0 ? std::min<size_t>(task.spans + 1, kMostNodes) : kMostNodes;
-    const double shortest = 1e-9 * (task.breaks.back() - task.breaks.front());
+    const double shortest = kSameParameter * (task.breaks.back() - task.breaks.front());
 
     std::vector<HermiteNode> nodes(1), waiting;
     if (!task.at(task.breaks[0], nullptr, nodes[0])) return nullptr;

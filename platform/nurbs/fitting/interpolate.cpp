@@ -1,3 +1,5 @@
+// Cubics through points, with continuous curvature: the slopes at the points solve a system in which only neighbours have to
+// do with each other ("The NURBS Book", chapter 9). It is dominated by its diagonal, so that no spacing harms it.
 #include <Eigen/Sparse>
 #include <algorithm>
 #include <cmath>
@@ -10,6 +12,7 @@
 #include "nurbs/numbers/binomials.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 using namespace nurbs;
@@ -121,7 +124,7 @@ zq_cpl nurbs::distinctPoints(const zq_cpl* points, double apart) {
     double length = 0;
     for (int i = 1; i < points->count(); ++i)
         length += zq_v_dist(points->point(i), points->point(i - 1), points->dim);
-    zq_cpl_rem_dup(&distinct, std::max(apart, 1e-14 * length));
+    zq_cpl_rem_dup(&distinct, std::max(apart, kRounding * length));
     return distinct;
 }
 

@@ -1,9 +1,14 @@
+// Tiller's way ("The NURBS Book", chapter 5): a knot's insertion is undone from both sides, and how far the two meet in the
+// middle is how far the curve moves (removeKnot in polygon.h). What each span has moved is added up, so that many removals
+// together keep the tolerance, too.
 #include "nurbs/numbers/knot_removal.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numeric>
+
+#include "nurbs/numbers/rounding.h"
 
 namespace nurbs {
 
@@ -154,7 +159,7 @@ double removeCopy(Polygon& p, bool periodic, double t, double allowed, int* poin
     Polygon laidOut = unrolled(p);
     double moved = 0;
     for (const int k : {1, 0, -1}) {
-        const double copy = snapToKnot(laidOut.knots, t + k * period, 1e-9 * period);
+        const double copy = snapToKnot(laidOut.knots, t + k * period, kSameParameter * period);
         int gone = 0;
         const double m = removeKnot(laidOut, lastKnot(laidOut.knots, copy), allowed, &gone);
         if (m < 0) return -1;

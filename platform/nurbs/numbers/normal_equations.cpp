@@ -1,3 +1,5 @@
+// Only points of neighbouring spans have to do with each other: the matrix is a band, factored without square roots (L D L')
+// in a time that grows with the spans.
 #include "nurbs/numbers/normal_equations.h"
 
 #include <Eigen/Sparse>

@@ -1,3 +1,5 @@
+// Knots and degrees change by polar forms (blossoms): the control points of a span are the values of one symmetric function at
+// its knots, so that other knots or another degree mean other arguments.
 #include "nurbs/numbers/polygon.h"
 
 #include <algorithm>

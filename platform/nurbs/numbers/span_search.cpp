@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "nurbs/numbers/basis.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -58,7 +59,7 @@ bool SpanSearch::attempt(const std::vector<double>& knots, Polygon& spline) {
 
 std::vector<double> SpanSearch::cuts(double from, double to, int parts) const {
     std::vector<double> inside;
-    if (to - from > 1e-9 * (m_to - m_from))
+    if (to - from > kSameParameter * (m_to - m_from))
         for (int k = 1; k < parts; ++k) inside.push_back(from + (to - from) * k / parts);
     return inside;
 }

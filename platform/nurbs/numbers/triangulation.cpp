@@ -1,3 +1,6 @@
+// Points come one by one; sides are flipped until every triangle's circle is empty (Lawson). A fixed edge flips away what it
+// crosses, one side after the other (Sloan). Sums of products of whole numbers tell all of it: where doubles leave a doubt,
+// 128 bits decide.
 #include "nurbs/numbers/triangulation.h"
 
 #include <cmath>
@@ -48,7 +51,8 @@ bool Triangulation::inCircle(int a, int b, int c, int d) const {
     const double size = double(a2) * std::abs(double(bc)) + double(b2) * std::abs(double(ca)) +
                         double(c2) * std::abs(double(ab));
     // The factors are exact; only their rounding and the sums' can mislead.
-    if (std::abs(rough) > 1e-15 * size) return rough > 0;
+    constexpr double kRounded = 1e-15;  // five roundings of half a last digit each
+    if (std::abs(rough) > kRounded * size) return rough > 0;
     return __int128{a2} * bc + __int128{b2} * ca + __int128{c2} * ab > 0;
 }
 

@@ -15,6 +15,7 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -190,7 +191,7 @@ zq_surface* zq_srf_tor(const double* centre, const double* axis, double major, d
 zq_surface* zq_srf_tor_seg(const double* centre, const double* axis, double major, double minor,
                            const double* start, double u0, double u1, double v0, double v1, int* error) {
     const bool sized = major > 0 && minor > 0 && std::isfinite(major + minor) && u0 < u1 && v0 < v1 &&
-                       u1 - u0 <= 2 * pi + 1e-9 && v1 - v0 <= 2 * pi + 1e-9;
+                       u1 - u0 <= 2 * pi + kSameAngle && v1 - v0 <= 2 * pi + kSameAngle;
     if (!sized) return withError(nullptr, 1, error);
     if (!areFinite({centre, axis, start})) return withError(nullptr, 2, error);
     Vector along(axis), out(start);
@@ -362,7 +363,7 @@ bool normaliseWeights(zq_spline& s) {
     zq_bs_make_rat(&s);
     const double first = s.cv(0)[s.dim], last = s.cv(s.cvCount() - 1)[s.dim];
     if (!(first * last > 0)) return false;
-    if (std::abs(first - last) <= 1e-14 * std::abs(first)) {
+    if (std::abs(first - last) <= kRounding * std::abs(first)) {
         for (double& x : s.cvs) x /= first;
         return true;
     }

@@ -1,3 +1,5 @@
+// Areas by Gauss's rules of three and six points on each patch, quartered where they differ. Curvatures from the fundamental
+// forms, after any book on the geometry of surfaces.
 #include "nurbs/surfaces/surface_measure.h"
 
 #include <algorithm>
@@ -5,6 +7,7 @@
 
 #include "base/linear.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 
@@ -85,8 +88,9 @@ bool formsAt(double u, double v, const zq_ob* object, Forms& f) {
     // the parameters are scaled to.
     const double acrossU = s->u.end() - s->u.start(), acrossV = s->v.end() - s->v.start();
     const double fastU = f.E * acrossU * acrossU, fastV = f.G * acrossV * acrossV;
-    if (!(std::min(fastU, fastV) > 1e-18 * std::max(fastU, fastV))) return false;
-    if (!(f.E * f.G - f.F * f.F > 1e-18 * f.E * f.G)) return false;
+    constexpr double kNothing = 1e-18;  // of squares: speeds and sines a billion times smaller are rounding
+    if (!(std::min(fastU, fastV) > kNothing * std::max(fastU, fastV))) return false;
+    if (!(f.E * f.G - f.F * f.F > kNothing * f.E * f.G)) return false;
     if (zq_eval2_normal(u, v, object, ZQ_AFTER, n) != 0) return false;
     f.normal = Vector(n);
     f.L = dot(Vector(puu), f.normal), f.M = dot(Vector(puv), f.normal), f.N = dot(Vector(pvv), f.normal);
@@ -128,7 +132,7 @@ double zq_area_srf(const zq_surface* surface, double tolerance, int* error) {
             sum += parts.back().estimate;
         }
     // Errors of creased patches have either sign.
-    const double allowed = std::clamp(tolerance, 1e-8 * sum, 1e-6 * sum) / std::sqrt(parts.size());
+    const double allowed = worthMeasuring(tolerance, sum) / std::sqrt(parts.size());
     int quarterings = 10000 + 100 * static_cast<int>(parts.size());
     double total = 0;
     for (const Part& part : parts) total += area(view, part.where, part.estimate, allowed, 8, quarterings);

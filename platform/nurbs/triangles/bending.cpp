@@ -126,7 +126,8 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     Bending::Sample s{0, 0, 0, float(std::sqrt(su2)), float(std::sqrt(sv2)), 0, 0};
     // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
     const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
-    if (!(area > 1e-12 * (su2 + sv2)) || reach <= 1e-11 * zq_v_len(d[0], 3)) return s;
+    constexpr double kPole = 1e-12, kStill = 1e-11;
+    if (!(area > kPole * (su2 + sv2)) || reach <= kStill * zq_v_len(d[0], 3)) return s;
     constexpr double kShare = 0.90;  // leaves room for what lies between samples
     const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
@@ -146,7 +147,18 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
             std::sqrt(std::abs(bend) * 1 / std::max(speed2, 1e-300)) * 8 * limits.chord / limits.turn;
         return std::max(1.0, turn);
     };
-    const double fu = excess(a, su2), fv = excess(c, sv2);
+    // What is far shorter than the tolerance needs no step of its own, however wildly it turns: rows of control points that
+    // nearly coincide would ask for endless ones.
+    const double shortest = limits.chord / 16;
+    const auto most = [&](double speed, const double* second) {
+        const double bend = zq_v_len(second, 3), half = speed / 2;
+        return (half + std::sqrt(half * half + bend * shortest / 2)) / shortest;  // steps in a unit
+    };
+    const auto shorten = [&](double bend, double speed, const double* second) {
+        const double wanted = std::sqrt(std::abs(bend)) * excess(bend, speed * speed);
+        return wanted > 0 ? std::min(wanted, most(speed, second)) / std::sqrt(std::abs(bend)) : 1;
+    };
+    const double fu = shorten(a, std::sqrt(su2), d[3]), fv = shorten(c, std::sqrt(sv2), d[5]);
     a *= fu * fu, b *= fu * fv, c *= fv * fv;
     if (limits.maxEdge > 0) {
         const double edge2 = 2 / (limits.maxEdge * limits.maxEdge);
@@ -227,7 +239,8 @@ Creases::Creases(const SurfaceView& s, const Rectangle& r)
 
 Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
     MeshLimits limits = given;
-    limits.chord = std::max(given.chord, 1e-10 * sizeOf(s));
+    constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
+    limits.chord = std::max(given.chord, kFinest * sizeOf(s));
     const bool rational = s.stride > s.dim;
     const Direction du = alongU(s), dv = alongV(s);
     const std::vector<Station> columns = stationsOf(du, r.u0, r.u1, limits.minSamples),

@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
@@ -75,7 +76,7 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Creases& creases, const Creases& 
             samplePart(hard[i - 1], hard[i], least, limits);
 
     for (Point& p : m_points) {
-        const double tiny = 1e-9 * (1 + std::abs(p.uv[0]) + std::abs(p.uv[1]));
+        const double tiny = kSameParameter * (1 + std::abs(p.uv[0]) + std::abs(p.uv[1]));
         snapTo(creases.u, tiny, p.uv[0]), snapTo(creases.v, tiny, p.uv[1]);
         snapTo(twinCreases.u, tiny, p.twinUV[0]), snapTo(twinCreases.v, tiny, p.twinUV[1]);
     }
@@ -119,11 +120,12 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
     const double length = hard[1] - hard[0];
     for (size_t i = 1; i + 1 < breaks.size(); ++i) {
         double uv[2], p[3], before[2], after[2], d0[3], d1[3];
-        const double step = 1e-7 * length;
+        const double step = 1e-7 * length;  // to see both sides of a corner
         if (!m_curve.at(breaks[i] - step, uv, p, before, d0) ||
             !m_curve.at(breaks[i] + step, uv, p, after, d1))
             continue;
-        const double slow = 1e-9 * std::max(zq_v_len(d0, 3), zq_v_len(d1, 3));
+        constexpr double kStill = 1e-9;  // of the speed on the other side: the curve stops there
+        const double slow = kStill * std::max(zq_v_len(d0, 3), zq_v_len(d1, 3));
         if (turns(d0, d1, 3) || zq_v_len(d0, 3) <= slow || zq_v_len(d1, 3) <= slow) hard.push_back(breaks[i]);
     }
     m_curve.addCrossings(creases.u, 0, hard), m_curve.addCrossings(creases.v, 1, hard);
@@ -136,7 +138,7 @@ std::vector<double> EdgeLine::hardPoints(const Creases& creases, const Creases& 
         }
     }
     std::sort(hard.begin(), hard.end());
-    const auto same = [&](double a, double b) { return b - a <= 1e-9 * length; };
+    const auto same = [&](double a, double b) { return b - a <= kSameParameter * length; };
     hard.erase(std::unique(hard.begin(), hard.end(), same), hard.end());
     hard.back() = breaks.back();
     if (hard.size() < 2) hard.insert(hard.begin(), breaks.front());
@@ -226,11 +228,12 @@ void EdgeLine::samplePart(double from, double to, int least, const MeshLimits& l
     for (int i = 1; i <= steps; ++i) sum[i] = sum[i - 1] + std::max(sum[i], 0.5 * (share[i - 1] + share[i]));
 
     constexpr int kMostPieces = 1 << 16;
-    const int count = std::clamp(static_cast<int>(std::ceil(sum[steps] - 1e-6)), least, kMostPieces);
+    constexpr double kStraight = 1e-6;  // pieces that bending asks for: less is rounding
+    const int count = std::clamp(static_cast<int>(std::ceil(sum[steps] - kStraight)), least, kMostPieces);
     std::vector<double> at{from};
     for (int i = 1, k = 1; i < count; ++i) {
         const double wanted = sum[steps] * i / count;
-        if (!(sum[steps] > 1e-6)) {  // straight: evenly
+        if (!(sum[steps] > kStraight)) {  // straight: evenly
             at.push_back(from + (to - from) * i / count);
             continue;
         }
@@ -275,7 +278,7 @@ bool EdgeLine::standsStill(double from, double to) const {
     constexpr int kPlaces = 8;
     double uv[2], start[3], p[3];
     if (!m_curve.at(from, uv, start)) return false;
-    const double same = std::max(ZQ_tol_dist, 1e-14 * zq_v_len(start, 3));
+    const double same = std::max(ZQ_tol_dist, kRounding * zq_v_len(start, 3));
     for (int i = 1; i <= kPlaces; ++i)
         if (!m_curve.at(from + (to - from) * i / kPlaces, uv, p) || !zq_q_dist(p, start, same, 3))
             return false;
@@ -317,7 +320,7 @@ bool EdgeLine::halve(int piece) {
     if (piece < 0 || piece + 1 >= static_cast<int>(m_points.size())) return false;
     const double from = m_points[piece].t, to = m_points[piece + 1].t;
     Point middle;
-    if (to - from < 1e-9 * (m_curve.end() - m_curve.start()) || !pointAt(0.5 * (from + to), middle))
+    if (to - from < kSameParameter * (m_curve.end() - m_curve.start()) || !pointAt(0.5 * (from + to), middle))
         return false;
     middle.still = m_points[piece].still;
     if (middle.still) std::copy_n(m_points[piece].point, 3, middle.point);

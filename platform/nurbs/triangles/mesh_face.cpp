@@ -1,9 +1,13 @@
+// A face as triangles: inside, rectangular cells as large as the bending allows (cells.cpp), each cut into triangles on its
+// own; between them and the boundary a strip, triangulated in the parameters (numbers/triangulation.h). Then edges that still
+// lie too far from the surface are halved. Corners lie on a lattice of whole numbers, so that neighbours agree to the last bit.
 #include "nurbs/triangles/mesh_face.h"
 
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
 
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/triangulation.h"
 #include "nurbs/numbers/vectors.h"
@@ -186,7 +190,9 @@ MeshVertex FaceMesher::vertexAt(double u, double v) const {
     const double sv = zq_v_len(d + 6, 3) * (m_rectangle.v1 - m_rectangle.v0),
                  area = zq_v_len(vertex.normal, 3);
     const double speeds = zq_v_len(d + 3, 3) * zq_v_len(d + 6, 3);
-    if (std::min(su, sv) > 1e-9 * std::max(su, sv) && area > 1e-8 * speeds)
+    constexpr double kPole = 1e-9;      // of the other speed
+    constexpr double kParallel = 1e-8;  // the sine of the angle between both
+    if (std::min(su, sv) > kPole * std::max(su, sv) && area > kParallel * speeds)
         zq_V_aA(1 / area, vertex.normal, vertex.normal, 3);
     else if (zq_eval2_normal(u, v, m_surface, ZQ_AFTER, vertex.normal) != 0)
         zq_V_set3(0, 0, 1, vertex.normal);
@@ -211,7 +217,7 @@ void FaceMesher::findSeams(const Bending& b) {
             const auto [s, w] = other(t);
             evaluate(m_view, u, v, 0, p), evaluate(m_view, s, w, 0, q);
             // Far from the origin rounding alone is more than the tolerance.
-            if (!zq_q_dist(p, q, std::max(ZQ_tol_dist, 1e-14 * zq_v_len(p, 3)), 3)) return false;
+            if (!zq_q_dist(p, q, std::max(ZQ_tol_dist, kRounding * zq_v_len(p, 3)), 3)) return false;
         }
         return true;
     };

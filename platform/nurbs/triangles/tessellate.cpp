@@ -16,6 +16,9 @@
 namespace nurbs {
 namespace {
 
+/// Of the surface's domain: ends of edges that lie nearer than that in the parameters are one corner.
+constexpr double kSameCorner = 1e-6;
+
 /// How often boundaries are drawn finer where they cross or fold triangles.
 constexpr int kMostRounds = 12;
 constexpr int kRoundsForFolds = 5;
@@ -250,7 +253,8 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
                 if (i == 0 && !loop.empty()) {
                     // Ends that meet in space but not in the parameters need a pole between them.
                     const BoundaryPoint& last = loop.back();
-                    if (std::hypot((last.uv[0] - uv[0]) / size[0], (last.uv[1] - uv[1]) / size[1]) < 1e-6)
+                    if (std::hypot((last.uv[0] - uv[0]) / size[0], (last.uv[1] - uv[1]) / size[1]) <
+                        kSameCorner)
                         loop.pop_back(), from.pop_back();
                 }
                 loop.push_back(p);
@@ -259,7 +263,7 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
         }
         if (loop.size() > 1) {
             const double *a = loop.front().uv, *b = loop.back().uv;
-            if (std::hypot((a[0] - b[0]) / size[0], (a[1] - b[1]) / size[1]) < 1e-6)
+            if (std::hypot((a[0] - b[0]) / size[0], (a[1] - b[1]) / size[1]) < kSameCorner)
                 loop.pop_back(), from.pop_back();
         }
         // What is joined has to lie together in space as well: as near as faces are when they are stitched, on both sides of
