@@ -1,5 +1,8 @@
 // Brings two things together: curves, a curve and a surface, two surfaces. Their difference in space is a function of N
 // parameters, each kept in a window.
+//
+// Gauss-Newton steps, damped as Levenberg and Marquardt do it while they don't lead nearer. A parameter at the end of its window
+// is held as long as it would leave. The walk ends where no parameter changes by more than rounding does.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -12,6 +15,9 @@ namespace nurbs {
 template <int N, int M = 3, class Difference>
 double approach(Difference difference, const double* from, const double* to, double* x) {
     constexpr int kSteps = 60;
+    // The least damping that shortens a step, and what leaves nothing of it. The diagonal grows by rounding's share at least, so that
+    // parallel derivatives can be solved for.
+    constexpr double kLeastDamping = 1e-6, kMostDamping = 1e8, kDiagonal = 1e-14;
     const auto product = [](const double* a, const double* b) {
         double sum = 0;
         for (int c = 0; c < M; ++c) sum += a[c] * b[c];
@@ -27,8 +33,8 @@ double approach(Difference difference, const double* from, const double* to, dou
         if (!(square < best)) {
             // No better: a shorter step from the last place, in a steeper direction.
             std::copy_n(last, N, x);
-            if (damping > 1e8) break;
-            damping = std::max(10 * damping, 1e-6);
+            if (damping > kMostDamping) break;
+            damping = std::max(10 * damping, kLeastDamping);
             if (!difference(x, r, columns)) break;
         } else {
             best = square;
@@ -46,7 +52,7 @@ double approach(Difference difference, const double* from, const double* to, dou
             held[i] = (x[i] <= from[i] && a[i][N] <= 0) || (x[i] >= to[i] && a[i][N] >= 0) || scale[i] == 0;
         }
         for (int i = 0; i < N; ++i) {
-            a[i][i] += damping * scale[i] + 1e-14 * scale[i];
+            a[i][i] += damping * scale[i] + kDiagonal * scale[i];
             if (!held[i]) continue;
             for (int j = 0; j < N; ++j) a[i][j] = a[j][i] = 0;
             a[i][i] = 1, a[i][N] = 0;

@@ -1,4 +1,7 @@
 // B-spline basis functions on a knot array. Everything that evaluates stands on these; nothing here allocates.
+//
+// The recurrence is that of Cox and de Boor, in the order of Piegl and Tiller's A2.2, which divides by no empty span as long
+// as the span that holds t is full. So no tolerance is needed.
 #pragma once
 #include <algorithm>
 #include <cmath>
