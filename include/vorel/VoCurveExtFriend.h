@@ -43,7 +43,7 @@ class VOREL_API VoCurveExtFriend {
     static VoStatusCode cleanMultipleCVsSoE(zq_spline* spline, int end, double tolerance);
     static VoStatusCode reverse(zq_spline* spline);
     static VoStatusCode raiseDegree(zq_spline* spline, int degree);
-    static VoStatusCode periodicToNonPeriodic(zq_spline* spline);
+    static VoStatusCode periodicToNonPeriodic(zq_spline* spline);  ///< kInvalidWrapper: it isn't
     static VoStatusCode setEndKnotsForPeriodicBSpline(zq_spline* spline);
     static VoStatusCode reparameterizeKnotVector(zq_spline* spline, double from, double to);
 

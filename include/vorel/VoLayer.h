@@ -77,7 +77,7 @@ class VOREL_API VoLayer : public VoObject {
                                 unsigned char alpha);
 
     // ---- The plane that objects on a symmetric layer are reflected in. kInvalidWrapper also for layers that aren't.
-    // What lies on such a layer is shown reflected from the moment it comes there.
+    // What lies on such a layer is shown reflected from the moment it comes there; instances all as the first of them.
 
     bool isSymmetric() const;
     VoStatusCode setSymmetric(bool on);

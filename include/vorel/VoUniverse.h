@@ -141,7 +141,7 @@ class VOREL_API VoUniverse {
     static void setCurrentActionToNull() {}
     static void setCurrentChannelToNull() {}
 
-    /// Deletes everything in the current scene. This can't be undone.
+    /// Deletes all but the scene's layers, actions and view bookmarks. This can't be undone.
     static VoStatusCode deleteAll();
 
     // ---- Layers

@@ -12,14 +12,14 @@
 #include "events/events.h"
 #include "universe/universe.h"
 
-namespace {
-
-bool knows(const VO_Universe& universe, const void* record) {
+bool AI_has_part_in_animation(const VO_Universe& universe, const void* record) {
     const AnimationData* data = universe.animation.get();
     return data &&
            (data->byItem.contains(record) || data->readers.contains(record) ||
             data->controls.contains(record) || data->paths.contains(static_cast<const Dag_node*>(record)));
 }
+
+namespace {
 
 /// Of those that anybody here knows.
 std::unordered_set<const void*>& awayVertices() {
@@ -28,11 +28,12 @@ std::unordered_set<const void*>& awayVertices() {
 }
 
 void onVertexLeft(int, void* vertex) {
-    if (VO_getUniverse() && knows(*VO_getUniverse(), vertex)) awayVertices().insert(vertex);
+    if (VO_getUniverse() && AI_has_part_in_animation(*VO_getUniverse(), vertex))
+        awayVertices().insert(vertex);
 }
 
 void forget(VO_Universe& universe, const AI_Item& item) {
-    if (!knows(universe, item.record)) return;
+    if (!AI_has_part_in_animation(universe, item.record)) return;
     VO_Universe* const current = VO_getUniverse();
     VO_setUniverse(&universe);
     AI_anim_node_delete_channels(item);

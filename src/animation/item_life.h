@@ -2,6 +2,8 @@
 #pragma once
 #include "animation/items.h"
 
+struct VO_Universe;
+
 /// The item is being freed, in whichever scene it is: its channels and its control go, and so do expressions that read it.
 void AI_item_gone(const AI_Item& item);
 /// A vertex that an edit took away, until an undo brings it back. Its animation rests.
@@ -10,6 +12,9 @@ bool AI_is_vertex_away(const void* vertex);
 void AI_exchange_animation(const AI_Item& a, const AI_Item& b);
 /// Keys of the field's curve that hold one value get another one. False when there are none.
 bool AI_replace_key_values(const AI_Item& item, int32_t field, double from, double to);
+
+/// Channels drive the item there, expressions read it, or it has a control of its own.
+bool AI_has_part_in_animation(const VO_Universe& universe, const void* record);
 
 /// Listens for items that are freed or changed.
 void AI_connect_item_life();

@@ -62,7 +62,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareAnimation, SR_prepareAnimation},
     {hpfRetrieveStep::PrepareHistory, isReady},
     {hpfRetrieveStep::PrepareDisplayables, SR_prepareDisplayables},
-    {hpfRetrieveStep::PrepareBookmarks, notBuiltYet},
+    {hpfRetrieveStep::PrepareBookmarks, isReady},
     {hpfRetrieveStep::ReplaceOldGeometry, SR_replaceOldGeometry},
     {hpfRetrieveStep::Merge, SR_merge},
     {hpfRetrieveStep::Rendering, SR_applyRenderOptionsRead},

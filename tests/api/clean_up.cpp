@@ -250,6 +250,7 @@ TEST_F(CleanUp, MendsShells) {
         zq_shell* shell =
             body.isPart ? zq_sh_face(face_tests::makeFace(own, {face_tests::makeCircle(1, 1, 0.5)}).release())
                         : zq_sh_srf(own);
+        EXPECT_EQ(surface->deleteObject(), kSuccess);
         const std::unique_ptr<VoShellNode> node(VoShellExt::createShellNode(shell));
         ASSERT_TRUE(node);
         const auto before = faces();

@@ -2,6 +2,8 @@
 #include "vorel/VoCluster.h"
 
 #include "nodes.h"
+#include "vorel/VoBlendCurve.h"
+#include "vorel/VoBlendPoint.h"
 #include "vorel/VoChannel.h"
 #include "vorel/VoClusterMember.h"
 #include "vorel/VoClusterNode.h"
@@ -99,6 +101,28 @@ TEST_F(ProgramClusters, MoveWhatIsInThem) {
 }
 
 /// They stay there when the cluster is looked at again, and go on moving with it.
+TEST_F(ProgramClusters, AreFollowedByWhatLiesOnTheirMembers) {
+    VoBlendCurve blend;
+    const double points[2][3] = {{0, 0, 0}, {0, 5, 0}};
+    ASSERT_EQ(blend.create(3, VoBlendCurve::kByDistance, 2, points), kSuccess);
+    const std::unique_ptr<VoBlendPoint> start(blend.getPoint(0));
+    ASSERT_EQ(start->attachConstraint(curve.get(), 0), kSuccess);
+    const auto height = [&] {
+        double place[3] = {};
+        EXPECT_EQ(start->point(place[0], place[1], place[2]), kSuccess);
+        return place[2];
+    };
+    VoCluster nose;
+    ASSERT_EQ(nose.create(), kSuccess);
+    ASSERT_EQ(std::unique_ptr<VoClusterNode>(nose.clusterNode())->setTranslation(0, 0, 9), kSuccess);
+    EXPECT_EQ(vertices.front()->addToCluster(&nose, 1), kSuccess);
+    EXPECT_EQ(height(), 9);
+    EXPECT_EQ(vertices.front()->setPercentEffect(&nose, 0.5), kSuccess);
+    EXPECT_EQ(height(), 4.5);
+    EXPECT_EQ(vertices.front()->removeFromCluster(&nose), kSuccess);
+    EXPECT_EQ(height(), 0);
+}
+
 TEST_F(ProgramClusters, LetProgramsPutVerticesSomewhere) {
     VoCluster nose;
     ASSERT_EQ(nose.create(), kSuccess);

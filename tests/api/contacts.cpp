@@ -83,7 +83,9 @@ TEST_F(Contacts, TellWhereCommandsTouch) {
     EXPECT_EQ(ring->length(length, true, 1e-6), kSuccess);
     EXPECT_NEAR(length, 4 * M_PI, 1e-4);
     EXPECT_EQ(ring->deleteObject(), kSuccess);
-    EXPECT_TRUE(Owned<VoCurve>(contact->curve())) << "the contact has its own";
+    const Owned<VoCurve> again(contact->curve());
+    ASSERT_TRUE(again) << "the contact has its own";
+    EXPECT_EQ(again->deleteObject(), kSuccess);
     EXPECT_EQ(line->deleteObject(), kSuccess);
 
     // Another command goes on from there.
@@ -130,8 +132,10 @@ TEST_F(Contacts, FollowTheirSurface) {
     ASSERT_TRUE(contact);
     EXPECT_NEAR(contact->paramValue(), high, 1e-9);
     double point[3], tangent[3];
-    EXPECT_EQ(Owned<VoCurve>(contact->curve())->eval(0, true, point, tangent), kSuccess);
+    const Owned<VoCurve> line(contact->curve());
+    EXPECT_EQ(line->eval(0, true, point, tangent), kSuccess);
     EXPECT_NEAR(point[2], 1, 1e-9) << "in space it is where it was";
+    EXPECT_EQ(line->deleteObject(), kSuccess);
 }
 
 TEST_F(Contacts, StartEmpty) {

@@ -109,6 +109,7 @@ TEST_F(Faces, ShareTheirLook) {
     EXPECT_EQ(second->renderInfo(info), kSuccess) << "it is the first one now";
     EXPECT_EQ(info.uniformU, 9);
     EXPECT_TRUE(VoAreEqual(std::unique_ptr<VoShader>(second->firstShader()).get(), &blue));
+    for (VoFace* alone : {first.get(), free.get()}) EXPECT_EQ(alone->deleteObject(), kSuccess);
 }
 
 TEST_F(Faces, AreMeasuredInTheirPlane) {

@@ -167,6 +167,7 @@ TEST_F(Nodes, ComeToSymmetricLayersReflected) {
     EXPECT_EQ(later->deleteObject(), kSuccess);
     EXPECT_EQ(assigned->setLayer(&plain), kSuccess);
     EXPECT_EQ(moved->deleteObject(), kSuccess);
+    leaves[1] = nullptr;
     EXPECT_EQ(reflected(), "--x");
     EXPECT_EQ(DAG_get_first_child(VoFriend::getDagNode(road.get())), nullptr) << "the pair goes with it";
 }

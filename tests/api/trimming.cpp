@@ -164,7 +164,9 @@ TEST_F(Trimming, CurvesAreProjectedAndFollow) {
     ASSERT_EQ(surface->project(&above, down), kSuccess);
     ASSERT_TRUE(drawn());
     EXPECT_NEAR(lengthOf(*drawn()), std::sqrt(5), 1e-4);
-    EXPECT_EQ(surface->removeCurveOnSurface(drawn().get()), kSuccess);
+    const auto removed = drawn();
+    EXPECT_EQ(surface->removeCurveOnSurface(removed.get()), kSuccess);
+    EXPECT_EQ(removed->deleteObject(), kSuccess);
 
     ASSERT_EQ(surface->projectNormal(&above, true), kSuccess);
     above.setScale(0.5, 0.5, 1);

@@ -134,6 +134,8 @@ TEST(SurfacePairs, ThatOnceFailed) {
         {"from a seam beside a small circle it went round for ever",
          sphere(0.0063434).turn({1, 2, 3}, -1.61268823), plane(0.2).move(0, 0, 0.0062434),
          2 * pi * std::sqrt(0.0063434 * 0.0063434 - 0.0062434 * 0.0062434)},
+        {"a ring that passes through itself wasn't finished along its axis", torus(1, 1.5),
+         plane().turn({1, 0, 0}, pi / 2), 6 * pi},
         {"coordinates of 1e12 ran for 25 s", sphere(1e12), tube(0.7e12, 2e12), 4 * pi * 0.7e12},
     };
     for (const auto& c : cases)

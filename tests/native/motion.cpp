@@ -11,6 +11,7 @@
 #include "scene/flags.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/polysets.h"
+#include "shading/records.h"
 
 namespace {
 
@@ -157,6 +158,42 @@ TEST_F(Moving, TakesAlongWhatItNeeds) {
         VO_freeUniverse(&target, false);
         VO_setUniverse(scene);
     }
+}
+
+/// Every scene begins with the same shader. One that moves is another one, and joins the scene as that.
+TEST_F(Moving, EqualShadersStayApartWhenOneMoves) {
+    const auto movingShaders = [] {
+        std::vector<const void*> found;
+        for (Aa_Channel* each = Aa_first_channel(); each; each = Aa_next_channel(each))
+            found.push_back(each->item.record);
+        return found;
+    };
+    AX_channel_set_expression_string(
+        Aa_channel_create({ITEM_SHADER_ENTRY, Ir_get_default_shader()->entry}, 1), "frame");
+    store();
+    VO_Universe* target = VO_createUniverse_nostage();
+    retrieveInto(target);
+    EXPECT_EQ(movingShaders(), std::vector<const void*>{Ir_get_default_shader()->entry});
+    retrieveInto(target);
+    EXPECT_EQ(movingShaders().size(), 2U);
+    VO_freeUniverse(&target, false);
+    VO_setUniverse(scene);
+}
+
+/// Its joint may come back, so the handle stays what it is.
+TEST_F(Moving, HandlesRestWithoutTheirJoints) {
+    const std::vector<Dag_node*> leg = newChain("leg", 3);
+    const std::string name = IK_handle_new(leg[0], leg[2], IK_SINGLE)->node->name;
+    DAG_delete_node(leg[1]);
+    VO_Universe* read = storeAndRead();
+    ASSERT_TRUE(read);
+    VO_setUniverse(read);
+    const IK_handle* handle = DAG_get_ik_handle(findNode(name));
+    ASSERT_TRUE(handle);
+    EXPECT_EQ(handle->root, findNode("leg0"));
+    EXPECT_FALSE(handle->end_effector);
+    VO_setUniverse(scene);
+    VO_freeUniverse(&read, false);
 }
 
 TEST_F(Moving, PlaysAsTheFirstSceneWas) {

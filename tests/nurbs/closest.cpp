@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
 
 namespace {
 
@@ -72,6 +73,26 @@ TEST(ClosestOnSurface, WhereEveryPlaceIsEquallyNear) {
         double uv[2];
         ASSERT_EQ(zq_cls_pt_srf(sphere.get(), point, uv), 1);
         EXPECT_NEAR(distanceAt(*sphere, uv, point), std::abs(2 - zq_v_len(point, 3)), 1e-10);
+    }
+}
+
+// No direction leads from there to the middle of the control points.
+TEST(ClosestOnSurface, MiddleOfAPatch) {
+    const double corners[4][3] = {{0, 0, 0}, {4, 1, 1}, {5, 0, 0}, {3, 5, 3}}, middle[3] = {3, 1.5, 1};
+    const Surface patch(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]));
+    double uv[2];
+    ASSERT_EQ(zq_cls_pt_srf(patch.get(), middle, uv), 1);
+    EXPECT_NEAR(distanceAt(*patch, uv, middle), 0, 1e-12);
+}
+
+TEST(ClosestOnSurface, BesideTheAxisOfARing) {
+    const double centre[3] = {0, 0, 0}, axis[3] = {0, 0, 1};
+    const Surface ring(zq_srf_tor(centre, axis, 7, 2));
+    for (const double aside : {1e-4, 1e-2, 0.05}) {
+        const double point[3] = {aside * std::cos(2), aside * std::sin(2), 1};
+        double uv[2];
+        ASSERT_EQ(zq_cls_pt_srf(ring.get(), point, uv), 1);
+        EXPECT_NEAR(distanceAt(*ring, uv, point), std::hypot(7 - aside, 1) - 2, 1e-9) << aside;
     }
 }
 

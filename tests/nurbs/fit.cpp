@@ -107,6 +107,19 @@ TEST(Fit, KeepsTheToleranceBetweenThePointsToo) {
             }
 }
 
+TEST(Fit, HigherDegreesPassPointsThatJumpAbout) {
+    constexpr double kTolerance = 1e-3;
+    for (const int degree : {4, 5, 6})
+        for (const Shape& shape : kShapes) {
+            const zq_cpl points = sampled(shape, Spacing::Crowded, 130, 1.8 * kTolerance);
+            const Spline fit(zq_bs_fit_cpl(&points, degree, 0, kTolerance));
+            ASSERT_TRUE(fit) << shape.name << " " << degree;
+            EXPECT_EQ(fit->degree, degree);
+            for (int i = 0; i < points.count(); ++i)
+                ASSERT_LE(distanceTo(*fit, points.point(i)), kTolerance) << shape.name << " " << i;
+        }
+}
+
 TEST(Fit, LeavesInTheDirectionAsked) {
     const zq_cpl points = sampled(kShapes[1], Spacing::Even, 100, 0);
     const double start[] = {0, 0, 3}, end[] = {5, 5, 0};

@@ -342,13 +342,15 @@ class Search {
             }
     }
 
-    /// Whether a plane keeps all Bezier points further off than the best place. It stands across the way to their middle.
+    /// Whether a plane keeps all Bezier points further off than the best place. It stands across the way to their middle:
+    /// there is none for a point that lies there.
     bool isBehindPlane() const {
         const int count = (m_view.degreeU + 1) * (m_view.degreeV + 1);
         const double *x = m_bezier.data(), *y = x + count, *z = y + count, *w = z + count;
         double to[3] = {};
         for (int i = 0; i < count; ++i) to[0] += x[i], to[1] += y[i], to[2] += z[i];
         const double length = std::sqrt(to[0] * to[0] + to[1] * to[1] + to[2] * to[2]);
+        if (!(length > 0)) return false;
         const double least = std::max(0.0, m_best.distance - m_same) * length;
         for (int i = 0; i < count; ++i)
             if (!(w[i] > 0 && to[0] * x[i] + to[1] * y[i] + to[2] * z[i] >= least * w[i])) return false;

@@ -10,6 +10,9 @@ namespace nurbs {
 // step at its full length.
 constexpr double kAtEdge = 1e-12;
 
+/// Against a flat surface. Below it rounding decides.
+constexpr double kBent = 1e-6;
+
 SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w, double u, double v,
                       double precision) {
     double x[2] = {u, v}, last[2] = {u, v};
@@ -37,9 +40,10 @@ SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w
         }
         lastSquare = square, last[0] = x[0], last[1] = x[1];
 
-        // Newton where the distance curves upwards, else as if the surface were flat.
+        // Newton where the distance curves upwards, else as if the surface were flat. Near the axis of a round surface it
+        // hardly curves, and flat steps would never arrive.
         double a = uu + ruu, b = uv + ruv, c = vv + rvv;
-        if (!(a > 0.01 * uu && c > 0.01 * vv && a * c - b * b > 0.01 * (uu * vv - uv * uv)))
+        if (!(a > kBent * uu && c > kBent * vv && a * c - b * b > kBent * (uu * vv - uv * uv)))
             a = uu, b = uv, c = vv;
         // At an edge of the window, a parameter that would leave it is held and the other one goes on alone.
         const auto leaves = [&](int i, double by) {

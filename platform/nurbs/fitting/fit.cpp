@@ -52,6 +52,9 @@ class PointSearch final : public SpanSearch {
 
     const double* startDirection = nullptr;
     const double* endDirection = nullptr;
+    /// Whether parameters go on from where they moved to for the spline before. With hardly more points than spans that can
+    /// lead astray.
+    bool goesOn = true;
 
     /// Where the parameters moved to, over the chords' lengths.
     struct Course {
@@ -105,7 +108,7 @@ class PointSearch final : public SpanSearch {
             if (worst <= 1 || worst > kHopeless || worst > 0.9 * before) break;
         }
         // The next spline has other knots, but runs much the same way.
-        if (worst <= kHopeless)
+        if (goesOn && worst <= kHopeless)
             for (size_t i = 1; i < parameters.size(); ++i)
                 m_parameters[i] = std::max(parameters[i], m_parameters[i - 1]);
         return true;
@@ -247,7 +250,7 @@ Chain thinned(const Chain& chain, int step) {
 }
 
 /// Points nearer to each other than this share of the tolerance count as one; the fit has the rest.
-constexpr double kShareForNeighbours = 0.02;
+constexpr double kShareForNeighbours = 0.05;
 
 /// Fits a spline to few points of a chain, and goes on with more of them from what it found.
 class ChainFit {
@@ -259,8 +262,9 @@ class ChainFit {
           m_end(unitOf(endDirection, dim)) {}
 
     /// Nothing when it takes more spans than that; what was found before then stays.
-    std::optional<Polygon> search(const Chain& points, int mostSpans) {
+    std::optional<Polygon> search(const Chain& points, int mostSpans, bool goesOn = true) {
         PointSearch search(points, points.lengths.back(), m_tolerance, false, m_degree);
+        search.goesOn = goesOn;
         if (!m_start.empty()) search.startDirection = m_start.data();
         if (!m_end.empty()) search.endDirection = m_end.data();
         std::optional<Polygon> spline = m_found;
@@ -338,19 +342,20 @@ zq_spline* zq_bs_fit_cpl(const zq_cpl* points, int degree, int mostSpans, double
     const auto enough = [](int spans) { return spans + spans / 3 + 4; };
     zq_spline* through = zq_bs_cub_intp_cpl(&chain.points, startDirection, endDirection);
     if (!found) fit.forget();
-    const int mostBetween = std::min(found ? enough(found->spans) : through->spans, most);
-    if (std::optional<Polygon> closer = fit.search(denser(chain, *through), mostBetween);
+    const int mostBetween = found ? enough(found->spans) : through->spans;
+    if (std::optional<Polygon> closer = fit.search(denser(chain, *through), std::min(2 * mostBetween, most));
         closer && closer->spans <= mostBetween)
         found = std::move(closer);
     if (!found || found->spans > 3 * count / 4) {
         fit.forget();
-        if (std::optional<Polygon> loose = fit.search(chain, most);
+        if (std::optional<Polygon> loose = fit.search(chain, most, false);
             loose && (!found || found->spans > enough(loose->spans)))
             found = std::move(loose);
     }
-    const bool mayPassAll = degree == 3 && mostSpans <= 0;
+    const bool mayPassAll = degree >= 3 && mostSpans <= 0;
     if (!found && mayPassAll) {
         zq_bs_rem_kn_red(through, kept);
+        if (degree > 3) zq_set_deg_bs(through, degree);
         return through;
     }
     zq_delete(&through);

@@ -72,7 +72,8 @@ void Borders::enter(double* uv, const Vector3& direction) const {
     for (int i = 0; i < 2; ++i) {
         const double near = kNear * (m_to[i] - m_from[i]);
         const bool isFirst = uv[i] <= m_from[i] + near, isLast = uv[i] >= m_to[i] - near;
-        if (!isFirst && !isLast) continue;
+        // On a pole the other parameter moves nothing, and its seam can't be crossed.
+        if ((!isFirst && !isLast) || isPole(1 - i, uv)) continue;
         if (m_isPole[i][isLast]) {
             crossPole(i, uv, direction);
             continue;
@@ -108,7 +109,9 @@ bool Borders::crossPole(int i, double* uv, const Vector3& direction) const {
         (match(a) > match(b) ? high : low) = match(a) > match(b) ? b : a;
     }
     const double middle = 0.5 * (low + high);
-    if (match(middle) > match(best)) best = middle;
+    // What rounding alone makes better would leave a seam that the way follows.
+    constexpr double kRounding = 1e-14;
+    if (match(middle) > match(best) + kRounding) best = middle;
     constexpr double kSmooth = 0.97;
     if (!(match(best) > kSmooth)) return false;
     uv[j] = best;

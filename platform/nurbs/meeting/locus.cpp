@@ -26,6 +26,14 @@ PairPlace Locus::entered(const PairPlace& x, const Vector3& direction) const {
     return result;
 }
 
+PairPlace Locus::arrived(const PairPlace& x, const PairPlace& from, const Vector3& direction) const {
+    PairPlace result = x;
+    for (size_t i = 0; i < 2 * m_borders.size(); ++i)
+        if (m_borders[i / 2].isPole(static_cast<int>(i % 2), x.data() + i / 2 * 2))
+            result[i ^ 1] = from[i ^ 1];
+    return entered(result, -1 * direction);
+}
+
 namespace {
 
 /// Below this sine the normals' cross product is no direction any more.
@@ -33,12 +41,17 @@ constexpr double kTouching = 1e-5;
 /// Cosines of the angle by which the way turns in a step. From a quarter of a radian on it is halved, below a tenth the next
 /// one is longer.
 constexpr double kTurned = 0.97, kStraight = 0.995;
+/// Steps grow up to this share of the smaller surface's size. The first one is a share of that: nothing is known yet of how the
+/// way turns.
+constexpr double kLongest = 0.05, kFirst = 0.1;
+/// Shares of a parameter's range, or of the smaller surface's size, that rounding alone can make.
+constexpr double kRounding = 1e-9;
 /// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
 constexpr int kMostSteps = 20000;
 
 class Tracer {
  public:
-    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(0.05 * locus.size()) {}
+    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(kLongest * locus.size()) {}
 
     /// Whether the way so far is long enough to have come back.
     bool hasLeft() const { return m_run > 2 * kSamePlace * m_locus.tolerance(); }
@@ -47,7 +60,7 @@ class Tracer {
     BranchEnd run(const Locus::Frame& from, Vector3 direction, const Locus::Frame& start,
                   std::vector<zq_xseg::Point>& points) {
         Locus::Frame here = from;
-        double step = 0.1 * m_longest;
+        double step = kFirst * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
         while (++m_steps < kMostSteps) {
             Locus::Frame next;
@@ -87,7 +100,7 @@ class Tracer {
                 return BranchEnd::Closed;
             }
             m_run += moved;
-            if (moved > 1e-9 * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
+            if (moved > kRounding * m_locus.size()) points.push_back(m_locus.pointAt(next, turned));
             if (edge >= 0) {
                 m_edge = edge;
                 return BranchEnd::Edge;
@@ -138,16 +151,24 @@ class Tracer {
             PairPlace lowEdge = from, highEdge = to;
             lowEdge[edge] = highEdge[edge] = limit;
             m_locus.join(x, lowEdge, highEdge);
+            x = arrived(x, here, direction);
         }
         next = m_locus.frameAt(x);
         return edge;
+    }
+
+    /// A place with the parameters by which the way came to it.
+    PairPlace arrived(const PairPlace& x, const Locus::Frame& here, const Vector3& direction) const {
+        const Vector3 chord = unit(m_locus.frameAt(x).place - here.place);
+        if (chord == Vector3{}) return x;
+        return m_locus.arrived(x, here.x, 2 * dot(chord, direction) * chord - direction);
     }
 
     /// The border on which a place lies and over which a direction leads, or -1.
     int edgeAhead(const Locus::Frame& here, const Vector3& direction) const {
         const PairPlace change = m_locus.along(here.x, direction);
         for (int i = 0; i < 4; ++i) {
-            const double from = m_locus.from()[i], to = m_locus.to()[i], near = 1e-9 * (to - from);
+            const double from = m_locus.from()[i], to = m_locus.to()[i], near = kRounding * (to - from);
             if ((here.x[i] <= from + near && change[i] < -near) ||
                 (here.x[i] >= to - near && change[i] > near))
                 return i;
@@ -157,7 +178,7 @@ class Tracer {
 
     /// Whether a branch that stands on an edge goes into the domain from there.
     bool leadsIn(const Locus::Frame& here, const Vector3& direction, int edge) const {
-        const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = 1e-9 * (to - from);
+        const double from = m_locus.from()[edge], to = m_locus.to()[edge], near = kRounding * (to - from);
         const double change = m_locus.along(here.x, direction)[edge];
         return (here.x[edge] <= from + near && change > near) ||
                (here.x[edge] >= to - near && change < -near);
@@ -171,7 +192,7 @@ class Tracer {
         for (int i = 0; i < 4; ++i) {
             const double from = m_locus.from()[i], to = m_locus.to()[i];
             const double slack =
-                2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + 1e-9 * (to - from);
+                2 * m_locus.tolerance() * std::max(std::abs(a[i]), std::abs(b[i])) + kRounding * (to - from);
             // Where the cubic with these ends turns round.
             const double da = length * a[i], db = length * b[i], rise = next.x[i] - here.x[i];
             const double square = 3 * (da + db - 2 * rise), half = 3 * rise - 2 * da - db;
@@ -229,6 +250,7 @@ class Tracer {
         for (int i = 0; i < 4; ++i) x[i] = here.x[i] + run * (next.x[i] - here.x[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
+        x = arrived(x, here, across);
         // Over a seam the branch ends, and the next one comes to the start.
         for (int i = 0; i < 4; ++i)
             if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i]) &&
@@ -397,6 +419,10 @@ double worstBetween(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::
     return worst;
 }
 
+/// So much of the tolerance may cubics use up: half of it is the gap between touching surfaces, and between the places looked at
+/// they lie off by a little more.
+constexpr double kFitted = 0.4;
+
 /// Adds points until the cubics between them keep within the tolerance, all three at once.
 bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     constexpr size_t kMostPoints = 20000;
@@ -406,7 +432,7 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
     while (!waiting.empty()) {
         const zq_xseg::Point &a = done.back(), &b = waiting.back();
         const double length = arcLength(a, b);
-        if (worstBetween(locus, a, b, length) > 0.5 * locus.tolerance() && length > locus.tolerance()) {
+        if (worstBetween(locus, a, b, length) > kFitted * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
             const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
             // Surfaces that touch may bend alike: then only the neighbours tell where the curve goes.

@@ -49,7 +49,9 @@ class Locus {
     const PairPlace& to() const { return m_to; }
     /// The same place with the parameters from which a direction leads on, over a seam or a pole.
     PairPlace entered(const PairPlace& x, const Vector3& direction) const;
-    /// The same beyond the border of one parameter. False where the surface ends there.
+    /// The same place with the parameters to which a direction led from others: on a pole any would do.
+    PairPlace arrived(const PairPlace& x, const PairPlace& from, const Vector3& direction) const;
+    /// The place beyond the border of one parameter. False where the surface ends there.
     bool passBorder(int i, PairPlace& x, const Vector3& direction) const {
         return m_borders[i / 2].pass(i % 2, x.data() + i / 2 * 2, direction);
     }

@@ -9,6 +9,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/meeting/arcs.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -29,12 +30,59 @@ void cutUp(ZqOwned<zq_surface> surface, bool v, std::span<const double> cuts,
     cutUp(std::move(behind), v, cuts.subspan(middle), parts);
 }
 
+/// Values of v, or u, inside the surface where it shrinks to a point, as a ring that passes through itself does on its axis: the other
+/// parameter moves places there the other way round.
+std::vector<double> innerPoles(const zq_surface& surface, bool v) {
+    const SurfaceView view(surface);
+    const zq_surface::Direction &along = v ? surface.v : surface.u, &across = v ? surface.u : surface.v;
+    const auto at = [&](double t, double share) {
+        std::array<Vector3, 3> d = {};
+        const double other = std::lerp(across.start(), across.end(), share);
+        evaluate(view, v ? other : t, v ? t : other, 1, d[0].data());
+        return std::pair{d[0], d[v ? 1 : 2]};
+    };
+    const auto isPole = [&](double t) {
+        constexpr int kSteps = 8;
+        const auto [first, move] = at(t, 0);
+        double size = 0;
+        for (int i = 1; i <= kSteps; ++i)
+            size = std::max(size, length(at(t, static_cast<double>(i) / kSteps).first - first));
+        return size <= 1e-12 * (length(first) + length(first - at(along.start(), 0).first));
+    };
+    std::vector<double> poles;
+    const int steps = 2 * along.degree;
+    double from = along.start();
+    Vector3 last = at(from, 0.5).second;
+    for (int span = along.degree - 1; span < along.degree - 1 + along.spans; ++span)
+        for (int i = 1; i <= steps; ++i) {
+            double to = std::lerp(along.knots[span], along.knots[span + 1], static_cast<double>(i) / steps);
+            const Vector3 next = at(to, 0.5).second;
+            if (length(next) <= 1e-6 * length(last)) continue;  // on a pole, perhaps: the next one tells
+            const double after = to;
+            if (dot(last, next) < 0) {
+                for (int halvings = 0; halvings < 60; ++halvings) {
+                    const double middle = 0.5 * (from + to);
+                    (dot(last, at(middle, 0.5).second) > 0 ? from : to) = middle;
+                }
+                const bool isInside = to > along.start() + ZQ_tol_knot && to < along.end() - ZQ_tol_knot;
+                if (isInside && isPole(to)) poles.push_back(to);
+            }
+            from = after, last = next;
+        }
+    return poles;
+}
+
 }  // namespace
 
 SmoothParts::SmoothParts(const zq_surface& surface) {
     for (const bool v : {false, true}) {
         const zq_surface::Direction& direction = v ? surface.v : surface.u;
         cuts[v] = creases(surface, v);
+        const std::vector<double> poles = innerPoles(surface, v);
+        cuts[v].insert(cuts[v].end(), poles.begin(), poles.end());
+        std::ranges::sort(cuts[v]);
+        const auto isSame = [](double a, double b) { return b - a <= ZQ_tol_knot; };
+        cuts[v].erase(std::ranges::unique(cuts[v], isSame).begin(), cuts[v].end());
         cuts[v].insert(cuts[v].begin(), direction.start());
         cuts[v].push_back(direction.end());
     }
@@ -110,11 +158,15 @@ class Joining {
         });
     }
 
-    /// Both lie on one edge, and not on two sides of a seam.
+    bool leaps(const Point& a, const Point& b, int i) const {
+        return std::abs(parameter(a, i) - parameter(b, i)) > 0.01 * (m_cuts[i]->back() - m_cuts[i]->front());
+    }
+    /// Both lie on one edge, and not on two sides of a seam or a pole.
     bool isJoint(const Point& a, const Point& b) const {
         if (!isNear(a.place, b.place)) return false;
         for (int i = 0; i < 4; ++i)
-            if (isOnEdge(a, i) && isSame(parameter(a, i), parameter(b, i))) return true;
+            if (isOnEdge(a, i) && isSame(parameter(a, i), parameter(b, i)) && !leaps(a, b, i ^ 1))
+                return true;
         return false;
     }
 

@@ -1,4 +1,5 @@
-// Surfaces with edges inside meet part by part: no branch can be followed over an edge, where its direction leaps.
+// Surfaces with edges inside meet part by part: no branch can be followed over an edge, where its direction leaps. The same holds
+// where they shrink to a point inside, as rings do that pass through themselves.
 #pragma once
 #include <memory>
 #include <vector>

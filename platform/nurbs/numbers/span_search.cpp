@@ -186,19 +186,18 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
     // spread by them, and each such attempt tells it better.
     constexpr double kNear = 100, kSpare = 0.02;
     constexpr int kSpreads = 4;
-    const auto wanted = [&] { return 1 + static_cast<int>((1 + kSpare) * spansWanted()); };
+    const auto wanted = [&](int spares) {
+        return 1 + static_cast<int>((1 + kSpare * spares) * spansWanted());
+    };
     Polygon best;
     int spreads = 0;
     while (!attempt(knots, best)) {
         if (static_cast<int>(knots.size()) > mostSpans) return std::nullopt;
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
         if (worst < kNear && spansWanted() > 1.2 * mostSpans) return std::nullopt;
-        const bool isFree = 8 * static_cast<int>(m_breaks.size()) < best.spans;  // to move knots
+        const bool isFree = static_cast<int>(m_breaks.size()) < best.spans / 8;  // to move knots
         if (isFree && worst > 0 && worst < kNear && spreads < kSpreads) {
-            // Where spans were spread already, the worst has to do as well with more of them.
-            const double more = spreads++ > 0 ? (1 + kSpare) * std::pow(worst, 1.0 / (m_degree + 1)) : 1;
-            knots =
-                spread(Bending(best), std::max({fewest, wanted(), 1 + static_cast<int>(more * best.spans)}));
+            knots = spread(Bending(best), std::max(fewest, wanted(++spreads)));
         } else if (!divideFailing(best, knots)) {
             return std::nullopt;
         }
@@ -208,7 +207,7 @@ std::optional<Polygon> SpanSearch::run(int mostSpans, std::vector<double> start,
     constexpr int kTrials = 5;
     int tooFew = fewest - 1;
     for (int trial = 0; trial < kTrials && best.spans - tooFew > 1 + kSpare * best.spans; ++trial) {
-        int next = wanted();
+        int next = wanted(1);
         if (next >= best.spans) break;
         if (next <= tooFew) next = (tooFew + best.spans) / 2;
         const std::vector<double> fewer = spread(Bending(best), next);

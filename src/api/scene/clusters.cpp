@@ -2,6 +2,7 @@
 
 #include "animation/clusters/moved_shapes.h"
 #include "api/core/guards.h"
+#include "api/core/updates.h"
 #include "api/scene/walks.h"
 #include "scene/edits.h"
 #include "scene/leaf_nodes.h"
@@ -34,6 +35,7 @@ VoStatusCode VoCluster::deleteObject() {
     const auto* cluster = recordOf<Cl_Cluster>(this);
     if (!cluster) return kInvalidWrapper;
     DAG_delete_node(cluster->node);
+    performUpdate();
     return kSuccess;
 }
 
@@ -65,6 +67,7 @@ VoStatusCode VoCluster::setPercentEffectType(PercentEffectType type) {
     if (!cluster) return kInvalidWrapper;
     if (type != kLeafEffectType && type != kJointEffectType) return kInvalidArgument;
     CL_set_scales_joint(cluster, type == kJointEffectType);
+    performUpdate();
     return kSuccess;
 }
 VoStatusCode VoCluster::originalTRS(double translation[3], double rotation[3], double scale[3]) const {
@@ -198,6 +201,7 @@ VoStatusCode VoClusterMember::removeFromCluster(VoCluster* wrapper) {
     const auto* member = recordOf<Cl_Cluster_node>(this);
     if (!member) return kInvalidWrapper;
     CL_remove_item_from_cluster(cluster, member->kind, member->item);
+    performUpdate();
     return kSuccess;
 }
 
@@ -243,6 +247,7 @@ VoStatusCode VoClusterable::addToCluster(VoCluster* wrapper, double percent) {
     if (!item.record) return kFailure;
     if (!CL_add_item_to_cluster(cluster, item.kind, item.record, percent))
         CL_set_item_percent(cluster, item.kind, item.record, percent);
+    performUpdate();
     return kSuccess;
 }
 VoStatusCode VoClusterable::removeFromCluster(VoCluster* wrapper) {
@@ -251,11 +256,13 @@ VoStatusCode VoClusterable::removeFromCluster(VoCluster* wrapper) {
     const Item item(this);
     if (!item.record) return kFailure;
     CL_remove_item_from_cluster(cluster, item.kind, item.record);
+    performUpdate();
     return kSuccess;
 }
 VoStatusCode VoClusterable::removeFromAllClusters() {
     const Item item(this);
     CL_remove_from_all_clusters(item.kind, item.record);
+    performUpdate();
     return kSuccess;
 }
 
@@ -265,6 +272,7 @@ VoStatusCode VoClusterable::setPercentEffect(VoCluster* wrapper, double percent)
     const Item item(this);
     if (!item.record) return kFailure;
     CL_set_item_percent(cluster, item.kind, item.record, percent);
+    performUpdate();
     return kSuccess;
 }
 double VoClusterable::percentEffect(VoCluster* wrapper) const {

@@ -43,9 +43,10 @@ void readHandle(hpfReadInterface& read) {
     named.curve = read.io.getReference<Dag_node>();
     read.io(named.kind);
     const bool isKind = named.kind == IK_SINGLE || named.kind == IK_MULTI || named.kind == IK_SPLINE;
-    if (!isNodeWithoutContents(node) || !isKind || !AN_get_joint(named.root) ||
-        !AN_get_joint(named.end_effector))
-        return;
+    if (!isNodeWithoutContents(node) || !isKind) return;
+    // Its joints may have been deleted, or stay out of a part of the scene. It rests then, as it did there.
+    for (Dag_node** joint : {&named.root, &named.end_effector})
+        if (!AN_get_joint(*joint)) *joint = nullptr;
     auto* handle = qx::newRecord<IK_handle>();
     *handle = named;
     bool isSettled = false;
