@@ -1,7 +1,9 @@
 #include "construction/trim_records.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/faces.h"
@@ -193,6 +195,22 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
                 for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
             }
         }
+}
+
+std::array<double, 3> MO_trim_course(const zq_spline& curve) {
+    const int steps = 8 * curve.spans;
+    double first[4] = {}, before[4] = {}, at[4] = {};
+    zq_eval_bs_0(curve.start(), &curve, first);
+    std::ranges::copy(first, before);
+    double area = 0, length = 0;
+    for (int i = 1; i <= steps; ++i) {
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), static_cast<double>(i) / steps), &curve, at);
+        area +=
+            ((before[0] - first[0]) * (at[1] - first[1]) - (at[0] - first[0]) * (before[1] - first[1])) / 2;
+        length += std::hypot(at[0] - before[0], at[1] - before[1]);
+        std::ranges::copy(at, before);
+    }
+    return {at[0] - first[0], at[1] - first[1], length > 0 ? area / length : 0};
 }
 
 // ---- What a stage leaves behind

@@ -57,6 +57,9 @@ struct trim_selector {
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
 };
 
+/// Of a curve as it runs now.
+std::array<double, 3> MO_trim_course(const zq_spline& curve);
+
 using TrimSelectors = std::vector<std::unique_ptr<trim_selector>>;
 
 // ---- The face ring

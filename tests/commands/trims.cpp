@@ -1,5 +1,6 @@
 // What is made along the edges of a trim goes on when the surface is trimmed anew.
 #include "../scene/scene.h"
+#include "application/change.h"
 #include "commands/commands.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
@@ -71,6 +72,32 @@ TEST_F(FollowedTrims, WallsRoundAHoleGoWithIt) {
     EXPECT_NEAR(area(), 2 * before, 1e-2);
     redo();
     EXPECT_NEAR(area(), 3 * before, 1e-2);
+}
+
+TEST_F(FollowedTrims, AHoleFollowsItsCurveAgainAfterAnUndo) {
+    const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}}, centre[3] = {0, 0, 3},
+                 normal[3] = {0, 0, 1};
+    Dag_node* sheet = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet"));
+    Dag_node* ring = show(DAG_new_spline_node(zq_bs_cir_CrN(centre, 1, normal), "ring"));
+    auto made = std::make_unique<Project>();
+    made->curves = {MoContact(DagNodeInstance(ring))};
+    made->surface = sheet;
+    made->tolerance = 1e-4;
+    Project& project = install(std::move(made));
+    const zq_surface& plane = *DAG_get_zq_surface(sheet);
+    const std::pair middle((plane.u.start() + plane.u.end()) / 2, (plane.v.start() + plane.v.end()) / 2);
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
+    edit([&] {
+        change(&project, &Project::isInSpace, true);  // the curve on the sheet goes
+        MSG_send_update();
+    });
+    undo();
+    DagTransform transform = DAG_transform_get(ring);
+    transform.scale[0] = 2;
+    DAG_transform_set(ring, transform);
+    MSG_send_dag_modified(ring);
+    MSG_send_update();
+    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(sheet), 1e-6), 100 - 2 * M_PI, 1e-2);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "../scene/shapes.h"
 #include "base/memory.h"
+#include "commands/history.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
@@ -15,6 +16,7 @@
 #include "files/native/retrieve.h"
 #include "fixture.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -102,6 +104,17 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     double domain[4];
     zq_domain(DAG_get_zq_surface(sheet), domain);
     const std::pair middle((domain[0] + domain[2]) / 2, (domain[1] + domain[3]) / 2);
+    auto wall = std::make_unique<Extrude>();
+    wall->shape = MoContact(DagNodeInstance(sheet), MO_CmdContact::AtU, middle.first);
+    const double from[3] = {0, 0, 0}, to[3] = {0, 0, 4};
+    Dag_node* way = DAG_new_spline_node(zq_bs_line_2pt(from, to), "way");
+    DAG_insert_beside(VO_getWorld(), way);
+    wall->path = MoContact(DagNodeInstance(way));
+    wall->form = ExtrudeForm::Flat;
+    MO_Command* extrude = MO_cmd_add(Extrude::kNumber, std::move(wall));
+    ASSERT_TRUE(MO_cmd_install(extrude));
+    ASSERT_EQ(MO_cmd_execute(extrude), 0);
+    DAG_set_name(static_cast<Extrude&>(*extrude->object).surface, "wall");
     ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&middle, 1}));
 
     hearthPacketFile out;
@@ -113,10 +126,17 @@ TEST_F(StoredHistory, TrimsStillFollowTheirCurves) {
     Dag_node* ring = find("ring");
     DagTransform transform = DAG_transform_get(ring);
     transform.scale[0] = 2;
+    zq_spline* turned = zq_bs_copy(DAG_get_zq_spline(ring));
+    zq_bs_rev_dir(turned);
+    DAG_replace_zq_spline_n(ring, 1, turned);
     DAG_transform_set(ring, transform);
     MSG_send_dag_modified(ring);
     MSG_send_update();
-    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6), 100 - 2 * M_PI, 1e-2);
+    EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(find("sheet")), 1e-6), 100 - 2 * M_PI, 1e-2)
+        << "the hole stays one when its curve is turned round";
+    MO_cmd_execute(MO_cmd_find(find("wall"), NodeUse::Made, Extrude::kNumber));
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(find("wall")), 1e-6), 40, 1e-6)
+        << "it stands on the whole line, which was there before the hole";
     VO_freeUniverse(&target, false);
     VO_setUniverse(scene);
 }

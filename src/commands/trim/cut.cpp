@@ -29,25 +29,9 @@ void forEdges(const zq_face* faces, Visit visit) {
     });
 }
 
-std::array<double, 3> courseOf(const zq_spline& curve) {
-    const int steps = 8 * curve.spans;
-    double first[4] = {}, before[4] = {}, at[4] = {};
-    zq_eval_bs_0(curve.start(), &curve, first);
-    std::ranges::copy(first, before);
-    double area = 0, length = 0;
-    for (int i = 1; i <= steps; ++i) {
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), static_cast<double>(i) / steps), &curve, at);
-        area +=
-            ((before[0] - first[0]) * (at[1] - first[1]) - (at[0] - first[0]) * (before[1] - first[1])) / 2;
-        length += std::hypot(at[0] - before[0], at[1] - before[1]);
-        std::ranges::copy(at, before);
-    }
-    return {at[0] - first[0], at[1] - first[1], length > 0 ? area / length : 0};
-}
-
 /// Neither where it leads nor its bulge is as it was. A part of a closed curve may lead anywhere, but keeps its bulge.
 bool isTurnedRound(const std::array<double, 3>& before, const zq_spline& curve) {
-    const std::array<double, 3> now = courseOf(curve);
+    const std::array<double, 3> now = MO_trim_course(curve);
     const auto size = [](const auto& course) { return std::hypot(course[0], course[1], course[2]); };
     const double way = before[0] * now[0] + before[1] * now[1], bulge = before[2] * now[2];
     const double slight = 1e-3 * size(before) * size(now);
@@ -76,7 +60,7 @@ std::vector<TrimEdgeRange> rangesNow(const trim_selector::Edge& edge) {
 /// covers it now.
 void addKnown(const std::vector<TrimEdgeRange>& known, const zq_spline& curve,
               std::vector<TrimEdgeRange>& ranges) {
-    const std::array<double, 3> course = courseOf(curve);
+    const std::array<double, 3> course = MO_trim_course(curve);
     const bool isClosed = std::hypot(course[0], course[1]) <= 1e-3 * std::abs(course[2]);
     const auto isOther = [&](const TrimEdgeRange& range) { return range.increasing != ranges[0].increasing; };
     if (!isClosed || std::ranges::any_of(known, isOther) || std::ranges::any_of(ranges, isOther)) return;
@@ -169,7 +153,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             addKnown(rangesNow(*known), *curves[i]->spline, ranges);
             before.erase(known);
         }
-        selector.edges.push_back({curves[i], std::move(ranges), courseOf(*curves[i]->spline)});
+        selector.edges.push_back({curves[i], std::move(ranges), MO_trim_course(*curves[i]->spline)});
     }
     std::ranges::move(before, std::back_inserter(selector.edges));  // they may come to it again
 }

@@ -139,7 +139,7 @@ int TrimSurface::validate() const {
 
 int TrimSurface::run() {
     std::optional<Trims> trims = trimsAgain(surface, DAG_get_trim_face_list(surface));
-    if (!trims) return 1;
+    if (!trims) return findCurves(), 1;
     trims->record->face = trims->faces.release();
     DAG_replace_trims(surface, std::move(trims->record), std::move(trims->roles));
     findCurves();
@@ -152,10 +152,9 @@ void TrimSurface::findCurves() {
 }
 
 /// The command that drew it may do with fewer by now.
-bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
+bool TrimSurface::onCosDeleted(MO_Curve_on_Surface*) {
     if (!MO_cmd_current()) return false;
-    std::erase(curves, Input(curve));
-    command()->touch();
+    command()->touch();  // the run looks for those that are left, and an undo brings this one back
     return true;
 }
 

@@ -1,4 +1,7 @@
 // Contacts in files: the places that commands read, on things that the file has by then.
+#include <algorithm>
+#include <limits>
+
 #include "commands/command.h"
 #include "files/native/history/paths.h"
 #include "nurbs/records.h"
@@ -41,6 +44,8 @@ void fields(ioWriteContext& io, MoContact& contact) {
     io.writeReference(contact.node());
     io.writeReference(what.curve);
     writePath(io, contact.instance().path());
+    io.chunk();
+    io(contact.trimStage());
 }
 
 MO_Curve_on_Surface* readOwnedCurve(ioReadContext& io) {
@@ -58,6 +63,9 @@ void fields(ioReadContext& io, MoContact& contact) {
     auto* node = io.getReference<Dag_node>();
     what.curve = io.lookAtReference<MO_Curve_on_Surface>();
     const auto path = readPath(io);
+    int stage = std::numeric_limits<int>::max();  // older files only know the surface as it is
+    io.chunk();
+    io(stage);
     if (!node || !path) return;
 
     record.node = DagNodeInstance(node, path->nodes.empty() ? nullptr : &*path);
@@ -79,5 +87,5 @@ void fields(ioReadContext& io, MoContact& contact) {
         default:
             return;  // sections have no packets yet
     }
-    contact = MoContact(record);
+    contact = MoContact(record, std::max(stage, 0));
 }

@@ -134,9 +134,11 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
     // A damaged file can name curves that lie elsewhere, or that nobody keeps.
     std::unordered_set<const MO_Curve_on_Surface*> own;
     for (const MO_Curve_on_Surface* cos = surface.curvesOnSurface; cos; cos = cos->next) own.insert(cos);
-    for (const auto& selector : surface.trimInfo->selectors)
+    for (const auto& selector : surface.trimInfo->selectors) {
         std::erase_if(selector->edges,
                       [&](const trim_selector::Edge& edge) { return !own.contains(edge.curve); });
+        for (trim_selector::Edge& edge : selector->edges) edge.course = MO_trim_course(*edge.curve->spline);
+    }
 }
 
 // ---- Divides
