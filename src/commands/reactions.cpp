@@ -194,6 +194,13 @@ bool hasLostPlace(const MO_Command& command, const Dag_node* surface) {
     return anyEntry(command.constructors, isLost) || anyEntry(command.targets, isLost);
 }
 
+/// It reads what earlier trims left of the surface, and those may have moved.
+bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
+    return anyEntry(command.constructors, [=](const auto& entry) {
+        return isOn(entry, surface) && entry.contact->trimStage() > 0;
+    });
+}
+
 void onTrimmed(int, Dag_node* surface, int) {
     const CommandsInUse inUse;
     for (MO_Command* command : MO_cmd_users(surface, NodeUse::MadeOnIt)) {
@@ -206,7 +213,8 @@ void onTrimmed(int, Dag_node* surface, int) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
         const bool isOfEarlierStage =
             command.row.traits & kDependsOnTrimStages && trimBoundaryMade(command, surface);
-        if (command.row.traits & kRunsWhenTrimmed && !isOfEarlierStage) runAgain(command, surface);
+        const bool follows = command.row.traits & kRunsWhenTrimmed || readsTrimmed(command, surface);
+        if (follows && !isOfEarlierStage) runAgain(command, surface);
     });
 }
 
