@@ -129,8 +129,7 @@ TEST_F(Nodes, ComeToSymmetricLayersReflected) {
     ASSERT_EQ(layer.setSymmetricNormal(1, 0, 0), kSuccess);
     road->setLayer(&layer);
     Dag_node* leaves[] = {DAG_new_spline_node(scene_test::newSpline()),
-                          DAG_new_spline_node(scene_test::newSpline()),
-                          DAG_new_spline_node(scene_test::newSpline())};
+                          DAG_new_spline_node(scene_test::newSpline()), nullptr};
     const Node assigned = wrap(leaves[0], car.get()), moved = wrap(leaves[1], car.get());
     const auto reflected = [&] {
         std::string shown;

@@ -207,6 +207,7 @@ TEST_F(UserCommands, HaveTheStatusOfTheirResults) {
     VoCommand invalid;
     invalid.create("Above");
     EXPECT_NE(invalid.execute(), 0) << "it reads nothing";
+    EXPECT_EQ(invalid.deleteObject(), kSuccess);
 }
 
 TEST_F(UserCommands, RunAsSoonAsTheirResultIsShown) {
