@@ -75,7 +75,7 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     VoIKHandleGoalType goalType() const;
     VoStatusCode setGoalType(VoIKHandleGoalType goal);
     double weight() const;  ///< -1 for other handles
-    /// kFailure for a handle of a single chain.
+    /// kFailure for other handles.
     VoStatusCode setWeight(double weight);
 
     // ---- Chains for themselves: the node's angles tell the plane that they bend in
@@ -89,7 +89,7 @@ class VOREL_API VoIKHandle : public VoObject, public VoAnimatable {
     VoStatusCode assumeRestRotation();
     /// The angles count in the world, and not where the root turns.
     bool worldOrientation() const;
-    /// kFailure for a handle of several chains.
+    /// kFailure for other handles.
     VoStatusCode setWorldOrientation(bool on);
 
     // ---- Chains on curves. The x rotation of the node is the twist; of the root's handle, the x translation is the place on the

@@ -47,12 +47,6 @@ VoStatusCode goal(const VoConstraint* wrapper, CN_Kind kind, double (MO_constrai
     return kSuccess;
 }
 
-/// The source goes to where it belongs now.
-VoStatusCode follow() {
-    performUpdate();
-    return kSuccess;
-}
-
 }  // namespace
 
 VoConstraint::VoConstraint() = default;
@@ -66,7 +60,7 @@ VoStatusCode VoConstraint::deleteObject() {
     MO_constraint_s* constraint = of(this);
     if (!constraint) return kInvalidWrapper;
     CN_constraint_delete(constraint);
-    return follow();
+    return updated();
 }
 
 bool VoConstraint::extractType(int& kind, void*& record, void*& parent) const {
@@ -87,7 +81,7 @@ VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destina
     if (!constraint || !setData(constraint)) return kFailure;
     CN_set_aim_axis(of(this), aim);
     CN_set_up_axis(of(this), up);
-    return follow();
+    return updated();
 }
 
 VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destination, int kind, int aim,
@@ -104,7 +98,7 @@ VoStatusCode VoConstraint::makeAConstraint(VoDagNode* source, VoDagNode* destina
     CN_set_aim_axis(of(this), aim);
     CN_set_up_axis(of(this), up);
     change(of(this), &MO_constraint_s::uv, place);
-    return follow();
+    return updated();
 }
 
 // ---- All kinds
@@ -115,7 +109,7 @@ bool VoConstraint::on() const {
 VoStatusCode VoConstraint::setOn(bool on) {
     if (!of(this)) return kInvalidWrapper;
     change(of(this), &MO_constraint_s::isOn, on);
-    return follow();
+    return updated();
 }
 
 double VoConstraint::weight() const {
@@ -125,7 +119,7 @@ VoStatusCode VoConstraint::setWeight(double weight) {
     if (!of(this)) return kInvalidWrapper;
     if (!std::isfinite(weight)) return kInvalidArgument;
     change(of(this), &MO_constraint_s::weight, weight);
-    return follow();
+    return updated();
 }
 
 bool VoConstraint::isUVConstraint() const {
@@ -145,7 +139,7 @@ VoStatusCode VoConstraint::setUV(double uv[2]) {
     if (!std::isfinite(uv[0] + uv[1])) return kInvalidArgument;
     const double place[2] = {uv[0], uv[1]};
     change(of(this), &MO_constraint_s::uv, place);
-    return follow();
+    return updated();
 }
 
 VoDagNode* VoConstraint::sourceNode() const {
@@ -225,7 +219,7 @@ VoStatusCode setAxis(const VoConstraint* wrapper, VoAimConstraintAxis axis,
                      bool (*set)(MO_constraint_s*, int)) {
     if (!of(wrapper)) return kInvalidWrapper;
     if (!isAxis(axis)) return kInvalidArgument;
-    return set(of(wrapper), axis - 1) ? follow() : kFailure;
+    return set(of(wrapper), axis - 1) ? updated() : kFailure;
 }
 
 }  // namespace

@@ -42,12 +42,6 @@ VoIKHandlePositionType positionTypeOf(bool isByLength) {
     return isByLength ? kPositionArcLength : kPositionParametric;
 }
 
-/// The chain goes to where it belongs now.
-VoStatusCode follow() {
-    performUpdate();
-    return kSuccess;
-}
-
 }  // namespace
 
 VoIKHandle::VoIKHandle() = default;
@@ -71,7 +65,7 @@ bool VoIKHandle::extractType(int& kind, void*& record, void*& parent) const {
 // ---- Life
 
 VoStatusCode VoIKHandle::bind(IK_handle* handle) {
-    return handle && setData(handle) ? follow() : kFailure;
+    return handle && setData(handle) ? updated() : kFailure;
 }
 
 VoStatusCode VoIKHandle::createSingle(VoJoint* root, VoJoint* end) {
@@ -101,7 +95,7 @@ VoStatusCode VoIKHandle::createSpline(VoJoint* root, VoJoint* end, VoCurveNode* 
     if (rootHandle) return fail(27003, kInvalidArgument);
     if (const VoStatusCode status = createSpline(root, end, curve)) return status;
     rootHandle = VoFriend::constructIKHandle(IK_one_joint_handle_new(first, along));
-    return follow();
+    return updated();
 }
 
 VoStatusCode VoIKHandle::deleteObject() {
@@ -143,7 +137,7 @@ bool VoIKHandle::on() const {
 VoStatusCode VoIKHandle::setOn(bool on) {
     if (!of(this)) return kInvalidWrapper;
     IK_handle_set_disabled(of(this), !on);
-    return follow();
+    return updated();
 }
 
 // ---- Chains that are solved together
@@ -157,7 +151,7 @@ VoStatusCode VoIKHandle::setGoalType(VoIKHandleGoalType goal) {
     if (!of(this)) return kInvalidWrapper;
     if (of(this, IK_SINGLE)) return fail(27006);
     if (!isGoal(goal)) return kInvalidArgument;
-    return IK_handle_set_goal_type(of(this), goalOf(goal)) ? follow() : fail(27007);
+    return IK_handle_set_goal_type(of(this), goalOf(goal)) ? updated() : fail(27007);
 }
 
 double VoIKHandle::weight() const {
@@ -169,7 +163,7 @@ VoStatusCode VoIKHandle::setWeight(double weight) {
     if (!of(this, IK_MULTI)) return kFailure;
     if (!std::isfinite(weight)) return kInvalidArgument;
     change(of(this), &IK_handle::weight, weight);
-    return follow();
+    return updated();
 }
 
 // ---- Chains for themselves
@@ -182,7 +176,7 @@ VoStatusCode VoIKHandle::setRotationOrder(VoIKHandleRotationOrder order) {
     if (!of(this, IK_SINGLE)) return fail(27008);
     if (order < kRotationOrderX || order > kRotationOrderZ) return fail(27009);
     IK_handle_set_rotation_order(of(this), order - 1);
-    return follow();
+    return updated();
 }
 
 VoStatusCode VoIKHandle::restRotation(double rotation[3]) const {
@@ -200,7 +194,7 @@ VoStatusCode VoIKHandle::setRestRotation(const double rotation[3]) {
     double degrees[3];
     std::copy_n(rotation, 3, degrees);
     change(of(this), &IK_handle::restRotation, degrees);
-    return follow();
+    return updated();
 }
 VoStatusCode VoIKHandle::assumeRestRotation() {
     const IK_handle* handle = of(this);
@@ -212,7 +206,7 @@ VoStatusCode VoIKHandle::assumeRestRotation() {
     std::ranges::copy(handle->restRotation, transform.rotation);
     DAG_transform_set(handle->node, transform);
     MSG_send_dag_modified(handle->node);
-    return follow();
+    return updated();
 }
 
 bool VoIKHandle::worldOrientation() const {
@@ -221,7 +215,7 @@ bool VoIKHandle::worldOrientation() const {
 VoStatusCode VoIKHandle::setWorldOrientation(bool on) {
     if (!of(this, IK_SINGLE)) return kFailure;
     change(of(this), &IK_handle::isWorldOriented, on);
-    return follow();
+    return updated();
 }
 
 // ---- Chains on curves
@@ -234,7 +228,7 @@ VoStatusCode VoIKHandle::setPositionType(VoIKHandlePositionType type) {
     if (!of(this, IK_SPLINE)) return fail(27015);
     if (type != kPositionParametric && type != kPositionArcLength) return fail(27016);
     change(of(this), &IK_handle::isPlacedByLength, type == kPositionArcLength);
-    return follow();
+    return updated();
 }
 
 VoIKHandleTwistType VoIKHandle::twistType() const {
@@ -245,7 +239,7 @@ VoStatusCode VoIKHandle::setTwistType(VoIKHandleTwistType type) {
     if (!of(this, IK_SPLINE)) return fail(27017);
     if (type < kTwistLinear || type > kTwistLevelEnds) return fail(27018);
     change(of(this), &IK_handle::spread, static_cast<IK_Spread>(type));
-    return follow();
+    return updated();
 }
 
 VoIKHandlePositionType VoIKHandle::splineChainPosition(double* value) const {

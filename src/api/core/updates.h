@@ -1,11 +1,17 @@
 // When a change made through a wrapper reaches what depends on it. Geometry wrappers keep two flags each: `immediate`,
 // true from the start, and `pending`, false: a change waits for the wrapper's updates to be switched on again.
 #pragma once
+#include "vorel/VoStatusCode.h"
 
 struct Dag_node;
 
 /// What depends on the changed model follows now, or when the program switches updates on again.
 void performUpdate();
+/// The same as the last line of an operation that has succeeded.
+inline VoStatusCode updated() {
+    performUpdate();
+    return kSuccess;
+}
 /// After a change that only lets something be seen: what waited for that follows.
 void performUpdate(bool immediate, bool& pending);
 /// After a change of the node's geometry. Null is ignored, as below.

@@ -37,11 +37,6 @@ bool areApart(int count, const double points[][3]) {
     return true;
 }
 
-VoStatusCode updated() {
-    performUpdate();
-    return kSuccess;
-}
-
 }  // namespace
 
 VoBlendCurve::VoBlendCurve() = default;

@@ -24,10 +24,6 @@ Record* of(const VoBlendPoint* point) {
     return recordOf<Record>(point);
 }
 
-VoStatusCode updated() {
-    performUpdate();
-    return kSuccess;
-}
 /// Success also when it was so already.
 template <class T>
 VoStatusCode put(Record* point, T Record::*field, T value) {
