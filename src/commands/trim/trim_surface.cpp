@@ -177,8 +177,10 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
         if (!MO_cmd_install(command)) MO_cmd_free(&command);
         return;
     }
-    static_cast<TrimSurface&>(*command->object).findCurves();
-    announceChange(command->object.get());
+    MO_cmd_edit(command, [](BaseCommand& object) {
+        static_cast<TrimSurface&>(object).findCurves();
+        return true;
+    });
 }
 
 // ---- For those who draw the curves

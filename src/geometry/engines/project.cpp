@@ -112,6 +112,23 @@ class Normals {
     std::vector<Stretch> m_found;
 };
 
+// ---- Along a direction
+
+/// By where they begin on the sheet that the curve leaves behind, and those that begin there together by how far it has come then. The
+/// search for them went by the parameters of the other surface.
+UvCurves inOrder(UvCurves parts, const UvCurves& onSheet) {
+    const auto beginning = [&](size_t i) {
+        constexpr double kTogether = 1e-6;
+        return std::pair(std::round(onSheet[i]->cv(0)[0] / kTogether), onSheet[i]->cv(0)[1]);
+    };
+    std::vector<size_t> order(parts.size());
+    std::iota(order.begin(), order.end(), size_t(0));
+    std::ranges::sort(order, {}, beginning);
+    UvCurves sorted;
+    for (const size_t i : order) sorted.push_back(std::move(parts[i]));
+    return sorted;
+}
+
 }  // namespace
 
 UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, const Vector& direction,
@@ -128,9 +145,11 @@ UvCurves MO_project_along(const zq_spline& curve, const zq_surface& surface, con
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return {};
     for (size_t i = 0; i < found.size(); ++i) {
         const zq_spline& along = *onSheet[i];
-        if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) zq_bs_rev_dir(found[i].get());
+        if (along.cv(0)[0] <= along.cv(along.cvCount() - 1)[0]) continue;
+        zq_bs_rev_dir(found[i].get());
+        zq_bs_rev_dir(onSheet[i].get());
     }
-    return found;
+    return inOrder(std::move(found), onSheet);
 }
 
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
