@@ -8,6 +8,7 @@
 #include "events/events.h"
 #include "geometry/surfaces/parameter_edits.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -142,8 +143,8 @@ TEST_F(Holes, GoOnWithoutALaterOneThatWasUndone) {
     EXPECT_NEAR(area(), 100 - 3 * M_PI, 1e-2);
 }
 
-TEST_F(Holes, StayWhenTheSheetIsTurned) {
-    cut(4.432, 4.085, 1.055);  // over two edges, and nearly over the corner
+TEST_F(Holes, StayWhenTheSheetOrTheirCurveIsTurned) {
+    const Hole hole = cut(4.432, 4.085, 1.055);  // over two edges, and nearly over the corner
     const double before = area();
     for (const UvChange change :
          {UvChange::ReverseU, UvChange::ReverseV, UvChange::ReverseBoth, UvChange::Swap}) {
@@ -151,6 +152,11 @@ TEST_F(Holes, StayWhenTheSheetIsTurned) {
         MSG_send_update();
         EXPECT_NEAR(area(), before, 1e-3) << static_cast<int>(change);
     }
+    zq_spline* reversed = zq_bs_copy(DAG_get_zq_spline(hole.ring));
+    zq_bs_rev_dir(reversed);
+    DAG_replace_zq_spline(hole.ring, reversed);
+    MSG_send_update();
+    EXPECT_NEAR(area(), before, 1e-3);
 }
 
 }  // namespace
