@@ -207,7 +207,8 @@ void follow(const std::vector<zq_spline*>& curves, double slack, CurveOutputs& o
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          std::vector<ZqOwned<zq_spline>> curves) {
     const MO_Curve_on_Surface* first = outputs.empty() ? nullptr : outputs[0].value;
-    const bool boundTrim = MO_is_trimmed_along(surface, first);
+    const bool boundTrim = first && first->surfaceNode == surface && MO_cos_is_trim_boundary(first);
+    const bool isFollowed = MO_is_trimmed_along(surface, first);
     std::vector<zq_spline*> parts;
     for (const ZqOwned<zq_spline>& curve : curves)
         if (const ZqOwned<zq_curve> shown =
@@ -216,8 +217,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             zq_for_ring(shown->first, [&](const zq_spline* part) { parts.push_back(zq_copy(part)); });
 
     if (parts.empty()) return false;
-    const bool isNewBound = boundTrim && outputs.size() < parts.size();
-    const uint32_t stage = boundTrim ? first->trimStage : 0;
+    const bool isNewBound = isFollowed && outputs.size() < parts.size();
+    const uint32_t stage = isFollowed ? first->trimStage : 0;
     double d[4] = {};
     zq_domain(DAG_get_zq_surface(surface), d);
     follow(parts, 0.01 * std::hypot(d[2] - d[0], d[3] - d[1]), outputs);
@@ -231,7 +232,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         outputs[i].value = DAG_create_curve_on_surface(surface, parts[i]);
         if (!outputs[i]) continue;
         outputs[i]->ownerKey = command();
-        if (!boundTrim) continue;
+        if (!isFollowed) continue;
         outputs[i]->flags |= COS_TRIM_CURVE;
         outputs[i]->trimStage = stage;
     }

@@ -156,20 +156,20 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     Normals normals(curve, surface, tolerance);
-    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples,
-                               int tries) -> void {
+    constexpr int kMostSamples = 20000;
+    const auto throwPart = [&](const auto& again, const Normals::Stretch& part, int samples) -> void {
         for (const Normals::Stretch& stretch : normals.stretches(part, samples)) {
             zq_spline* uv = nullptr;
             if (!(stretch.to > stretch.from)) continue;
             if (rma_pullback(&surface, &curve, stretch.from, nullptr, nullptr, stretch.to, nullptr, nullptr,
                              tolerance, 0, &uv) == 0)
                 found.emplace_back(uv);
-            else if (tries > 0)
-                again(again, stretch, 4 * samples, tries - 1);  // there is a leap that wasn't seen
+            else if (samples < kMostSamples)
+                again(again, stretch, 4 * samples);  // there is a leap that wasn't seen
         }
     };
     const int samples = 16 * (curve.spans + surface.u.spans + surface.v.spans);
-    throwPart(throwPart, {curve.start(), curve.end()}, std::clamp(samples, 256, 4096), 4);
+    throwPart(throwPart, {curve.start(), curve.end()}, std::clamp(samples, 256, 4096));
     return found;
 }
 
