@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/rounding.h"
@@ -162,9 +163,7 @@ class FunctionSearch final : public SpanSearch {
     /// Between the places that are looked at the error may be a little larger.
     static constexpr double kUnseen = 1.12;
 
-    bool valueAt(double t, double* out) const {
-        return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });
-    }
+    bool valueAt(double t, double* out) const { return m_f.value(t, out) && qx::areFinite(out, m_size); }
 
     const FittedFunction& m_f;
     const double m_tolerance;
