@@ -111,6 +111,32 @@ TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
     EXPECT_NEAR(area(), 48, 1e-3);
 }
 
+TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
+    const Stamp hole(*sheet, 6, 5);
+    const double from[] = {3, -1, 5}, to[] = {3, 11, 5}, down[] = {0, 0, -1};
+    VoCurve line;
+    VoCurveNode cut;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(cut.create(&line), kSuccess);
+    ASSERT_EQ(sheet->project(&cut, down, true), kSuccess);
+    ASSERT_EQ(trim(8, 8, true), kSuccess) << "along both at once";
+    EXPECT_NEAR(area(), 69, 1e-3);
+    const auto lengthen = [&](double share) {
+        const VoUndoStep step("Lengthen");
+        cut.setScale(1, share, 1);
+    };
+    lengthen(0.5);  // it ends on the sheet
+    EXPECT_NEAR(area(), 99, 1e-3);
+    lengthen(0.6);
+    EXPECT_NEAR(area(), 99, 1e-3);
+    lengthen(1.1);
+    EXPECT_NEAR(area(), 69, 1e-3);
+    for (const double before : {99, 99, 69}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
+}
+
 /// What squares of this height leave of the sheet, however they lie over each other.
 double areaBeside(const std::vector<std::array<double, 3>>& holes) {
     std::vector<double> lines[2] = {{0, 10}, {0, 10}};

@@ -41,7 +41,6 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
 /// For a command that draws these curves where the surface meets something: what the surface shows, or, when it is trimmed along one
-/// of them, what it was by then, with all earlier curves where they are now. Null is all of it. Nothing when the earlier trims can't
-/// be made again.
-std::optional<std::shared_ptr<const zq_face>> MO_faces_to_draw_with(
-    const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+/// of them, what it was by then, with all earlier curves where they are now. Null is all of it.
+std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
+                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
