@@ -10,6 +10,7 @@
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
@@ -132,6 +133,23 @@ TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
     lengthen(1.1);
     EXPECT_NEAR(area(), 69, 1e-3);
     for (const double before : {99, 99, 69}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
+}
+
+TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
+    Stamp window(*sheet, 2, 2), hole(*sheet, 2, 2, 0.5);
+    const std::unique_ptr<VoCurveOnSurface> first(sheet->firstCurveOnSurface()),
+        second(first->nextCurveOnSurface());
+    const VoCurveOnSurface* curves[] = {first.get(), second.get()};
+    ASSERT_EQ(sheet->trim(2, curves), kSuccess);
+    EXPECT_NEAR(area(), 0.5, 1e-3);
+    window.place(5, 5, 3);
+    EXPECT_NEAR(area(), 3, 1e-3) << "the hole lies beside it";
+    hole.place(5, 5, 1);
+    EXPECT_NEAR(area(), 2, 1e-3);
+    for (const double before : {3., 0.5}) {
         VoUndo::undo();
         EXPECT_NEAR(area(), before, 1e-3);
     }

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/cut.h"
@@ -14,6 +15,9 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/faces.h"
@@ -191,6 +195,42 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
         static_cast<TrimSurface&>(object).findCurves();
         return true;
     });
+}
+
+namespace {
+
+double areaOf(const zq_face* faces) {
+    constexpr double kTolerance = 1e-4;
+    double area = 0;
+    zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kTolerance); });
+    return area;
+}
+
+}  // namespace
+
+void MO_trim_cmd_follow(Dag_node* surface) {
+    Trim_info* trims = DAG_get_trim_face(surface);
+    if (!trims || !trims->face || trims->stageCount != 1) return;
+    const TrimCut cut(surface, nullptr, boundariesOf(surface));
+    std::vector<size_t> left;
+    double area = 0;
+    for (size_t i = 0; i < cut.regions.size(); ++i) {
+        double u, v;
+        if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) ||
+            !ZQI_isParameterValueActive(trims->face, u, v))
+            continue;
+        left.push_back(i);
+        area += areaOf(cut.regions[i].get());
+    }
+    if (left.empty() || left.size() == cut.regions.size() ||
+        std::abs(area - areaOf(trims->face)) > 1e-3 * area)
+        return;
+    auto selector = std::make_unique<trim_selector>();
+    cut.remember(*selector, left);
+    trims->selectors.clear();
+    MO_trim_record_insert_selector(trims, std::move(selector));
+    const qxHearthBase::Unrecorded forGood;
+    MO_trim_cmd_ensure(surface);
 }
 
 // ---- For those who draw the curves

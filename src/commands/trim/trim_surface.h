@@ -32,6 +32,9 @@ struct TrimSurface final : CommandOf<TrimSurface> {
 
 /// The surface has been trimmed at a further stage, and follows the curves of all that can be made again.
 void MO_trim_cmd_ensure(Dag_node* surface);
+/// The surface has got its trims in one go, for good, from curves that lie on it. From now on it follows them, unless cutting it along
+/// them leaves something else, as where a line has closed one.
+void MO_trim_cmd_follow(Dag_node* surface);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 
