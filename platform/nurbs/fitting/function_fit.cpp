@@ -175,7 +175,9 @@ class FunctionSearch {
         };
         int near = 0;
         for (int i = 0; i < count; ++i) near += isNearFailing(i);
-        const bool isWhole = m_f.periodic || 2 * near > count;
+        // What a periodic one has beside its seam comes twice.
+        const bool isAtSeam = m_f.periodic && (isNearFailing(0) || isNearFailing(count - 1));
+        const bool isWhole = isAtSeam || 2 * near > count;
         const std::vector<double> wanted = spansWanted(isWhole);
         if (isWhole) {
             std::vector<double> knots{m_f.from};
@@ -273,7 +275,8 @@ class FunctionSearch {
         const double unseen = isPart ? 1.03 : 1.12;
         // The values serve twice; what else belongs to a place is made again sooner than it is fetched.
         m_values.resize((static_cast<size_t>(spline.spans) * steps + 1) * m_size);
-        NormalEquations equations(spline, m_f.periodic);
+        const bool isPeriodic = m_f.periodic && !isPart;
+        NormalEquations equations(spline, isPeriodic);
         double* value = m_values.data();
         const auto add = [&](int span, double t, const double* basis) {
             if (!valueAt(t, value)) return false;
@@ -282,7 +285,7 @@ class FunctionSearch {
             return true;
         };
         if (!forPlaces(spline, steps, 0, add)) return false;
-        if (!m_f.periodic &&
+        if (!isPeriodic &&
             !(holdEnd(spline, equations, false, isStart) && holdEnd(spline, equations, true, isEnd)))
             return false;
         if (!equations.solve(spline)) return false;
