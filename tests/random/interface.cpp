@@ -214,7 +214,7 @@ TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
                 for (size_t i = program.below(4); i; --i) program.edit();
             }
             for (size_t i = program.below(4); i; --i) program.actForGood();
-            for (size_t i = program.below(4); i; --i) program.below(3) ? VoUndo::undo() : VoUndo::redo();
+            for (size_t i = program.below(4); i; --i) program.travel();
             program.check();
         }
     });

@@ -22,6 +22,9 @@ class Program {
     /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, and reading through wrappers.
     void actForGood() { act(below(4) ? finalActions : finalLooks); }
 
+    /// Undoes or redoes a step.
+    void travel();
+
     /// Links hold both ways, programs see what is there, wrappers stand for that or for nothing, and all numbers are numbers.
     void check();
     void forgetAll() { m_nodes.clear(), m_parts.clear(); }

@@ -59,7 +59,6 @@ struct Nothing : Delivery {
 /// What handlers change in the update cycle leads to another one within it.
 struct Update : Delivery {
     static bool send(const Handlers& handlers, int serial) {
-        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         handlers.list.forEachIdle(
             [&](void* f) { reinterpret_cast<void (*)(int, int)>(f)(handlers.type, serial); });
         return true;
@@ -68,7 +67,6 @@ struct Update : Delivery {
 
 struct UpdatePass : Delivery {
     static bool send(const Handlers& handlers, int serial) {
-        const qxHearthBase::Recording recording(MSG_isCycleRecorded());
         int passes = 0;
         handlers.list.forEachIdle(
             [&](void* f) { passes += reinterpret_cast<int (*)(int, int)>(f)(handlers.type, serial); });
@@ -242,6 +240,8 @@ void forward(int code, Args... args) {
                 if (there) forward<How, type, event, Args...>(code, args...);
             });
     const nesting::ProgramAtWork atWork;
+    // What programs change in answer comes back with the step, also where the change that they hear of doesn't.
+    const qxHearthBase::Recording recording(true);
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
 }
