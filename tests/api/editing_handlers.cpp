@@ -8,8 +8,10 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoMessage.h"
+#include "vorel/VoShader.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTexture.h"
 #include "vorel/VoUndo.h"
 #include "vorel/VoUniverse.h"
 #include "wrappers.h"
@@ -86,6 +88,24 @@ TEST_F(EditingHandlers, MoveOtherNodesWithinTheStep) {
         EXPECT_GT(xOf(*moved), 0) << type;
         ASSERT_TRUE(VoUndo::undo());
     }
+}
+
+/// The node that places a texture comes for good. What a program does when it hears of it doesn't.
+TEST_F(EditingHandlers, AreTakenBackWhereTheChangeItselfStays) {
+    const Group moved = newGroup("moved");
+    VoShader shader;
+    ASSERT_EQ(shader.create(), kSuccess);
+    listen(kDagInsertedMessage, [&](VoDagNode*) { moved->setTranslation(1, 0, 0); });
+    {
+        const VoUndoStep step("place a texture");
+        VoTexture* texture = nullptr;
+        ASSERT_EQ(shader.addTexture("reflection", "Cube", &texture), kSuccess);
+        delete texture;
+    }
+    listen(0, nullptr);
+    EXPECT_EQ(xOf(*moved), 1);
+    VoUndo::undo();
+    EXPECT_EQ(xOf(*moved), 0);
 }
 
 TEST_F(EditingHandlers, EndTheHistoryWhereTheyTakeItsGround) {
