@@ -134,7 +134,8 @@ void Program::checkNodes() {
         }
     for (const auto& node : m_nodes) {
         const bool isThere = there.contains(VoFriend::getDagNode(node.get()));
-        ASSERT_TRUE(isThere || !VoIsValid(node.get())) << "a wrapper of a node that is gone: " << node->name();
+        ASSERT_TRUE(isThere || !VoIsValid(node.get()))
+            << "a wrapper of a node that is gone: " << node->name();
     }
 }
 
@@ -227,9 +228,13 @@ void Program::travel() {
 void Program::act(const std::vector<Action>& actions) {
     const size_t number = below(actions.size());
     if (traces) {
-        const bool isLook = &actions == &lookEdits || &actions == &finalLooks;
-        const bool isEdit = &actions == &edits || &actions == &lookEdits;
-        std::fprintf(stderr, "%s%s %zu\n", isLook ? "look " : "", isEdit ? "edit" : "final", number);
+        const std::pair<const std::vector<Action>*, const char*> names[] = {{&edits, "edit"},
+                                                                            {&lookEdits, "look edit"},
+                                                                            {&finalActions, "final"},
+                                                                            {&finalLooks, "look final"},
+                                                                            {&walks, "walk"}};
+        for (const auto& [list, name] : names)
+            if (list == &actions) std::fprintf(stderr, "%s %zu\n", name, number);
     }
     actions[number](*this);
     if (traces) checkNodes();

@@ -19,8 +19,8 @@ class Program {
 
     /// Makes or changes something in a way that undo takes back.
     void edit() { act(below(8) ? edits : lookEdits); }
-    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, and reading through wrappers.
-    void actForGood() { act(below(4) ? finalActions : finalLooks); }
+    /// Does something that is for good: meshes, trims, layers, looks, keys, commands, files, stages, walks, and reading through wrappers.
+    void actForGood() { act(below(8) ? (below(4) ? finalActions : finalLooks) : walks); }
 
     /// Undoes or redoes a step.
     void travel();
@@ -62,7 +62,7 @@ class Program {
     std::unique_ptr<VoSurface> anySurface();
 
  private:
-    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks;
+    static const std::vector<Action> edits, lookEdits, finalActions, finalLooks, walks;
 
     void act(const std::vector<Action>& actions);
     void checkNodes();

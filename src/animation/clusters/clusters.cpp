@@ -263,7 +263,11 @@ void onUndeleted(int, Dag_node* node) {
 
 void onGeometryModified(int, Dag_node* node) {
     Cl_Shape* shape = CL_get_shape(node);
-    if (shape && !cl::Changes::hasTold(node)) CL_evaluate(*shape);
+    if (!shape || cl::Changes::hasTold(node)) return;
+    if (const MSG_MovedVertices* moved = MSG_takeMovedVertices(node))
+        CL_evaluate(*shape, moved->kind, moved->vertices);
+    else
+        CL_evaluate(*shape);
 }
 
 void beforeGeometryReplaced(int, Dag_node* node, int) {

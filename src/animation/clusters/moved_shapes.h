@@ -86,6 +86,8 @@ double* CL_unmoved_position(int kind, void* vertex);
 
 /// Takes the vertices where their clusters want them, and makes up for edits since the last time. Answers whether any moved.
 bool CL_evaluate(Cl_Shape& shape);
+/// The same where these vertices alone have been moved.
+void CL_evaluate(Cl_Shape& shape, int kind, const std::vector<void*>& vertices);
 /// The same for a single one. CL_show_moved follows.
 bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex);
 /// Drops what was drawn and trimmed of the shape as it was.

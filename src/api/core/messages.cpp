@@ -240,8 +240,6 @@ void forward(int code, Args... args) {
                 if (there) forward<How, type, event, Args...>(code, args...);
             });
     const nesting::ProgramAtWork atWork;
-    // What programs change in answer comes back with the step, also where the change that they hear of doesn't.
-    const qxHearthBase::Recording recording(true);
     if (!message.handlers.isEmpty() && !How::send({type, message.handlers}, args...)) return;
     if (message.post) reinterpret_cast<void (*)(Args...)>(message.post)(args...);
 }
