@@ -3,6 +3,8 @@
 #include <memory>
 #include <utility>
 
+#include "vorel/VoCluster.h"
+#include "vorel/VoClusterNode.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
@@ -181,6 +183,41 @@ TEST_F(EditingHandlers, DeleteWhatIsBeingMade) {
             replay();
         }
         EXPECT_EQ(std::unique_ptr<VoDagNode>(VoUniverse::firstDagNode()), nullptr);
+    }
+}
+
+TEST_F(EditingHandlers, PutWhatGetsOtherVerticesIntoAClusterOrTakeItOut) {
+    const double knots[] = {0, 1};
+    double points[4][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {1, 0, 0, 1}, {1, 1, 0, 1}};
+    VoSurface surface;
+    ASSERT_EQ(surface.create(1, 1, kOpen, kOpen, 2, 2, knots, knots, 2, 2, points), kSuccess);
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(&surface), kSuccess);
+    VoCluster cluster;
+    ASSERT_EQ(cluster.create(), kSuccess);
+    ASSERT_EQ(std::unique_ptr<VoClusterNode>(cluster.clusterNode())->setTranslation(0, 0, 5), kSuccess);
+    const auto vertices = [&] {
+        std::vector<double> all(16);
+        surface.CVsWorldPositionInclMultiples(reinterpret_cast<double(*)[4]>(all.data()));
+        return all;
+    };
+    for (const bool comes : {true, false}) {
+        SCOPED_TRACE(comes);
+        const std::vector<double> before = vertices();
+        listen(kDagBeforeGeometryReplacedMessage,
+               [&](VoDagNode*) { comes ? node.addToCluster(&cluster, 1) : node.removeFromCluster(&cluster); });
+        for (auto& point : points) ++point[0];
+        {
+            const VoUndoStep step("move");
+            ASSERT_EQ(surface.setCVsUnaffectedPositionInclMultiples(points), kSuccess);
+        }
+        listen(0, nullptr);
+        const std::vector<double> after = vertices();
+        EXPECT_EQ(after[0], points[0][0]);
+        ASSERT_TRUE(VoUndo::undo());
+        EXPECT_EQ(vertices(), before);
+        ASSERT_TRUE(VoUndo::redo());
+        EXPECT_EQ(vertices(), after);
     }
 }
 

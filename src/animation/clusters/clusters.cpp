@@ -270,12 +270,7 @@ void onGeometryModified(int, Dag_node* node) {
         CL_evaluate(*shape);
 }
 
-void beforeGeometryReplaced(int, Dag_node* node, int) {
-    if (CL_can_move(node)) CL_leave_vertices(node, true);
-}
-
 void onGeometryReplaced(int, Dag_node* node) {
-    CL_leave_vertices(node, false);
     if (!areThereAny()) return;
     CL_find_movers(node, CL_Arrival::Stays);
     onGeometryModified(0, node);
@@ -325,7 +320,6 @@ void CL_listen() {
     MSG_connect_dag_deleted(onDeleted);
     MSG_connect_dag_undeleted(onUndeleted);
     MSG_connect_dag_modified_geometry(onGeometryModified);
-    MSG_connect_dag_replace_geometry_pre(beforeGeometryReplaced);
     MSG_connect_dag_replace_geometry(onGeometryReplaced);
     MSG_connect_dag_apply_transform(onTransformApplied);
     MSG_connect_dag_pivot_modified(onModified);  // percentages turn and scale about them

@@ -342,7 +342,7 @@ void takeStock(Cl_Shape& shape, const std::vector<Cl_Grid>& grids) {
 bool CL_evaluate(Cl_Shape& shape) {
     const std::vector<Cl_Grid> grids = CL_grids_of(shape.node);
     // A node without any is deleted, and may return.
-    if (grids.empty() || CL_are_vertices_left(shape.node)) return false;
+    if (grids.empty()) return false;
     if (!isInStep(shape, grids)) {
         if (!shape.over.empty())  // new vertices are moved as well
             CL_for_each_vertex(shape.node, [](int kind, void* vertex) {
@@ -369,7 +369,6 @@ bool CL_evaluate(Cl_Shape& shape) {
 }
 
 void CL_evaluate(Cl_Shape& shape, int kind, const std::vector<void*>& vertices) {
-    if (CL_are_vertices_left(shape.node)) return;
     beginEvaluation(shape);
     Edited edited;
     bool hasMoved = false;
@@ -407,7 +406,6 @@ const AffineMatrix& CL_matrix_now(Cl_Shape& shape, Cl_Mix& mix) {
 }
 
 bool CL_place_vertex(Cl_Shape& shape, int kind, void* vertex) {
-    if (CL_are_vertices_left(shape.node)) return false;
     Cl_Percent* percent = CL_get_percent(kind, vertex);
     if (!percent || !percent->isMoved()) return std::exchange(shape.hasReleased, false);
     const Cl_Place place = CL_moved(percent->unmoved, CL_matrix_now(shape, *percent->mix));

@@ -111,10 +111,6 @@ enum class CL_Arrival : uint8_t {
 bool CL_find_movers(Dag_node* node, CL_Arrival arrival);
 bool CL_find_movers_of_vertex(int kind, void* vertex, CL_Arrival arrival);
 
-/// Others hear that the node's geometry is about to be replaced, and may edit: until that is done its vertices stay where they are.
-void CL_leave_vertices(Dag_node* node, bool on);
-bool CL_are_vertices_left(const Dag_node* node);
-
 /// Null where the cluster doesn't move the vertex.
 const Cl_Share* CL_find_share(const Cl_Percent* percent, const Cl_Cluster* cluster);
 void CL_put_percentage(int kind, void* vertex, const Cl_Cluster* cluster, double percentage);
