@@ -195,7 +195,7 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
                 if (now == states[at]) continue;
                 const std::string before = states[at];
                 while (at > 0 && states[at] == before) --at;
-                ASSERT_EQ(now, states[at]) << "undo";
+                ASSERT_EQ(now, states[at]) << "undo of step " << at;
             }
             while (VoUndo::redo()) {
             }
