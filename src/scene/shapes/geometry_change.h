@@ -14,8 +14,6 @@ class GeometryChange {
     GeometryChange(zq_ob* geometry, bool lends);
     /// Takes over a changed copy of the surface in the place. Control nodes pass from one to the other as the report says.
     GeometryChange(zq_surface* changed, nurbs::SurfaceReport vertices);
-    /// Other control vertices for the object that is there.
-    explicit GeometryChange(FewNumbers cvs) : m_few(std::move(cvs)) {}
     ~GeometryChange();
     GeometryChange(const GeometryChange&) = delete;
     GeometryChange& operator=(const GeometryChange&) = delete;

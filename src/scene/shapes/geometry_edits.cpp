@@ -355,7 +355,7 @@ bool haveSameRange(const zq_ob* a, const zq_ob* b) {
 
 class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand> {
  public:
-    /// What makes a change: other geometry, a changed surface with its report, or a few control vertices.
+    /// What makes a change: other geometry, or a changed surface with its report.
     template <class... Change>
     ReplaceGeometryCommand(qxUndo::Group* group, Spline_surface* ss, Change... change)
         : ModelCommand(group), m_record(this, ss), m_change(std::move(change)...) {
@@ -481,25 +481,6 @@ bool DAG_edit_zq_surface(Spline_surface* ss, nurbs::SurfaceReport vertices,
     else
         runCommand<ReplaceGeometryCommand>(ss, changed, vertices);
     return true;
-}
-
-void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4]) {
-    zq_surface* surface = DAG_get_zq_surface(node);
-    if (!surface) return;
-    // The surface is no longer what it was built as.
-    if (DAG_attributes_hanger(surface))
-        DAG_edit_zq_surface(DAG_get_spline_surface(node), {Vertices::Keep, Vertices::Keep},
-                            [](zq_surface&) { return true; });
-    const auto apart = [](const zq_surface::Direction& d) {
-        return d.form == ZQ_FORM_PERIODIC ? d.spans : d.cvCount();
-    };
-    surface = DAG_get_zq_surface(node);
-    FewNumbers moved(surface->cvs.size());
-    for (int row = j % apart(surface->v); row < surface->v.cvCount(); row += apart(surface->v))
-        for (int column = i % apart(surface->u); column < surface->u.cvCount(); column += apart(surface->u))
-            for (int k = 0; k < surface->stride(); ++k)
-                moved.add(surface->cv(column, row) + k - surface->cvs.data(), position[k]);
-    runCommand<ReplaceGeometryCommand>(DAG_get_spline_surface(node), std::move(moved));
 }
 
 // ---- Without undo
