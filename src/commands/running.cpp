@@ -158,23 +158,19 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
     bool exchange() {
         if (!*m_command) return true;
         auto& command = static_cast<MO_Command&>(**m_command);
+        if (!m_witness->isAllThere || m_witness->hasSeenChangesForGood()) command.mistrustInputs();
         if (m_witness->isAllThere) {
             m_other.exchange(command);
             m_witness.emplace(m_other);
-        } else {
-            command.mistrustInputs();
         }
         command.touch();
         command.graph().wake(command);  // it may have waited for an input
-        if (m_changesBefore != Dependence::unrecordedChanges) command.mistrustInputs();
-        m_changesBefore = Dependence::unrecordedChanges;
         return true;
     }
 
     std::shared_ptr<Dependent*> m_command;
     Knowledge m_other;
     std::optional<Witness> m_witness;
-    uint64_t m_changesBefore = Dependence::unrecordedChanges;
 };
 
 /// What the command has deleted is no longer its own. Without an input it goes as well.
