@@ -316,11 +316,9 @@ void WriteInterface::writeFaces(const char* name, const zq_ob* object, const zq_
     if (!sound) return;
     forFaces(first, count, [&](const zq_face* face) {
         writeZQSurface(face->surface);
-        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-            zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
-                const auto number = static_cast<int>(numbers.size());
-                numbers[edge] = number;
-            });
+        zq_for_face_edges(face, [&](const zq_tedge* edge) {
+            const auto number = static_cast<int>(numbers.size());
+            numbers[edge] = number;
         });
     });
     io.startPacket(name, object);

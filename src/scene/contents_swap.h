@@ -20,3 +20,5 @@ void DAG_forget_record(const Spline_surface* ss);
 // For commands, which are undone themselves
 void DAG_put_contents(Dag_node* node, uint32_t type, void* contents);
 void DAG_put_type(Dag_node* node, uint32_t type);
+/// The same shapes have moved, or got other knots, and nothing that pointed into them has gone.
+void DAG_announce_new_numbers(Dag_node* node);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/finite.h"
 #include "base/memory.h"
 #include "scene/hanging/hangers.h"
 #include "scene/node.h"
@@ -144,8 +145,7 @@ Stretched stretchAndTurn(const AffineMatrix& matrix) {
 }  // namespace
 
 bool MO_set_transform_from_affine(const AffineMatrix& matrix, Dag_node* node) {
-    if (!node || !std::all_of(matrix.data(), matrix.data() + 12, [](double x) { return std::isfinite(x); }))
-        return false;
+    if (!node || !qx::areFinite(matrix.data(), 12)) return false;
 
     Point translation;
     Vector scale, rotation, shear;

@@ -85,6 +85,12 @@ Spline_surface* newRecord(Dag_node* node, zq_ob* geometry) {
 
 }  // namespace
 
+void DAG_announce_new_numbers(Dag_node* node) {
+    for (Spline_surface* ss = DAG_get_spline_surface(node); ss; ss = ss->next) ss->drawCache.reset();
+    MSG_send_dag_modified_geometry(node);
+    showNewGeometry(node);
+}
+
 // ---- Contents as a whole
 
 void DAG_put_type(Dag_node* node, uint32_t type) {
