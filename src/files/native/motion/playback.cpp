@@ -41,8 +41,7 @@ const hpfPacketKind playback("qx.ht.anim.playbackParams", [](hpfReadInterface& r
 
 bool isEmpty(const VO_Universe& universe) {
     const bool hasNodes = universe.world && (universe.world->next || universe.world->down);
-    const AnimationData* animation = universe.animation.get();
-    return !hasNodes && !(animation && (animation->firstAction || !animation->expressions.empty()));
+    return !hasNodes && !(universe.animation && !universe.animation->items.empty());
 }
 
 }  // namespace
