@@ -129,6 +129,8 @@ class Manager {
     bool canUndo() const { return !m_done.empty() && !m_open && !isBusy(); }
     bool canRedo() const { return !m_undone.empty() && !m_open && !isBusy(); }
     bool isRunning() const { return m_running; }
+    /// Steps are numbered as they are opened. That of the one which is open or being replayed, else of the newest.
+    uint64_t stepNumber() const { return m_open || m_running ? m_number : m_lastNumber; }
 
     /// The open group (or the one being replayed) holds commands that will touch this record again.
     void declare(const void* record);

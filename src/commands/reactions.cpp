@@ -39,7 +39,6 @@ void eachCommand(const char* event, const void* thing, DependenceLink::Role role
 void touchAll(const void* thing) {
     const Dependence* graph = VO_getDependence();
     if (!graph) return;
-    if (!qxHearthBase::undoGetGroup() && !VO_undo_is_active()) ++Dependence::unrecordedChanges;
     graph->inputChanged(thing);
     for (Dependent* dependent : graph->linkedWith(thing, Makes, Dependence::WithAbsent))
         if (!dependent->isThere()) dependent->touch();

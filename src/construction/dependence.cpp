@@ -20,7 +20,8 @@ struct DependenceLink::Thing {
     const Kind kind;
     DependenceLink* first[kRoleCount] = {};  ///< by role; the newest first
     DependenceMark mark;
-    uint64_t sleepers = 0;  ///< the graph's number when its makers were last woken
+    uint64_t sleepers = 0;        ///< the graph's number when its makers were last woken
+    uint64_t changedForGood = 0;  ///< when it last changed past the history, in the numbers of ages
 };
 
 namespace {
@@ -32,6 +33,11 @@ uint64_t nextNumber() {
 
 bool isElder(const Dependent* a, const Dependent* b) {
     return a->age() < b->age();
+}
+
+/// What happens now is part of a step, or brings one back.
+bool isInHistory() {
+    return qxHearthBase::undoGetGroup() || VO_undo_is_active();
 }
 
 bool needsMakers(DependenceLink::Role role) {
@@ -54,6 +60,7 @@ DependenceLink::DependenceLink(Dependent& dependent, Role role, Kind kind, const
     if (m_nextOfDependent) m_nextOfDependent->m_previousOfDependent = this;
     dependent.linksOf(role) = this;
     attach(dependent.graph(), kind, object);
+    if (!isInHistory()) dependent.noteChangeForGood();
 }
 
 DependenceLink::~DependenceLink() {
@@ -138,7 +145,8 @@ std::vector<Dependent*> Dependence::linkedWith(const void* thing, DependenceLink
 }
 
 void Dependence::inputChanged(const void* thing) const {
-    const Thing* found = find(thing);
+    Thing* found = find(thing);
+    if (found && !isInHistory()) found->changedForGood = nextNumber();
     for (DependenceLink* link = found ? found->first[DependenceLink::Reads] : nullptr; link;
          link = link->m_nextOfThing)
         link->m_dependent.inputChanged(*link);
@@ -359,11 +367,15 @@ class DependentStateCommand final : public qxHearthBase::ModelCommand<DependentS
     uint64_t m_expected, m_other;
 };
 
-/// Undo and redo announce each change as well. Those that come back with a number of their own have no need of that, nor have
-/// those that are out of the scene: what changes now is as they knew it by the time that they return. The others became dependent
-/// on what changes after the step was made, past the history.
+/// Undo and redo announce each change as well, and nobody runs for that: the step has kept what follows from it. It knows nothing
+/// of those that came to depend on what it changes later, or ran since, past the history; they run again. Those that the step
+/// gives a number have no need of that, nor have those that are out of the scene: what changes now is as they knew it by the time
+/// that they return.
 struct Dependent::Replays {
-    static void touch(Dependent& dependent) { touched.push_back(dependent.handle()); }
+    static void touch(Dependent& dependent) {
+        if (dependent.m_changedForGood >= qxUndo::getInstalledManager()->stepNumber())
+            touched.push_back(dependent.handle());
+    }
     static void end(int, bool ended) {
         if (!ended) return;
         for (const auto& self : std::exchange(touched, {}))
@@ -417,8 +429,20 @@ void Dependent::setState(State state, uint64_t number) {
         qxHearthBase::runCommand<DependentStateCommand>(*this, state, number);
     } else {
         this->*state = number;
+        noteChangeForGood();
         stateChanged();
     }
+}
+
+void Dependent::noteChangeForGood() {
+    m_changedForGood = qxUndo::getInstalledManager()->stepNumber();
+}
+
+bool Dependent::hasSeenChangesForGood() const {
+    for (const DependenceLink* first : {m_made, m_others})
+        for (const DependenceLink* link = first; link; link = link->m_nextOfDependent)
+            if (link->m_thing->changedForGood > m_age) return true;
+    return false;
 }
 
 void Dependent::stateChanged() {

@@ -9,13 +9,16 @@
 #include "construction/cross_sections.h"
 #include "display/displayables.h"
 #include "geometry/trim_matching.h"
+#include "nurbs/build.h"
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/splines.h"
 #include "shapes/surfaces.h"
+#include "system/user_messages.h"
 
 namespace qxDMD {
 
@@ -182,3 +185,19 @@ bool PickItem::operator<(const PickItem& other) const {
 }
 
 }  // namespace qxDMD
+
+Dag_node* MO_duplicate_picked_curve(const qxDMD::PickItem& item) {
+    const MoContact contact(item);
+    const zq_spline* curve = contact.xyzCurve(true);
+    if (!curve) {
+        api_error_printf("Can not duplicate that curve");
+        return nullptr;
+    }
+    const bool isOnSurface = contact.isOnSurface();
+    const char* name = !isOnSurface && contact.node() ? contact.node()->name.c_str()
+                       : item.asTrimEdge()            ? "trim_edge"
+                                                      : "curve";
+    Dag_node* node = DAG_new_spline_node(zq_bs_copy(curve), name);
+    if (!isOnSurface && contact.node()) DAG_copy_display(contact.node(), node);
+    return node;
+}

@@ -158,15 +158,16 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     std::ranges::move(before, std::back_inserter(selector.edges));  // they may come to it again
 }
 
-bool TrimCut::isWhole() const {
+std::vector<MO_Curve_on_Surface*> TrimCut::lostCurves() const {
     std::vector<bool> cuts(curves.size(), false);
     for (const UvRegion& region : regions)
         forEdges(region.get(), [&](const zq_tedge* edge) {
             if (const auto stretch = stretchAt(edge, curves)) cuts[stretch->first] = true;
         });
+    std::vector<MO_Curve_on_Surface*> lost;
     for (size_t i = 0; i < curves.size(); ++i)
-        if (curves[i]->flags & COS_TRIM_EDGE && !cuts[i]) return false;
-    return true;
+        if (curves[i]->flags & COS_TRIM_EDGE && !cuts[i]) lost.push_back(curves[i]);
+    return lost;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

@@ -149,8 +149,8 @@ void addFaceNode(NodeJob& job, const Options& options) {
         for (const zq_spline* curve : curves) addNodeCurve(job, curve, options);
         return;
     }
-    if (const ZqOwned<zq_face> face(MO_new_planar_face(curves)); face)
-        addTrimmed(job, *face, false, options);
+    if (const ZqOwnedFaces faces = MO_new_planar_faces(curves))
+        addTrimmed(job, *faces, true, options);
     else
         job.missing = Missing::SeeMessages;
 }
