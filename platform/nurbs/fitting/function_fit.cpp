@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/finite.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/rounding.h"
@@ -366,9 +367,7 @@ class FunctionSearch {
         return worst;
     }
 
-    bool valueAt(double t, double* out) const {
-        return m_f.value(t, out) && std::all_of(out, out + m_size, [](double x) { return std::isfinite(x); });
-    }
+    bool valueAt(double t, double* out) const { return m_f.value(t, out) && qx::areFinite(out, m_size); }
 
     const FittedFunction& m_f;
     const double m_tolerance;

@@ -12,6 +12,9 @@ namespace nurbs {
 struct CurvePoint;
 using Vector3 = std::array<double, 3>;
 
+inline Vector3 vectorOf(const double* v) {
+    return {v[0], v[1], v[2]};
+}
 inline Vector3 operator-(const Vector3& a, const Vector3& b) {
     return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
 }
