@@ -253,24 +253,27 @@ void makeFaces(Things& t) {
     t.nodes.push_back(std::move(node));
 }
 
-/// In a long strip of surface.
-void makeHoleCurves(Things& t) {
-    const double ends[] = {0, static_cast<double>(t.count)}, across[] = {0, 1};
+/// The outline of a long sheet, and of the holes that it is to have.
+void drawHoles(Things& t) {
+    const double ends[] = {0, t.count + 1.0}, across[] = {0, 1};
     const double corners[][4] = {{0, 0, 0, 1}, {0, 1, 0, 1}, {ends[1], 0, 0, 1}, {ends[1], 1, 0, 1}};
-    VoSurface strip;
-    strip.create(1, 1, kOpen, kOpen, 2, 2, ends, across, 2, 2, corners);
+    VoSurface sheet;
+    sheet.create(1, 1, kOpen, kOpen, 2, 2, ends, across, 2, 2, corners);
     auto node = std::make_unique<VoSurfaceNode>();
-    node->create(&strip);
+    node->create(&sheet);
     t.one.reset(node->surface());
     t.nodes.push_back(std::move(node));
-    for (int i = 0; i < t.count; ++i) {
-        const double knots[] = {0, 1, 2, 3}, u = i + 0.2;
-        const double triangle[][4] = {{u, 0.1, 0, 1}, {u + 0.6, 0.1, 0, 1}, {u, 0.9, 0, 1}, {u, 0.1, 0, 1}};
+    const auto drawBox = [&](double u1, double u2, double v1, double v2) {
+        const double knots[] = {0, 1, 2, 3, 4};
+        const double box[][4] = {
+            {u1, v1, 0, 1}, {u2, v1, 0, 1}, {u2, v2, 0, 1}, {u1, v2, 0, 1}, {u1, v1, 0, 1}};
         auto curve = std::make_unique<VoCurveOnSurface>();
-        curve->create(1, kClosed, 4, knots, 4, triangle);
+        curve->create(1, kClosed, 5, knots, 5, box);
         t.one->asSurfacePtr()->addCurveOnSurface(curve.get());
         t.all.push_back(std::move(curve));
-    }
+    };
+    drawBox(0.1, t.count + 0.9, 0.1, 0.9);
+    for (int i = 1; i < t.count; ++i) drawBox(i, i + 0.5, 0.2, 0.8);
 }
 
 /// A region for shells to be made of.
@@ -598,7 +601,7 @@ const Row rows[] = {
      }},
     {"walk faces of a node", makeFaces,
      [](Things& t) { walk(t.nodes[0]->asFaceNodePtr()->firstFace(), [](auto& f) { return f.nextFace(); }); }},
-    {"cut a surface into pieces", makeHoleCurves,
+    {"cut holes into a sheet", drawHoles,
      [](Things& t) {
          std::vector<const VoCurveOnSurface*> curves;
          for (const auto& curve : t.all) curves.push_back(curve->asCurveOnSurfacePtr());
