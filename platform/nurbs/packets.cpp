@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/basis.h"
 #include "nurbs/rings.h"
@@ -257,6 +258,7 @@ class FaceReader {
         io(twin);
         m_edges.push_back({edge, twin});
         edge->pedge = readCurve(io).release();
+        zq_crv_dim_down(edge->pedge);  // older files have a z
         edge->edge = readCurve(io).release();
         if (!isSound(*edge)) io.rejectPacket();
     }

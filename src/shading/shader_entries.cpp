@@ -313,7 +313,11 @@ bool isGoing(const IR_ShaderEntry* entry) {
 /// The map that owns the texture lets go of it, and it takes its entry along. One that came in a file of its own has no owner.
 void deleteTexture(const IR_ShaderEntry* entry) {
     IR_ShaderEntry* owner = entry->parent;
-    if (!owner) return delete static_cast<AR_TextureInfo*>(entry->record);
+    if (!owner) {
+        const auto* texture = static_cast<AR_TextureInfo*>(entry->record);  // it takes the entry along
+        delete texture;
+        return;
+    }
     for (const AR_Parameter& parameter : Ir_parameters(owner, true))
         if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
             map->texture = {};

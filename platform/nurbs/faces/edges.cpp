@@ -109,6 +109,11 @@ int runTogether(const TrimCurve& a, const TrimCurve& b, double tolerance, int ch
         if (i > 1) forward += t > last ? 1 : -1;
         last = t;
     }
+    // An edge no longer than the tolerance lies beside the ends of one that is almost closed.
+    double middle[3], distance;
+    if (!b.at((b.start() + b.end()) / 2, uv, middle)) return 0;
+    a.nearest(middle, a.start(), a.end(), &distance);
+    if (!(distance <= tolerance)) return 0;
     return forward < 0 ? 1 : -1;
 }
 

@@ -15,6 +15,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
+#include "scene/shapes/vertex_moves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoTM.h"
 
@@ -164,7 +165,7 @@ VoStatusCode VoCurveCV::move(const double position[4], bool beforeClusters) {
         moveBeforeClusters(m_parent, i, position);
     else
         DAG_move_curve_cv(m_parent, i, position);
-    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 

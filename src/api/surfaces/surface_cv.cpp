@@ -18,6 +18,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/vertex_moves.h"
 #include "shapes/matrices.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoTM.h"
@@ -156,7 +157,7 @@ VoStatusCode VoSurfaceCV::setUnaffectedPosition(double x, double y, double z, do
     const double position[] = {x, y, z, w};
     if (!vertex || !m_parent->node || !MO_set_unmoved_place(m_parent->node, ST_SURFACE_CV, vertex, position))
         return setWorldPosition(x, y, z, w, false);
-    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    performUpdate(m_immediate, m_pending);
     return kSuccess;
 }
 VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, bool includeWorld) {
@@ -186,7 +187,7 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
     const size_t before = count();
     const qxHearthBase::RecordsStay stay;
     DAG_move_surface_cv(m_parent->node, place.i, place.j, position);
-    performGeometryUpdate(m_parent->node, m_immediate, m_pending);
+    performUpdate(m_immediate, m_pending);
     return count() == before ? kSuccess
                              : kFailure;  // a program can have given the surface other vertices first
 }

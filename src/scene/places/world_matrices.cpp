@@ -8,7 +8,7 @@
 
 #include "base/finite.h"
 #include "base/memory.h"
-#include "scene/hanging/hangers.h"
+#include "scene/hanging/node_records.h"
 #include "scene/node.h"
 #include "scene/places/construction_plane.h"
 #include "scene/places/dag_path.h"
@@ -82,9 +82,8 @@ AffineMatrix MO_local_matrix_scaled(const Dag_node* node, const DagTransform* re
 }
 
 std::optional<MO_Quaternion> MO_get_node_quaternion(const Dag_node* node) {
-    const Hanger* hanger = DAG_find_hanger(node, HL_SCALE_ROTATION);
-    if (!hanger || !hanger->data) return std::nullopt;
-    return *static_cast<const MO_Quaternion*>(hanger->data);
+    const auto* kept = DAG_record_on<MO_Quaternion>(node, HL_SCALE_ROTATION);
+    return kept ? std::optional(*kept) : std::nullopt;
 }
 
 void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& quaternion) {
@@ -94,12 +93,6 @@ void MO_set_node_quaternion(Dag_node* node, const std::optional<MO_Quaternion>& 
     auto* kept = qx::newRecord<MO_Quaternion>();
     *kept = *quaternion;
     DAG_add_hanger(node, HL_SCALE_ROTATION, -1, kept);
-}
-
-void* MO_copy_scale_rotation(const Hanger* hanger) {
-    auto* copy = qx::newRecord<MO_Quaternion>();
-    *copy = *static_cast<const MO_Quaternion*>(hanger->data);
-    return copy;
 }
 
 MO_Quaternion MO_rotation_quaternion(const AffineMatrix& rotation) {
