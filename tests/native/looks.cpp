@@ -163,6 +163,18 @@ TEST_F(LookFiles, ObjectsBringWhatTheyWear) {
     EXPECT_FALSE(find("SwitchShader")) << "nothing of it wears that one";
 }
 
+TEST_F(LookFiles, PlacesBringTheirTextures) {
+    Dag_node* place = VO_getWorld()->next;
+    while (place->name != "sWood_tform") place = place->next;
+    PK_pick_item(ITEM_NODE, place, nullptr);
+    hearthPacketFile out;
+    EXPECT_TRUE(out.storeActiveModel(path, true, false));
+    PK_clear_picks();
+    retrieve();
+    EXPECT_EQ(nodeNames(), "sWood_tform ");
+    EXPECT_TRUE(DAG_get_texture(VO_getWorld()->next));
+}
+
 TEST_F(LookFiles, RenderOptionsAreTheSessions) {
     const AR_OtherRenderOptions users;
     Render_opt.resolutionX = 77;
