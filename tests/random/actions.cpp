@@ -853,7 +853,7 @@ const std::vector<Program::Action> Program::finalActions = {
         const std::string home = VoUniverse::currentStage();
         const char* name = nullptr;
         VoUniverse::createNewStage("other", name);
-        for (size_t i = p.below(4); i; --i) p.edit();
+        for (size_t i = p.below(8); i; --i) p.below(2) ? p.edit() : p.lookForGood();
         const std::string other = VoUniverse::currentStage();
         VoUniverse::setCurrentStage(home.c_str());
         p.below(2) ? VoUniverse::mergeStage(other.c_str()) : VoUniverse::deleteStage(other.c_str());
