@@ -1,5 +1,6 @@
 // How commands run: in the update cycle, or because somebody says so.
 #include <forward_list>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -281,22 +282,22 @@ int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
 
 // ---- What they were told
 
-bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+bool MO_cmd_edit(MO_Command* command, const std::function<bool(BaseCommand&)>& edit) {
     if (!command) return false;
     const CommandsInUse inUse;
     const Recorder recorder(*command);
-    if (!command->object->replace(input, replacement)) return false;
+    if (!edit(*command->object)) return false;
     announceChange(command->object.get());
     return true;
 }
 
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+    return MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); });
+}
+
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
     if (!from || !to || &from->row != &to->row) return false;
-    const CommandsInUse inUse;
-    const Recorder recorder(*to);
-    if (!to->object->copySettings(*from->object)) return false;
-    announceChange(to->object.get());
-    return true;
+    return MO_cmd_edit(to, [&](BaseCommand& object) { return object.copySettings(*from->object); });
 }
 
 // ---- Stopping them

@@ -61,9 +61,7 @@ zq_tedge* edgeAlong(const MO_CmdContact& line, const Dag_node* node) {
         if (start > end) std::swap(start, end);
         if (isSame(value, line.value) && isSame(start, line.min) && isSame(end, line.max)) found = edge;
     };
-    zq_for_ring(DAG_get_first_trim_region(node), [&](zq_face* face) {
-        zq_for_ring(face->outer, [&](zq_boundary* boundary) { zq_for_ring(boundary->first, look); });
-    });
+    zq_for_ring_edges(DAG_get_first_trim_region(node), look);
     return found;
 }
 

@@ -372,14 +372,6 @@ BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& b
 
 namespace {
 
-PairPlace placeOf(const zq_xseg::Point& p) {
-    return {p.uv1[0], p.uv1[1], p.uv2[0], p.uv2[1]};
-}
-
-Vector3 vectorOf(const double* v) {
-    return {v[0], v[1], v[2]};
-}
-
 /// The place on the common curve that lies in the plane across a chord, a fraction of the way along it.
 Locus::Frame between(const Locus& locus, const zq_xseg::Point& a, const zq_xseg::Point& b, double run) {
     const PairPlace from = placeOf(a), to = placeOf(b);

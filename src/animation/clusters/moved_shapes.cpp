@@ -10,6 +10,7 @@
 #include "construction/trim_records.h"
 #include "geometry/control_vertices.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/node_store.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -33,21 +34,18 @@ bool isApplied = true;
 // ---- Vertices and their arrays
 
 Cl_Grid::Cl_Grid(zq_ob* shape) : geometry(shape) {
-    const auto own = [](ZqForm form, int spans, int points) {
-        return form == ZQ_FORM_PERIODIC ? spans : points;
-    };
     if (shape && shape->kind == ZqKind::Spline) {
         auto& spline = *static_cast<zq_spline*>(shape);
         kind = ITEM_CURVE_CV, cvs = spline.cvs.data(), stride = spline.stride();
         columns = spline.cvCount(), rows = ownRows = 1;
-        ownColumns = own(spline.form, spline.spans, columns);
+        ownColumns = nurbs::ownPoints(spline);
         firstColumn = spline.degree - 1;
     } else if (shape && shape->kind == ZqKind::Surface) {
         auto& surface = *static_cast<zq_surface*>(shape);
         kind = ITEM_SURFACE_CV, cvs = surface.cvs.data(), stride = surface.stride();
         columns = surface.u.cvCount(), rows = surface.v.cvCount();
-        ownColumns = own(surface.u.form, surface.u.spans, columns);
-        ownRows = own(surface.v.form, surface.v.spans, rows);
+        ownColumns = nurbs::ownPoints(surface.u);
+        ownRows = nurbs::ownPoints(surface.v);
         firstColumn = surface.u.degree - 1, firstRow = surface.v.degree - 1;
         nodeColumns = surface.u.knotCount();
     }

@@ -14,7 +14,6 @@
 #include "geometry/transforms.h"
 #include "geometry/unmoved_places.h"
 #include "nurbs/build.h"
-#include "scene/hanging/hangers.h"
 #include "scene/node.h"
 #include "scene/places/world_matrices.h"
 #include "scene/sets/sets.h"
@@ -196,19 +195,13 @@ VoStatusCode VoSurfaceCV::setWorldPosition(double x, double y, double z, double 
 // ---- A program's data
 
 VoStatusCode VoSurfaceCV::blindData(int userType, long& size, const char*& data) const {
-    auto* vertex = recordOf<zq_snode>(this);
-    if (!vertex) return kInvalidWrapper;
-    getHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType, size, data);
-    return size || data ? kSuccess : kFailure;
+    return blindDataOn(ST_SURFACE_CV, recordOf<zq_snode>(this), userType, size, data);
 }
 VoStatusCode VoSurfaceCV::setBlindData(int userType, long size, const char* data) {
-    auto* vertex = recordOf<zq_snode>(this);
-    return vertex ? setHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType, size, data)
-                  : kInvalidWrapper;
+    return setBlindDataOn(ST_SURFACE_CV, recordOf<zq_snode>(this), userType, size, data);
 }
 VoStatusCode VoSurfaceCV::removeBlindData(int userType) {
-    auto* vertex = recordOf<zq_snode>(this);
-    return vertex ? removeHangerData(ST_SURFACE_CV, vertex, HL_BLIND_DATA, userType) : kInvalidWrapper;
+    return removeBlindDataOn(ST_SURFACE_CV, recordOf<zq_snode>(this), userType);
 }
 
 VoStatusCode VoSurfaceCV::doUpdates(bool on) {

@@ -6,6 +6,9 @@
 #include "nurbs/vertices.h"
 #include "scene/shapes/few_numbers.h"
 
+/// The control points of a spline or surface; null for other geometry.
+std::vector<double>* cvsOf(zq_ob* geometry);
+
 /// Either lends its values to the object that is there, which keeps its identity and its control nodes, or takes its
 /// place. Every second exchange restores what was.
 class GeometryChange {

@@ -7,6 +7,7 @@
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/described/described_curves.h"
 #include "scene/node.h"
@@ -112,8 +113,7 @@ using OtherNodes = nurbs::OtherNodes<zq_spline>;
 
 void show(Spline_surface& record) {
     record.drawCache.reset();
-    create_itermats(record.node);
-    dag_undo_refresh(record.node);
+    DAG_show_geometry_anew(record.node);
 }
 
 /// An edit that has already happened when its command is made.

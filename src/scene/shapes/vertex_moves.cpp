@@ -7,6 +7,8 @@
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
+#include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/item_kinds.h"
 #include "scene/shapes/few_numbers.h"
@@ -63,8 +65,7 @@ class MoveCvCommand final : public ModelCommand<MoveCvCommand> {
         if constexpr (std::is_same_v<Shape, zq_surface>)
             MO_trim_record_reshape(m_record->trimInfo.get(), &shape);
         m_record->drawCache.reset();
-        create_itermats(m_record->node);
-        dag_undo_refresh(m_record->node);
+        DAG_show_geometry_anew(m_record->node);
         MSG_send_dag_moved_vertices(m_record->node, {kind, verticesAt(shape, m_points)});
     }
 
@@ -82,11 +83,6 @@ void move(Spline_surface* ss, Shape& shape, std::vector<int> points, const doubl
     if (ss->node) return void(qxHearthBase::runCommand<MoveCvCommand>(ss, std::move(points), std::move(cvs)));
     cvs.exchange(shape.cvs);
     zq_boxdel(&shape);
-}
-
-/// A periodic direction repeats its first points at its end.
-int ownPoints(const zq_surface::Direction& direction) {
-    return direction.form == ZQ_FORM_PERIODIC ? direction.spans : direction.cvCount();
 }
 
 }  // namespace
@@ -114,9 +110,9 @@ void DAG_move_surface_cv(Dag_node* node, int i, int j, const double position[4])
     zq_surface* surface = DAG_get_zq_surface(node);
     if (!surface || i < 0 || j < 0) return;
     std::vector<int> points;
-    for (int row = j % ownPoints(surface->v); row < surface->v.cvCount(); row += ownPoints(surface->v))
-        for (int column = i % ownPoints(surface->u); column < surface->u.cvCount();
-             column += ownPoints(surface->u))
-            points.push_back(row * surface->u.cvCount() + column);
+    nurbs::forSamePoints(surface->v, j, [&](int row) {
+        nurbs::forSamePoints(surface->u, i,
+                             [&](int column) { points.push_back(row * surface->u.cvCount() + column); });
+    });
     move(ss, *surface, std::move(points), position);
 }

@@ -16,6 +16,7 @@
 #include "scene/item_kinds.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/geometry_change.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/vertex_moves.h"
 #include "universe/universe.h"
@@ -156,15 +157,7 @@ struct MO_MovedCvs::Saved {
     std::vector<std::array<double, 3>> vertices;  ///< of the polyset
 };
 
-namespace {
-
-std::vector<double>* cvsOf(zq_ob* shape) {
-    if (!shape) return nullptr;
-    if (shape->kind == ZqKind::Spline) return &static_cast<zq_spline*>(shape)->cvs;
-    return shape->kind == ZqKind::Surface ? &static_cast<zq_surface*>(shape)->cvs : nullptr;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 MO_MovedCvs::MO_MovedCvs(Dag_node* node, const AffineMatrix& matrix) : m_saved(std::make_unique<Saved>()) {
     double m[4][4];
