@@ -876,7 +876,8 @@ const std::vector<Program::Action> Program::finalActions = {
     },
     [](Program&) {
         const std::string path = qxOS::CreateTemporaryFileName();
-        EXPECT_EQ(VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile), kSuccess);
+        const VoStatusCode stored = VoUniverse::store(path.c_str(), nullptr, false, false, kIgesFile);
+        EXPECT_EQ(stored == kSuccess, !currentStage().empty());
         std::filesystem::remove(path);
         std::filesystem::remove(path + ".igs");
     },
