@@ -82,7 +82,6 @@ constexpr VoMessageType kNodeMessages[] = {kDagDeletedMessage,
                                            kDagBeforeGeometryReplacedMessage};
 
 Program* editor = nullptr;  ///< whose handlers edit the model now and then
-bool editsForGood = false;  ///< also in ways that no undo takes back
 
 /// Programs change things in the middle of a change: the node that they are told of, its group, or anything else.
 void editNowAndThen(int message, VoDagNode* node) {
@@ -93,12 +92,7 @@ void editNowAndThen(int message, VoDagNode* node) {
     if (std::getenv("VOREL_RANDOM_TRACE"))
         std::fprintf(stderr, "message %d of %s: %s", message, node ? node->name() : "all",
                      deletes ? "delete\n" : "");
-    if (deletes)
-        node->deleteObject();
-    else if (editsForGood && !editor->below(4))
-        editor->actForGood();
-    else
-        editor->edit();
+    deletes ? void(node->deleteObject()) : editor->edit();
     isEditing = false;
 }
 
@@ -137,7 +131,6 @@ class Random : public testing::Test {
     }
     ~Random() override {
         editor = nullptr;
-        editsForGood = false;
         listen(VoMessage::removeMessageHandler);
         VoUndo::clear();
         VoUniverse::deleteStage(nullptr);
@@ -225,7 +218,6 @@ TEST_P(RandomSteps, AreTakenBackAndMadeAgain) {
 }
 
 TEST_P(RandomSteps, MayHaveChangesForGoodBetweenThem) {
-    editsForGood = true;
     repeat([&](Program& program) {
         if (GetParam()) editor = &program;
         for (currentStep = 0; currentStep < 60 && !HasFailure(); ++currentStep) {

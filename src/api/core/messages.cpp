@@ -239,6 +239,7 @@ void forward(int code, Args... args) {
     Message& message = messagesByType[type];
     if (code != event || !How::concerns(args...)) return;  // two events can share a signal
     if (nesting::Silence::now() || (isOfReflection(args) || ...)) return;
+    if (qxUndo::getInstalledManager()->isDropping()) return;  // for programs that has been gone for long
     if constexpr (canWait<event, Args...>())
         if (nesting::Postponed::now())
             return nesting::Postponed::add([=, there = StillThere(args...)] {
