@@ -27,9 +27,9 @@ class SpanSearch {
     /// The search starts with spans between these places, or with as few as can be. `fewest` is what it takes at least.
     std::optional<Polygon> run(int mostSpans, std::vector<double> start = {}, int fewest = 1);
 
-    /// Where the spans may have to end for a spline that runs like this one, of the same degree, within a tolerance. Nothing
-    /// where noise hides it.
-    std::vector<double> guess(const Polygon& shape, double tolerance) const;
+    /// For a spline that runs like this one, of the same degree: the search starts with as many spans as that takes within the
+    /// tolerance, placed as it bends.
+    std::optional<Polygon> runLike(const Polygon& shape, double tolerance, int mostSpans);
 
  protected:
     /// Fills the points, and each span's error in units of the tolerance. False when there is no such spline.
@@ -37,18 +37,22 @@ class SpanSearch {
     /// Where to divide a span into about so many parts; nothing when it is too short.
     virtual std::vector<double> cuts(double from, double to, int parts) const;
 
+    /// `knots` bound the spans, with the copies that breaks take.
+    Polygon layout(const std::vector<double>& knots) const;
+
     const double m_from, m_to;
     const int m_size, m_degree;
     const bool m_periodic;
 
  private:
-    Polygon layout(const std::vector<double>& knots) const;
     /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
     bool attempt(const std::vector<double>& knots, Polygon& spline);
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
     double spansWanted() const;
     std::vector<double> spread(const Bending& bending, int spans) const;
+    int fewerSpans(int spares) const;
+    Polygon thinnedOut(Polygon best, int tooFew);
 
     int knotsAt(const Break& b) const { return std::max(1, m_degree + 1 - b.derivative); }
 
