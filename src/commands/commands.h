@@ -3,6 +3,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -99,6 +100,8 @@ MO_Command* MO_cmd_current();
 
 // ---- What it was told; all of it undoably. Single settings: change(revolve, &Revolve::angle, 90.), see command.h
 
+/// Any change of what it knows. The edit answers false when there is none.
+bool MO_cmd_edit(MO_Command* command, const std::function<bool(BaseCommand&)>& edit);
 /// Another thing takes the place of an input. False when there is no such input, or it can't be that.
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
 /// The surface's parameters had another range before, or ran the other way: what reads lines of them keeps its places.

@@ -1,5 +1,6 @@
 // How commands run: in the update cycle, or because somebody says so.
 #include <forward_list>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -157,23 +158,19 @@ class KnowledgeCommand final : public qxHearthBase::ModelCommand<KnowledgeComman
     bool exchange() {
         if (!*m_command) return true;
         auto& command = static_cast<MO_Command&>(**m_command);
+        if (!m_witness->isAllThere || m_witness->hasSeenChangesForGood()) command.mistrustInputs();
         if (m_witness->isAllThere) {
             m_other.exchange(command);
             m_witness.emplace(m_other);
-        } else {
-            command.mistrustInputs();
         }
         command.touch();
         command.graph().wake(command);  // it may have waited for an input
-        if (m_changesBefore != Dependence::unrecordedChanges) command.mistrustInputs();
-        m_changesBefore = Dependence::unrecordedChanges;
         return true;
     }
 
     std::shared_ptr<Dependent*> m_command;
     Knowledge m_other;
     std::optional<Witness> m_witness;
-    uint64_t m_changesBefore = Dependence::unrecordedChanges;
 };
 
 /// What the command has deleted is no longer its own. Without an input it goes as well.
@@ -285,22 +282,22 @@ int MO_cmd_undo(MO_Command* command, bool freeIfInvalid) {
 
 // ---- What they were told
 
-bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+bool MO_cmd_edit(MO_Command* command, const std::function<bool(BaseCommand&)>& edit) {
     if (!command) return false;
     const CommandsInUse inUse;
     const Recorder recorder(*command);
-    if (!command->object->replace(input, replacement)) return false;
+    if (!edit(*command->object)) return false;
     announceChange(command->object.get());
     return true;
 }
 
+bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+    return MO_cmd_edit(command, [&](BaseCommand& object) { return object.replace(input, replacement); });
+}
+
 bool MO_cmd_copy_settings(const MO_Command* from, MO_Command* to) {
     if (!from || !to || &from->row != &to->row) return false;
-    const CommandsInUse inUse;
-    const Recorder recorder(*to);
-    if (!to->object->copySettings(*from->object)) return false;
-    announceChange(to->object.get());
-    return true;
+    return MO_cmd_edit(to, [&](BaseCommand& object) { return object.copySettings(*from->object); });
 }
 
 // ---- Stopping them

@@ -36,6 +36,8 @@ class Dependent {
     void settle();
     /// While an undo or redo runs: it comes back to other inputs, and they may have changed past the history.
     void mistrustInputs();
+    /// Something that it is linked with has changed past the history since this was made.
+    bool hasSeenChangesForGood() const;
 
     /// Runs it now, stale or not.
     void runNow();
@@ -82,6 +84,7 @@ class Dependent {
     struct Replays;
     using State = uint64_t Dependent::*;
     void setState(State state, uint64_t number);
+    void noteChangeForGood();
     void stateChanged();
     bool isElderInLoop(const Dependent& atWork) const;
     void endRun(uint64_t inputs);
@@ -95,7 +98,8 @@ class Dependent {
     uint64_t m_results = 0;  ///< the one that its things were made from
     uint64_t m_missed =
         0;  ///< how many the circle had in which it didn't follow a younger one; 0 once it ran again
-    uint64_t m_replay = 0;  ///< the last undo or redo that brought one of them back
+    uint64_t m_replay = 0;          ///< the last undo or redo that brought one of them back
+    uint64_t m_changedForGood = 0;  ///< the newest step when any of this last changed past the history
     std::shared_ptr<Dependent*> m_handle;
 
     DependenceMark m_mark;
@@ -166,9 +170,6 @@ struct Dependence : std::enable_shared_from_this<Dependence> {
     std::vector<Dependent*> inOrder(std::vector<Dependent*> start);
     /// Somebody sees what it makes, or what is made from that.
     bool isWanted(Dependent& dependent);
-
-    /// How many changes of things were recorded nowhere.
-    static inline uint64_t unrecordedChanges = 0;
 
     /// Runs what is stale and wanted, in order, until nothing is. Answers how many have run. `cycle` is the number of the
     /// update cycle: nobody runs without end in one.

@@ -11,6 +11,7 @@
 #include "scene/leaf_nodes.h"
 #include "shading/assignment.h"
 #include "shading/combined_shaders.h"
+#include "shading/entry_kinds.h"
 #include "shading/environment.h"
 #include "shading/lights.h"
 #include "shading/parameters.h"
@@ -30,81 +31,8 @@ struct IR_ShaderList : std::enable_shared_from_this<IR_ShaderList> {
 
 namespace {
 
-// ---- What differs from kind to kind
-
-struct EntryKind {
-    using Send = void (*)(IR_ShaderEntry* entry);
-
-    const char* defaultName;
-    Send added, deleted;
-    void (*modified)(IR_ShaderEntry* entry, int field);
-    std::string* (*name)(void* record);
-    IR_ShaderEntry*& (*entryIn)(void* record);
-    void (*free)(void* record);
-    AR_PluginShaderInfo* (*plugins)(void* record);
-};
-
-template <class Record>
-constexpr EntryKind kindOf(const char* defaultName, EntryKind::Send added, EntryKind::Send deleted,
-                           void (*modified)(IR_ShaderEntry*, int)) {
-    return {defaultName,
-            added,
-            deleted,
-            modified,
-            [](void* record) { return &static_cast<Record*>(record)->name; },
-            [](void* record) -> IR_ShaderEntry*& { return static_cast<Record*>(record)->entry; },
-            [](void* record) { delete static_cast<Record*>(record); },
-            [](void* record) -> AR_PluginShaderInfo* {
-                if constexpr (requires(Record each) { each.plugins; })
-                    return &static_cast<Record*>(record)->plugins;
-                return nullptr;
-            }};
-}
-
-/// Lights have the names of their nodes, and go with them.
-constexpr EntryKind kLight = {
-    nullptr,
-    MSG_send_light_added,
-    MSG_send_light_deleted,
-    [](IR_ShaderEntry* entry, int) { MSG_send_light_modified(static_cast<AR_LightInfo*>(entry->record)); },
-    nullptr,
-    [](void* record) -> IR_ShaderEntry*& { return static_cast<AR_LightInfo*>(record)->look->entry; },
-    [](void*) {},
-    [](void*) -> AR_PluginShaderInfo* { return nullptr; }};
-
-const EntryKind& kindOf(IR_RenderInfoType kind) {
-    static constexpr EntryKind kShader = kindOf<AR_ShaderInfo>(
-        "Shader", MSG_send_shader_added, MSG_send_shader_deleted, MSG_send_shader_modified);
-    static constexpr EntryKind kTexture =
-        kindOf<AR_TextureInfo>("Texture", MSG_send_texture_added, MSG_send_texture_deleted,
-                               [](IR_ShaderEntry* entry, int) { MSG_send_texture_modified(entry); });
-    static constexpr EntryKind kEnvironment = kindOf<AR_EnvironmentInfo>(
-        "Environment", MSG_send_environment_shader_added, MSG_send_environment_shader_deleted,
-        [](IR_ShaderEntry* entry, int) { MSG_send_environment_shader_modified(entry); });
-    static constexpr EntryKind kLayered = kindOf<AR_LayeredShaderInfo>(
-        "LayeredShader", MSG_send_layeredshader_added, MSG_send_layeredshader_deleted,
-        [](IR_ShaderEntry* entry, int) { MSG_send_layeredshader_modified(entry); });
-    static constexpr EntryKind kSwitch = kindOf<AR_SwitchShaderInfo>(
-        "SwitchShader", MSG_send_switchshader_added, MSG_send_switchshader_deleted,
-        [](IR_ShaderEntry* entry, int) { MSG_send_switchshader_modified(entry); });
-    switch (kind) {
-        case IR_RenderInfoType::Light:
-            return kLight;
-        case IR_RenderInfoType::Texture:
-            return kTexture;
-        case IR_RenderInfoType::Environment:
-            return kEnvironment;
-        case IR_RenderInfoType::LayeredShader:
-            return kLayered;
-        case IR_RenderInfoType::SwitchShader:
-            return kSwitch;
-        case IR_RenderInfoType::Shader:
-            break;
-    }
-    return kShader;
-}
 const EntryKind& kindOf(const IR_ShaderEntry* entry) {
-    return kindOf(entry->kind);
+    return entryKind(entry->kind);
 }
 
 // ---- Links
@@ -160,7 +88,7 @@ IR_ShaderEntry* newEntry(IR_RenderInfoType kind, Record* record, IR_ShaderEntry*
     entry->record = record;
     record->entry = entry;
     if constexpr (requires { record->plugins; }) record->plugins.entry = entry;
-    const std::string wish = record->name.empty() ? kindOf(kind).defaultName : record->name;
+    const std::string wish = record->name.empty() ? entryKind(kind).defaultName : record->name;
     VO_makeUniqueShaderName(wish.c_str(), &record->name);
     return entry;
 }
@@ -269,12 +197,6 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment) {
     return fileAtEnd(IR_RenderInfoType::Environment, environment);
 }
 
-/// What comes from a file may lack what its kind can't do without.
-static void settle(AR_TextureInfo* texture) {
-    Ir_complete_texture(texture);
-    Ir_create_texture_dag(texture);
-}
-
 template <class Record>
 IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
     constexpr IR_RenderInfoType kind =
@@ -291,7 +213,7 @@ IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
     }
     const auto list = first ? first->list->shared_from_this() : std::make_shared<IR_ShaderList>();
     IR_ShaderEntry* entry = newEntry(kind, record, nullptr, list.get());
-    if constexpr (kind == IR_RenderInfoType::Texture) settle(record);
+    if constexpr (kind == IR_RenderInfoType::Texture) Ir_create_texture_dag(record);
     link(entry, list->last);
     announceAdded(entry);
     return entry;
@@ -335,7 +257,7 @@ void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
     if (!texture || texture->entry || !parent) return nullptr;
     IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
-    settle(texture);
+    Ir_create_texture_dag(texture);
     link(entry, parent->lastMember);
     announceAdded(entry);
     return entry;
@@ -391,7 +313,11 @@ bool isGoing(const IR_ShaderEntry* entry) {
 /// The map that owns the texture lets go of it, and it takes its entry along. One that came in a file of its own has no owner.
 void deleteTexture(const IR_ShaderEntry* entry) {
     IR_ShaderEntry* owner = entry->parent;
-    if (!owner) return delete static_cast<AR_TextureInfo*>(entry->record);
+    if (!owner) {
+        const auto* texture = static_cast<AR_TextureInfo*>(entry->record);  // it takes the entry along
+        delete texture;
+        return;
+    }
     for (const AR_Parameter& parameter : Ir_parameters(owner, true))
         if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
             map->texture = {};

@@ -10,6 +10,7 @@
 #include "surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
@@ -109,6 +110,49 @@ TEST_F(FollowedTrims, WhatIsKeptStaysOnItsSideOfAWall) {
     EXPECT_NEAR(area(), 49, 1e-3) << "the picked point lies on the other side by now";
     hole.place(8, 5, 2);
     EXPECT_NEAR(area(), 48, 1e-3);
+}
+
+TEST_F(FollowedTrims, WhatACurveNoLongerCutsOffIsThereAgain) {
+    const Stamp hole(*sheet, 6, 5);
+    const double from[] = {3, -1, 5}, to[] = {3, 11, 5}, down[] = {0, 0, -1};
+    VoCurve line;
+    VoCurveNode cut;
+    ASSERT_EQ(line.createLine(from, to), kSuccess);
+    ASSERT_EQ(cut.create(&line), kSuccess);
+    ASSERT_EQ(sheet->project(&cut, down, true), kSuccess);
+    ASSERT_EQ(trim(8, 8, true), kSuccess) << "along both at once";
+    EXPECT_NEAR(area(), 69, 1e-3);
+    const auto lengthen = [&](double share) {
+        const VoUndoStep step("Lengthen");
+        cut.setScale(1, share, 1);
+    };
+    lengthen(0.5);  // it ends on the sheet
+    EXPECT_NEAR(area(), 99, 1e-3);
+    lengthen(0.6);
+    EXPECT_NEAR(area(), 99, 1e-3);
+    lengthen(1.1);
+    EXPECT_NEAR(area(), 69, 1e-3);
+    for (const double before : {99, 99, 69}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
+}
+
+TEST_F(FollowedTrims, OutlinesGoWhereTheirCurvesGo) {
+    Stamp window(*sheet, 2, 2), hole(*sheet, 2, 2, 0.5);
+    const std::unique_ptr<VoCurveOnSurface> first(sheet->firstCurveOnSurface()),
+        second(first->nextCurveOnSurface());
+    const VoCurveOnSurface* curves[] = {first.get(), second.get()};
+    ASSERT_EQ(sheet->trim(2, curves), kSuccess);
+    EXPECT_NEAR(area(), 0.5, 1e-3);
+    window.place(5, 5, 3);
+    EXPECT_NEAR(area(), 3, 1e-3) << "the hole lies beside it";
+    hole.place(5, 5, 1);
+    EXPECT_NEAR(area(), 2, 1e-3);
+    for (const double before : {3., 0.5}) {
+        VoUndo::undo();
+        EXPECT_NEAR(area(), before, 1e-3);
+    }
 }
 
 /// What squares of this height leave of the sheet, however they lie over each other.

@@ -269,6 +269,30 @@ TEST_F(UserCommands, GoWithTheirInputAndComeBackWithIt) {
     EXPECT_EQ(heightOf(object->firstTargetRef()), 6);
 }
 
+TEST_F(UserCommands, LeaveEditedResultsAloneInAnUndo) {
+    const Owned<VoCurveNode> input = newPoint(0);
+    VoCommand command;
+    const Above& object = above(*input, command);
+    const Owned<VoCommandRef> made(object.firstTargetRef());
+    const Node result(made->dagNode());
+    {
+        const VoUndoStep step("edit the result");
+        setHeight(*Owned<VoCurve>(result->asCurveNodePtr()->curve()), 7);
+    }
+    {
+        const VoUndoStep step("instance the input");
+        VoDagNode::VoCopyOptions options;
+        options.setInstanceCopy(true);
+        const Node instance(input->copyObject(&options));
+    }
+    for (int i = 0; i < 2; ++i) {
+        VoUndo::undo();
+        EXPECT_EQ(heightOf(object.firstTargetRef()), 7);
+        VoUndo::redo();
+        EXPECT_EQ(heightOf(object.firstTargetRef()), 7);
+    }
+}
+
 TEST_F(UserCommands, AreStoredWithWhatTheyKeep) {
     {
         const Owned<VoCurveNode> input = newPoint(0);

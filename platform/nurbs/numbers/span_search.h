@@ -13,7 +13,13 @@ namespace nurbs {
 struct Break {
     double t;
     int derivative;
+
+    /// How many knots lie there.
+    int copies(int degree) const { return std::max(1, degree + 1 - derivative); }
 };
+
+/// A polygon over spans between these knots, with all points yet to be found.
+Polygon polygonOver(const std::vector<double>& knots, int degree, int size, bool periodic);
 
 class Bending;
 
@@ -53,8 +59,6 @@ class SpanSearch {
     std::vector<double> spread(const Bending& bending, int spans) const;
     int fewerSpans(int spares) const;
     Polygon thinnedOut(Polygon best, int tooFew);
-
-    int knotsAt(const Break& b) const { return std::max(1, m_degree + 1 - b.derivative); }
 
     std::vector<Break> m_breaks;
     std::vector<double> m_errors;

@@ -16,6 +16,7 @@
 #include "application/undo.h"
 #include "commands/history.h"
 #include "commands/trim/stage.h"
+#include "commands/trim/trim_surface.h"
 #include "construction/trim_records.h"
 #include "events/events.h"
 #include "geometry/curves/pieces.h"
@@ -264,8 +265,9 @@ zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundari
 }
 
 VoStatusCode addFaces(Dag_node* node, zq_face* faces) {
-    // An undo would take back what commands make of the trimmed surface, and leave the trim.
-    if (!MO_cmd_users(node, NodeUse::Read).empty()) VO_undo_call_unsupported("trim");
+    // An undo would take back what commands make of the trimmed surface, or of its trims, and leave the trim.
+    if (!MO_cmd_users(node, NodeUse::Read).empty() || MO_trim_cmd_find(node))
+        VO_undo_call_unsupported("trim");
     bool added = true;
     zq_empty_ring(faces, [&](zq_face* region) { added = DAG_add_zq_face(node, region) && added; });
     return added ? kSuccess : kFailure;
@@ -350,7 +352,9 @@ VoStatusCode VoSurface::trim(int count, const int counts[], const VoCurveOnSurfa
     MO_record_trim_selectors_from_faces(node);
     MO_cos_rebuild_from_trims(node);
     DAG_update_trim_info(node);
-    return announceTrim(node);
+    const VoStatusCode status = announceTrim(node);
+    MO_trim_cmd_follow(node);
+    return status;
 }
 
 VoStatusCode VoSurface::trim(int count, const double* u, const double* v, bool keep) {

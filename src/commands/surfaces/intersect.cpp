@@ -9,8 +9,8 @@
 
 namespace {
 
-const CommandRow row(Intersect::kNumber, "Intersect", kRunsWhenTrimmed | kDependsOnTrimStages,
-                     makeCommand<Intersect>);
+const CommandRow row(Intersect::kNumber, "Intersect",
+                     kRunsWhenTrimmed | kRunsWhenUntrimmed | kDependsOnTrimStages, makeCommand<Intersect>);
 
 }  // namespace
 
@@ -25,12 +25,12 @@ int Intersect::run() {
     const auto facesOfA = MO_faces_to_draw_with(target, onTarget),
                facesOfB = MO_faces_to_draw_with(first, onFirst);
     UvCurves onA, onB;
-    if (!a || !b || !facesOfA || !facesOfB || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
+    if (!a || !b || !MO_intersect_surfaces(*a, *b, tolerance, onA, onB)) return 1;
     UvCurves shownOnA, shownOnB;
     for (size_t i = 0; i < onA.size(); ++i) {
-        for (const CurveStretch& part : MO_meeting_within_faces(nullptr, *onA[i], facesOfB->get(), *onB[i]))
+        for (const CurveStretch& part : MO_meeting_within_faces(nullptr, *onA[i], facesOfB.get(), *onB[i]))
             shownOnA.emplace_back(zq_bs_trim(part.from, part.to, onA[i].get()));
-        for (const CurveStretch& part : MO_meeting_within_faces(facesOfA->get(), *onA[i], nullptr, *onB[i]))
+        for (const CurveStretch& part : MO_meeting_within_faces(facesOfA.get(), *onA[i], nullptr, *onB[i]))
             shownOnB.emplace_back(zq_bs_trim(part.from, part.to, onB[i].get()));
     }
     if (!showOn(target, onTarget, std::move(shownOnA))) return 1;

@@ -11,8 +11,8 @@ struct TrimCut {
     /// Without faces the whole surface is cut.
     TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves);
 
-    /// All curves that have bounded the trim before still cut.
-    bool isWhole() const;
+    /// Those that have bounded the trim before, and cut nothing off now.
+    std::vector<MO_Curve_on_Surface*> lostCurves() const;
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/cut.h"
@@ -14,6 +15,10 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/faces.h"
@@ -38,6 +43,7 @@ struct Trims {
     std::unique_ptr<Trim_info> record;
     std::vector<CurveRole> roles;
     ZqOwnedFaces faces;
+    bool areWhole = true;  ///< no stage had to be left out
 };
 
 /// The last stage that was kept because nobody can make it again, or 0.
@@ -65,7 +71,7 @@ bool runsThrough(const zq_spline& curve, const zq_face* faces) {
     return false;
 }
 
-/// False when the curves no longer cut off what was picked.
+/// False when curves no longer cut off what was picked. That is there again then, and waits for them to come back.
 bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
     std::vector<trim_selector*> selectors;
     for (const auto& selector : trims.record->selectors)
@@ -78,42 +84,52 @@ bool trimAgain(const Dag_node* surface, Trims& trims, int stage) {
         return !trims.faces || runsThrough(*curve->spline, trims.faces.get());
     };
     const auto idle = std::stable_partition(curves.begin(), curves.end(), isInFaces);
+    std::vector<CurveRole> roles;
     for (auto curve = idle; curve != curves.end(); ++curve)
-        trims.roles.push_back(
-            {*curve, ((*curve)->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(stage - 1)});
+        roles.push_back({*curve, ((*curve)->flags & ~COS_TRIM_EDGE) | COS_TRIM_CURVE, uint32_t(stage - 1)});
     const bool areSomeIdle = idle != curves.end();
     curves.erase(idle, curves.end());
 
     TrimCut cut(surface, trims.faces.get(), std::move(curves));
-    if (!cut.isWhole()) return false;
+    bool areAllCutting = true;
+    for (auto lost = cut.lostCurves(); !lost.empty(); lost = cut.lostCurves()) {
+        areAllCutting = false;
+        std::erase_if(cut.curves, [&](auto* curve) { return std::ranges::find(lost, curve) != lost.end(); });
+        cut = TrimCut(surface, trims.faces.get(), std::move(cut.curves));
+    }
     std::vector<bool> isPicked(cut.regions.size(), false);
-    for (trim_selector* selector : selectors) {
-        const std::vector<size_t> found = cut.regionsOf(*selector);
+    std::vector<std::vector<size_t>> picked;
+    for (const trim_selector* selector : selectors) {
+        const std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(*selector));
         const auto isCutting = [&](const trim_selector::Edge& edge) {
             return std::ranges::find(cut.curves, edge.curve) != cut.curves.end();
         };
-        if (found.empty() && (!areSomeIdle || std::ranges::any_of(selector->edges, isCutting))) return false;
+        const bool isWaiting = !selector->edges.empty() && std::ranges::none_of(selector->edges, isCutting);
+        if (found.empty() && !isWaiting) return false;
         for (const size_t number : found) isPicked[number] = true;
-        if (!found.empty()) cut.remember(*selector, found);
     }
     const bool picksStay = selectors[0]->side == static_cast<uint32_t>(TrimSide::Keep);
-    std::vector<UvRegion> staying;
+    const auto staying = static_cast<size_t>(std::ranges::count(isPicked, picksStay));
+    if (staying == 0 || (staying == cut.regions.size() && !areSomeIdle)) return false;
+
+    for (size_t i = 0; i < selectors.size(); ++i)
+        if (!picked[i].empty()) cut.remember(*selectors[i], picked[i]);
+    std::vector<UvRegion> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
-        if (isPicked[i] == picksStay) staying.push_back(std::move(cut.regions[i]));
-    if (staying.empty() || (staying.size() == cut.regions.size() && !areSomeIdle)) return false;
-    trims.faces = MO_join_uv_regions(std::move(staying));
+        if (isPicked[i] == picksStay) left.push_back(std::move(cut.regions[i]));
+    trims.faces = MO_join_uv_regions(std::move(left));
+    std::ranges::move(roles, std::back_inserter(trims.roles));
     std::ranges::move(MO_trim_roles(cut.curves, trims.faces.get(), stage), std::back_inserter(trims.roles));
-    return true;
+    return areAllCutting;
 }
 
 /// What the surface's trims are by a stage, its curves being where they are now.
-std::optional<Trims> trimsAgain(Dag_node* surface, int last) {
+Trims trimsAgain(Dag_node* surface, int last) {
     Trims trims{MO_trims_to_go_on_with(surface), {}, {}};
     int stage = lastKeptStage(*trims.record, last);
     if (stage > 0)
         trims.faces.reset(TR_face_list_copy(MO_trim_record_stage_faces(trims.record.get(), stage)));
-    while (++stage <= last)
-        if (!trimAgain(surface, trims, stage)) return std::nullopt;
+    while (++stage <= last) trims.areWhole &= trimAgain(surface, trims, stage);
     return trims;
 }
 
@@ -138,12 +154,11 @@ int TrimSurface::validate() const {
 }
 
 int TrimSurface::run() {
-    std::optional<Trims> trims = trimsAgain(surface, DAG_get_trim_face_list(surface));
-    if (!trims) return findCurves(), 1;
-    trims->record->face = trims->faces.release();
-    DAG_replace_trims(surface, std::move(trims->record), std::move(trims->roles));
+    Trims trims = trimsAgain(surface, DAG_get_trim_face_list(surface));
+    trims.record->face = trims.faces.release();
+    DAG_replace_trims(surface, std::move(trims.record), std::move(trims.roles));
     findCurves();
-    return 0;
+    return trims.areWhole ? 0 : 1;
 }
 
 void TrimSurface::findCurves() {
@@ -177,8 +192,48 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
         if (!MO_cmd_install(command)) MO_cmd_free(&command);
         return;
     }
-    static_cast<TrimSurface&>(*command->object).findCurves();
-    announceChange(command->object.get());
+    MO_cmd_edit(command, [](BaseCommand& object) {
+        static_cast<TrimSurface&>(object).findCurves();
+        return true;
+    });
+}
+
+namespace {
+
+double areaOf(const zq_face* faces) {
+    constexpr double kTolerance = 1e-4;
+    double area = 0;
+    zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kTolerance); });
+    return area;
+}
+
+}  // namespace
+
+void MO_trim_cmd_follow(Dag_node* surface) {
+    Trim_info* trims = DAG_get_trim_face(surface);
+    if (!trims || !trims->face || trims->stageCount != 1) return;
+    const TrimCut cut(surface, nullptr, boundariesOf(surface));
+    std::vector<nurbs::Region> present;
+    zq_for_ring(trims->face, [&](const zq_face* face) { present.emplace_back(face); });
+    std::vector<size_t> left;
+    double area = 0;
+    for (size_t i = 0; i < cut.regions.size(); ++i) {
+        double u, v;
+        if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) ||
+            std::ranges::none_of(present, [=](const auto& face) { return face.contains(u, v, ZQ_tol_knot); }))
+            continue;
+        left.push_back(i);
+        area += areaOf(cut.regions[i].get());
+    }
+    if (left.empty() || left.size() == cut.regions.size() ||
+        std::abs(area - areaOf(trims->face)) > 1e-3 * area)
+        return;
+    auto selector = std::make_unique<trim_selector>();
+    cut.remember(*selector, left);
+    trims->selectors.clear();
+    MO_trim_record_insert_selector(trims, std::move(selector));
+    const qxHearthBase::Unrecorded forGood;
+    MO_trim_cmd_ensure(surface);
 }
 
 // ---- For those who draw the curves
@@ -188,13 +243,11 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
            MO_trim_cmd_find(surface);
 }
 
-std::optional<std::shared_ptr<const zq_face>> MO_faces_to_draw_with(
-    const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
+                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     using Faces = std::shared_ptr<const zq_face>;
     const MO_Curve_on_Surface* first = drawn.empty() ? nullptr : drawn[0].value;
     if (!MO_is_trimmed_along(surface, first)) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    std::optional<Trims> trims =
-        trimsAgain(const_cast<Dag_node*>(surface), static_cast<int>(first->trimStage));
-    if (!trims) return std::nullopt;
-    return Faces(trims->faces.release(), [](zq_face* faces) { zq_db_face_l(&faces); });
+    Trims trims = trimsAgain(const_cast<Dag_node*>(surface), static_cast<int>(first->trimStage));
+    return Faces(trims.faces.release(), [](zq_face* faces) { zq_db_face_l(&faces); });
 }

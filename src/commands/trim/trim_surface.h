@@ -32,6 +32,9 @@ struct TrimSurface final : CommandOf<TrimSurface> {
 
 /// The surface has been trimmed at a further stage, and follows the curves of all that can be made again.
 void MO_trim_cmd_ensure(Dag_node* surface);
+/// The surface has got its trims in one go, for good, from curves that lie on it. From now on it follows them, unless cutting it along
+/// them leaves something else, as where a line has closed one.
+void MO_trim_cmd_follow(Dag_node* surface);
 /// Null when its trims stay as they are.
 MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 
@@ -41,7 +44,6 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
 /// For a command that draws these curves where the surface meets something: what the surface shows, or, when it is trimmed along one
-/// of them, what it was by then, with all earlier curves where they are now. Null is all of it. Nothing when the earlier trims can't
-/// be made again.
-std::optional<std::shared_ptr<const zq_face>> MO_faces_to_draw_with(
-    const Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+/// of them, what it was by then, with all earlier curves where they are now. Null is all of it.
+std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
+                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
