@@ -85,7 +85,7 @@ class PointSearch final : public SpanSearch {
         for (size_t i = 1; i + m_degree < places.size(); ++i)
             bounds.push_back(std::accumulate(&places[i], &places[i] + m_degree, 0.0) / m_degree);
         bounds.push_back(m_to);
-        Polygon spline = layout(bounds);
+        Polygon spline = polygonOver(bounds, m_degree, m_size, false);
         if (!solve(spline, m_chordal)) return std::nullopt;
         return spline;
     }
@@ -312,15 +312,17 @@ class ChainFit {
             if (search.farthest(*m_found) > 1)
                 spline = search.run(mostSpans, boundsOf(*m_found), m_found->spans);
         }
-        if (!spline || search.strays(*spline)) return std::nullopt;
+        if (!spline) return spline;
+        const bool isSure = search.widestGap(*spline) <= 1.0 / (2 * m_degree + 2);
+        if (!isSure && search.strays(*spline)) return std::nullopt;
         m_found = spline;
         m_course = search.course();
-        m_widestGap = search.widestGap(*spline);
+        m_isSure = isSure;
         return spline;
     }
 
     /// The points tell where the last spline found has to be all along: a polynomial can't stray between them.
-    bool isSure() const { return m_widestGap <= 1.0 / (2 * m_degree + 2); }
+    bool isSure() const { return m_isSure; }
     bool hasFound() const { return m_found.has_value(); }
     void forget() { m_found.reset(); }
 
@@ -364,7 +366,7 @@ class ChainFit {
     const std::vector<double> m_start, m_end;  ///< empty where the end is free
     std::optional<Polygon> m_found;
     PointSearch::Course m_course;
-    double m_widestGap = 0;
+    bool m_isSure = false;
 };
 
 }  // namespace

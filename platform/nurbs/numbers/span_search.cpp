@@ -180,7 +180,8 @@ std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double toleranc
     // So far the nearest spline with even knots is from a polynomial of the next degree.
     const int order = m_degree + 1;
     const double error = 2 * std::pow(2 * std::numbers::pi, -order);
-    const double spans = bending.whole() * std::pow(error / tolerance, 1.0 / order);
+    // A few more cost less than an attempt in vain.
+    const double spans = 1.05 * bending.whole() * std::pow(error / tolerance, 1.0 / order);
     if (!(spans < mostSpans)) return std::nullopt;
 
     // Spread alike, their errors fall with that power of their number.
@@ -188,11 +189,13 @@ std::optional<Polygon> SpanSearch::runLike(const Polygon& shape, double toleranc
     int next = 1 + static_cast<int>(spans), tooFew = 0;
     for (int k = 0; k < kAttempts; ++k) {
         Polygon spline;
-        if (attempt(spread(bending, next), spline)) return thinnedOut(std::move(spline), tooFew);
+        const bool passes = attempt(spread(bending, next), spline);
         const double worst = *std::max_element(m_errors.begin(), m_errors.end());
+        const double enough = next * std::pow(worst, 1.0 / order);
+        if (passes) return thinnedOut(std::move(spline), std::max(tooFew, static_cast<int>(enough)));
         tooFew = next;
-        next = static_cast<int>(std::min<double>(
-            mostSpans, 1 + (1 + kSpare) * next * std::pow(std::max(worst, 1.0), 1.0 / order)));
+        next =
+            static_cast<int>(std::min<double>(mostSpans, 1 + (1 + kSpare) * std::max<double>(enough, next)));
         if (next <= tooFew) return std::nullopt;
     }
     return run(mostSpans, spread(bending, next));

@@ -43,15 +43,12 @@ class SpanSearch {
     /// Where to divide a span into about so many parts; nothing when it is too short.
     virtual std::vector<double> cuts(double from, double to, int parts) const;
 
-    /// `knots` bound the spans, with the copies that breaks take.
-    Polygon layout(const std::vector<double>& knots) const;
-
     const double m_from, m_to;
     const int m_size, m_degree;
     const bool m_periodic;
 
  private:
-    /// True when every span passes; else the knots are more afterwards, or `stuck` is set.
+    /// True when every span passes.
     bool attempt(const std::vector<double>& knots, Polygon& spline);
     bool divideFailing(const Polygon& spline, std::vector<double>& knots) const;
     /// How many spans would do if all were off by as much as they may.
