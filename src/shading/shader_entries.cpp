@@ -1,5 +1,6 @@
 #include "shading/shader_entries.h"
 
+#include <unordered_set>
 #include <utility>
 
 #include "animation/item_life.h"
@@ -19,6 +20,7 @@
 #include "shading/shaders.h"
 #include "shading/textures.h"
 #include "shading/usage.h"
+#include "system/nesting.h"
 #include "universe/names.h"
 #include "universe/universe.h"
 
@@ -376,15 +378,25 @@ IR_ShaderEntry* Ir_map_texture(IR_ShaderEntry* owner, std::string_view keyword, 
 void Ir_delete_all_shaders() {
     if (!VO_getShaderList()) return;
     Ir_activate_environment_entry(Ir_new_shader_entry(new AR_EnvironmentInfo));
-    AR_ShaderInfo* before = Ir_get_default_shader();
-    // Whoever hears of a deletion may delete others: the list is asked anew each time.
-    while (Ir_delete_shader_entry(before->entry->list->last)) {
+    // Whoever hears of a deletion may delete others: the list is asked anew each time. Lights go with their nodes, and those may have to
+    // stay until a command that is at work has ended.
+    std::unordered_set<const IR_ShaderEntry*> asked;
+    const auto next = [&] {
+        IR_ShaderEntry* entry = VO_getShaderList()->list->last;
+        while (entry && asked.contains(entry)) entry = entry->prev;
+        return entry;
+    };
+    while (IR_ShaderEntry* entry = next()) {
+        asked.insert(entry);
+        Ir_delete_shader_entry(entry);
     }
 
+    const nesting::Postponed messages;
+    AR_ShaderInfo* before = Ir_get_default_shader();
     IR_ShaderEntry* standard = Ir_new_shader_entry(Ir_new_shader(nullptr));
     Ir_replace_shader_everywhere(before, static_cast<AR_ShaderInfo*>(standard->record));
     Ir_take_entry_place(standard, before->entry);
-    Ir_set_entry_name(standard, "DefaultShader");
+    Ir_set_entry_name(Ir_get_default_shader()->entry, "DefaultShader");
     Ir_set_entry_name(VO_getShaderList(), nullptr);
 }
 
