@@ -197,12 +197,6 @@ IR_ShaderEntry* Ir_new_shader_entry(AR_EnvironmentInfo* environment) {
     return fileAtEnd(IR_RenderInfoType::Environment, environment);
 }
 
-/// What comes from a file may lack what its kind can't do without.
-static void settle(AR_TextureInfo* texture) {
-    Ir_complete_texture(texture);
-    Ir_create_texture_dag(texture);
-}
-
 template <class Record>
 IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
     constexpr IR_RenderInfoType kind =
@@ -219,7 +213,7 @@ IR_ShaderEntry* Ir_append_shader_entry(Record* record) {
     }
     const auto list = first ? first->list->shared_from_this() : std::make_shared<IR_ShaderList>();
     IR_ShaderEntry* entry = newEntry(kind, record, nullptr, list.get());
-    if constexpr (kind == IR_RenderInfoType::Texture) settle(record);
+    if constexpr (kind == IR_RenderInfoType::Texture) Ir_create_texture_dag(record);
     link(entry, list->last);
     announceAdded(entry);
     return entry;
@@ -263,7 +257,7 @@ void Ir_activate_environment_entry(IR_ShaderEntry* entry) {
 IR_ShaderEntry* Ir_new_shader_entry(AR_TextureInfo* texture, IR_ShaderEntry* parent) {
     if (!texture || texture->entry || !parent) return nullptr;
     IR_ShaderEntry* entry = newEntry(IR_RenderInfoType::Texture, texture, parent, parent->list);
-    settle(texture);
+    Ir_create_texture_dag(texture);
     link(entry, parent->lastMember);
     announceAdded(entry);
     return entry;
@@ -319,7 +313,11 @@ bool isGoing(const IR_ShaderEntry* entry) {
 /// The map that owns the texture lets go of it, and it takes its entry along. One that came in a file of its own has no owner.
 void deleteTexture(const IR_ShaderEntry* entry) {
     IR_ShaderEntry* owner = entry->parent;
-    if (!owner) return delete static_cast<AR_TextureInfo*>(entry->record);
+    if (!owner) {
+        const auto* texture = static_cast<AR_TextureInfo*>(entry->record);  // it takes the entry along
+        delete texture;
+        return;
+    }
     for (const AR_Parameter& parameter : Ir_parameters(owner, true))
         if (AR_TextureType* map = parameter.map(); map && map->texture.get() == entry->record) {
             map->texture = {};

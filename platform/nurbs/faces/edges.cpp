@@ -109,6 +109,11 @@ int runTogether(const TrimCurve& a, const TrimCurve& b, double tolerance, int ch
         if (i > 1) forward += t > last ? 1 : -1;
         last = t;
     }
+    // An edge no longer than the tolerance lies beside the ends of one that is almost closed.
+    double middle[3], distance;
+    if (!b.at((b.start() + b.end()) / 2, uv, middle)) return 0;
+    a.nearest(middle, a.start(), a.end(), &distance);
+    if (!(distance <= tolerance)) return 0;
     return forward < 0 ? 1 : -1;
 }
 
@@ -153,10 +158,8 @@ int zq_q_te_sing(const zq_tedge* edge) {
 int zq_n_sh_null_twin(const zq_shell* shell, int skipPoles) {
     int open = 0;
     if (!shell) return 0;
-    zq_for_ring(shell->first, [&](zq_face* face) {
-        zq_for_face_edges(face,
-                          [&](zq_tedge* edge) { open += !edge->twin && !(skipPoles && zq_q_te_sing(edge)); });
-    });
+    zq_for_ring_edges(shell->first,
+                      [&](zq_tedge* edge) { open += !edge->twin && !(skipPoles && zq_q_te_sing(edge)); });
     return open;
 }
 

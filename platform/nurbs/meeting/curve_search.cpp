@@ -128,15 +128,17 @@ class CurveMeeting {
     void meet(const Arc& a, Arcs near) {
         if (near.empty() || ++m_steps >= m_mostSteps) return;
         std::erase_if(near, [&](const Arc* b) { return areApart(a, *b); });
-        const bool isSteep =
-            std::all_of(near.begin(), near.end(), [&](const Arc* b) { return angleBetween(a, *b) > kSteep; });
+        // Short ones could run side by side all along.
+        const auto isCrossing = [&](const Arc* b, double leastAngle = 0) {
+            const double angle = angleBetween(a, *b);
+            return angle > leastAngle && angle * std::min(a.size(), b->size()) > m_tolerance;
+        };
+        const bool isSteep = std::ranges::all_of(near, [&](const Arc* b) { return isCrossing(b, kSteep); });
         if (!isSteep) dropFollowed(a, near);
-        if (near.empty()) return;
         std::erase_if(near, [&](const Arc* b) {
-            // Otherwise they could run side by side all along.
-            const bool isCrossing = angleBetween(a, *b) * std::min(a.size(), b->size()) > m_tolerance;
-            if (isCrossing) solve(a, *b);
-            return isCrossing;
+            if (!isCrossing(b)) return false;
+            solve(a, *b);
+            return true;
         });
         std::erase_if(near, [&](const Arc* b) { return areEndToEnd(a, *b); });
         if (near.empty() || isSmall(a)) return;

@@ -296,7 +296,11 @@ Chase chase(const Locus& locus, const Locus::Frame& start, Vector3 direction) {
         direction = {last.direction[0], last.direction[1], last.direction[2]};
         if (tracer.edge() < 0 || !locus.passBorder(tracer.edge(), x, direction)) return chase;
         from = locus.frameAt(x);
-        if (!tracer.hasLeft() || length(from.place - start.place) > 2 * locus.tolerance()) continue;
+        // Between two seams the last part can be as short as the tolerance.
+        const Vector3 left = start.place - from.place;
+        const bool isHere =
+            length(left) <= 2 * locus.tolerance() && dot(left, direction) <= 1e-3 * locus.tolerance();
+        if (!tracer.hasLeft() || !isHere) continue;
         chase.end = BranchEnd::Closed;
         return chase;
     }

@@ -15,6 +15,7 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -212,12 +213,14 @@ void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || trims->stageCount != 1) return;
     const TrimCut cut(surface, nullptr, boundariesOf(surface));
+    std::vector<nurbs::Region> present;
+    zq_for_ring(trims->face, [&](const zq_face* face) { present.emplace_back(face); });
     std::vector<size_t> left;
     double area = 0;
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
         if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) ||
-            !ZQI_isParameterValueActive(trims->face, u, v))
+            std::ranges::none_of(present, [=](const auto& face) { return face.contains(u, v, ZQ_tol_knot); }))
             continue;
         left.push_back(i);
         area += areaOf(cut.regions[i].get());
