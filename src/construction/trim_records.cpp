@@ -178,26 +178,29 @@ void MO_trim_record_clear_side_two_stages(Trim_info* trims) {
 }
 
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
-    const auto turn = [matrix](double& u, double& v) {
+    const auto move = [matrix](double& u, double& v) {
         const double before = u;
-        u = before * matrix[0][0] + v * matrix[1][0];
-        v = before * matrix[0][1] + v * matrix[1][1];
+        u = before * matrix[0][0] + v * matrix[1][0] + matrix[3][0];
+        v = before * matrix[0][1] + v * matrix[1][1] + matrix[3][1];
     };
     const bool isMirrored = matrix[0][0] * matrix[1][1] < matrix[0][1] * matrix[1][0];
     for (const auto& list : {MO_trim_record_selectors(trims), MO_trim_record_saved(trims)})
         for (const auto& selector : list) {
-            turn(selector->u, selector->v);
-            selector->u += matrix[3][0], selector->v += matrix[3][1];
+            move(selector->u, selector->v);
             for (trim_selector::Edge& edge : selector->edges) {
-                turn(edge.course[0], edge.course[1]);
+                for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
                 if (!isMirrored) continue;
-                edge.course[2] *= -1;  // what lay to the left of the curve lies to its right
+                edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
                 for (TrimEdgeRange& range : edge.ranges) range.increasing = !range.increasing;
             }
         }
 }
 
-std::array<double, 3> MO_trim_course(const zq_spline& curve) {
+bool TrimCourse::isClosed() const {
+    return std::hypot(end[0] - start[0], end[1] - start[1]) <= 1e-3 * std::abs(bulge);
+}
+
+TrimCourse MO_trim_course(const zq_spline& curve) {
     const int steps = 8 * curve.spans;
     double first[4] = {}, before[4] = {}, at[4] = {};
     zq_eval_bs_0(curve.start(), &curve, first);
@@ -210,7 +213,7 @@ std::array<double, 3> MO_trim_course(const zq_spline& curve) {
         length += std::hypot(at[0] - before[0], at[1] - before[1]);
         std::ranges::copy(at, before);
     }
-    return {at[0] - first[0], at[1] - first[1], length > 0 ? area / length : 0};
+    return {{first[0], first[1]}, {at[0], at[1]}, length > 0 ? area / length : 0};
 }
 
 // ---- What a stage leaves behind

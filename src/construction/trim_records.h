@@ -38,6 +38,15 @@ struct TrimEdgeRange {
     bool increasing = true;  ///< the trim edge runs with the curve's parameter
 };
 
+/// Where a curve in a surface's parameters runs.
+struct TrimCourse {
+    std::array<double, 2> start{}, end{};
+    double bulge = 0;  ///< to its right
+
+    bool isClosed() const;
+};
+TrimCourse MO_trim_course(const zq_spline& curve);
+
 /// A point that the user picked to say which regions a trim is about.
 struct trim_selector {
     double u = 0;
@@ -50,15 +59,10 @@ struct trim_selector {
     struct Edge {
         MO_Curve_on_Surface* curve;
         std::vector<TrimEdgeRange> ranges;
-        /// Where the curve led by then: from its start to its end in u and v, and how far it bulged to its right. One that leads
-        /// the other way by now has been turned round.
-        std::array<double, 3> course{};
+        TrimCourse course{};  ///< the curve's by then: it may have been turned round since
     };
     std::vector<Edge> edges;  ///< what bounded the region, in the order of the surface's curves
 };
-
-/// Of a curve as it runs now.
-std::array<double, 3> MO_trim_course(const zq_spline& curve);
 
 using TrimSelectors = std::vector<std::unique_ptr<trim_selector>>;
 

@@ -111,6 +111,12 @@ class Holes : public FollowedTrims {
         MSG_send_dag_modified(ring);
         MSG_send_update();
     }
+    static void turnRound(Dag_node* ring) {
+        zq_spline* reversed = zq_bs_copy(DAG_get_zq_spline(ring));
+        zq_bs_rev_dir(reversed);
+        DAG_replace_zq_spline(ring, reversed);
+        MSG_send_update();
+    }
     Dag_node* sheet;
     double area() const {
         double sum = 0;
@@ -152,11 +158,26 @@ TEST_F(Holes, StayWhenTheSheetOrTheirCurveIsTurned) {
         MSG_send_update();
         EXPECT_NEAR(area(), before, 1e-3) << static_cast<int>(change);
     }
-    zq_spline* reversed = zq_bs_copy(DAG_get_zq_spline(hole.ring));
-    zq_bs_rev_dir(reversed);
-    DAG_replace_zq_spline(hole.ring, reversed);
-    MSG_send_update();
+    turnRound(hole.ring);
     EXPECT_NEAR(area(), before, 1e-3);
+}
+
+TEST_F(Holes, MayOverlapAndTurnRound) {
+    cut(0, 0, 1);
+    const Hole later = cut(1.2, 0, 1);  // only a part of its ring lay on the sheet
+    const double before = area();
+    turnRound(later.ring);
+    EXPECT_NEAR(area(), before, 1e-3);
+}
+
+TEST_F(Holes, GoToAnotherEdge) {
+    const Hole hole = cut(-3.146, 4.945, 1.776);  // the ring begins just inside the edge
+    DagTransform transform = DAG_transform_get(hole.ring);
+    transform.translation[0] = 7.423, transform.translation[1] = -8.871;
+    DAG_transform_set(hole.ring, transform);
+    MSG_send_dag_modified(hole.ring);
+    MSG_send_update();
+    EXPECT_NEAR(area(), 93.715, 1e-3);
 }
 
 TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {

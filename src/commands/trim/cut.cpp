@@ -22,13 +22,17 @@ bool findInside(const zq_face* face, double& u, double& v) {
     return zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot) != 0;
 }
 
-/// Neither where it leads nor its bulge is as it was. A part of a closed curve may lead anywhere, but keeps its bulge.
-bool isTurnedRound(const std::array<double, 3>& before, const zq_spline& curve) {
-    const std::array<double, 3> now = MO_trim_course(curve);
-    const auto size = [](const auto& course) { return std::hypot(course[0], course[1], course[2]); };
-    const double way = before[0] * now[0] + before[1] * now[1], bulge = before[2] * now[2];
-    const double slight = 1e-3 * size(before) * size(now);
-    return way <= slight && bulge <= slight && way + bulge < -0.5 * size(before) * size(now);
+/// A closed curve bulges to the other side now; so does one of which only a part lay on the surface, if that was large enough to tell.
+/// Another curve runs back where it came from: its ends lie much nearer to each other's places than to their own. However else a
+/// curve leads by now, it was moved there.
+bool isTurnedRound(const TrimCourse& before, const TrimCourse& now) {
+    if (before.isClosed() || now.isClosed()) {
+        const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
+        return before.bulge * now.bulge < 0 && less > 0.25 * more;
+    }
+    const auto far = [](const auto& a, const auto& b) { return std::hypot(a[0] - b[0], a[1] - b[1]); };
+    const double back = far(before.start, now.end) + far(before.end, now.start);
+    return back < 0.5 * (far(before.start, now.start) + far(before.end, now.end));
 }
 
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
@@ -44,7 +48,7 @@ std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
 /// As ranges of the curve as it runs now.
 std::vector<TrimEdgeRange> rangesNow(const trim_selector::Edge& edge) {
     std::vector<TrimEdgeRange> ranges = edge.ranges;
-    if (isTurnedRound(edge.course, *edge.curve->spline))
+    if (isTurnedRound(edge.course, MO_trim_course(*edge.curve->spline)))
         for (TrimEdgeRange& range : ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
     return ranges;
 }
@@ -53,8 +57,7 @@ std::vector<TrimEdgeRange> rangesNow(const trim_selector::Edge& edge) {
 /// covers it now.
 void addKnown(const std::vector<TrimEdgeRange>& known, const zq_spline& curve,
               std::vector<TrimEdgeRange>& ranges) {
-    const std::array<double, 3> course = MO_trim_course(curve);
-    const bool isClosed = std::hypot(course[0], course[1]) <= 1e-3 * std::abs(course[2]);
+    const bool isClosed = MO_trim_course(curve).isClosed();
     const auto isOther = [&](const TrimEdgeRange& range) { return range.increasing != ranges[0].increasing; };
     if (!isClosed || std::ranges::any_of(known, isOther) || std::ranges::any_of(ranges, isOther)) return;
     ranges.insert(ranges.end(), known.begin(), known.end());
