@@ -11,13 +11,13 @@
 #include "commands/trim/cut.h"
 #include "commands/trim/stage.h"
 #include "construction/trim_records.h"
+#include "geometry/curves/pieces.h"
 #include "geometry/curves/uv_clip.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_measure.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
 #include "shapes/faces.h"
@@ -199,11 +199,22 @@ void MO_trim_cmd_ensure(Dag_node* surface) {
 
 namespace {
 
-double areaOf(const zq_face* faces) {
-    constexpr double kTolerance = 1e-4;
-    double area = 0;
-    zq_for_ring(faces, [&](const zq_face* face) { area += zq_mp_area_fac(face, kTolerance); });
-    return area;
+struct Extent {
+    int loops = 0;
+    double area = 0;  ///< in the surface's parameters, roughly
+};
+Extent extentOf(const zq_face* faces) {
+    Extent all;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        const zq_boundary* outline = zq_outermost(face);
+        zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+            const ZqOwned<zq_curve> loop(zq_crv_bnd_uv(boundary));
+            const double area = loop ? std::abs(DT_loopArea(loop.get())) : 0;
+            all.area += boundary == outline ? area : -area;
+            ++all.loops;
+        });
+    });
+    return all;
 }
 
 }  // namespace
@@ -211,22 +222,22 @@ double areaOf(const zq_face* faces) {
 void MO_trim_cmd_follow(Dag_node* surface) {
     Trim_info* trims = DAG_get_trim_face(surface);
     if (!trims || !trims->face || trims->stageCount != 1) return;
-    const TrimCut cut(surface, nullptr, boundariesOf(surface));
+    TrimCut cut(surface, nullptr, boundariesOf(surface));
     std::vector<size_t> left;
-    double area = 0;
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
-        if (!zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) ||
-            !ZQI_isParameterValueActive(trims->face, u, v))
-            continue;
-        left.push_back(i);
-        area += areaOf(cut.regions[i].get());
+        if (zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot) &&
+            ZQI_isParameterValueActive(trims->face, u, v))
+            left.push_back(i);
     }
-    if (left.empty() || left.size() == cut.regions.size() ||
-        std::abs(area - areaOf(trims->face)) > 1e-3 * area)
-        return;
+    if (left.empty() || left.size() == cut.regions.size()) return;
     auto selector = std::make_unique<trim_selector>();
     cut.remember(*selector, left);
+
+    std::vector<UvRegion> regions;
+    for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
+    const Extent again = extentOf(MO_join_uv_regions(std::move(regions)).get()), now = extentOf(trims->face);
+    if (again.loops != now.loops || std::abs(again.area - now.area) > 0.02 * now.area) return;
     trims->selectors.clear();
     MO_trim_record_insert_selector(trims, std::move(selector));
     const qxHearthBase::Unrecorded forGood;
